@@ -1,0 +1,70 @@
+# room(FOLDER USES TARGET...) — everything in FOLDER as one library, its `*_test.cpp` as one test
+# program, its `*_bench.cpp` as one measurement. Rooms are named by their folder: `libs/base`.
+#   PRIVATE ...     what only its .cpp files see: an outside library that the room hides
+#   WITHOUT REGEX   leaves out the paths below FOLDER that match
+#   TEST_USES ...   what only the tests need
+
+# What nearly every file includes, compiled once for all rooms.
+function(precompile target)
+  if(TARGET precompiled)
+    target_precompile_headers(${target} REUSE_FROM precompiled)
+  endif()
+endfunction()
+
+file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp "")
+add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
+target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/libs/base/precompiled.h)
+target_link_libraries(precompiled fmt::fmt)
+set(ROOM_INCLUDES ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/libs ${CMAKE_SOURCE_DIR}/src)
+
+# libs/base -> libs_base, since a target's name has no slash
+function(room_targets out)
+  set(names "")
+  foreach(name IN LISTS ARGN)
+    string(REPLACE "/" "_" name "${name}")
+    list(APPEND names ${name})
+  endforeach()
+  set(${out} ${names} PARENT_SCOPE)
+endfunction()
+
+function(room folder)
+  cmake_parse_arguments(ROOM "" "WITHOUT" "USES;PRIVATE;TEST_USES" ${ARGN})
+  room_targets(target ${folder})
+  room_targets(uses ${ROOM_USES})
+  room_targets(test_uses ${ROOM_TEST_USES})
+
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  if(ROOM_WITHOUT)
+    list(FILTER sources EXCLUDE REGEX "${ROOM_WITHOUT}")
+  endif()
+  set(tests ${sources})
+  set(benches ${sources})
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  list(FILTER benches INCLUDE REGEX "_bench\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz)\\.cpp$")
+
+  if(sources)
+    add_library(${target} STATIC ${sources})
+    precompile(${target})
+    target_link_libraries(${target} PRIVATE ${ROOM_PRIVATE})
+    set(scope PUBLIC)
+  else()
+    add_library(${target} INTERFACE)
+    set(scope INTERFACE)
+  endif()
+  target_include_directories(${target} ${scope} ${ROOM_INCLUDES})
+  target_link_libraries(${target} ${scope} ${uses})
+
+  if(tests)
+    add_executable(${target}_test ${tests})
+    precompile(${target}_test)
+    target_link_libraries(${target}_test ${target} ${test_uses} GTest::gmock GTest::gtest_main)
+    add_test(NAME ${folder} COMMAND ${CMAKE_SOURCE_DIR}/tests/own-machine $<TARGET_FILE:${target}_test>)
+    set_tests_properties(${folder} PROPERTIES TIMEOUT 300)
+  endif()
+  if(benches)
+    add_executable(${target}_bench ${benches})
+    precompile(${target}_bench)
+    target_link_libraries(${target}_bench ${target} ${test_uses} benchmark::benchmark_main)
+  endif()
+endfunction()

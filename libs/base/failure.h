@@ -1,0 +1,169 @@
+// Failures and results: how every operation that can go wrong reports it.
+//
+//     Result<std::string> read_text(path const& file);
+//     auto text = TRY(read_text(file).context("failed to read the file \"{}\"", file.string()));
+//     if (text.empty()) return fail("\"{}\" is empty", file.string());
+//
+// A Failure is a chain: the outermost message over its causes. A link may carry a typed value,
+// which `find<T>()` finds through any number of wrappings.
+#pragma once
+
+#include <any>
+#include <concepts>
+#include <expected>
+#include <memory>
+#include <source_location>
+#include <string>
+#include <utility>
+
+#include <fmt/format.h>
+
+namespace tolmo {
+
+// A value that says in `message()` what went wrong and can be recognised by its type.
+class Failure;
+template <class T>
+concept FailureKind = std::is_class_v<T> && !std::is_same_v<T, Failure> && requires(T const& value) {
+    { value.message() } -> std::convertible_to<std::string>;
+};
+
+class Failure {
+public:
+    explicit Failure(std::string message, std::source_location where = std::source_location::current());
+
+    template <FailureKind T>
+    explicit(false) Failure(T kind, std::source_location where = std::source_location::current())
+        : Failure(kind.message(), where) {
+        link_->kind = std::move(kind);
+    }
+
+    // The outermost text alone.
+    std::string const& message() const { return link_->message; }
+    // All texts from the outermost to the first cause, joined by ": ".
+    std::string full() const;
+    // Where the first cause arose.
+    std::source_location where() const;
+
+    // The same failure under a new outermost text or kind.
+    Failure context(std::string message) const;
+    Failure context(Failure outer) const;
+
+    // What lies under the outermost link, if anything.
+    std::optional<Failure> cause() const;
+
+    template <class T>
+    T const* find() const {
+        for (auto const* link = link_.get(); link; link = link->cause.get())
+            if (auto const* kind = std::any_cast<T>(&link->kind)) return kind;
+        return nullptr;
+    }
+
+private:
+    struct Link {
+        std::string message;
+        std::any kind;
+        std::source_location where;
+        std::shared_ptr<Link const> cause;
+    };
+    explicit Failure(std::shared_ptr<Link> link) : link_(std::move(link)) {}
+
+    std::shared_ptr<Link> link_;  // never changed once the failure has been handed out
+};
+
+// A format text that remembers the line it stands on.
+template <class... Args>
+struct FormatHere {
+    fmt::format_string<Args...> text;
+    std::source_location where;
+
+    template <std::convertible_to<std::string_view> T>
+    consteval FormatHere(T const& text, std::source_location where = std::source_location::current())
+        : text(text), where(where) {}
+};
+
+template <class... Args>
+Failure fail(FormatHere<std::type_identity_t<Args>...> format, Args&&... args) {
+    return Failure(fmt::format(format.text, std::forward<Args>(args)...), format.where);
+}
+
+// Either a T or the Failure that kept it from being made.
+template <class T = void>
+class [[nodiscard]] Result {
+public:
+    using Type = T;
+
+    Result()
+        requires std::default_initializable<T>
+        : state_() {}
+    template <class U = T>
+        requires(std::constructible_from<T, U &&> && !std::same_as<std::remove_cvref_t<U>, Result> &&
+                 !FailureKind<std::remove_cvref_t<U>> && !std::same_as<std::remove_cvref_t<U>, Failure>)
+    explicit(!std::is_convertible_v<U&&, T>) Result(U&& value) : state_(std::forward<U>(value)) {}
+    Result(Failure failure) : state_(std::unexpect, std::move(failure)) {}
+    template <FailureKind K>
+    Result(K kind, std::source_location where = std::source_location::current())
+        : state_(std::unexpect, Failure(std::move(kind), where)) {}
+
+    bool ok() const { return state_.has_value(); }
+    explicit operator bool() const { return ok(); }
+
+    // Only after ok() said true.
+    T& operator*() & { return *state_; }
+    T const& operator*() const& { return *state_; }
+    T&& operator*() && { return *std::move(state_); }
+    T* operator->() { return &*state_; }
+    T const* operator->() const { return &*state_; }
+    T take() { return *std::move(state_); }
+
+    // Only after ok() said false.
+    Failure const& failure() const { return state_.error(); }
+
+    T value_or(T other) && { return state_ ? *std::move(state_) : std::move(other); }
+
+    // Puts a text on top of a failure; formats nothing on success.
+    template <class... Args>
+    Result context(fmt::format_string<Args...> format, Args&&... args) && {
+        if (ok()) return std::move(*this);
+        return failure().context(fmt::format(format, std::forward<Args>(args)...));
+    }
+
+private:
+    std::expected<T, Failure> state_;
+};
+
+template <>
+class [[nodiscard]] Result<void> {
+public:
+    using Type = void;
+
+    Result() = default;
+    Result(Failure failure) : state_(std::unexpect, std::move(failure)) {}
+    template <FailureKind K>
+    Result(K kind, std::source_location where = std::source_location::current())
+        : state_(std::unexpect, Failure(std::move(kind), where)) {}
+
+    bool ok() const { return state_.has_value(); }
+    explicit operator bool() const { return ok(); }
+    void take() const {}
+    Failure const& failure() const { return state_.error(); }
+
+    template <class... Args>
+    Result context(fmt::format_string<Args...> format, Args&&... args) && {
+        if (ok()) return std::move(*this);
+        return failure().context(fmt::format(format, std::forward<Args>(args)...));
+    }
+
+private:
+    std::expected<void, Failure> state_;
+};
+
+// The value of a Result; on failure, returns that from the function around it.
+#define TRY(...)                                            \
+    ({                                                      \
+        auto try_result_ = (__VA_ARGS__);                   \
+        if (!try_result_.ok()) [[unlikely]]                 \
+            return ::tolmo::Failure(try_result_.failure()); \
+        try_result_.take();                                 \
+    })
+
+}  // namespace tolmo

@@ -1,0 +1,71 @@
+// Locks for whole changes: held across files, requests and child processes, so they are served
+// first come first served and a wait for one can be ended. They are not re-entrant.
+//
+// A function that may only run under a lock takes a witness of it:
+//
+//     using ProfileLock = TaskLock<struct ProfileChanges>;
+//     Result<> delete_profile(ProfileLock::Held const&, std::string_view uid);
+//
+// Short std::mutexes guard plain fields and are never held across anything that can wait.
+#pragma once
+
+#include <list>
+
+#include "base/wait.h"
+
+namespace tolmo {
+
+// The mechanism without the type; use TaskLock.
+class TaskLockBase {
+protected:
+    bool try_take();
+    Result<> take(Wait const& wait);
+    void release();
+
+private:
+    struct Waiter {
+        bool served = false;
+    };
+    std::mutex mutex_;
+    std::condition_variable_any served_;
+    std::list<Waiter*> waiters_;
+    bool held_ = false;
+};
+
+template <class Tag>
+class TaskLock : private TaskLockBase {
+public:
+    // Proof that its owner has the lock; giving it up frees the lock.
+    class Held {
+    public:
+        Held(Held&& other) noexcept : lock_(std::exchange(other.lock_, nullptr)) {}
+        Held& operator=(Held&& other) noexcept {
+            std::swap(lock_, other.lock_);
+            return *this;
+        }
+        ~Held() {
+            if (lock_) lock_->release();
+        }
+
+    private:
+        friend TaskLock;
+        explicit Held(TaskLock* lock) : lock_(lock) {}
+        TaskLock* lock_;
+    };
+
+    std::optional<Held> try_lock() {
+        if (!try_take()) return std::nullopt;
+        return Held(this);
+    }
+    // Fails only when the wait ends first.
+    Result<Held> lock(Wait const& wait) {
+        TRY(take(wait));
+        return Held(this);
+    }
+
+    TaskLock() = default;
+    TaskLock(TaskLock const&) = delete;
+    TaskLock& operator=(TaskLock const&) = delete;
+};
+
+}  // namespace tolmo

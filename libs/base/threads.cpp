@@ -1,0 +1,117 @@
+#include "base/threads.h"
+
+#include <pthread.h>
+
+namespace tolmo {
+
+namespace {
+constexpr auto idle_time = std::chrono::seconds(10);
+
+thread_local std::string own_name;
+
+std::mutex report_mutex;
+ExceptionReport exception_report;
+}  // namespace
+
+void set_thread_name(std::string name) {
+    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+    own_name = std::move(name);
+}
+
+std::string const& thread_name() { return own_name; }
+
+void report_exceptions_to(ExceptionReport report) {
+    std::lock_guard guard(report_mutex);
+    exception_report = std::move(report);
+}
+
+void report_exception(std::exception_ptr exception) noexcept {
+    try {
+        std::unique_lock lock(report_mutex);
+        auto report = exception_report;
+        lock.unlock();
+        if (report) report(exception);
+    } catch (...) {
+        // Nobody is left to tell.
+    }
+}
+
+ThreadPool::~ThreadPool() {
+    std::unique_lock lock(mutex_);
+    closing_ = true;
+    wanted_.notify_all();
+    ended_.wait(lock, [&] { return working_.empty(); });
+    lock.unlock();
+    for (auto& thread : finished_) thread.join();
+}
+
+void ThreadPool::run(std::move_only_function<void()> task) {
+    std::list<std::thread> finished;
+    {
+        std::lock_guard guard(mutex_);
+        finished.swap(finished_);
+        waiting_.push_back(std::move(task));
+        if (waiting_.size() <= idle_) {
+            wanted_.notify_one();
+        } else {
+            auto self = working_.emplace(working_.end());
+            *self = std::thread([this, self, name = fmt::format("{}-{}", name_, started_++)] {
+                set_thread_name(name);
+                work(self);
+            });
+        }
+    }
+    for (auto& thread : finished) thread.join();
+}
+
+void ThreadPool::work(std::list<std::thread>::iterator self) {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        if (waiting_.empty()) {
+            if (closing_) break;
+            ++idle_;
+            auto wanted = wanted_.wait_for(lock, idle_time, [&] { return !waiting_.empty() || closing_; });
+            --idle_;
+            if (!wanted) break;
+            continue;
+        }
+        auto task = std::move(waiting_.front());
+        waiting_.pop_front();
+        lock.unlock();
+        try {
+            task();
+        } catch (...) {
+            report_exception(std::current_exception());
+        }
+        task = nullptr;
+        lock.lock();
+    }
+    finished_.splice(finished_.end(), working_, self);
+    ended_.notify_all();
+}
+
+void Tasks::run(std::move_only_function<void(Wait const&)> task) {
+    {
+        std::lock_guard guard(mutex_);
+        ++running_;
+    }
+    pool_.run([this, task = std::move(task)]() mutable {
+        try {
+            task(stopping_);
+        } catch (...) {
+            report_exception(std::current_exception());
+        }
+        task = nullptr;
+        std::lock_guard guard(mutex_);
+        --running_;
+        done_.notify_all();
+    });
+}
+
+void Tasks::stop() {
+    stopping_.stop();
+    std::unique_lock lock(mutex_);
+    done_.wait(lock, [&] { return running_ == 0; });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,87 @@
+#include "base/wait.h"
+#include "base/locks.h"
+#include "base/threads.h"
+
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <unistd.h>
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(Wait, EndsWithItsDeadlineItsOuterWaitOrAStop) {
+    Wait outer;
+    Wait inner(outer, 1h);
+    Wait innermost(inner, 2h);
+    EXPECT_FALSE(innermost.ended());
+    Clock::pass(61min);
+    EXPECT_FALSE(sleep_for(1h, innermost));
+    EXPECT_TRUE(innermost.timed_out());
+    EXPECT_FALSE(outer.ended());
+    Wait other(outer, 1h);
+    outer.stop();
+    EXPECT_TRUE(other.ended());
+    EXPECT_FALSE(other.timed_out());
+    EXPECT_TRUE(other.failure().find<Stopped>());
+}
+
+TEST(Wait, WakesAPoll) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    EXPECT_FALSE(wait_ready(ends[0], POLLIN, Wait(5ms)));
+    ASSERT_EQ(write(ends[1], "x", 1), 1);
+    EXPECT_TRUE(wait_ready(ends[0], POLLIN, Wait()));
+    close(ends[0]);
+    close(ends[1]);
+}
+
+TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
+    TaskLock<struct Tag> lock;
+    ThreadPool pool("test");
+    std::mutex mutex;
+    std::vector<int> order;
+    auto held = lock.try_lock();
+    ASSERT_TRUE(held);
+    EXPECT_FALSE(lock.try_lock());
+    EXPECT_TRUE(lock.lock(Wait(1ms)).failure().find<TimedOut>());
+
+    Tasks tasks(pool);
+    for (int i = 0; i < 3; ++i) {
+        tasks.run([&, i](Wait const& wait) {
+            auto mine = lock.lock(wait);
+            std::lock_guard guard(mutex);
+            order.push_back(i);
+        });
+        std::this_thread::sleep_for(20ms);  // they ask one after the other
+    }
+    held.reset();
+    while (std::lock_guard(mutex), order.size() < 3) std::this_thread::yield();
+    EXPECT_EQ(order, (std::vector{0, 1, 2}));
+    EXPECT_TRUE(lock.lock(Wait(1s)));
+}
+
+TEST(ThreadPool, GrowsWhileTasksWaitAndReportsExceptions) {
+    ThreadPool pool("test");
+    std::atomic<int> reports = 0;
+    report_exceptions_to([&](std::exception_ptr) { ++reports; });
+    {
+        Tasks tasks(pool);
+        std::atomic<int> waiting = 0;
+        for (int i = 0; i < 50; ++i)
+            tasks.run([&](Wait const& wait) {
+                ++waiting;
+                sleep_for(1h, wait);
+                throw std::runtime_error("a bug");
+            });
+        while (waiting < 50) std::this_thread::yield();  // hangs unless all run at once
+        auto answer = in_background(pool, [] { return thread_name(); });
+        EXPECT_TRUE(answer.get(Wait(10s)).value().starts_with("test-"));
+    }
+    EXPECT_EQ(reports, 50);
+    report_exceptions_to(nullptr);
+}
+
+}  // namespace
+}  // namespace tolmo
