@@ -1,0 +1,115 @@
+// One layer of the configuration: the committed value that every reader sees, and at most one
+// draft that collects changes until it is applied or discarded.
+//
+//     settings.draft_mut([&](ITolmo& draft) { draft.language = "en"; });
+//     settings.apply();                                // now settings.data()->language is "en"
+//
+// A handle from latest() or data() keeps showing what it showed when it was taken. Changes that
+// write files while they edit, and must not be lost to another such change, use optimistic_edit().
+#pragma once
+
+#include "base/locks.h"
+
+namespace tolmo {
+
+// The committed value was replaced while an optimistic edit was under way.
+struct DraftConflict {
+    std::string message() const {
+        return "Optimistic lock failed: Committed data has changed during async operation";
+    }
+};
+
+// A layer as a transaction sees it.
+class ConfigLayer {
+public:
+    virtual ~ConfigLayer() = default;
+
+    // Claims the layer for one transaction; false if another holds it. Reads and edits don't look
+    // at this mark: what others change in the draft meanwhile shares the transaction's fate.
+    bool try_begin() { return !busy_.exchange(true); }
+    void release() { busy_ = false; }
+
+    virtual void apply() = 0;
+    virtual void discard() = 0;
+    virtual std::string_view type_name() const = 0;
+
+private:
+    std::atomic<bool> busy_ = false;
+};
+
+// T can be copied and names itself in `T::type_name`. Copies should be cheap.
+template <class T>
+class Draft final : public ConfigLayer {
+public:
+    using Handle = std::shared_ptr<T const>;
+    using EditLock = TaskLock<Draft>;
+
+    explicit Draft(T value) : committed_(std::make_shared<T const>(std::move(value))) {}
+
+    Handle data() const {
+        std::lock_guard guard(mutex_);
+        return committed_;
+    }
+    // The draft if there is one, else the committed value.
+    Handle latest() const {
+        std::lock_guard guard(mutex_);
+        return draft_ ? draft_ : committed_;
+    }
+
+    // Changes the draft, beginning with a copy of the committed value. `edit` runs under the
+    // layer's short lock: it must not wait, nor call anything of this layer.
+    template <class Edit>
+    auto draft_mut(Edit edit) -> std::invoke_result_t<Edit, T&> {
+        std::lock_guard guard(mutex_);
+        // Always a copy: readers may hold the draft, and whether they do can't be asked safely.
+        auto copy = std::make_shared<T>(draft_ ? *draft_ : *committed_);
+        draft_ = copy;
+        return edit(*copy);
+    }
+    // Puts a whole new value in the draft's place, without copying the old one first.
+    void replace_draft(T value) {
+        auto draft = std::make_shared<T const>(std::move(value));
+        std::lock_guard guard(mutex_);
+        draft_.swap(draft);
+    }
+
+    void apply() override {
+        std::lock_guard guard(mutex_);
+        if (draft_) committed_ = std::exchange(draft_, nullptr);
+    }
+    void discard() override {
+        std::lock_guard guard(mutex_);
+        draft_ = nullptr;
+    }
+
+    // Keeps optimistic edits of this layer apart; first come first served.
+    Result<typename EditLock::Held> acquire_draft_edit_lock(Wait const& wait) {
+        return edit_lock_.lock(wait);
+    }
+
+    // Runs `edit` on a copy of the committed value, which takes that value's place if `edit`
+    // succeeds and nobody replaced it meanwhile (else: DraftConflict). The draft is left alone.
+    // `edit` may wait and write files; it must not start another optimistic edit of this layer.
+    template <class Edit>
+    auto optimistic_edit(Wait const& wait, Edit edit) -> std::invoke_result_t<Edit, T&> {
+        auto held = TRY(edit_lock_.lock(wait));
+        auto before = data();
+        auto copy = std::make_shared<T>(*before);
+        auto result = edit(*copy);
+        if (!result) return result;
+        std::lock_guard guard(mutex_);
+        if (committed_ != before) return DraftConflict{};
+        committed_ = std::move(copy);
+        return result;
+    }
+
+    std::string_view type_name() const override { return T::type_name; }
+
+private:
+    mutable std::mutex mutex_;
+    Handle committed_;  // never empty
+    Handle draft_;
+    EditLock edit_lock_;
+};
+
+}  // namespace tolmo
