@@ -1,0 +1,133 @@
+// The desktop as the program sees it: an event loop, windows with pages that call the program, and
+// what surrounds them. One build shows real windows (shell/gtk), the other has no display and is
+// driven through text (shell/headless).
+//
+// The thread that creates the shell is the event loop's. While the loop runs, that thread never
+// waits; others `post` to it, or `ask` it and wait for the answer. Before the loop starts and after
+// it has ended the thread may block, and nobody else may ask.
+#pragma once
+
+#include <future>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "base/failure.h"
+#include "shell/page.h"
+#include "shell/window.h"
+
+namespace tolmo {
+
+// What the shell tells the program, always on the event loop's thread.
+class ShellEvents {
+public:
+    virtual ~ShellEvents() = default;
+
+    // The loop runs.
+    virtual void on_ready() {}
+
+    // A page calls. Only short commands may be carried out right here.
+    virtual void on_call(PageCall call) = 0;
+
+    // Somebody wants the program to end: itself, by exit(code); or, without a code, the desktop,
+    // because the last window has gone. False keeps it running.
+    virtual bool on_exit_wanted(std::optional<int> /*code*/) { return true; }
+    // A person wants it to end in order. The program either gets to exit(code), or calls `refused`,
+    // on any thread, and goes on.
+    virtual void on_quit(std::move_only_function<void()> refused) { refused(); }
+    // The loop has ended, perhaps without asking, as when the session ends. Here the thread may
+    // block for a few seconds.
+    virtual void on_exit() {}
+
+    // The button in the title bar, or Window::close(). False keeps the window.
+    virtual bool on_close_wanted(Window&) { return true; }
+    virtual void on_focus(Window&, bool /*gained*/) {}
+    virtual void on_page_loaded(Window&) {}
+
+    // Links of the program's own schemes that somebody opened.
+    virtual void on_links(std::vector<std::string> /*urls*/) {}
+};
+
+class Shell {
+public:
+    virtual ~Shell() = default;
+
+    // Runs the event loop until the program ends; gives the exit code.
+    virtual int run(ShellEvents& events) = 0;
+    // Asks the program to end; it may still refuse. From any thread.
+    virtual void exit(int code) = 0;
+
+    // Runs `task` on the event loop's thread, in the order of the calls; never waits. Once the loop
+    // has ended, the task is destroyed instead.
+    virtual void post(std::move_only_function<void()> task) = 0;
+
+    // The result of `question()`, called on the event loop's thread; on that thread itself, at once.
+    // Fails only if the loop ends first. A question that gives a Result isn't wrapped twice.
+    //     auto open = shell.ask([&] { return shell.window("main") != nullptr; });
+    template <class F>
+    auto ask(F question);
+
+    // The start-up sequence is over.
+    virtual void started() {}
+
+    // Only on the event loop's thread. A label names one window at a time. The page begins to load
+    // at once and is announced by on_page_loaded.
+    virtual Result<Window*> create_window(WindowSettings settings) = 0;
+    virtual Window* window(std::string_view label) = 0;
+
+    // Sends every page a named event; `json` is its payload. From any thread; never waits. Without
+    // a page the event is lost.
+    virtual void emit(std::string event, std::string json) = 0;
+
+private:
+    std::thread::id const loop_thread_ = std::this_thread::get_id();
+};
+
+namespace detail {
+template <class T>
+struct AsResult {
+    using Type = Result<T>;
+};
+template <class T>
+struct AsResult<Result<T>> {
+    using Type = Result<T>;
+};
+
+template <class F>
+auto call_for_result(F& question) {
+    using Answer = std::invoke_result_t<F&>;
+    if constexpr (std::is_void_v<Answer>) {
+        question();
+        return Result<>();
+    } else {
+        return typename AsResult<Answer>::Type(question());
+    }
+}
+}  // namespace detail
+
+template <class F>
+auto Shell::ask(F question) {
+    using Answer = decltype(detail::call_for_result(question));
+    if (std::this_thread::get_id() == loop_thread_) return detail::call_for_result(question);
+
+    // A task that is destroyed unasked breaks its promise.
+    std::promise<Answer> promise;
+    auto answer = promise.get_future();
+    post([&question, promise = std::move(promise)]() mutable {
+        try {
+            promise.set_value(detail::call_for_result(question));
+        } catch (...) {
+            promise.set_exception(std::current_exception());
+        }
+    });
+    try {
+        return answer.get();
+    } catch (std::future_error const&) {
+        return Answer(fail("the event loop has ended"));
+    }
+}
+
+}  // namespace tolmo
