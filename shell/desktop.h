@@ -1,0 +1,88 @@
+// What a desktop offers around the windows. Each facility here is one that is missing: its
+// functions fail, or do nothing. The shells put their own in its place.
+//
+// All functions are called on the event loop's thread and return at once.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+// The icon in the desktop's bar with its menu. There is at most one.
+class Tray {
+public:
+    struct Icon {
+        std::string name;  // what the picture stands for, or where it is from
+        std::string file;  // a whole PNG or ICO file
+    };
+    struct Item {
+        enum class Kind { Action, Check, Submenu, Separator };
+        Kind kind = Kind::Action;
+        std::string id;  // given to on_menu_item()
+        std::string text;
+        bool enabled = true;
+        bool checked = false;
+        std::string accelerator;  // a shortcut that is shown beside the text
+        std::vector<Item> items;
+    };
+
+    virtual ~Tray() = default;
+    virtual bool exists() const { return false; }
+    virtual Result<> create(Icon) { return missing(); }
+    virtual Result<> set_icon(Icon) { return missing(); }
+    virtual Result<> set_tooltip(std::string) { return missing(); }
+    virtual Result<> set_menu(std::vector<Item>) { return missing(); }
+    // Whether a left click opens the menu, and isn't told to the program.
+    virtual Result<> open_menu_on_click(bool) { return missing(); }
+
+private:
+    static Failure missing() { return fail("the desktop has no tray"); }
+};
+
+// Shortcuts that work while another program has the focus: "CmdOrCtrl+Shift+D".
+class GlobalKeys {
+public:
+    virtual ~GlobalKeys() = default;
+    virtual Result<bool> registered(std::string const&) { return missing(); }
+    virtual Result<> add(std::string const&) { return missing(); }
+    virtual Result<> remove(std::string const&) { return missing(); }
+    virtual Result<> remove_all() { return {}; }
+
+private:
+    static Failure missing() { return fail("the desktop has no global shortcuts"); }
+};
+
+struct Dialog {
+    enum class Kind { Open, Save, Message };
+    Kind kind = Kind::Message;
+    std::string title;
+    std::string text;  // of a message; otherwise the path that is suggested
+    std::vector<std::string> buttons;
+    struct Filter {
+        std::string name;
+        std::vector<std::string> extensions;
+    };
+    std::vector<Filter> filters;
+    bool folders = false;   // choose a folder, not a file
+    bool multiple = false;  // several may be chosen
+};
+
+class Desktop {
+public:
+    virtual ~Desktop() = default;
+    virtual void notify(std::string /*title*/, std::string /*body*/) {}
+    virtual Result<> copy(std::string) { return fail("the desktop has no clipboard"); }
+    // Opens a file, a folder or an address in the program that the user has chosen for it.
+    virtual Result<> open(std::string const&) { return fail("the desktop can't open anything"); }
+    // `answered` gets the chosen paths, or the text of the pressed button; nothing if cancelled.
+    virtual void ask(Dialog, std::move_only_function<void(std::vector<std::string>)> answered) {
+        answered({});
+    }
+};
+
+}  // namespace tolmo
