@@ -1,0 +1,29 @@
+#include "base/json.h"
+
+#include <gmock/gmock.h>
+
+namespace tolmo {
+namespace {
+
+std::string again(std::string_view json) {
+    auto value = read_json(json);
+    return value.ok() ? write_json(*value).take() : "failure: " + value.failure().full();
+}
+
+TEST(Json, comes_back_as_it_was) {
+    for (std::string text : {R"({"b":[1,-2,2.5,1e+300,true,null,{}],"a":"🇭🇰 \"x\" \n\u0001"})", "[]", "\"\"",
+                             "18446744073709551615", "1.0"})
+        EXPECT_EQ(again(text), text);
+    EXPECT_EQ(again(R"( {"a" : 1, "b" : 2, "a" : 3, "\ud83c\uddedx": "\u0041b\tc"} )"),
+              R"({"a":3,"b":2,"🇭x":"Ab\tc"})");
+}
+
+TEST(Json, refuses_what_is_broken) {
+    EXPECT_THAT(again("{\"a\":\n 1x}"), testing::HasSubstr("at line 2 column 3"));
+    for (std::string text : {"", "[1", "{} x", "\"\xff\"", "[01]", "'a'"})
+        EXPECT_THAT(again(text), testing::StartsWith("failure: ")) << text;
+    EXPECT_THAT(again(std::string(100'000, '[')), testing::StartsWith("failure: "));
+}
+
+}  // namespace
+}  // namespace tolmo

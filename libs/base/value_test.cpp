@@ -1,0 +1,84 @@
+#include "base/value.h"
+
+#include <gmock/gmock.h>
+
+#include "base/json.h"
+#include "base/yaml.h"
+
+namespace tolmo {
+namespace {
+
+std::string json(Value const& value) { return write_json(value).take(); }
+
+TEST(Mapping, keeps_its_order_through_every_change) {
+    Mapping mapping{{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}, {"e", 5}};
+    mapping.set("b", "two");
+    mapping.set("f", 6);
+    EXPECT_EQ(json(mapping), R"({"a":1,"b":"two","c":3,"d":4,"e":5,"f":6})");
+    EXPECT_EQ(mapping.remove("b"), Value("two"));
+    EXPECT_EQ(json(mapping), R"({"a":1,"f":6,"c":3,"d":4,"e":5})");
+    mapping.remove_in_order("f");
+    EXPECT_EQ(json(mapping), R"({"a":1,"c":3,"d":4,"e":5})");
+    EXPECT_EQ(mapping.remove("e"), Value(5));
+    EXPECT_EQ(mapping.remove("gone"), std::nullopt);
+    EXPECT_EQ(json(mapping), R"({"a":1,"c":3,"d":4})");
+}
+
+TEST(Mapping, finds_every_key_of_a_large_one_after_removals) {
+    Mapping mapping;
+    for (int i = 0; i < 1000; ++i) mapping.set(fmt::format("proxy number {}", i), i);
+    for (int i = 0; i < 1000; i += 3) mapping.remove(fmt::format("proxy number {}", i));
+    for (int i = 0; i < 1000; ++i)
+        EXPECT_EQ(mapping[fmt::format("proxy number {}", i)], i % 3 ? Value(i) : Value()) << i;
+}
+
+TEST(Value, copies_are_independent) {
+    Value first = Mapping{{"list", List::of(1, 2)}, {"tagged", Value::tagged("!x", Mapping{{"k", 1}})}};
+    Value second = first;
+    second.mapping()->edit("list")->list()->append(3);
+    second.mapping()->edit("tagged")->edit_untagged().mapping()->set("k", 2);
+    EXPECT_EQ(first["list"], List::of(1, 2));
+    EXPECT_EQ(first["tagged"].untagged()["k"], 1);
+    EXPECT_EQ(second["list"], List::of(1, 2, 3));
+    EXPECT_EQ(second["tagged"].untagged()["k"], 2);
+}
+
+TEST(Value, equality_and_hash_ignore_the_order_of_keys) {
+    Value a = Mapping{{"x", 1}, {"y", List::of(1, 2)}};
+    Value b = Mapping{{"y", List::of(1, 2)}, {"x", 1}};
+    EXPECT_EQ(a, b);
+    EXPECT_EQ(a.hash(), b.hash());
+    for (Value const& other :
+         {Value(Mapping{{"x", 1}, {"y", List::of(2, 1)}}), Value(Mapping{{"x", 1}}), Value()}) {
+        EXPECT_NE(a, other);
+        EXPECT_NE(a.hash(), other.hash());
+    }
+    EXPECT_NE(Value(1), Value(1.0));
+    EXPECT_NE(Value(1), Value(true));
+    EXPECT_NE(Value("1"), Value(1));
+}
+
+TEST(Value, numbers_fit_or_are_refused) {
+    EXPECT_EQ(Value(65535).integer<std::uint16_t>(), 65535);
+    EXPECT_EQ(Value(65536).integer<std::uint16_t>(), std::nullopt);
+    EXPECT_EQ(Value(-1).integer<std::uint64_t>(), std::nullopt);
+    EXPECT_EQ(Value(UINT64_MAX).integer(), std::nullopt);
+    EXPECT_EQ(Value(UINT64_MAX).integer<std::uint64_t>(), UINT64_MAX);
+    EXPECT_EQ(Value(2.5).integer(), std::nullopt);
+}
+
+TEST(Text, is_the_same_text_at_every_length) {
+    for (std::size_t length = 0; length < 40; ++length) {
+        std::string text(length, 'x');
+        Text one(text), two(text), copy = one;
+        EXPECT_EQ(one.view(), text);
+        EXPECT_EQ(one, two);
+        EXPECT_EQ(copy, text);
+        EXPECT_NE(one, Text(text + "y"));
+        EXPECT_EQ(Value(one).hash(), Value(text).hash());
+        EXPECT_EQ(*Value(one).text(), text);
+    }
+}
+
+}  // namespace
+}  // namespace tolmo
