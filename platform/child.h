@@ -1,0 +1,95 @@
+// Other programs. This is the one way in which they are started.
+//
+//     auto version = TRY(run_program({.path = core, .arguments = {"-v"}}, Wait(wait, 5s)));
+//     if (version.code == 0) show(version.out);
+//
+// A program that runs for long is followed by a thread or task of its own:
+//
+//     auto core = TRY(Child::start({.path = path, .arguments = {"-f", file}}));
+//     tasks.run([core](Wait const& wait) {
+//         auto end = core->follow([](Child::Stream, std::string_view line) { log_core(line); }, wait);
+//         …                                    // it has ended, and all that it wrote was handed on
+//     });
+//     core->kill();                            // from anywhere
+//
+// A child inherits our environment and working folder, but no open files. It has a process group of
+// its own, with which it is killed, and it dies with us, however we end.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include <sys/types.h>
+
+#include "base/descriptor.h"
+#include "base/failure.h"
+#include "base/wait.h"
+
+namespace tolmo {
+
+struct Program {
+    std::filesystem::path path;  // a name without "/" is searched for in PATH
+    std::vector<std::string> arguments{};
+    std::map<std::string, std::string> environment{};  // set besides ours
+    std::filesystem::path folder{};                    // where it starts, if not in ours
+    std::string input{};                               // what it finds on its standard input
+};
+
+struct ProgramResult {
+    std::optional<int> code;  // none if a signal ended it
+    std::string out, err;     // every line ends with LF, the last one too
+};
+
+// Runs a program to its end. Fails if it can't be started, if it writes more than `limit` bytes, or
+// with the wait's failure; in the last two cases it has been killed with all that it had started.
+// What it has left in the background when it ends by itself goes on.
+Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t limit = 64 << 20);
+
+class Child {
+public:
+    enum class Stream { out, err };
+    struct End {
+        std::optional<int> code;
+        std::optional<int> signal;
+    };
+
+    static Result<std::shared_ptr<Child>> start(Program program);
+    // Kills it with all that it has started.
+    ~Child();
+    Child(Child const&) = delete;
+    Child& operator=(Child const&) = delete;
+
+    // Stays this child's own until the object goes away.
+    pid_t pid() const { return pid_; }
+
+    // Hands on each line, without its LF, as it comes; one beyond 64 KiB comes in pieces. Returns
+    // once the program has ended, without waiting for others that still hold its output. If the wait
+    // ends first, kills the program and fails. To be called once: unread output makes a program wait.
+    Result<End> follow(std::function<void(Stream, std::string_view line)> const& on_line, Wait const& wait);
+
+    // Kills it with all that it has started and doesn't wait for their end. One that has already
+    // ended counts as killed.
+    Result<> kill() const;
+
+    // Whether it has ended before the wait did.
+    bool wait_for_end(Wait const& wait) const;
+
+private:
+    friend Result<ProgramResult> run_program(Program, Wait const&, std::size_t);
+    using OnBytes = std::function<Result<>(Stream, std::string_view bytes)>;
+
+    Child() = default;
+    Result<End> read(OnBytes const& on_bytes, Wait const& wait);
+
+    pid_t pid_ = 0;
+    Descriptor process_, out_, err_;
+    bool group_goes_on_ = false;
+};
+
+}  // namespace tolmo

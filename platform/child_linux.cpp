@@ -1,0 +1,323 @@
+#include "platform/child.h"
+
+#include <deque>
+#include <future>
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "base/system_error.h"
+#include "base/threads.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr std::size_t piece = 64 << 10;
+
+// All that a child needs between its birth and its own program, ready made: there it may only do
+// plain system calls.
+struct Launch {
+    char const* path;
+    char* const* arguments;
+    char* const* environment;
+    char const* folder;  // or null
+    int streams[3];      // all above 2
+    int failed;          // receives an errno if its program can't be started
+    pid_t parent;
+};
+
+[[noreturn]] void become(Launch const& launch) {
+    struct sigaction usual = {};
+    usual.sa_handler = SIG_DFL;
+    for (int signal = 1; signal < NSIG; ++signal) sigaction(signal, &usual, nullptr);
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+
+    setpgid(0, 0);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != launch.parent) _exit(127);  // it was gone before we asked for its signal
+
+    for (int stream = 0; stream < 3; ++stream) dup2(launch.streams[stream], stream);
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);  // also what some library has opened carelessly
+    if (!launch.folder || chdir(launch.folder) == 0)
+        execvpe(launch.path, launch.arguments, launch.environment);
+    auto error = errno;
+    [[maybe_unused]] auto written = write(launch.failed, &error, sizeof error);
+    _exit(127);
+}
+
+// A child is killed when the thread that started it ends, so all are started by this one, which
+// lives as long as the process.
+class Starter {
+public:
+    static Starter& get() {
+        static auto* starter = new Starter;
+        return *starter;
+    }
+
+    pid_t start(Launch const& launch) {
+        std::packaged_task<pid_t()> task([&] {
+            auto pid = vfork();
+            if (pid == 0) become(launch);
+            return pid < 0 ? -errno : pid;
+        });
+        {
+            std::lock_guard guard(mutex_);
+            waiting_.push_back(&task);
+        }
+        wanted_.notify_one();
+        return task.get_future().get();
+    }
+
+private:
+    Starter() {
+        std::thread([this] { run(); }).detach();
+    }
+
+    void run() {
+        set_thread_name("children");
+        // No handler of ours may run in a child that still shares our memory.
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, nullptr);
+        for (;;) {
+            std::unique_lock lock(mutex_);
+            wanted_.wait(lock, [&] { return !waiting_.empty(); });
+            auto* task = waiting_.front();
+            waiting_.pop_front();
+            lock.unlock();
+            (*task)();
+        }
+    }
+
+    std::mutex mutex_;
+    std::condition_variable wanted_;
+    std::deque<std::packaged_task<pid_t()>*> waiting_;
+};
+
+// The same open file under a number that no standard stream has.
+Result<Descriptor> above_streams(Descriptor file) {
+    if (file.get() > 2) return file;
+    Descriptor higher(fcntl(file.get(), F_DUPFD_CLOEXEC, 3));
+    if (!higher) return SystemError();
+    return higher;
+}
+
+struct Pipe {
+    Descriptor read, write;
+};
+
+Result<Pipe> make_pipe() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return SystemError();
+    Descriptor read(ends[0]), write(ends[1]);
+    return Pipe{TRY(above_streams(std::move(read))), TRY(above_streams(std::move(write)))};
+}
+
+// Standard input comes from memory: nobody has to feed it, and a child that doesn't read is no trouble.
+Result<Descriptor> make_input(std::string_view text) {
+    Descriptor input(text.empty() ? open("/dev/null", O_RDONLY | O_CLOEXEC)
+                                  : memfd_create("input", MFD_CLOEXEC));
+    if (!input) return SystemError();
+    for (auto rest = text; !rest.empty();) {
+        auto count = write(input.get(), rest.data(), rest.size());
+        if (count < 0) return SystemError();
+        rest.remove_prefix(count);
+    }
+    lseek(input.get(), 0, SEEK_SET);
+    return above_streams(std::move(input));
+}
+
+std::vector<char*> pointers(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (auto& text : texts) pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+std::vector<std::string> merged_environment(std::map<std::string, std::string> const& added) {
+    std::vector<std::string> merged;
+    for (auto** entry = environ; *entry; ++entry) {
+        std::string text = *entry;
+        if (!added.contains(text.substr(0, text.find('=')))) merged.push_back(std::move(text));
+    }
+    for (auto const& [name, value] : added) merged.push_back(name + "=" + value);
+    return merged;
+}
+
+// Cuts output into lines.
+class Lines {
+public:
+    using Take = std::function<void(std::string_view)>;
+
+    void add(std::string_view bytes, Take const& take) {
+        for (auto end = bytes.find('\n'); end != bytes.npos; end = bytes.find('\n')) {
+            begun_.append(bytes.substr(0, end));
+            take(begun_);
+            begun_.clear();
+            bytes.remove_prefix(end + 1);
+        }
+        begun_.append(bytes);
+        if (begun_.size() >= piece) finish(take);
+    }
+    void finish(Take const& take) {
+        if (!begun_.empty()) take(begun_);
+        begun_.clear();
+    }
+
+private:
+    std::string begun_;
+};
+
+}  // namespace
+
+Result<std::shared_ptr<Child>> Child::start(Program program) {
+    auto start = [&]() -> Result<std::shared_ptr<Child>> {
+        auto arguments = std::move(program.arguments);
+        arguments.insert(arguments.begin(), program.path.string());
+        auto environment = merged_environment(program.environment);
+        auto input = TRY(make_input(program.input));
+        auto out = TRY(make_pipe());
+        auto err = TRY(make_pipe());
+        auto failed = TRY(make_pipe());
+
+        auto pid = Starter::get().start({
+            .path = program.path.c_str(),
+            .arguments = pointers(arguments).data(),
+            .environment = pointers(environment).data(),
+            .folder = program.folder.empty() ? nullptr : program.folder.c_str(),
+            .streams = {input.get(), out.write.get(), err.write.get()},
+            .failed = failed.write.get(),
+            .parent = getpid(),
+        });
+        if (pid < 0) return SystemError(-pid);
+
+        std::shared_ptr<Child> child(new Child);
+        child->pid_ = pid;
+        child->process_ = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
+        child->out_ = std::move(out.read);
+        child->err_ = std::move(err.read);
+
+        // The last writing end closes when the child's own program begins.
+        failed.write.close();
+        int error = 0;
+        if (::read(failed.read.get(), &error, sizeof error) == sizeof error) return SystemError(error);
+        if (!child->process_) return fail("can't watch process {}", pid);
+        return child;
+    };
+    return start().context("failed to start \"{}\"", program.path.string());
+}
+
+Child::~Child() {
+    constexpr int patience = 5000;  // ms; a killed process may still have to finish a system call
+    if (!group_goes_on_) {
+        auto killed = kill();
+        pollfd ended{process_.get(), POLLIN, 0};
+        if (killed.ok()) poll(&ended, 1, patience);
+    }
+    waitpid(pid_, nullptr, WNOHANG);
+}
+
+Result<> Child::kill() const {
+    // The process id can't be anyone else's: only the destructor fetches the exit code.
+    if (::kill(-pid_, SIGKILL) != 0 && errno != ESRCH) return SystemError();
+    return {};
+}
+
+bool Child::wait_for_end(Wait const& wait) const { return wait_ready(process_.get(), POLLIN, wait); }
+
+Result<Child::End> Child::read(OnBytes const& on_bytes, Wait const& wait) {
+    std::vector<char> buffer(piece);
+    // How much there was; nothing once the stream has ended.
+    auto read_some = [&](Stream stream, std::size_t most) -> Result<std::size_t> {
+        auto& file = stream == Stream::out ? out_ : err_;
+        auto count = TEMP_FAILURE_RETRY(::read(file.get(), buffer.data(), std::min(most, buffer.size())));
+        if (count <= 0) {
+            file.close();
+            return std::size_t{0};
+        }
+        TRY(on_bytes(stream, {buffer.data(), static_cast<std::size_t>(count)}));
+        return static_cast<std::size_t>(count);
+    };
+
+    WaitDescriptor wait_ended(wait);
+    for (;;) {
+        std::array<pollfd, 4> polled{{{process_.get(), POLLIN, 0},
+                                      {wait_ended.get(), POLLIN, 0},
+                                      {out_.get(), POLLIN, 0},
+                                      {err_.get(), POLLIN, 0}}};
+        if (poll(polled.data(), polled.size(), -1) < 0) {
+            if (errno == EINTR) continue;
+            return SystemError();
+        }
+        if (polled[0].revents) break;
+        if (polled[1].revents) {
+            if (auto killed = kill(); !killed) return wait.failure().context(killed.failure().message());
+            return wait.failure();
+        }
+        if (polled[2].revents) TRY(read_some(Stream::out, piece));
+        if (polled[3].revents) TRY(read_some(Stream::err, piece));
+    }
+
+    // What it has written is in the pipes. More may come from processes that it has left behind.
+    for (auto stream : {Stream::out, Stream::err}) {
+        int left = 0;
+        ioctl((stream == Stream::out ? out_ : err_).get(), FIONREAD, &left);
+        while (left > 0) {
+            auto count = TRY(read_some(stream, left));
+            if (count == 0) break;
+            left -= static_cast<int>(count);
+        }
+    }
+
+    siginfo_t info{};
+    if (waitid(P_PID, pid_, &info, WEXITED | WNOWAIT) != 0) return SystemError();
+    if (info.si_code == CLD_EXITED) return End{.code = info.si_status, .signal = {}};
+    return End{.code = {}, .signal = info.si_status};
+}
+
+Result<Child::End> Child::follow(std::function<void(Stream, std::string_view)> const& on_line,
+                                 Wait const& wait) {
+    Lines out, err;
+    auto take_out = [&](std::string_view line) { on_line(Stream::out, line); };
+    auto take_err = [&](std::string_view line) { on_line(Stream::err, line); };
+    auto end = read(
+        [&](Stream stream, std::string_view bytes) -> Result<> {
+            stream == Stream::out ? out.add(bytes, take_out) : err.add(bytes, take_err);
+            return {};
+        },
+        wait);
+    out.finish(take_out);
+    err.finish(take_err);
+    return end;
+}
+
+Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t limit) {
+    auto path = program.path.string();
+    auto child = TRY(Child::start(std::move(program)));
+    ProgramResult result;
+    auto end = TRY(child->read(
+        [&](Child::Stream stream, std::string_view bytes) -> Result<> {
+            if (result.out.size() + result.err.size() + bytes.size() > limit)
+                return fail("\"{}\" wrote more than {} bytes", path, limit);
+            (stream == Child::Stream::out ? result.out : result.err) += bytes;
+            return {};
+        },
+        wait));
+    for (auto* text : {&result.out, &result.err})
+        if (!text->empty() && text->back() != '\n') *text += '\n';
+    result.code = end.code;
+    child->group_goes_on_ = true;
+    return result;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,126 @@
+#include "platform/child.h"
+
+#include <gmock/gmock.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/syscall.h>
+
+#include "base/system_error.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+Program shell(std::string script) { return {.path = "sh", .arguments = {"-c", std::move(script)}}; }
+
+bool ends_soon(pid_t pid) {
+    Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
+    pollfd ended{process.get(), POLLIN, 0};
+    return !process || poll(&ended, 1, 5000) == 1;
+}
+
+TEST(RunProgram, GivesOutputAndExitCode) {
+    struct Case {
+        char const* script;
+        std::optional<int> code;
+        std::string out, err;
+    };
+    for (auto const& [script, code, out, err] : std::vector<Case>{
+             {"echo one; printf two; echo three >&2; exit 3", 3, "one\ntwo\n", "three\n"},
+             {"true", 0, "", ""},
+             {"echo last words; kill -9 $$", std::nullopt, "last words\n", ""},
+             {"(sleep 60) & echo done", 0, "done\n", ""},  // what is left behind holds our pipes
+             {"echo $NAME in $PWD; cat", 0, "value in /usr\ngiven\n", ""},
+             {"ls /proc/self/fd", 0, "0\n1\n2\n3\n", ""},  // 3 is the folder that it lists
+         }) {
+        SCOPED_TRACE(script);
+        auto program = shell(script);
+        program.environment = {{"NAME", "value"}};
+        program.folder = "/usr";
+        program.input = "given";
+        auto result = run_program(program, Wait(20s));
+        ASSERT_TRUE(result.ok()) << result.failure().full();
+        EXPECT_EQ(result->code, code);
+        EXPECT_EQ(result->out, out);
+        EXPECT_EQ(result->err, err);
+    }
+}
+
+TEST(RunProgram, PassesLargeTextsThroughAllStreamsAtOnce) {
+    std::string text;
+    while (text.size() < 5'000'000) text += "0123456789 and so on\n";
+    auto program = shell("tee /dev/stderr");
+    program.input = text;
+    auto result = run_program(program, Wait(20s));
+    ASSERT_TRUE(result.ok()) << result.failure().full();
+    EXPECT_TRUE(result->out == text && result->err == text);
+}
+
+TEST(RunProgram, SaysWhyItCouldNotStart) {
+    auto result = run_program({.path = "/nowhere/core"}, Wait());
+    ASSERT_FALSE(result.ok());
+    EXPECT_EQ(result.failure().full(), "failed to start \"/nowhere/core\": No such file or directory");
+    EXPECT_EQ(result.failure().find<SystemError>()->code, ENOENT);
+}
+
+TEST(RunProgram, EndsWhatWritesWithoutEnd) {
+    auto result = run_program(shell("yes"), Wait(20s), 100'000);
+    ASSERT_FALSE(result.ok());
+    EXPECT_EQ(result.failure().message(), "\"sh\" wrote more than 100000 bytes");
+}
+
+TEST(Child, IsKilledWithItsOwnChildrenWhenTheWaitEnds) {
+    auto child = Child::start(shell("sleep 1000 & echo $!; wait")).take();
+    Wait wait;
+    pid_t grandchild = 0;
+    auto end = child->follow(
+        [&](Child::Stream, std::string_view line) {
+            grandchild = std::stoi(std::string(line));
+            wait.stop();
+        },
+        wait);
+    ASSERT_FALSE(end.ok());
+    EXPECT_TRUE(end.failure().find<Stopped>());
+    EXPECT_TRUE(ends_soon(grandchild));
+    EXPECT_TRUE(child->wait_for_end(Wait(5s)));
+}
+
+TEST(Child, HandsOnLinesAndThenItsEnd) {
+    std::shared_ptr<Child> child;
+    // It must outlive the thread that asked for it.
+    std::thread([&] {
+        child = Child::start(shell("sleep 0.1; echo a; echo; echo b; kill $$")).take();
+    }).join();
+    std::vector<std::string> lines;
+    auto end =
+        child->follow([&](Child::Stream, std::string_view line) { lines.emplace_back(line); }, Wait(20s));
+    ASSERT_TRUE(end.ok()) << end.failure().full();
+    EXPECT_EQ(end->signal, SIGTERM);
+    EXPECT_THAT(lines, ElementsAre("a", "", "b"));
+    EXPECT_TRUE(child->kill().ok()) << "one that has ended counts as killed";
+}
+
+// Run by the test below as a program of its own.
+TEST(Child, DISABLED_StartOneAndBeKilled) {
+    auto child = Child::start({.path = "sleep", .arguments = {"1000"}}).take();
+    fmt::print("child {}\n", child->pid());
+    fflush(stdout);
+    raise(SIGKILL);
+}
+
+TEST(Child, DiesWithUsHoweverWeEnd) {
+    auto run = run_program({.path = "/proc/self/exe",
+                            .arguments = {"--gtest_also_run_disabled_tests",
+                                          "--gtest_filter=Child.DISABLED_StartOneAndBeKilled"}},
+                           Wait(20s));
+    ASSERT_TRUE(run.ok()) << run.failure().full();
+    EXPECT_EQ(run->code, std::nullopt);
+    auto at = run->out.find("child ");
+    ASSERT_NE(at, std::string::npos) << run->out;
+    EXPECT_TRUE(ends_soon(std::stoi(run->out.substr(at + 6))));
+}
+
+}  // namespace
+}  // namespace tolmo
