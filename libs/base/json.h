@@ -2,7 +2,7 @@
 //
 //     auto answer = TRY(read_json(body));
 //     if (auto* message = answer["message"].text()) …
-//     page.send(TRY(write_json(answer)));
+//     page.send(write_json(answer));
 #pragma once
 
 #include <string>
@@ -16,9 +16,14 @@ namespace tolmo {
 // Objects keep their order; of a name that stands twice the last value counts, in the first one's place.
 Result<Value> read_json(std::string_view text);
 
-// Compact, on one line. Booleans and numbers as keys become texts; other keys have no JSON form,
-// which is the only failure: "key must be a string". An infinite number is written as null, and a
-// tagged value as an object with the tag as its only name.
-Result<std::string> write_json(Value const& value);
+// Compact, on one line. Always works; what JSON doesn't have is written as `json_form` says, and
+// keys of any other kind as their own JSON text.
+std::string write_json(Value const& value);
+
+// What JSON makes of a YAML tree, for scripts and the page: all keys are texts in ascending byte
+// order (of two equal ones the later value counts), an infinite number is null, and a tagged value
+// an object with the tag as its only key. Null, lists and mappings can't be keys: "key must be a
+// string".
+Result<Value> json_form(Value const& value);
 
 }  // namespace tolmo

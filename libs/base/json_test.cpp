@@ -7,7 +7,7 @@ namespace {
 
 std::string again(std::string_view json) {
     auto value = read_json(json);
-    return value.ok() ? write_json(*value).take() : "failure: " + value.failure().full();
+    return value.ok() ? write_json(*value) : "failure: " + value.failure().full();
 }
 
 TEST(Json, comes_back_as_it_was) {
@@ -23,6 +23,14 @@ TEST(Json, refuses_what_is_broken) {
     for (std::string text : {"", "[1", "{} x", "\"\xff\"", "[01]", "'a'"})
         EXPECT_THAT(again(text), testing::StartsWith("failure: ")) << text;
     EXPECT_THAT(again(std::string(100'000, '[')), testing::StartsWith("failure: "));
+}
+
+TEST(Json, form_of_a_yaml_tree) {
+    Value inner =
+        Mapping{{"b", HUGE_VAL}, {"a", Value::tagged("!x", 1)}, {1, "number"}, {"1", "text"}, {true, 2.0}};
+    EXPECT_EQ(write_json(json_form(List::of(inner)).take()),
+              R"([{"1":"text","a":{"!x":1},"b":null,"true":2.0}])");
+    EXPECT_EQ(json_form(Mapping{{Value(), 1}}).failure().message(), "key must be a string");
 }
 
 }  // namespace

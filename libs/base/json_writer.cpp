@@ -8,58 +8,42 @@ namespace {
 
 class Writer {
 public:
-    Result<void> write(Value const& value) {
-        switch (value.kind()) {
-            case Value::Kind::text:
-                write_text(*value.text());
-                break;
-            case Value::Kind::list:
-                return write_list(*value.list());
-            case Value::Kind::mapping:
-                return write_mapping(*value.mapping());
-            case Value::Kind::tagged:
-                out_ += '{';
-                write_text(*value.tag());
-                out_ += ':';
-                TRY(write(value.without_tag()));
-                out_ += '}';
-                break;
-            default:
-                write_plain(value);
-        }
-        return {};
+    void write(Value const& value) {
+        if (auto* text = value.text())
+            write_text(*text);
+        else if (auto* list = value.list())
+            write_list(*list);
+        else if (auto* mapping = value.mapping())
+            write_mapping(*mapping);
+        else if (auto* tag = value.tag())
+            write_mapping({{*tag, value.without_tag()}});
+        else
+            write_plain(value);
     }
     std::string take() { return std::move(out_); }
 
 private:
-    Result<void> write_list(List const& list) {
+    void write_list(List const& list) {
         out_ += '[';
         for (auto const& item : list) {
             if (&item != list.begin()) out_ += ',';
-            TRY(write(item));
+            write(item);
         }
         out_ += ']';
-        return {};
     }
 
-    Result<void> write_mapping(Mapping const& mapping) {
+    void write_mapping(Mapping const& mapping) {
         out_ += '{';
         for (auto const& entry : mapping) {
             if (&entry != mapping.begin()) out_ += ',';
-            if (auto* text = entry.key.text()) {
+            if (auto* text = entry.key.text())
                 write_text(*text);
-            } else if (entry.key.is_boolean() || entry.key.is_number()) {
-                out_ += '"';
-                write_plain(entry.key);
-                out_ += '"';
-            } else {
-                return fail("key must be a string");
-            }
+            else
+                write_text(write_json(entry.key));
             out_ += ':';
-            TRY(write(entry.value));
+            write(entry.value);
         }
         out_ += '}';
-        return {};
     }
 
     void write_plain(Value const& value) {
@@ -108,9 +92,9 @@ private:
 
 }  // namespace
 
-Result<std::string> write_json(Value const& value) {
+std::string write_json(Value const& value) {
     Writer writer;
-    TRY(writer.write(value));
+    writer.write(value);
     return writer.take();
 }
 

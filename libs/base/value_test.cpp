@@ -8,7 +8,7 @@
 namespace tolmo {
 namespace {
 
-std::string json(Value const& value) { return write_json(value).take(); }
+std::string json(Value const& value) { return write_json(value); }
 
 TEST(Mapping, keeps_its_order_through_every_change) {
     Mapping mapping{{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}, {"e", 5}};

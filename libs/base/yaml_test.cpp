@@ -9,7 +9,7 @@ namespace {
 
 std::string as_json(std::string_view yaml) {
     auto value = read_yaml(yaml);
-    return value.ok() ? write_json(*value).take() : "failure: " + value.failure().full();
+    return value.ok() ? write_json(*value) : "failure: " + value.failure().full();
 }
 
 TEST(Yaml, reads_plain_scalars_by_their_kind) {
@@ -90,7 +90,7 @@ TEST(Yaml, refuses_what_could_hurt) {
 TEST(Yaml, merges) {
     auto merged = [](auto text) {
         auto value = apply_merge_keys(read_yaml(text).take());
-        return value.ok() ? write_json(*value).take() : value.failure().full();
+        return value.ok() ? write_json(*value) : value.failure().full();
     };
     EXPECT_EQ(merged("{a: &a {x: 1, y: 1}, b: {<<: *a, y: 2, z: 3}}"),
               R"({"a":{"x":1,"y":1},"b":{"y":2,"z":3,"x":1}})");
