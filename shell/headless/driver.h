@@ -1,0 +1,47 @@
+// Drives the program through text: one JSON object a line comes in, one a line goes out.
+//
+//     > {"id":1,"cmd":"get_tolmo_config","args":{}}
+//     < {"id":1,"ok":{"language":"en"}}
+//     < {"event":"tolmo://notice-message","payload":["config_validate::boot_error","…"]}
+//     > {"id":2,"shell":"state"}
+//
+// docs/driver.md has the whole protocol.
+#pragma once
+
+#include "shell/headless/headless_shell.h"
+#include "shell/headless/outbox.h"
+
+namespace tolmo {
+
+class Driver final : private HeadlessShell::Outside {
+public:
+    // `input` and `output` stay the caller's, and open until the driver has gone.
+    Driver(int input, int output);
+    ~Driver() override;
+
+    HeadlessShell& shell() { return shell_; }
+
+private:
+    struct Request;
+
+    void read();
+    void handle(std::string_view line);
+    void handle_call(Request request);
+    void handle_shell(Request request);
+
+    void on_event(std::string_view name, std::string_view json) override;
+    void on_message(std::uint64_t channel, std::string_view json,
+                    std::move_only_function<void(bool)> taken) override;
+    void on_desktop(Value what) override;
+
+    int const input_;
+    Wait closed_;
+    std::mutex mutex_;
+    std::condition_variable_any answered_;
+    std::size_t unanswered_ = 0;
+    Outbox outbox_;
+    HeadlessShell shell_{*this};
+    std::thread reader_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,69 @@
+#include "shell/headless/outbox.h"
+
+#include <climits>
+
+#include <poll.h>
+#include <unistd.h>
+
+#include "base/threads.h"
+
+namespace tolmo {
+
+namespace {
+// How long a reader may stay away at the end before the rest is dropped.
+constexpr auto last_patience = std::chrono::seconds(5);
+}  // namespace
+
+Outbox::Outbox(int descriptor) : descriptor_(descriptor), thread_([this] { work(); }) {}
+
+Outbox::~Outbox() {
+    {
+        std::lock_guard guard(mutex_);
+        closing_ = true;
+        wanted_.notify_all();
+    }
+    Wait patience(last_patience);
+    std::stop_callback give_up(patience.token(), [this] { given_up_.stop(); });
+    thread_.join();
+}
+
+void Outbox::write(std::string line, std::move_only_function<void(bool)> written) {
+    // A line feed inside a JSON text is always plain white space.
+    std::ranges::replace_if(line, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    line += '\n';
+    std::lock_guard guard(mutex_);
+    lines_.push_back({std::move(line), std::move(written)});
+    wanted_.notify_all();
+}
+
+void Outbox::work() {
+    set_thread_name("headless-out");
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        wanted_.wait(lock, [&] { return !lines_.empty() || closing_; });
+        if (lines_.empty()) return;
+        auto lines = std::exchange(lines_, {});
+        lock.unlock();
+        for (auto& line : lines) {
+            bool written = write_all(line.text);
+            if (line.written) line.written(written);
+        }
+        lines.clear();
+        lock.lock();
+    }
+}
+
+bool Outbox::write_all(std::string_view text) {
+    while (!text.empty()) {
+        std::array<pollfd, 2> polled{{{descriptor_, POLLOUT, 0}, {given_up_signal_.get(), POLLIN, 0}}};
+        if (poll(polled.data(), polled.size(), -1) < 0) continue;
+        if (polled[0].revents == 0) return false;
+        // A pipe that is ready takes at least this much without blocking.
+        auto count = ::write(descriptor_, text.data(), std::min<std::size_t>(text.size(), PIPE_BUF));
+        if (count < 0 && errno != EINTR && errno != EAGAIN) return false;  // nobody reads any more
+        text.remove_prefix(std::max<ssize_t>(count, 0));
+    }
+    return true;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,42 @@
+// Writes lines to a descriptor without making anybody wait for the reader.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "base/wait.h"
+
+namespace tolmo {
+
+class Outbox {
+public:
+    explicit Outbox(int descriptor);
+    // Writes what is left, unless the reader has stopped reading.
+    ~Outbox();
+
+    // `line` comes without its line feed. `written` hears, on another thread, when the line has
+    // left, or that it never will.
+    void write(std::string line, std::move_only_function<void(bool)> written = {});
+
+private:
+    struct Line {
+        std::string text;
+        std::move_only_function<void(bool)> written;
+    };
+    void work();
+    bool write_all(std::string_view text);
+
+    int const descriptor_;
+    Wait given_up_;
+    WaitDescriptor given_up_signal_{given_up_};
+    std::mutex mutex_;
+    std::condition_variable wanted_;
+    std::deque<Line> lines_;
+    bool closing_ = false;
+    std::thread thread_;
+};
+
+}  // namespace tolmo
