@@ -1,0 +1,13 @@
+// Blanks in the sense of Unicode, as people paste them from web pages.
+#pragma once
+
+#include <string_view>
+
+namespace tolmo {
+
+// The text without the white space at both ends.
+std::string_view trimmed(std::string_view text);
+
+inline bool is_blank(std::string_view text) { return trimmed(text).empty(); }
+
+}  // namespace tolmo

@@ -1,0 +1,26 @@
+// One layer of what the user lays over a profile: a merge document, a script or an edit list.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "base/value.h"
+#include "brask-tolmo-config-render/edit_lists.h"
+
+namespace tolmo {
+
+enum class ChainType { Merge, Script, Rules, Proxies, Groups };
+
+// Only the member that belongs to its type is filled.
+struct ChainItem {
+    std::string uid;
+    ChainType type;
+    Mapping merge{};
+    std::string script{};
+    SeqMap edits{};
+};
+
+// Shared between the builds that use it and the cache of loaded files.
+using ChainItemHandle = std::shared_ptr<ChainItem const>;
+
+}  // namespace tolmo

@@ -1,0 +1,47 @@
+#include "brask-tolmo-config-render/config_keys.h"
+
+#include <algorithm>
+
+#include "brask-tolmo-config-render/keys.h"
+
+namespace tolmo {
+
+std::string ascii_lower(std::string_view text) {
+    std::string lower(text);
+    for (auto& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return lower;
+}
+
+Mapping& edit_section(Mapping& config, std::string_view key) {
+    auto& value = config.edit_or_add(key);
+    if (value.mapping()) return *value.mapping();
+    auto* inside = value.untagged().mapping();
+    value = inside ? *inside : Mapping();
+    return *value.mapping();
+}
+
+void lowercase_config_keys(Mapping& config) {
+    Mapping lowered;
+    for (auto const& [key, value] : config)
+        if (auto* text = key.untagged().text()) lowered.set(ascii_lower(*text), value);
+    config = std::move(lowered);
+}
+
+void sort_config_keys(Mapping& config) {
+    Mapping sorted;
+    auto put = [&](std::string_view key) {
+        if (auto* value = config.find(key)) sorted.set(key, *value);
+    };
+    std::ranges::for_each(leading_keys, put);
+    for (auto const& [key, value] : config) {
+        auto* text = key.untagged().text();
+        if (text && !std::ranges::count(leading_keys, text->view()) &&
+            !std::ranges::count(trailing_keys, text->view()))
+            sorted.set(key, value);
+    }
+    std::ranges::for_each(trailing_keys, put);
+    config = std::move(sorted);
+}
+
+}  // namespace tolmo

@@ -1,0 +1,35 @@
+#include "brask-tolmo-config-render/config_keys.h"
+
+#include "brask-tolmo-config-render/yaml_cases.h"
+
+namespace tolmo {
+namespace {
+
+TEST(ConfigKeys, AreLowerCased) {
+    expect_yaml({{"the later value wins, in the earlier place", "{Mode: rule, a: 1, mode: global}",
+                  "{mode: global, a: 1}"},
+                 {"keys below stay", "{DNS: {IPv6: true}}", "{dns: {IPv6: true}}"},
+                 {"tags go, other keys too", "{!x Port: 1, 5: a, É: 2}", "{port: 1, É: 2}"}},
+                [](Mapping& config) { lowercase_config_keys(config); });
+}
+
+TEST(ConfigKeys, AreSorted) {
+    expect_yaml({{"listeners first, lists last",
+                  "{rules: [], dns: {}, mixed-port: 1, tun: {}, proxies: [], mode: rule, hosts: {}}",
+                  "{mode: rule, mixed-port: 1, dns: {}, tun: {}, hosts: {}, proxies: [], rules: []}"},
+                 {"nothing to sort", "{}", "{}"},
+                 {"other spellings are ordinary keys", "{rules: [], Mode: x, 7: y, !t mode: z}",
+                  "{Mode: x, rules: []}"}},
+                [](Mapping& config) { sort_config_keys(config); });
+}
+
+TEST(ConfigKeys, SectionsCanBeEdited) {
+    expect_yaml({{"as it is", "{a: 1, tun: {b: 2}, c: 3}", "{a: 1, tun: {b: 2, x: 1}, c: 3}"},
+                 {"missing", "{a: 1}", "{a: 1, tun: {x: 1}}"},
+                 {"something else", "{tun: on, a: 1}", "{tun: {x: 1}, a: 1}"},
+                 {"tagged", "{tun: !t {b: 2}, a: 1}", "{tun: {b: 2, x: 1}, a: 1}"}},
+                [](Mapping& config) { edit_section(config, "tun").set("x", 1); });
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,93 @@
+#include "brask-tolmo-config-render/edit_lists.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "brask-tolmo-config-render/config_keys.h"
+
+namespace tolmo {
+
+namespace {
+
+using Names = std::unordered_set<std::string_view>;
+
+bool is_select_group(Mapping const& group) {
+    auto* type = group["type"].untagged().text();
+    if (!type) return false;
+    auto lower = ascii_lower(*type);
+    return lower == "select" || lower == "selector";
+}
+
+// The name of a rule or proxy that stands alone, or the "name" of one with details.
+Text const* removal_name(Value const& item) { return item.mapping() ? item["name"].text() : item.text(); }
+
+std::vector<Text> added_proxy_names(SeqMap const& edits) {
+    std::vector<Text> names;
+    for (auto* items : {&edits.prepend, &edits.append})
+        for (auto const& item : *items)
+            if (auto* name = item.mapping() ? item["name"].untagged().text() : item.text())
+                names.push_back(*name);
+    return names;
+}
+
+// The new names first, then the old members; every name once.
+List with_added_names(std::vector<Text> const& added, List const& members) {
+    std::unordered_set<Text> placed;
+    std::vector<Value> result;
+    for (auto const& name : added)
+        if (placed.insert(name).second) result.emplace_back(name);
+    for (auto const& member : members)
+        if (!member.text() || placed.insert(*member.text()).second) result.push_back(member);
+    return List(std::move(result));
+}
+
+void update_groups(List& groups, std::vector<Text> added, Names const& removed) {
+    for (auto& item : groups.edit()) {
+        auto* group = item.mapping();
+        if (!group) continue;
+        auto proxies = group->remove("proxies");
+        auto* members = proxies ? proxies->list() : nullptr;
+        if (members && !removed.empty())
+            std::erase_if(members->edit(), [&](Value const& member) {
+                return member.text() && removed.contains(*member.text());
+            });
+        if (!added.empty() && is_select_group(*group)) {
+            auto list = with_added_names(added, members ? *members : List());
+            proxies = std::move(list);
+            added.clear();
+        }
+        if (proxies) group->set("proxies", *std::move(proxies));
+    }
+}
+
+}  // namespace
+
+void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
+    Names removed(edits.remove.begin(), edits.remove.end());
+    auto existing = config.remove(key);
+    auto list = existing && existing->list() ? std::move(*existing->list()) : List();
+    existing.reset();
+    // A list that nothing changes stays shared with the profile's file.
+    if (!removed.empty())
+        std::erase_if(list.edit(), [&](Value const& item) {
+            auto* name = removal_name(item);
+            return name && removed.contains(*name);
+        });
+    if (!edits.prepend.empty()) {
+        auto& items = list.edit();
+        items.insert(items.begin(), edits.prepend.begin(), edits.prepend.end());
+    }
+    if (!edits.append.empty()) {
+        auto& items = list.edit();
+        items.insert(items.end(), edits.append.begin(), edits.append.end());
+    }
+    config.set(key, std::move(list));
+
+    if (key != "proxies") return;
+    auto groups = config.remove("proxy-groups");
+    if (!groups) return;
+    if (groups->list()) update_groups(*groups->list(), added_proxy_names(edits), removed);
+    config.set("proxy-groups", *std::move(groups));
+}
+
+}  // namespace tolmo

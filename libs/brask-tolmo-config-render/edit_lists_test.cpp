@@ -1,0 +1,44 @@
+#include "brask-tolmo-config-render/edit_lists.h"
+
+#include "brask-tolmo-config-render/yaml_cases.h"
+
+namespace tolmo {
+namespace {
+
+TEST(EditLists, MoveTheirKeyEvenWhenEmpty) {
+    expect_yaml({{"there", "{rules: [a], b: 1, c: 2}", "{c: 2, b: 1, rules: [a]}"},
+                 {"missing", "{b: 1}", "{b: 1, rules: []}"},
+                 {"no list", "{rules: off}", "{rules: []}"}},
+                [](Mapping& config) { apply_seq_map(config, {}, "rules"); });
+}
+
+TEST(EditLists, ChangeRules) {
+    expect_yaml(
+        {{"in order", "{rules: [x, old, {name: old}, !t old, y, x]}", "{rules: [p, x, !t old, y, x, q, x]}"}},
+        [](Mapping& config) {
+            apply_seq_map(config, {.prepend = {"p"}, .append = {"q", "x"}, .remove = {"old"}}, "rules");
+        });
+}
+
+TEST(EditLists, KeepGroupsInStepWithProxies) {
+    SeqMap const edits{.prepend = {from_yaml("{name: a}")}, .append = {"b", "a"}, .remove = {"old"}};
+    expect_yaml({{"the first group to select from gets the new ones",
+                  "{proxies: [{name: old}, old, {name: x}], proxy-groups: ["
+                  "{name: auto, proxies: [old, x], type: url-test},"
+                  "{name: one, proxies: [x, b, old, x, 5, 5], type: Select},"
+                  "{name: two, type: selector, proxies: [old]}]}",
+                  "{proxies: [{name: a}, {name: x}, b, a], proxy-groups: ["
+                  "{name: auto, type: url-test, proxies: [x]},"
+                  "{name: one, type: Select, proxies: [a, b, x, 5, 5]},"
+                  "{name: two, type: selector, proxies: []}]}"},
+                 {"without members of its own", "{proxy-groups: [text, {type: select}]}",
+                  "{proxies: [{name: a}, b, a], proxy-groups: [text, {type: select, proxies: [a, b]}]}"},
+                 {"odd members", "{proxy-groups: [{proxies: old, type: x}]}",
+                  "{proxies: [{name: a}, b, a], proxy-groups: [{type: x, proxies: old}]}"},
+                 {"odd groups", "{proxy-groups: off, z: 1}",
+                  "{proxies: [{name: a}, b, a], z: 1, proxy-groups: off}"}},
+                [&](Mapping& config) { apply_seq_map(config, edits, "proxies"); });
+}
+
+}  // namespace
+}  // namespace tolmo

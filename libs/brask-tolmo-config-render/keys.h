@@ -1,0 +1,54 @@
+// The keys of a core configuration that the program treats in a way of their own.
+#pragma once
+
+#include <array>
+#include <string_view>
+
+namespace tolmo {
+
+using KeyName = std::string_view;
+
+// Belong to the settings: what merge documents and scripts write here is undone.
+inline constexpr std::array<KeyName, 12> guarded_keys = {
+    "external-controller",
+    "external-controller-pipe",
+    "external-controller-cors",
+    "secret",
+    "mixed-port",
+    "socks-port",
+    "port",
+    "mode",
+    "allow-lan",
+    "log-level",
+    "ipv6",
+    "unified-delay",
+};
+
+// The same for these keys of "tun", as far as the base configuration sets them; "enable" always does.
+inline constexpr std::array<KeyName, 9> tun_keys = {
+    "stack",    "device",       "auto-route", "route-exclude-address", "auto-detect-interface", "dns-hijack",
+    "dns-mode", "strict-route", "mtu",
+};
+
+// A profile that sets one of these in its "dns" gets the DNS override only after the user has agreed.
+inline constexpr std::array<KeyName, 3> dns_fingerprint_keys = {
+    "proxy-server-nameserver",
+    "proxy-server-nameserver-policy",
+    "nameserver-policy",
+};
+
+// The order of a finished configuration: these first, then whatever else there is, then the long lists.
+inline constexpr std::array<KeyName, 12> leading_keys = {
+    "mode",      "redir-port", "tproxy-port", "mixed-port",          "socks-port", "port",
+    "allow-lan", "log-level",  "ipv6",        "external-controller", "secret",     "unified-delay",
+};
+inline constexpr std::array<KeyName, 5> trailing_keys = {
+    "proxies", "proxy-providers", "proxy-groups", "rule-providers", "rules",
+};
+
+// What a group may name without anybody defining it.
+inline constexpr std::array<KeyName, 5> builtin_targets = {
+    "DIRECT", "REJECT", "REJECT-DROP", "PASS", "PASS-RULE",
+};
+
+}  // namespace tolmo

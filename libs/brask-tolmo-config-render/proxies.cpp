@@ -1,0 +1,91 @@
+#include "brask-tolmo-config-render/proxies.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/keys.h"
+#include "brask-tolmo-logging/log.h"
+
+namespace tolmo {
+
+namespace {
+
+// Texts, not views: the nodes that hold them change while the names are still needed.
+using Names = std::unordered_set<Text>;
+
+bool needs_alpn_list(Value const& proxy) {
+    auto const& inside = proxy.untagged();
+    auto* type = inside["type"].untagged().text();
+    return type && *type == "hysteria" && inside["alpn"].text();
+}
+
+Names provider_names(Mapping const& config) {
+    Names names;
+    if (auto* providers = config["proxy-providers"].untagged().mapping())
+        for (auto const& [key, provider] : *providers)
+            if (auto* name = key.untagged().text()) names.insert(*name);
+    return names;
+}
+
+// What a group may name: proxies, other groups and what the core brings along.
+Names target_names(Mapping const& config) {
+    Names names(builtin_targets.begin(), builtin_targets.end());
+    auto add = [&](Text const* name) {
+        if (name) names.insert(*name);
+    };
+    if (auto* proxies = config["proxies"].untagged().list())
+        for (auto const& item : *proxies) {
+            auto const& proxy = item.untagged();
+            add(proxy.text() ? proxy.text() : proxy["name"].untagged().text());
+        }
+    if (auto* groups = config["proxy-groups"].untagged().list())
+        for (auto const& group : *groups) add(group.untagged()["name"].untagged().text());
+    return names;
+}
+
+// Takes out what `goes` says, and leaves the list shared when that is nothing.
+template <class Goes>
+void prune(Mapping& group, std::string_view key, Goes goes) {
+    auto* members = group[key].list();
+    if (members && std::ranges::any_of(*members, goes)) std::erase_if(group.edit(key)->list()->edit(), goes);
+}
+
+}  // namespace
+
+void run_builtin_hy_alpn(Mapping& config) {
+    lowercase_config_keys(config);
+    log_debug(LogCategory::Core, "run builtin script tolmo_hy_alpn");
+    auto* proxies = config["proxies"].list();
+    if (!proxies || std::ranges::none_of(*proxies, needs_alpn_list)) return;
+    for (auto& proxy : config.edit("proxies")->list()->edit())
+        if (needs_alpn_list(proxy)) {
+            auto& alpn = *proxy.edit_untagged().mapping()->edit("alpn");
+            alpn = List::of(Text(*alpn.text()));
+        }
+}
+
+void prune_proxy_group_references(Mapping& config) {
+    auto const providers = provider_names(config);
+    auto targets = target_names(config);
+    targets.insert(providers.begin(), providers.end());
+    auto unknown_provider = [&](Value const& member) {
+        auto* name = member.untagged().text();
+        return !name || !providers.contains(*name);
+    };
+    auto unknown_target = [&](Value const& member) {
+        auto* name = member.untagged().text();
+        return name && !targets.contains(*name);
+    };
+
+    if (!config["proxy-groups"].list()) return;
+    for (auto& item : config.edit("proxy-groups")->list()->edit()) {
+        auto* group = item.edit_untagged().mapping();
+        if (!group) continue;
+        prune(*group, "use", unknown_provider);
+        auto* used = (*group)["use"].list();
+        if (!used || used->empty()) prune(*group, "proxies", unknown_target);
+    }
+}
+
+}  // namespace tolmo

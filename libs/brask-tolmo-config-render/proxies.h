@@ -1,0 +1,16 @@
+// Proxies and the groups that name them.
+#pragma once
+
+#include "base/value.h"
+
+namespace tolmo {
+
+// The core wants a list under "alpn" of hysteria proxies, and subscriptions often give one text.
+// Lower-cases the configuration's keys on the way.
+void run_builtin_hy_alpn(Mapping& config);
+
+// Takes out of every group the members that nothing in the configuration defines: the core refuses
+// to start with them. A group that uses a provider keeps its members, since they may come from there.
+void prune_proxy_group_references(Mapping& config);
+
+}  // namespace tolmo

@@ -1,0 +1,35 @@
+#include "brask-tolmo-config-render/proxies.h"
+
+#include "brask-tolmo-config-render/yaml_cases.h"
+
+namespace tolmo {
+namespace {
+
+TEST(Proxies, HysteriaGetsAListUnderAlpn) {
+    expect_yaml({{"only hysteria, only texts",
+                  "{Proxies: [{type: hysteria, alpn: h3}, {type: hysteria2, alpn: h3}, {type: hysteria, "
+                  "alpn: [h3]}, x]}",
+                  "{proxies: [{type: hysteria, alpn: [h3]}, {type: hysteria2, alpn: h3}, {type: hysteria, "
+                  "alpn: [h3]}, x]}"},
+                 {"none", "{DNS: {}}", "{dns: {}}"}},
+                run_builtin_hy_alpn);
+}
+
+TEST(Proxies, GroupsLoseWhatNothingDefines) {
+    expect_yaml(
+        {{"proxies, groups and the core's own",
+          "{proxies: [a, {name: b}], proxy-groups: ["
+          "{name: g, proxies: [DIRECT, PASS-RULE, a, gone, b, 5, h]}, {name: h}]}",
+          "{proxies: [a, {name: b}], proxy-groups: [{name: g, proxies: [DIRECT, PASS-RULE, a, b, 5, h]}, "
+          "{name: h}]}"},
+         {"members may come from a provider",
+          "{proxy-providers: {p: {}}, proxy-groups: ["
+          "{use: [p, gone, 5], proxies: [x]}, {use: [gone], proxies: [x, p]}]}",
+          "{proxy-providers: {p: {}}, proxy-groups: [{use: [p], proxies: [x]}, {use: [], proxies: [p]}]}"},
+         {"odd members", "{proxy-groups: [{proxies: gone}, gone, {use: p, proxies: [gone]}]}",
+          "{proxy-groups: [{proxies: gone}, gone, {use: p, proxies: []}]}"}},
+        prune_proxy_group_references);
+}
+
+}  // namespace
+}  // namespace tolmo

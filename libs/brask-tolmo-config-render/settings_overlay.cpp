@@ -1,0 +1,86 @@
+#include "brask-tolmo-config-render/settings_overlay.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/white_space.h"
+#include "brask-tolmo-config-render/config_keys.h"
+
+namespace tolmo {
+
+namespace {
+
+std::optional<std::uint32_t> decimal(std::string_view text) {
+    if (text.starts_with('+')) text.remove_prefix(1);
+    std::uint32_t number = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return number;
+}
+
+// 127.0.0.1 and its short forms: 127.1 is the same address.
+bool is_ipv4_loopback(std::string_view host) {
+    std::vector<std::uint32_t> parts;
+    for (std::size_t start = 0; start <= host.size();) {
+        auto dot = std::min(host.find('.', start), host.size());
+        auto part = decimal(host.substr(start, dot - start));
+        if (!part) return false;
+        parts.push_back(*part);
+        start = dot + 1;
+    }
+    if (parts.size() < 2 || parts.size() > 4 || parts[0] != 127) return false;
+    // The last part fills all bytes that the others leave.
+    auto last = parts.back();
+    parts.pop_back();
+    return last < 1ULL << 8 * (4 - parts.size()) &&
+           std::ranges::all_of(parts, [](auto part) { return part <= 255; });
+}
+
+bool is_ipv6_loopback(std::string_view host) {
+    in6_addr address;
+    return inet_pton(AF_INET6, std::string(host).c_str(), &address) == 1 && IN6_IS_ADDR_LOOPBACK(&address);
+}
+
+bool is_loopback(std::string_view host) {
+    host = trimmed(host);
+    if (host.size() >= 2 && host.starts_with('[') && host.ends_with(']'))
+        host = host.substr(1, host.size() - 2);
+    return ascii_lower(host) == "localhost" || is_ipv4_loopback(host) || is_ipv6_loopback(host);
+}
+
+}  // namespace
+
+void overlay_base_config(Mapping& config, Mapping const& base, Listeners const& enabled) {
+    for (auto const& [key, value] : base) {
+        auto* text = key.untagged().text();
+        auto name = text ? text->view() : "";
+        if (name == "tun") {
+            if (!value.mapping()) continue;
+            auto& tun = edit_section(config, "tun");
+            for (auto const& [tun_key, tun_value] : *value.mapping())
+                if (!tun_value.untagged().is_null()) tun.set(tun_key, tun_value);
+        } else if ((name == "socks-port" && !enabled.socks) || (name == "port" && !enabled.http) ||
+                   name == "tproxy-port") {
+            config.remove(name);
+        } else if (name == "external-controller" && !enabled.external_controller) {
+            config.set(name, "");
+        } else if (name != "redir-port") {
+            config.set(key, value);
+        }
+    }
+}
+
+void ensure_tun_mtu(Mapping& config) {
+    auto* tun = config["tun"].mapping();
+    if (tun && (*tun)["mtu"].is_null()) edit_section(config, "tun").set("mtu", 1500);
+}
+
+void normalize_bind_address(Mapping& config) {
+    auto* address = config["bind-address"].untagged().text();
+    if (config["allow-lan"].untagged().boolean(false) && address && is_loopback(*address))
+        config.set("bind-address", "*");
+}
+
+}  // namespace tolmo

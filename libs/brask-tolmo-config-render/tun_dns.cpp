@@ -1,0 +1,66 @@
+#include "brask-tolmo-config-render/tun_dns.h"
+
+#include "base/white_space.h"
+#include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-logging/log.h"
+
+namespace tolmo {
+
+namespace {
+
+// Fake addresses are what the core uses unless another mode is named.
+bool uses_fake_ip(Mapping const& dns) {
+    auto* mode = dns["enhanced-mode"].untagged().text();
+    return !mode || *mode == "fake-ip";
+}
+
+void ensure_fake_ip_range6(Mapping& dns) {
+    if (!dns["ipv6"].untagged().boolean(false) || !uses_fake_ip(dns)) return;
+    auto* range = dns["fake-ip-range6"].untagged().text();
+    if (!range || is_blank(*range)) dns.set("fake-ip-range6", "2001:2::0/64");
+}
+
+bool says_nothing(Value const& value) {
+    return value.is_null() || !value.boolean(true) || (value.text() && is_blank(*value.text())) ||
+           (value.list() && value.list()->empty()) || (value.mapping() && value.mapping()->empty());
+}
+
+}  // namespace
+
+void prepare_tun_dns(Mapping& config, bool tun_enabled) {
+    if (tun_enabled) {
+        auto ipv6 = config["ipv6"].untagged().boolean(false);
+        auto& dns = edit_section(config, "dns");
+        if (uses_fake_ip(dns)) {
+            dns.set("enable", true);
+            dns.set("ipv6", ipv6);
+            if (!dns.contains("enhanced-mode")) dns.set("enhanced-mode", "fake-ip");
+            if (!dns.contains("fake-ip-range")) dns.set("fake-ip-range", "198.18.0.1/16");
+            ensure_fake_ip_range6(dns);
+        }
+    }
+    edit_section(config, "tun").set("enable", tun_enabled);
+}
+
+AcceptedOverride apply_dns_override(Mapping& config, Mapping document) {
+    AcceptedOverride accepted;
+    auto hosts = document.remove("hosts");
+    if (hosts && hosts->mapping() && !hosts->mapping()->empty()) {
+        config.set("hosts", *hosts);
+        accepted.hosts = std::move(hosts);
+        log_debug(LogCategory::Core, "apply hosts configuration");
+    }
+
+    auto dns = document.remove("dns");
+    if (dns && !dns->mapping()) return accepted;
+    for (auto const& [key, value] : dns ? *dns->mapping() : document)
+        if (!says_nothing(value)) accepted.dns.set(key, value);
+
+    auto& section = edit_section(config, "dns");
+    for (auto const& [key, value] : accepted.dns) section.set(key, value);
+    ensure_fake_ip_range6(section);
+    log_debug(LogCategory::Core, "apply dns_config.yaml");
+    return accepted;
+}
+
+}  // namespace tolmo

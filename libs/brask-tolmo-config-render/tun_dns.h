@@ -1,0 +1,18 @@
+// The "tun" and "dns" sections: the TUN switch with the name resolution that it needs, and the
+// user's own DNS settings over those of the profile.
+#pragma once
+
+#include "base/value.h"
+#include "brask-tolmo-config-render/guard.h"
+
+namespace tolmo {
+
+// Writes the TUN switch. While it is on, names resolve to fake addresses, unless the profile says
+// otherwise.
+void prepare_tun_dns(Mapping& config, bool tun_enabled);
+
+// Lays the override document over "dns" and "hosts", and returns what of it took effect. The
+// document holds "dns" and "hosts", or the keys of "dns" themselves.
+AcceptedOverride apply_dns_override(Mapping& config, Mapping document);
+
+}  // namespace tolmo

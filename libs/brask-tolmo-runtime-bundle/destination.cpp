@@ -1,0 +1,133 @@
+#include "brask-tolmo-runtime-bundle/destination.h"
+
+#include <algorithm>
+
+#include "base/system_error.h"
+#include "platform/digest.h"
+
+namespace tolmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Kind = RuntimeBundleError::Kind;
+
+std::string with_slashes(std::string_view path) {
+    std::string text(path);
+    std::ranges::replace(text, '\\', '/');
+    return text;
+}
+
+bool is_below(fs::path const& root, fs::path const& path) {
+    return std::ranges::mismatch(root, path).in1 == root.end();
+}
+
+bool climbs(fs::path const& path) { return std::ranges::find(path, fs::path("..")) != path.end(); }
+
+// The path in canonical form, as far as it exists.
+Result<fs::path> canonical_as_far_as_it_exists(fs::path const& path) {
+    auto existing = path;
+    fs::path missing;
+    std::error_code error;
+    while (!fs::exists(existing, error)) {
+        missing = missing.empty() ? existing.filename() : existing.filename() / missing;
+        existing = existing.parent_path();
+    }
+    auto canonical = TRY(canonical_path(existing));
+    return missing.empty() ? canonical : canonical / missing;
+}
+
+// ".yaml", or nothing when the name has no dot but a leading one.
+std::string_view extension(std::string_view name) {
+    auto dot = name.rfind('.');
+    return dot == std::string_view::npos || dot == 0 || name == ".." ? "" : name.substr(dot);
+}
+
+}  // namespace
+
+std::string RuntimeBundleError::message() const {
+    switch (kind) {
+        case Kind::ReadRuntimeConfig:
+            return fmt::format("failed to read runtime config {:?}", subject);
+        case Kind::ParseRuntimeConfig:
+            return fmt::format("failed to parse runtime config {:?}", subject);
+        case Kind::NoParentDirectory:
+            return "runtime config has no parent directory";
+        case Kind::DestinationConflict:
+            return fmt::format("runtime provider destination {:?} is declared for two different sources",
+                               subject);
+        case Kind::DestinationClaimed:
+            return fmt::format("runtime provider destination {:?} is claimed more than once", subject);
+        case Kind::LocalProviderUnavailable:
+            return fmt::format("local runtime provider is unavailable: {:?}", subject);
+        case Kind::LocalProviderOutsideRoot:
+            return fmt::format("local runtime provider is outside the config root: {:?}", subject);
+        case Kind::DestinationTraversal:
+            return "runtime provider destination traverses outside the runtime";
+        case Kind::PathOutsideRoot:
+            return fmt::format("runtime provider path is outside the config root: {:?}", subject);
+        case Kind::LocalDestinationTraversal:
+            return "local runtime provider destination traverses outside the runtime";
+        case Kind::LocalDestinationEmpty:
+            return "local runtime provider destination is empty";
+    }
+    std::unreachable();
+}
+
+ClaimedDestinations reserved_runtime_names() {
+    ClaimedDestinations names;
+    for (auto name : runtime_geodata_files) names.emplace(name);
+    return names;
+}
+
+Result<fs::path> canonical_path(fs::path const& path) {
+    std::error_code error;
+    auto canonical = fs::canonical(path, error);
+    if (error) return SystemError{error.value()};
+    return canonical;
+}
+
+Result<fs::path> resolve_local_provider(fs::path const& root, std::string_view path) {
+    auto candidate = root / path;
+    auto found = canonical_path(candidate);
+    if (!found) return found.failure().context(RuntimeBundleError{Kind::LocalProviderUnavailable, candidate});
+    if (!is_below(root, *found)) return RuntimeBundleError{Kind::LocalProviderOutsideRoot, *found};
+    return found;
+}
+
+Result<std::string> resolve_remote_destination(fs::path const& root, std::string_view path) {
+    fs::path wanted = with_slashes(path);
+    if (climbs(wanted)) return RuntimeBundleError{Kind::DestinationTraversal};
+    if (!wanted.is_absolute()) return runtime_destination(path);
+    return destination_below(root, TRY(canonical_as_far_as_it_exists(wanted)));
+}
+
+Result<std::string> runtime_destination(std::string_view path) {
+    fs::path destination;
+    for (auto const& component : fs::path(with_slashes(path))) {
+        if (component == ".." || component.is_absolute())
+            return RuntimeBundleError{Kind::LocalDestinationTraversal};
+        if (component != "." && !component.empty()) destination /= component;
+    }
+    if (destination.empty()) return RuntimeBundleError{Kind::LocalDestinationEmpty};
+    return destination.string();
+}
+
+Result<std::string> destination_below(fs::path const& root, fs::path const& path) {
+    if (!is_below(root, path)) return RuntimeBundleError{Kind::PathOutsideRoot, path};
+    return runtime_destination(path.lexically_relative(root).string());
+}
+
+std::string hashed_destination(std::string_view name, std::string_view data, ClaimedDestinations& claimed) {
+    auto digest = sha256_hex(fmt::format("{}{}{}", name, '\0', data));
+    auto last = name.substr(name.rfind('/') + 1);
+    auto folder = name.substr(0, name.size() - last.size());
+    for (int taken = 0;; ++taken) {
+        auto suffix = taken ? fmt::format("-{}", taken) : "";
+        auto destination = fmt::format("{}btn-{}{}{}", folder, digest, suffix, extension(last));
+        if (claimed.insert(destination).second) return destination;
+    }
+}
+
+}  // namespace tolmo

@@ -1,0 +1,67 @@
+// Where the files that a runtime configuration names lie, and what they are called once the core
+// runs from another folder.
+//
+// The config root is the folder in which the configuration was made, always in canonical form. A
+// destination is a file's name relative to the folder in which the core runs: normal components
+// joined by "/", never empty. Configurations are written for Windows as often as for Linux, so "\"
+// counts as "/" in whatever becomes a destination, before anything is checked.
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+struct RuntimeBundleError {
+    enum class Kind {
+        ReadRuntimeConfig,
+        ParseRuntimeConfig,
+        NoParentDirectory,
+        DestinationConflict,
+        DestinationClaimed,
+        LocalProviderUnavailable,
+        LocalProviderOutsideRoot,
+        DestinationTraversal,
+        PathOutsideRoot,
+        LocalDestinationTraversal,
+        LocalDestinationEmpty,
+    };
+    Kind kind;
+    std::string subject = "";  // the path or destination that it speaks of
+
+    std::string message() const;
+};
+
+// The destinations that are taken within one operation.
+using ClaimedDestinations = std::unordered_set<std::string>;
+
+inline constexpr std::array<std::string_view, 6> runtime_geodata_files = {
+    "Country.mmdb", "ASN.mmdb", "geoip.dat", "geosite.dat", "geoip.metadb", "GeoSite.dat"};
+// The geodata files, which no provider may take.
+ClaimedDestinations reserved_runtime_names();
+
+// Fails with the system's own error.
+Result<std::filesystem::path> canonical_path(std::filesystem::path const& path);
+
+// A local provider's file in canonical form; it exists and lies below the root.
+Result<std::filesystem::path> resolve_local_provider(std::filesystem::path const& root,
+                                                     std::string_view path);
+
+// Where the core keeps what it downloads for a provider; the file needn't exist yet.
+Result<std::string> resolve_remote_destination(std::filesystem::path const& root, std::string_view path);
+
+// The destination that a relative path stands for.
+Result<std::string> runtime_destination(std::string_view path);
+// The destination of a canonical path below the root.
+Result<std::string> destination_below(std::filesystem::path const& root, std::filesystem::path const& path);
+
+// A name of its own in the place of `name`, in the same folder and with the same extension. It is
+// the same each time for the same data, unless it is taken. Claims it.
+std::string hashed_destination(std::string_view name, std::string_view data, ClaimedDestinations& claimed);
+
+}  // namespace tolmo

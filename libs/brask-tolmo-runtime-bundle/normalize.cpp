@@ -1,0 +1,88 @@
+#include "brask-tolmo-runtime-bundle/normalize.h"
+
+#include <algorithm>
+#include <map>
+
+#include "base/json.h"
+#include "brask-tolmo-logging/log.h"
+
+namespace tolmo {
+
+namespace {
+
+struct Provider {
+    std::string_view section;
+    Value key;
+};
+
+// The providers that use one file.
+struct SharedFile {
+    std::map<std::string, std::vector<Provider>> by_url;
+    bool also_local = false;
+};
+
+Text const* text_of(Mapping const& provider, std::string_view key) { return provider[key].untagged().text(); }
+
+Result<std::string> destination_of(std::filesystem::path const& root, std::string_view path, bool remote) {
+    if (!remote)
+        if (auto file = resolve_local_provider(root, path))
+            if (auto destination = destination_below(root, *file)) return destination;
+    return resolve_remote_destination(root, path);
+}
+
+bool is_ours(std::string_view destination, std::span<std::string_view const> own_names) {
+    auto top = destination.substr(0, destination.find('/'));
+    return std::ranges::count(own_names, top) > 0;
+}
+
+std::string shown(Value const& key) {
+    return key.text() ? fmt::format("String({:?})", key.text()->view()) : write_json(key);
+}
+
+void move_provider(Mapping& config, Provider const& provider, std::string_view from, std::string const& to) {
+    auto* section = config.edit(provider.section)->edit_untagged().mapping();
+    section->edit_or_add(provider.key).edit_untagged().mapping()->set("path", to);
+    log_warn(LogCategory::Config, "provider {}/{} shared cache {:?} with another source; using {:?}",
+             provider.section, shown(provider.key), from, to);
+}
+
+}  // namespace
+
+Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
+                                     std::span<std::string_view const> own_names) {
+    auto root = TRY(canonical_path(config_root));
+    auto claimed = reserved_runtime_names();
+    std::map<std::string, SharedFile> files;
+    for (std::string_view section : {"proxy-providers", "rule-providers"}) {
+        auto* providers = config[section].untagged().mapping();
+        if (!providers) continue;
+        for (auto const& [key, value] : *providers) {
+            auto* provider = value.untagged().mapping();
+            auto* path = provider ? text_of(*provider, "path") : nullptr;
+            if (!path) continue;
+            auto* type = text_of(*provider, "type");
+            auto* url = text_of(*provider, "url");
+            bool remote = type && *type == "http";
+            auto destination = destination_of(root, *path, remote);
+            if (!destination) continue;  // the core itself refuses such a path
+            claimed.insert(*destination);
+            auto& file = files[*destination];
+            if (remote && url)
+                file.by_url[url->str()].push_back({section, key});
+            else
+                file.also_local = true;
+        }
+    }
+
+    for (auto const& [destination, file] : files) {
+        bool contested = file.by_url.size() > 1 && !file.also_local;
+        if (!contested && !is_ours(destination, own_names)) continue;
+        for (auto const& [url, providers] : file.by_url) {
+            auto own_file = hashed_destination(destination, url, claimed);
+            for (auto const& provider : providers) move_provider(config, provider, destination, own_file);
+        }
+    }
+    return {};
+}
+
+}  // namespace tolmo

@@ -1,0 +1,18 @@
+// Every remote provider of a configuration gets a file that it may write.
+#pragma once
+
+#include <span>
+
+#include "base/value.h"
+#include "brask-tolmo-runtime-bundle/destination.h"
+
+namespace tolmo {
+
+// Two providers that download from different addresses into one file get files of their own, and so
+// does one that would write over something of ours: `own_names` are the files and folders at the top
+// of the config root that no download may touch. All other paths stay as they are written.
+// Fails only when the config root can't be read.
+Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
+                                     std::span<std::string_view const> own_names);
+
+}  // namespace tolmo

@@ -1,0 +1,118 @@
+#include "brask-tolmo-runtime-bundle/normalize.h"
+
+#include <gmock/gmock.h>
+
+#include <unistd.h>
+
+#include <fstream>
+
+#include "base/yaml.h"
+
+namespace tolmo {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::MatchesRegex;
+
+// A config root with a few files, and another folder beside it.
+class RuntimeProviders : public testing::Test {
+protected:
+    RuntimeProviders() {
+        fs::create_directories(root / "rules");
+        fs::create_directories(base / "root-beside");
+        for (auto file : {"root/rules/local.yaml", "root/a\\b.yaml", "root-beside/out.yaml"})
+            std::ofstream(base / file);
+        fs::create_symlink(root, base / "link");
+    }
+    ~RuntimeProviders() override { fs::remove_all(base); }
+
+    fs::path const base =
+        fs::canonical(fs::temp_directory_path()) / fmt::format("runtime-providers-{}", getpid());
+    fs::path const root = base / "root";
+};
+
+std::string outcome(Result<std::string> const& result) {
+    return result ? *result : result.failure().message();
+}
+
+TEST_F(RuntimeProviders, DestinationsStayBelowTheRoot) {
+    auto remote = [&](std::string path) { return outcome(resolve_remote_destination(root, path)); };
+    auto const climbs = "runtime provider destination traverses outside the runtime";
+    EXPECT_EQ(remote("./rules//new.yaml"), "rules/new.yaml");
+    EXPECT_EQ(remote("rules\\new.yaml"), "rules/new.yaml");
+    EXPECT_EQ(remote((root / "new/deep.yaml").string()), "new/deep.yaml");
+    EXPECT_EQ(remote((base / "link/new.yaml").string()), "new.yaml");
+    EXPECT_EQ(remote("a/../b"), climbs);
+    EXPECT_EQ(remote("a\\..\\..\\b"), climbs);
+    EXPECT_EQ(remote((root / "../root/b").string()), climbs);
+    EXPECT_EQ(remote("./"), "local runtime provider destination is empty");
+    auto beside = (base / "root-beside/new.yaml").string();
+    EXPECT_EQ(remote(beside), "runtime provider path is outside the config root: \"" + beside + "\"");
+}
+
+TEST_F(RuntimeProviders, LocalFilesExistBelowTheRoot) {
+    EXPECT_EQ(resolve_local_provider(root, "./rules/local.yaml").take(), root / "rules/local.yaml");
+    auto missing = resolve_local_provider(root, "gone.yaml");
+    EXPECT_EQ(missing.failure().full(), "local runtime provider is unavailable: \"" +
+                                            (root / "gone.yaml").string() + "\": No such file or directory");
+    auto outside = resolve_local_provider(root, "../root-beside/out.yaml");
+    ASSERT_FALSE(outside);
+    EXPECT_EQ(outside.failure().find<RuntimeBundleError>()->kind,
+              RuntimeBundleError::Kind::LocalProviderOutsideRoot);
+}
+
+TEST(HashedDestination, StaysInItsFolderAndIsUnique) {
+    ClaimedDestinations claimed;
+    // The digest of "p/a.yaml", a zero byte and "u".
+    auto const digest = "d3c75fd4a2c59d1ee384fe46b81d7c35a876670cb6267edcff54f00ef4fef8e3";
+    EXPECT_EQ(hashed_destination("p/a.yaml", "u", claimed), fmt::format("p/btn-{}.yaml", digest));
+    EXPECT_EQ(hashed_destination("p/a.yaml", "u", claimed), fmt::format("p/btn-{}-1.yaml", digest));
+    EXPECT_THAT(hashed_destination(".hidden", "u", claimed), MatchesRegex("btn-[0-9a-f]{64}"));
+    EXPECT_THAT(hashed_destination("a.", "u", claimed), MatchesRegex("btn-[0-9a-f]{64}\\."));
+}
+
+// Which providers keep their path, and that the others get one of their own in the same folder.
+TEST_F(RuntimeProviders, GetFilesOfTheirOwnWhereOthersWrite) {
+    constexpr std::string_view own_names[] = {"tolmo.yaml", "profiles"};
+    auto config = read_yaml(fmt::format(R"(
+proxy-providers:
+  same-1: {{type: http, url: u1, path: ./same.yaml}}
+  same-2: {{type: http, url: u1, path: same.yaml}}
+  clash-1: {{type: http, url: u1, path: p/clash.yaml, interval: 5}}
+  clash-2: {{type: http, url: u2, path: '{0}/p/clash.yaml'}}
+  guarded: {{type: http, url: u1, path: rules/local.yaml}}
+  no-path: {{type: http, url: u1}}
+  settings: {{type: http, url: u1, path: .\tolmo.yaml}}
+  script: {{type: http, url: u1, path: profiles/Script.js}}
+  reads: {{type: file, path: profiles/Script.js}}
+  climbs: {{type: http, url: u1, path: ../x.yaml}}
+  geo: {{type: http, url: u1, path: geoip.dat}}
+rule-providers:
+  clash-3: {{type: http, url: u2, path: p/clash.yaml}}
+  clash-4: !t {{type: http, url: u3, path: rules/local.yaml}}
+  local: {{type: file, path: rules/local.yaml}}
+)",
+                                        root.string()))
+                      .take();
+    auto const before = config;
+    ASSERT_TRUE(normalize_runtime_providers(*config.mapping(), base / "link", own_names));
+
+    auto path = [&](std::string_view section, std::string_view name) {
+        return config[section][name].untagged()["path"].text()->str();
+    };
+    for (auto name : {"same-1", "same-2", "guarded", "no-path", "reads", "climbs", "geo"})
+        EXPECT_EQ(config["proxy-providers"][name], before["proxy-providers"][name]) << name;
+    EXPECT_EQ(config["rule-providers"]["clash-4"], before["rule-providers"]["clash-4"]);
+    EXPECT_THAT(path("proxy-providers", "clash-1"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_THAT(path("proxy-providers", "clash-2"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_NE(path("proxy-providers", "clash-1"), path("proxy-providers", "clash-2"));
+    EXPECT_EQ(path("rule-providers", "clash-3"), path("proxy-providers", "clash-2"));
+    EXPECT_THAT(path("proxy-providers", "settings"), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_THAT(path("proxy-providers", "script"), MatchesRegex("profiles/btn-[0-9a-f]{64}\\.js"));
+
+    Mapping untouched;
+    EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names));
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,12 @@
+// Digests of contents.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace tolmo {
+
+// SHA-256 as 64 small hexadecimal digits.
+std::string sha256_hex(std::string_view bytes);
+
+}  // namespace tolmo
