@@ -1,0 +1,187 @@
+#include "base/files.h"
+
+#include <array>
+#include <ctime>
+#include <mutex>
+#include <set>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/descriptor.h"
+#include "base/random.h"
+#include "base/system_error.h"
+#include "base/utf8.h"
+
+namespace tolmo {
+
+namespace {
+
+using std::filesystem::path;
+
+std::mutex unreadable_mutex;
+std::set<path> unreadable_files;
+
+Result<> write_all(int file, std::string_view content) {
+    while (!content.empty()) {
+        auto count = write(file, content.data(), content.size());
+        if (count < 0 && errno != EINTR) return SystemError();
+        if (count > 0) content.remove_prefix(count);
+    }
+    return {};
+}
+
+// The new content until it takes the target's place. Removed if it never does.
+struct Draft {
+    path name;
+    Descriptor file;
+    bool in_place = false;
+
+    Draft(path name, Descriptor file) : name(std::move(name)), file(std::move(file)) {}
+    Draft(Draft&& other) noexcept
+        : name(std::move(other.name)),
+          file(std::move(other.file)),
+          in_place(std::exchange(other.in_place, true)) {}
+    ~Draft() {
+        if (!in_place) unlink(name.c_str());
+    }
+};
+
+Result<Draft> create_beside(path const& target) {
+    constexpr std::string_view alphabet = "_-0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    for (;;) {
+        auto name = target;
+        name.replace_extension(fmt::format("tmp-{}-{}", getpid(), random_text(21, alphabet)));
+        Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        if (file) return Draft(std::move(name), std::move(file));
+        if (errno == EEXIST) continue;
+        return Result<Draft>(SystemError())
+            .context("failed to create temporary file \"{}\" for \"{}\"", shown(name), shown(target));
+    }
+}
+
+Result<> write_content(int file, std::string_view content, std::string_view header) {
+    if (!header.empty()) {
+        TRY(write_all(file, header));
+        TRY(write_all(file, "\n\n"));
+    }
+    return write_all(file, content);
+}
+
+Result<> flush_and_close(Descriptor& file, bool lasting) {
+    if (lasting && fsync(file.get()) != 0) return SystemError();
+    if (::close(file.release()) != 0) return SystemError();
+    return {};
+}
+
+// Gives the new file the permissions of the one that it will replace.
+Result<> keep_permissions(path const& target, Draft const& draft) {
+    struct stat old = {};
+    if (lstat(target.c_str(), &old) != 0) {
+        if (errno == ENOENT) return {};
+        return Result<>(SystemError()).context("failed to inspect file \"{}\"", shown(target));
+    }
+    if (S_ISREG(old.st_mode) && chmod(draft.name.c_str(), old.st_mode & 07777) != 0)
+        return Result<>(SystemError()).context("failed to preserve permissions for \"{}\"", shown(target));
+    return {};
+}
+
+// Gives the old file a second name, so that there is no moment without any.
+Result<> set_aside(path const& file) {
+    auto now = std::time(nullptr);
+    std::tm time = {};
+    localtime_r(&now, &time);
+    std::array<char, 32> stamp;
+    std::strftime(stamp.data(), stamp.size(), "%Y%m%d-%H%M%S", &time);
+
+    auto aside = file;
+    aside += fmt::format(".unreadable-{}", stamp.data());
+    for (int copy = 2; link(file.c_str(), aside.c_str()) != 0; ++copy) {
+        if (errno == ENOENT) return {};  // gone meanwhile: nothing to lose
+        if (errno != EEXIST)
+            return Result<>(SystemError())
+                .context("failed to set aside the unreadable file \"{}\"", shown(file));
+        aside = file;
+        aside += fmt::format(".unreadable-{}-{}", stamp.data(), copy);
+    }
+    return {};
+}
+
+Result<> set_aside_if_unreadable(path const& file) {
+    // Held across the work, which is rare and short: no other save may replace the file meanwhile.
+    std::lock_guard guard(unreadable_mutex);
+    if (!unreadable_files.contains(file)) return {};
+    TRY(set_aside(file));
+    unreadable_files.erase(file);
+    return {};
+}
+
+}  // namespace
+
+Result<std::string> read_bytes(path const& name) {
+    Descriptor file(open(name.c_str(), O_RDONLY | O_CLOEXEC));
+    struct stat status = {};
+    if (!file || fstat(file.get(), &status) != 0) return SystemError();
+
+    std::string content(status.st_size + 1, '\0');  // one more, to meet the end without growing
+    std::size_t size = 0;
+    for (;;) {
+        auto count = read(file.get(), content.data() + size, content.size() - size);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return SystemError();
+        if (count == 0) break;
+        size += count;
+        if (size == content.size()) content.resize(2 * size);
+    }
+    content.resize(size);
+    return content;
+}
+
+Result<std::string> read_text(path const& name) {
+    auto text = TRY(read_bytes(name));
+    if (auto invalid = find_invalid_utf8(text)) return fail("not valid UTF-8 from byte {} on", *invalid);
+    return text;
+}
+
+Result<> save_file_atomically(path const& target, std::string_view content, SaveOptions options) {
+    auto draft = TRY(create_beside(target));
+    TRY(write_content(draft.file.get(), content, options.header)
+            .context("failed to write temporary file for \"{}\"", shown(target)));
+    TRY(flush_and_close(draft.file, options.lasting)
+            .context("failed to flush temporary file for \"{}\"", shown(target)));
+    TRY(keep_permissions(target, draft));
+
+    TRY(set_aside_if_unreadable(target));
+    if (rename(draft.name.c_str(), target.c_str()) != 0)
+        return Result<>(SystemError()).context("failed to replace file \"{}\"", shown(target));
+    draft.in_place = true;
+    return {};
+}
+
+void set_aside_before_saving(path const& file) {
+    std::lock_guard guard(unreadable_mutex);
+    unreadable_files.insert(file);
+}
+
+bool is_to_be_set_aside(path const& file) {
+    std::lock_guard guard(unreadable_mutex);
+    return unreadable_files.contains(file);
+}
+
+Result<path> path_inside(path const& folder, std::string_view name) {
+    std::string text(name);
+    std::ranges::replace(text, '\\', '/');
+    path inside;
+    for (auto const& part : path(text)) {
+        if (part == ".." || part.is_absolute() || part.string().find('\0') != std::string::npos)
+            return fail("\"{}\" leads out of its folder", repair_utf8(name));
+        if (!part.empty() && part != ".") inside /= part;
+    }
+    if (inside.empty()) return fail("\"{}\" names no file", repair_utf8(name));
+    return folder / inside;
+}
+
+std::string shown(path const& name) { return repair_utf8(name.native()); }
+
+}  // namespace tolmo

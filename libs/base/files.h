@@ -1,0 +1,47 @@
+// Whole files: reading them, and replacing them so that nobody ever meets half a file.
+//
+//     auto text = TRY(read_text(file).context("failed to read the file \"{}\"", shown(file)));
+//     TRY(save_file_atomically(file, text, {.header = "# Nimbro Config"}));
+//
+// Whatever happens during a save (a full disk, kill -9, a power cut), the file holds afterwards either
+// its old or its new content. New files can be read by their owner alone.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+// Both fail with the system's own error (SystemError); a folder is no file.
+Result<std::string> read_bytes(std::filesystem::path const& file);
+// The same, for UTF-8 and nothing else.
+Result<std::string> read_text(std::filesystem::path const& file);
+
+struct SaveOptions {
+    std::string_view header = {};  // a first line, followed by an empty one
+    // Whether the content must outlast a power cut. What can be made anew does without: it is faster.
+    bool lasting = true;
+};
+
+// The folder must exist. An existing file's permissions stay; a symbolic link is itself replaced.
+Result<> save_file_atomically(std::filesystem::path const& file, std::string_view content,
+                              SaveOptions options = {});
+
+// For a file of the user's that couldn't be understood and would be lost by the next save over it:
+// that save first puts it aside, as "<name>.unreadable-<time>".
+void set_aside_before_saving(std::filesystem::path const& file);
+// Whether such a save is still to come.
+bool is_to_be_set_aside(std::filesystem::path const& file);
+
+// Joins a name that comes from data (a profile's file, an archive's entry) to a folder. Refuses what
+// would lead out of the folder or names the folder itself. "\" counts as "/", as data often comes from
+// Windows.
+Result<std::filesystem::path> path_inside(std::filesystem::path const& folder, std::string_view name);
+
+// A path as messages show it: what isn't valid UTF-8 in it becomes U+FFFD.
+std::string shown(std::filesystem::path const& path);
+
+}  // namespace tolmo

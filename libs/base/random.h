@@ -1,0 +1,16 @@
+// Chance that nobody can foresee, from the system: for keys, identifiers and secrets.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace tolmo {
+
+void random_bytes(std::span<std::byte> bytes);
+
+// Each character is one of the alphabet's (at most 256), all equally likely.
+std::string random_text(std::size_t length, std::string_view alphabet);
+
+}  // namespace tolmo
