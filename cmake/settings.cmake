@@ -5,6 +5,8 @@ set(CMAKE_CXX_EXTENSIONS ON)  # statement expressions (TRY) and 128-bit integers
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fpch-preprocess)
+# Log lines and failures name their source file within the tree. ccache hands on relative paths.
+add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=)
 
 # Set by the presets `asan` and `tsan`.
 set(SANITIZE "" CACHE STRING "address or thread")

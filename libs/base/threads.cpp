@@ -1,6 +1,7 @@
 #include "base/threads.h"
 
 #include <pthread.h>
+#include <unistd.h>
 
 namespace tolmo {
 
@@ -18,21 +19,38 @@ void set_thread_name(std::string name) {
     own_name = std::move(name);
 }
 
-std::string const& thread_name() { return own_name; }
+std::string const& thread_name() {
+    if (own_name.empty()) own_name = gettid() == getpid() ? "main" : "unnamed";
+    return own_name;
+}
 
 void report_exceptions_to(ExceptionReport report) {
     std::lock_guard guard(report_mutex);
     exception_report = std::move(report);
 }
 
-void report_exception(std::exception_ptr exception) noexcept {
+void report_exception(std::exception_ptr const& exception, std::source_location task) noexcept {
     try {
         std::unique_lock lock(report_mutex);
         auto report = exception_report;
         lock.unlock();
-        if (report) report(exception);
+        if (report)
+            report(exception, task);
+        else
+            fmt::print(stderr, "{}:{}: the task ended with an exception: {}\n", task.file_name(), task.line(),
+                       exception_text(exception));
     } catch (...) {
         // Nobody is left to tell.
+    }
+}
+
+std::string exception_text(std::exception_ptr const& exception) {
+    try {
+        std::rethrow_exception(exception);
+    } catch (std::exception const& known) {
+        return known.what();
+    } catch (...) {
+        return "Unknown panic payload";
     }
 }
 
@@ -45,12 +63,12 @@ ThreadPool::~ThreadPool() {
     for (auto& thread : finished_) thread.join();
 }
 
-void ThreadPool::run(std::move_only_function<void()> task) {
+void ThreadPool::run(std::move_only_function<void()> task, std::source_location started_at) {
     std::list<std::thread> finished;
     {
         std::lock_guard guard(mutex_);
         finished.swap(finished_);
-        waiting_.push_back(std::move(task));
+        waiting_.push_back({std::move(task), started_at});
         if (waiting_.size() <= idle_) {
             wanted_.notify_one();
         } else {
@@ -79,27 +97,27 @@ void ThreadPool::work(std::list<std::thread>::iterator self) {
         waiting_.pop_front();
         lock.unlock();
         try {
-            task();
+            task.run();
         } catch (...) {
-            report_exception(std::current_exception());
+            report_exception(std::current_exception(), task.started_at);
         }
-        task = nullptr;
+        task.run = nullptr;
         lock.lock();
     }
     finished_.splice(finished_.end(), working_, self);
     ended_.notify_all();
 }
 
-void Tasks::run(std::move_only_function<void(Wait const&)> task) {
+void Tasks::run(std::move_only_function<void(Wait const&)> task, std::source_location started_at) {
     {
         std::lock_guard guard(mutex_);
         ++running_;
     }
-    pool_.run([this, task = std::move(task)]() mutable {
+    pool_.run([this, task = std::move(task), started_at]() mutable {
         try {
             task(stopping_);
         } catch (...) {
-            report_exception(std::current_exception());
+            report_exception(std::current_exception(), started_at);
         }
         task = nullptr;
         std::lock_guard guard(mutex_);

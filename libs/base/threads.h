@@ -8,6 +8,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <source_location>
 #include <string>
 #include <thread>
 #include <vector>
@@ -16,15 +17,19 @@
 
 namespace tolmo {
 
-// The system keeps 15 characters; thread_name() gives the whole name back.
+// The system keeps 15 characters; thread_name() gives the whole name back. Without one, the first
+// thread is "main" and others are "unnamed".
 void set_thread_name(std::string name);
 std::string const& thread_name();
 
 // What to do with an exception that reached the edge of a task. It is a bug or exhausted memory.
-// Called on the thread of the task, inside the handler.
-using ExceptionReport = std::function<void(std::exception_ptr)>;
+// Called on the thread of the task, with the place where the task was started. Until somebody asks
+// for these reports, they go to standard error.
+using ExceptionReport = std::function<void(std::exception_ptr const& exception, std::source_location task)>;
 void report_exceptions_to(ExceptionReport report);
-void report_exception(std::exception_ptr exception) noexcept;
+void report_exception(std::exception_ptr const& exception,
+                      std::source_location task = std::source_location::current()) noexcept;
+std::string exception_text(std::exception_ptr const& exception);
 
 // Runs tasks on threads of its own: as many as there are tasks at once, so a task may wait.
 // Idle threads stay a while for the next task. The destructor waits for all tasks; whoever
@@ -36,15 +41,20 @@ public:
     ThreadPool(ThreadPool const&) = delete;
     ThreadPool& operator=(ThreadPool const&) = delete;
 
-    void run(std::move_only_function<void()> task);
+    void run(std::move_only_function<void()> task,
+             std::source_location started_at = std::source_location::current());
 
 private:
+    struct Task {
+        std::move_only_function<void()> run;
+        std::source_location started_at;
+    };
     void work(std::list<std::thread>::iterator self);
 
     std::string const name_;
     std::mutex mutex_;
     std::condition_variable wanted_, ended_;
-    std::deque<std::move_only_function<void()>> waiting_;
+    std::deque<Task> waiting_;
     std::list<std::thread> working_, finished_;
     std::size_t idle_ = 0;
     std::size_t started_ = 0;
@@ -59,7 +69,8 @@ public:
     ~Tasks() { stop(); }
 
     // The task's Wait ends when the service stops.
-    void run(std::move_only_function<void(Wait const&)> task);
+    void run(std::move_only_function<void(Wait const&)> task,
+             std::source_location started_at = std::source_location::current());
     void stop();
 
 private:

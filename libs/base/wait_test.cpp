@@ -65,7 +65,7 @@ TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
 TEST(ThreadPool, GrowsWhileTasksWaitAndReportsExceptions) {
     ThreadPool pool("test");
     std::atomic<int> reports = 0;
-    report_exceptions_to([&](std::exception_ptr) { ++reports; });
+    report_exceptions_to([&](auto&&...) { ++reports; });
     {
         Tasks tasks(pool);
         std::atomic<int> waiting = 0;

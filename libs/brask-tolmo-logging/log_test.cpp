@@ -1,17 +1,22 @@
 #include "brask-tolmo-logging/log.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include "tracing-marlow/capture.h"
 
 namespace tolmo {
 namespace {
 
 TEST(Log, LinesBeginWithTheirTag) {
-    testing::internal::CaptureStderr();
+    log_info(LogCategory::Core, "too early");
+    log_error(LogCategory::Config, "an early error");
+    LogCapture log(LogLevel::Info);
     log_info(LogCategory::BraskTolmoNox, "{} of {}", 1, std::string("two"));
     log_failure(LogCategory::Config, fail("cause").context("x"));
-    log_debug(LogCategory::Core, "unseen");
-    auto lines = testing::internal::GetCapturedStderr();
-    EXPECT_EQ(lines, "INFO [BraskTolmoNox] 1 of two\nERROR [[Config]] x\n");
+    log_debug(LogCategory::Core, "unwanted");
+    EXPECT_THAT(log.lines(), testing::ElementsAre("ERROR [Config] an early error",
+                                                  "INFO [BraskTolmoNox] 1 of two", "ERROR [[Config]] x"));
 }
 
 }  // namespace

@@ -8,6 +8,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <source_location>
 #include <string>
 #include <string_view>
@@ -20,6 +22,11 @@ namespace tolmo {
 
 enum class LogLevel : std::uint8_t { Off, Error, Warn, Info, Debug, Trace };
 
+// "ERROR" and so on.
+std::string_view level_name(LogLevel level);
+// By its name in upper or lower case.
+std::optional<LogLevel> level_named(std::string_view name);
+
 struct LogEvent {
     LogLevel level;
     std::string_view target;
@@ -27,21 +34,26 @@ struct LogEvent {
     std::source_location where;
 };
 
-// The most verbose level that anybody wants to see at the moment.
-inline std::atomic<LogLevel> most_verbose_log_level = LogLevel::Info;
+// The most verbose level that anybody wants to see at the moment. Until there is a log, only errors
+// are kept: they are its first lines.
+inline std::atomic<LogLevel> most_verbose_log_level = LogLevel::Error;
 inline bool log_enabled(LogLevel level) {
     return level <= most_verbose_log_level.load(std::memory_order_relaxed);
 }
 
-// Never waits for the disk and never fails.
-void write_log_event(LogEvent event);
+void write_log_event(LogEvent const& event);
 
-// Formats nothing when the level is off.
+// Formats nothing when the level is off. Never waits for the disk and never fails.
 template <class... Args>
 void log_event(LogLevel level, std::string_view target, FormatHere<std::type_identity_t<Args>...> format,
                Args&&... args) {
     if (!log_enabled(level)) return;
     write_log_event({level, target, fmt::vformat(format.text, fmt::make_format_args(args...)), format.where});
 }
+
+// Takes the events, from any thread and from several at once; it must not log anything itself.
+using LogReceiver = std::function<void(LogEvent const&)>;
+// Replaces the receiver; on return no thread is inside the former one. An empty one ends the log.
+void send_log_events_to(LogReceiver receiver, LogLevel most_verbose);
 
 }  // namespace tolmo

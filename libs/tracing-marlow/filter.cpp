@@ -1,0 +1,74 @@
+#include "tracing-marlow/filter.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace tolmo {
+
+namespace {
+
+// The core's interface: its lines are too many to be switched on by the way.
+constexpr std::string_view core_interface = "corelink";
+
+std::string_view trimmed(std::string_view text) {
+    constexpr auto blanks = " \t\r\n\v\f";
+    auto begin = text.find_first_not_of(blanks);
+    if (begin == text.npos) return {};
+    return text.substr(begin, text.find_last_not_of(blanks) - begin + 1);
+}
+
+std::optional<LogLevel> read_level(std::string_view text) {
+    if (text.empty()) return LogLevel::Trace;
+    if (auto level = level_named(text)) return level;
+    if (text.starts_with('+')) text.remove_prefix(1);
+    unsigned number = 0;
+    auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc{} || end != text.end() || number > static_cast<unsigned>(LogLevel::Trace))
+        return std::nullopt;
+    return static_cast<LogLevel>(number);
+}
+
+}  // namespace
+
+std::optional<LogLevel> level_wished_for(std::string_view wishes) { return level_named(trimmed(wishes)); }
+
+LogFilter::LogFilter(LogLevel level, std::string_view directives) {
+    if (auto parsed = parse(directives))
+        directives_ = parsed.take();
+    else
+        fmt::print(stderr, "tracing-marlow: ignoring invalid {} directives: {}\n", log_variable,
+                   parsed.failure().message());
+    directives_.push_back({"", level});
+    directives_.push_back({std::string(core_interface), level});
+}
+
+Result<std::vector<LogFilter::Directive>> LogFilter::parse(std::string_view directives) {
+    std::vector<Directive> parsed;
+    while (!directives.empty()) {
+        auto comma = std::min(directives.find(','), directives.size());
+        auto directive = trimmed(directives.substr(0, comma));
+        directives.remove_prefix(std::min(comma + 1, directives.size()));
+
+        auto equals = directive.find('=');
+        if (equals == directive.npos || directive.starts_with(core_interface)) continue;
+        auto level = read_level(directive.substr(equals + 1));
+        if (!level) return fail("\"{}\" has no level", directive);
+        parsed.push_back({std::string(directive.substr(0, equals)), *level});
+    }
+    return parsed;
+}
+
+bool LogFilter::passes(LogLevel level, std::string_view target) const {
+    Directive const* closest = nullptr;
+    for (auto const& directive : directives_)
+        if (target.starts_with(directive.target) &&
+            (!closest || directive.target.size() >= closest->target.size()))
+            closest = &directive;
+    return level <= closest->level;
+}
+
+LogLevel LogFilter::most_verbose() const {
+    return std::ranges::max(directives_, {}, &Directive::level).level;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,41 @@
+// Which log events are wanted.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "tracing-marlow/event.h"
+
+namespace tolmo {
+
+// The environment variable with the user's wishes: a level, or directives for single targets.
+inline constexpr auto log_variable = "BRASK_TOLMO_LOG";
+
+// The level, if the wishes are nothing but a level's name.
+std::optional<LogLevel> level_wished_for(std::string_view wishes);
+
+// One level for all targets, and others for some of them, as the user's directives say:
+// "app=debug,other::part=off". A level is a name, a number from 0 (off) to 5 (trace), or nothing
+// for all. A directive without "=" has no effect. The core's interface always follows the common
+// level.
+class LogFilter {
+public:
+    // If a directive can't be understood, none of them counts, and standard error is told.
+    explicit LogFilter(LogLevel level, std::string_view directives = {});
+
+    bool passes(LogLevel level, std::string_view target) const;
+    LogLevel most_verbose() const;
+
+private:
+    struct Directive {
+        std::string target;  // counts for all targets that begin so; the longest wins
+        LogLevel level;
+    };
+    static Result<std::vector<Directive>> parse(std::string_view directives);
+
+    std::vector<Directive> directives_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,37 @@
+#include "tracing-marlow/filter.h"
+
+#include <gtest/gtest.h>
+
+namespace tolmo {
+namespace {
+
+TEST(LogFilter, TheClosestDirectiveCounts) {
+    struct {
+        std::string_view directives, target;
+        LogLevel most_verbose;
+    } const cases[] = {
+        {"", "app", LogLevel::Info},
+        {"debug", "app", LogLevel::Info},  // a level alone counts at start, see below
+        {"warn, app=DEBUG ,other=off", "app", LogLevel::Debug},
+        {"app=debug,app::part=error", "app::part::inner", LogLevel::Error},
+        {"app=", "app", LogLevel::Trace},
+        {"app=+02", "app", LogLevel::Warn},
+        {"other=trace", "app", LogLevel::Info},
+        {"corelink=trace,corelink::core=trace,c=off", "corelink::core", LogLevel::Info},
+        {"app=debug,other=verbose", "app", LogLevel::Info},  // one fault, and none counts
+        {"app=6", "app", LogLevel::Info},
+    };
+    for (auto const& [directives, target, most_verbose] : cases) {
+        LogFilter filter(LogLevel::Info, directives);
+        auto next = static_cast<LogLevel>(static_cast<int>(most_verbose) + 1);
+        EXPECT_TRUE(filter.passes(most_verbose, target)) << directives;
+        EXPECT_FALSE(filter.passes(next, target)) << directives;
+    }
+    EXPECT_EQ(LogFilter(LogLevel::Warn, "app=info").most_verbose(), LogLevel::Info);
+    EXPECT_EQ(level_wished_for(" DeBug\n"), LogLevel::Debug);
+    EXPECT_EQ(level_wished_for("3"), std::nullopt);
+    EXPECT_EQ(level_wished_for("app=debug"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace tolmo

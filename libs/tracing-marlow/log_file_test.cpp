@@ -1,0 +1,112 @@
+#include "tracing-marlow/log_file.h"
+
+#include <fstream>
+#include <map>
+#include <regex>
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "base/temporary_folder.h"
+
+namespace tolmo {
+namespace {
+
+using std::filesystem::path;
+using testing::MatchesRegex;
+
+std::string read(path const& file) {
+    std::ifstream stream(file);
+    return {std::istreambuf_iterator(stream), {}};
+}
+
+std::map<std::string, std::string> files_in(path const& folder) {
+    std::map<std::string, std::string> files;
+    for (auto const& entry : std::filesystem::directory_iterator(folder))
+        files[entry.path().filename()] = read(entry.path());
+    return files;
+}
+
+std::unique_ptr<LogFile> open(path const& folder, std::string name, LogRotation rotation = {}) {
+    return LogFile::open(folder, std::move(name), rotation, "test-log").take();
+}
+
+TEST(LogFile, KeepsTheNewestFilesWithoutLosingALine) {
+    TemporaryFolder folder;
+    std::ofstream(folder.path() / "notes.log") << "not ours";
+    {
+        auto log = open(folder.path(), "", {.max_size_kib = 1, .max_files = 2});
+        for (int i = 0; i < 200; ++i) log->add(fmt::format("INFO line {:03} {:060}", i, 0));
+    }
+    auto files = files_in(folder.path());
+    EXPECT_EQ(files.extract("notes.log").mapped(), "not ours");
+    ASSERT_EQ(files.size(), 3);
+    std::string all;
+    for (auto const& [name, text] : files) {
+        EXPECT_THAT(name, MatchesRegex("([0-9]{4}(-[0-9]{2}){2}_[0-9]{2}(-[0-9]{2}){2}|latest)\\.log"));
+        EXPECT_GE(text.size(), name == "latest.log" ? 0 : 1024);
+        EXPECT_LT(text.size(), 1024 + 110);
+        all += text;
+    }
+    // Without a gap up to the last line.
+    std::regex line(R"(\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3}\] INFO line (\d+) 0{60}\n)");
+    auto last = 200 - std::count(all.begin(), all.end(), '\n');
+    for (std::sregex_iterator match(all.begin(), all.end(), line); match != std::sregex_iterator(); ++match)
+        EXPECT_EQ(std::stoi((*match)[1]), last++);
+    EXPECT_EQ(last, 200);
+}
+
+TEST(LogFile, SetsAsideWhatAnEarlierRunLeft) {
+    TemporaryFolder folder;
+    auto log = open(folder.path() / "sidecar", "sidecar");
+    log->add("before the crash");
+    EXPECT_TRUE(log->flush());
+    struct stat status{};
+    stat((folder.path() / "sidecar/sidecar_latest.log").c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0600);
+    log.reset();
+
+    log = open(folder.path() / "sidecar", "sidecar");
+    auto files = files_in(folder.path() / "sidecar");
+    ASSERT_EQ(files.size(), 2);
+    EXPECT_THAT(files.begin()->first, MatchesRegex("sidecar_[0-9_-]{19}\\.log"));
+    EXPECT_THAT(files.begin()->second, MatchesRegex("\\[.{23}\\] before the crash\n"));
+    EXPECT_EQ(files["sidecar_latest.log"], "");
+}
+
+TEST(LogFile, LosesLinesRatherThanWaitForTheDisk) {
+    TemporaryFolder folder;
+    auto file = folder.path() / "latest.log";
+    ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);  // a pipe takes 64 KiB until somebody reads it
+    Descriptor disk(::open(file.c_str(), O_RDWR));
+    auto log = open(folder.path(), "", {.max_size_kib = 1 << 20});
+    std::string const line(1000, 'x');
+    for (int i = 0; i < 5000; ++i) log->add(line);
+    std::jthread reader([&](std::stop_token const& stop) {
+        std::array<char, 1 << 16> part{};
+        std::size_t total = 0;
+        while (!stop.stop_requested()) {
+            auto size = ::read(disk.get(), part.data(), part.size());
+            if (size > 0) total += size;
+            if (std::string_view(part.data(), size).find("end") != std::string_view::npos) break;
+        }
+        EXPECT_GT(total, 1'000'000);
+        EXPECT_LT(total, 2'500'000);
+    });
+    EXPECT_TRUE(log->flush());
+    log->add("end");
+    log.reset();
+}
+
+TEST(LogFile, FailsWithoutItsFolder) {
+    TemporaryFolder folder;
+    std::ofstream(folder.path() / "file") << "";
+    auto log = LogFile::open(folder.path() / "file", "", {}, "test-log");
+    ASSERT_FALSE(log);
+    EXPECT_THAT(log.failure().full(), MatchesRegex("failed to open the log file \".*/file/latest.log\": .+"));
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,105 @@
+#include "tracing-marlow/rotating_file.h"
+
+#include <algorithm>
+#include <array>
+#include <ranges>
+#include <vector>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/system_error.h"
+
+namespace tolmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view stamp_form = "0000-00-00_00-00-00";
+
+std::string stamp(std::time_t moment) {
+    std::tm local{};
+    localtime_r(&moment, &local);
+    std::array<char, 32> text{};
+    return {text.data(), std::strftime(text.data(), text.size(), "%Y-%m-%d_%H-%M-%S", &local)};
+}
+
+bool is_stamp(std::string_view text) {
+    return std::ranges::equal(text, stamp_form, [](char given, char form) {
+        return form == '0' ? given >= '0' && given <= '9' : given == form;
+    });
+}
+
+}  // namespace
+
+fs::path RotatingFile::path(std::string_view infix) const {
+    return folder_ / fmt::format("{}{}{}.log", name_, name_.empty() ? "" : "_", infix);
+}
+
+Result<> RotatingFile::open(LogRotation const& rotation) {
+    file_.close();
+    std::error_code failed;
+    fs::create_directories(folder_, failed);
+    set_current_aside();
+    remove_oldest(rotation.max_files);
+    auto current = path("latest");
+    file_ = Descriptor(::open(current.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!file_)
+        return Result<>(SystemError()).context("failed to open the log file \"{}\"", current.string());
+    size_ = 0;
+    return {};
+}
+
+void RotatingFile::set_current_aside() {
+    auto current = path("latest");
+    struct stat status{};
+    if (stat(current.c_str(), &status) != 0 || status.st_size == 0) return;
+    // Files that fill up within one second still get names of their own, in their order.
+    last_stamp_ = std::max(status.st_mtim.tv_sec, last_stamp_ + 1);
+    std::error_code failed;
+    while (fs::exists(path(stamp(last_stamp_)), failed)) ++last_stamp_;
+    fs::rename(current, path(stamp(last_stamp_)), failed);
+}
+
+void RotatingFile::remove_oldest(std::size_t max_files) const {
+    auto prefix = name_.empty() ? "" : name_ + "_";
+    std::error_code failed;
+    // By time and not by name, since local time repeats an hour each autumn.
+    std::vector<std::pair<fs::file_time_type, fs::path>> aside;
+    for (auto entry = fs::directory_iterator(folder_, failed); !failed && entry != fs::directory_iterator();
+         entry.increment(failed)) {
+        auto name = entry->path().stem().string();
+        if (entry->path().extension() == ".log" && name.starts_with(prefix) &&
+            is_stamp(std::string_view(name).substr(prefix.size())))
+            aside.emplace_back(entry->last_write_time(failed), entry->path());
+    }
+    std::ranges::sort(aside, std::greater{});
+    for (auto& [time, old] : aside | std::views::drop(max_files)) fs::remove(old, failed);
+}
+
+Result<> RotatingFile::write(std::string_view lines, LogRotation const& rotation) {
+    auto kib = rotation.max_size_kib ? rotation.max_size_kib : LogRotation{}.max_size_kib;
+    auto limit = std::min(kib, UINT64_MAX / 1024) * 1024;
+    while (!lines.empty()) {
+        if (!file_ || size_ >= limit) TRY(open(rotation));
+        // Up to the end of the line with which the file is full.
+        auto room = limit - size_;
+        auto end = room > lines.size() ? lines.npos : lines.find('\n', room - 1);
+        auto part = lines.substr(0, end == lines.npos ? end : end + 1);
+        for (auto rest = part; !rest.empty();) {
+            auto written = ::write(file_.get(), rest.data(), rest.size());
+            if (written < 0 && errno == EINTR) continue;
+            if (written < 0)
+                return Result<>(SystemError())
+                    .context("failed to write the log file \"{}\"", path("latest").string());
+            rest.remove_prefix(written);
+        }
+        size_ += part.size();
+        lines.remove_prefix(part.size());
+    }
+    return {};
+}
+
+}  // namespace tolmo
