@@ -1,0 +1,73 @@
+#include "brask-tolmo-config-render/render.h"
+
+#include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/tun_dns.h"
+
+namespace tolmo {
+
+namespace {
+
+ChainItemHandle item(ChainType type, std::string uid = "") {
+    ChainItem item{.uid = std::move(uid), .type = type};
+    if (type == ChainType::Script) item.script = default_script;
+    return std::make_shared<ChainItem const>(std::move(item));
+}
+
+void apply_seq_edits(Mapping& config, ProfileChainInputs const& profile) {
+    if (profile.profile_rules->type == ChainType::Rules)
+        apply_seq_map(config, profile.profile_rules->edits, "rules");
+    if (profile.profile_proxies->type == ChainType::Proxies)
+        apply_seq_map(config, profile.profile_proxies->edits, "proxies");
+    if (profile.profile_groups->type == ChainType::Groups)
+        apply_seq_map(config, profile.profile_groups->edits, "proxy-groups");
+}
+
+std::set<std::string> top_level_keys(Mapping const& config) {
+    std::set<std::string> keys;
+    for (auto const& [key, value] : config)
+        if (auto* text = key.untagged().text()) keys.insert(ascii_lower(*text));
+    return keys;
+}
+
+}  // namespace
+
+ProfileChainInputs::ProfileChainInputs()
+    : profile_merge(item(ChainType::Merge)),
+      profile_script(item(ChainType::Script)),
+      profile_rules(item(ChainType::Rules)),
+      profile_proxies(item(ChainType::Proxies)),
+      profile_groups(item(ChainType::Groups)),
+      global_merge(item(ChainType::Merge, "Merge")),
+      global_script(item(ChainType::Script, "Script")) {}
+
+RenderResult render_config(RenderInputs inputs, ScriptRunner const& run_script) {
+    auto const& profile = inputs.profile;
+    auto config = std::move(inputs.profile.config);
+    apply_seq_edits(config, profile);
+    RenderResult result{.present_keys = top_level_keys(config)};
+
+    overlay_base_config(config, inputs.base_config, inputs.listeners);
+    if (inputs.enable_builtin_enhanced) run_builtin_hy_alpn(config);
+    prepare_tun_dns(config, inputs.enable_tun_mode);
+    AcceptedOverride accepted;
+    if (inputs.dns_override) accepted = apply_dns_override(config, *std::move(inputs.dns_override));
+
+    auto const guard = take_guarded_keys(config, present_tun_keys(inputs.base_config), accepted);
+    ItemContext const context{profile.profile_name, guard, run_script};
+    apply_item_pair(config, result.present_keys, result.item_logs, *profile.global_merge,
+                    *profile.global_script, context);
+    apply_item_pair(config, result.present_keys, result.item_logs, *profile.profile_merge,
+                    *profile.profile_script, context);
+    result.discarded_keys = collect_discarded_keys(guard, guard.own, snapshot_guarded_keys(guard, config));
+    restore_guarded_keys(guard, config);
+
+    ensure_tun_mtu(config);
+    normalize_bind_address(config);
+    prune_proxy_group_references(config);
+    sort_config_keys(config);
+    result.config = std::move(config);
+    return result;
+}
+
+}  // namespace tolmo

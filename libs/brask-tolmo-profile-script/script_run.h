@@ -1,0 +1,32 @@
+// What comes of running a profile script.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/value.h"
+
+namespace tolmo {
+
+// One line that a script wrote with `console`, or that was written about it.
+struct ScriptLogEntry {
+    std::string level;
+    std::string data;
+    bool operator==(ScriptLogEntry const&) const = default;
+};
+
+struct ScriptRunResult {
+    Result<Mapping> result;  // the configuration that the script returned
+    std::vector<ScriptLogEntry> logs{};
+};
+
+// What a new script file holds. It returns the configuration as it is, so nobody needs to run it.
+inline constexpr std::string_view default_script =
+    "// Define main function (script entry)\n"
+    "\n"
+    "function main(config, profileName) {\n"
+    "  return config;\n"
+    "}\n";
+
+}  // namespace tolmo
