@@ -15,7 +15,7 @@ file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp "")
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
 target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/libs/base/precompiled.h)
 target_link_libraries(precompiled fmt::fmt)
-set(ROOM_INCLUDES ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/libs ${CMAKE_SOURCE_DIR}/src)
+set(ROOM_INCLUDES ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/libs ${CMAKE_SOURCE_DIR}/src ${CMAKE_BINARY_DIR}/generated)
 
 # libs/base -> libs_base, since a target's name has no slash
 function(room_targets out)

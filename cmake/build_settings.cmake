@@ -1,0 +1,16 @@
+# What whoever publishes the program sets to values of his own: cmake -DUPDATE_KEY=… . The code reads
+# them from "build_settings.h".
+set(APP_IDENTIFIER "app.brask.tolmo" CACHE STRING "Names the user's data folder")
+set(APP_AUTHORS "brask:tolmo" CACHE STRING "Handles, separated by colons")
+
+# Where releases are published, and two mirrors that deliver any address appended to theirs.
+set(RELEASE_HOST "https://releases.example" CACHE STRING "")
+set(RELEASE_MIRROR_1 "https://mirror-1.example" CACHE STRING "")
+set(RELEASE_MIRROR_2 "https://mirror-2.example" CACHE STRING "")
+
+# A minisign public key file in Base64. Nobody has the secret half of this one, so that a build
+# without a key of its own installs no update.
+set(UPDATE_KEY "dW50cnVzdGVkIGNvbW1lbnQ6IG1pbmlzaWduIHB1YmxpYyBrZXk6IEY3ODY4QzE3QUZDQTg2QjkKUldTNWhzcXZGNHlHOThseGV6UnN0aXhYazRzejltY2V5VkRJTElkcDU5Rmw5eXhYVkpJUUZGQ2IK"
+    CACHE STRING "")
+
+configure_file(cmake/build_settings.h.in ${CMAKE_BINARY_DIR}/generated/build_settings.h @ONLY)
