@@ -19,6 +19,12 @@ namespace tolmo {
 inline constexpr std::string_view own_page = "tolmo://localhost/";
 bool is_own_page(std::string_view url);
 
+// A file of that page.
+struct PageFile {
+    std::string type;  // "text/html"
+    std::string content;
+};
+
 // What travels with a call or its answer: a JSON text, or bytes as they are.
 struct Payload {
     std::string data = "null";

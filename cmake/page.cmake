@@ -1,0 +1,28 @@
+# Builds the web interface whenever something below web/ has changed, and links it into room `web`.
+set(page ${CMAKE_SOURCE_DIR}/web)
+set(page_installed ${page}/node_modules/.package-lock.json)
+set(page_carried ${CMAKE_BINARY_DIR}/page_carried.cpp)
+
+# The tools are shared by all build folders, so only one build at a time installs them.
+add_custom_command(
+  OUTPUT ${page_installed}
+  COMMAND flock ${page} npm ci --no-audit --no-fund --loglevel=error
+  COMMAND ${CMAKE_COMMAND} -E touch ${page_installed}
+  DEPENDS ${page}/package.json ${page}/package-lock.json ${page}/.npmrc
+  WORKING_DIRECTORY ${page}
+  COMMENT "Installing the tools of the web interface"
+  VERBATIM)
+
+file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${page}/src/*)
+add_custom_command(
+  OUTPUT ${page_carried}
+  COMMAND node build.mjs ${CMAKE_BINARY_DIR}/dist
+  COMMAND node carry.mjs ${CMAKE_BINARY_DIR}/dist ${page_carried}
+  DEPENDS ${page_sources} ${page}/index.html ${page}/build.mjs ${page}/carry.mjs ${page_installed}
+  WORKING_DIRECTORY ${page}
+  COMMENT "Building the web interface"
+  VERBATIM)
+
+target_sources(web PRIVATE ${page_carried})
+add_test(NAME web/types COMMAND npm run --silent check WORKING_DIRECTORY ${page})
+add_test(NAME web/page COMMAND npm run --silent test WORKING_DIRECTORY ${page})

@@ -1,0 +1,25 @@
+// Builds the page: node build.mjs [FOLDER]
+import { build } from "esbuild";
+import { copyFile, mkdir, rm } from "node:fs/promises";
+import { fileURLToPath } from "node:url";
+import { join, resolve } from "node:path";
+
+const here = fileURLToPath(new URL(".", import.meta.url));
+const folder = resolve(process.argv[2] ?? join(here, "dist"));
+
+await rm(folder, { recursive: true, force: true });
+await mkdir(folder, { recursive: true });
+await build({
+    absWorkingDir: here,
+    entryPoints: { page: "src/main.tsx" },
+    outdir: folder,
+    bundle: true,
+    minify: true,
+    format: "esm",
+    splitting: true,  // what is loaded with import() only when it's needed
+    target: "safari17",
+    jsx: "automatic",
+    jsxImportSource: "preact",
+    logLevel: "warning",
+});
+await copyFile(join(here, "index.html"), join(folder, "index.html"));

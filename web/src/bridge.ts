@@ -1,0 +1,80 @@
+// The way from the page to the program:
+//
+//     const folder = await call("get_app_dir");
+//     const forget = listen("profile-changed", (uid) => …);
+//     const done = channel<UnlockItem>((item) => …);
+//     await call("check_media_unlock", { onComplete: done.id });
+import type { Commands, Events } from "./program.ts";
+
+// What the program puts into its own pages before their scripts run. Messages come in batches.
+export interface Shell {
+    call(command: string, args: object): Promise<unknown>;
+    hear(listener: (messages: Message[]) => void): void;
+}
+export type Message = { event: string; payload: unknown } | { channel: number; message: unknown };
+
+// Why a call was refused or failed. `code` is there when the program classified the failure.
+export class CallFailure extends Error {
+    readonly code?: string;
+    readonly operation?: string;
+
+    constructor(reason: unknown) {
+        const { detail, code, operation } = typeof reason === "object" && reason !== null
+            ? (reason as { detail?: string; code?: string; operation?: string })
+            : { detail: String(reason) };
+        super(detail ?? JSON.stringify(reason));
+        this.code = code;
+        this.operation = operation;
+    }
+}
+
+let shell: Shell | undefined;
+let nextChannel = 1;
+const listeners = new Map<string, Set<(payload: never) => void>>();
+const channels = new Map<number, (message: never) => void>();
+
+// Once at the page's start; tests connect a shell of their own.
+export function connect(to: Shell) {
+    shell = to;
+    shell.hear((messages) => messages.forEach(deliver));
+}
+
+function deliver(message: Message) {
+    const hearers = "event" in message ? [...(listeners.get(message.event) ?? [])] : [channels.get(message.channel)];
+    const content = "event" in message ? message.payload : message.message;
+    for (const hear of hearers) {
+        try {
+            hear?.(content as never);
+        } catch (error) {
+            console.error(error); // one bad listener must not keep the others from hearing
+        }
+    }
+}
+
+// Rejects with a CallFailure.
+export async function call<C extends keyof Commands>(
+    command: C,
+    ...args: Parameters<Commands[C]>
+): Promise<ReturnType<Commands[C]>> {
+    if (!shell) throw new CallFailure("This page is not connected to the program.");
+    try {
+        const [named = {}] = args as [object?];
+        return (await shell.call(command, named)) as ReturnType<Commands[C]>;
+    } catch (reason) {
+        throw new CallFailure(reason);
+    }
+}
+
+// Gives back a function that ends the listening.
+export function listen<E extends keyof Events>(event: E, hear: (payload: Events[E]) => void): () => void {
+    const hearers = listeners.get(event) ?? new Set();
+    listeners.set(event, hearers.add(hear));
+    return () => void hearers.delete(hear);
+}
+
+// A way for a command to send messages while it runs, and after. Its `id` is the command's argument.
+export function channel<T>(hear: (message: T) => void): { id: string; close(): void } {
+    const number = nextChannel++;
+    channels.set(number, hear);
+    return { id: `__CHANNEL__:${number}`, close: () => void channels.delete(number) };
+}

@@ -1,0 +1,79 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { effect } from "@preact/signals";
+import { call, CallFailure, channel, connect, listen, type Message } from "./bridge.ts";
+import { live } from "./live.ts";
+
+// A program that answers as the test says.
+function program(answer: (command: string, args: object) => unknown) {
+    let hear: (messages: Message[]) => void;
+    connect({
+        call: async (command, args) => answer(command, args),
+        hear: (listener) => void (hear = listener),
+    });
+    return { says: (...messages: Message[]) => hear(messages) };
+}
+const settled = () => new Promise((done) => setTimeout(done));
+
+test("a failed call tells what the program told", async () => {
+    const cases: [unknown, { message: string; code?: string }][] = [
+        [{ code: "CORE_RESTART_FAILED", detail: "no core" }, { message: "no core", code: "CORE_RESTART_FAILED" }],
+        [{ detail: "no core" }, { message: "no core" }],
+        ["Command x not found", { message: "Command x not found" }],
+    ];
+    for (const [reason, expected] of cases) {
+        program(() => Promise.reject(reason));
+        const failure = await call("get_app_dir").then(assert.fail, (failure) => failure);
+        assert.ok(failure instanceof CallFailure);
+        assert.equal(failure.message, expected.message);
+        assert.equal(failure.code, expected.code);
+    }
+});
+
+test("events and channel messages reach their listeners, and only while they listen", () => {
+    const heard: unknown[] = [];
+    const { says } = program(() => null);
+    const broken = listen("profile-changed", () => { throw new Error("a fault in one listener"); });
+    const forget = listen("profile-changed", (uid) => heard.push(uid));
+    const numbers = channel<number>((number) => heard.push(number));
+    const id = Number(numbers.id.replace("__CHANNEL__:", ""));
+    const report = console.error;
+    console.error = () => {};
+    says({ event: "profile-changed", payload: "a" }, { channel: id, message: 1 }, { event: "other", payload: 0 });
+    console.error = report;
+    forget();
+    broken();
+    numbers.close();
+    says({ event: "profile-changed", payload: "b" }, { channel: id, message: 2 });
+    assert.deepEqual(heard, ["a", 1]);
+});
+
+test("a live answer is asked anew after an event, once for many, and keeps its last good value", async () => {
+    const answers: (() => unknown)[] = [
+        () => "first",
+        () => "second",
+        () => Promise.reject("gone"),
+    ];
+    let asked = 0;
+    const { says } = program(() => answers[asked++]?.());
+    const changed: Message = { event: "tolmo://refresh-profiles", payload: null };
+    const folder = live(() => call("get_app_dir"), "tolmo://refresh-profiles");
+    assert.equal(asked, 0, "nobody looks yet");
+
+    const seen: unknown[] = [];
+    const leave = effect(() => void seen.push([folder.value.answer, folder.value.failure?.message]));
+    says(changed, changed, changed); // while the first question is still open
+    await settled();
+    says(changed);
+    await settled();
+    leave();
+    says(changed);
+    await settled();
+    assert.equal(asked, 3);
+    assert.deepEqual(seen, [
+        [undefined, undefined],
+        ["first", undefined],
+        ["second", undefined],
+        ["second", "gone"],
+    ]);
+});

@@ -1,0 +1,20 @@
+// Line drawings on a grid of 24; they take the colour of the text around them.
+const drawings = {
+    overview: "M4 13a8 8 0 1 1 16 0M12 13l4-4M5 18h14",
+    proxies: "M12 3a9 9 0 1 0 0 18 9 9 0 0 0 0-18ZM3 12h18M12 3c5 5 5 13 0 18M12 3c-5 5-5 13 0 18",
+    profiles: "M6 3h8l4 4v14H6ZM14 3v4h4M9 12h6M9 16h6",
+    connections: "M4 8h14M14 4l4 4-4 4M20 16H6M10 12l-4 4 4 4",
+    rules: "M4 6h4l8 12h4M16 6h4M4 18h4l2-3M17 15l3 3-3 3M17 3l3 3-3 3",
+    logs: "M4 6h16M4 10h10M4 14h16M4 18h7",
+    checks: "M12 3l8 3v6c0 5-4 8-8 9-4-1-8-4-8-9V6ZM8.5 12l2.5 2.5L15.5 10",
+    settings: "M4 7h9M17 7h3M4 17h3M11 17h9M15 5a2 2 0 1 0 0 4 2 2 0 0 0 0-4ZM9 15a2 2 0 1 0 0 4 2 2 0 0 0 0-4Z",
+};
+export type IconName = keyof typeof drawings;
+
+export function Icon({ name }: { name: IconName }) {
+    return (
+        <svg class="icon" viewBox="0 0 24 24" aria-hidden="true">
+            <path d={drawings[name]} />
+        </svg>
+    );
+}

@@ -1,0 +1,38 @@
+// The page's own words. Every language has the same names, which the type check sees to.
+export const en = {
+    overview: "Overview",
+    proxies: "Proxies",
+    profiles: "Profiles",
+    connections: "Connections",
+    rules: "Rules",
+    logs: "Logs",
+    checks: "Checks",
+    settings: "Settings",
+    pages: "Pages",
+    later: "{page} (comes later)",
+    not_found: "There is no such page",
+    back_to_overview: "Go to the overview",
+
+    running_for: "Running for",
+    version: "Version",
+    system: "System",
+    data_folder: "Data folder",
+    asking: "…",
+    failed: "No answer: {reason}",
+
+    recent_events: "Recent events",
+    no_events: "Nothing has happened since this window opened.",
+    no_events_hint: "Changes of profiles, settings and the core appear here as they happen.",
+
+    core_settings_changed: "Core settings changed",
+    settings_changed: "Settings changed",
+    profiles_changed: "Profiles changed",
+    proxies_changed: "Proxies changed",
+    notice: "Notice",
+    profile_switched: "Profile switched",
+    update_timer_set: "Update timer set",
+    profile_update_started: "Profile update started",
+    profile_updated: "Profile updated",
+    core_state_changed: "State of the core changed",
+    open_problems_changed: "Open problems changed",
+};
