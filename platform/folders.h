@@ -1,0 +1,32 @@
+// The folders that the system gives a program. Each call asks anew, so a changed environment counts at
+// once.
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+// What the program calls its own folders among those of others.
+inline constexpr std::string_view app_name = "brask-tolmo";
+
+// Below these every program has a folder of its own: $XDG_DATA_HOME or ~/.local/share, and
+// $XDG_CACHE_HOME or ~/.cache.
+Result<std::filesystem::path> data_root();
+Result<std::filesystem::path> cache_root();
+
+// Our own folder for sockets and whatever ends with the session. It exists, belongs to us and is closed
+// to everybody else.
+Result<std::filesystem::path> runtime_folder();
+
+// What is shipped with the program: PREFIX/share/brask-tolmo, or the folder of the executable before the
+// program is installed.
+Result<std::filesystem::path> resource_root();
+
+// Creates a folder, and what is missing above it, for us alone. One that exists and is ours is closed to
+// others.
+Result<> make_private_folder(std::filesystem::path const& folder);
+
+}  // namespace tolmo

@@ -1,0 +1,92 @@
+#include "platform/folders.h"
+
+#include <cstdlib>
+
+#include <pwd.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "base/system_error.h"
+
+namespace tolmo {
+
+namespace {
+
+using std::filesystem::path;
+
+// An absolute path from the environment; others don't count.
+std::optional<path> named_by(char const* variable) {
+    auto const* value = std::getenv(variable);
+    if (!value || *value != '/') return std::nullopt;
+    return value;
+}
+
+Result<path> home_folder() {
+    if (auto home = named_by("HOME")) return *home;
+    passwd user = {}, *found = nullptr;
+    std::array<char, 4096> texts;
+    if (getpwuid_r(geteuid(), &user, texts.data(), texts.size(), &found) == 0 && found)
+        return path(user.pw_dir);
+    return fail("the user has no home folder");
+}
+
+bool is_ours(path const& folder) {
+    struct stat status = {};
+    return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
+
+// Where the name of a socket still fits behind.
+bool is_short(path const& folder) {
+    constexpr std::string_view longest = "/brask-tolmo/core.sock";
+    return folder.native().size() + longest.size() < sizeof(sockaddr_un::sun_path);
+}
+
+}  // namespace
+
+Result<path> data_root() {
+    if (auto root = named_by("XDG_DATA_HOME")) return *root;
+    return TRY(home_folder()) / ".local" / "share";
+}
+
+Result<path> cache_root() {
+    if (auto root = named_by("XDG_CACHE_HOME")) return *root;
+    return TRY(home_folder()) / ".cache";
+}
+
+Result<path> runtime_folder() {
+    auto session = named_by("XDG_RUNTIME_DIR");
+    auto folder = session && is_ours(*session) && is_short(*session)
+                      ? *session / app_name
+                      : path(fmt::format("/tmp/{}-{}", app_name, geteuid()));
+    if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)
+        return Result<path>(SystemError()).context("failed to create \"{}\"", folder.string());
+    // In /tmp somebody else may have been first.
+    if (!is_ours(folder)) return fail("\"{}\" isn't a folder of ours", folder.string());
+    if (chmod(folder.c_str(), 0700) != 0) return SystemError();
+    return folder;
+}
+
+Result<path> resource_root() {
+    std::error_code failed;
+    auto program = std::filesystem::read_symlink("/proc/self/exe", failed);
+    if (failed) return SystemError(failed.value());
+    auto installed = program.parent_path().parent_path() / "share" / app_name;
+    return std::filesystem::is_directory(installed, failed) ? installed : program.parent_path();
+}
+
+Result<> make_private_folder(path const& folder) {
+    if (mkdir(folder.c_str(), 0700) == 0) return {};
+    if (errno == ENOENT && folder.has_parent_path() && folder != folder.parent_path()) {
+        TRY(make_private_folder(folder.parent_path()));
+        if (mkdir(folder.c_str(), 0700) == 0) return {};
+    }
+    auto error = SystemError();
+    struct stat status = {};
+    if (error.code != EEXIST || stat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return error;
+    if (status.st_uid == geteuid() && (status.st_mode & 077) && chmod(folder.c_str(), 0700) != 0)
+        return SystemError();
+    return {};
+}
+
+}  // namespace tolmo

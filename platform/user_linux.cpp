@@ -1,0 +1,32 @@
+#include "platform/user.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <string_view>
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+namespace tolmo {
+
+// The authority 22 with the first sub-authority 1 stands for the users of a Unix system.
+std::string user_id() { return fmt::format("S-1-22-1-{}", geteuid()); }
+
+std::vector<std::string> ui_languages() {
+    std::vector<std::string> languages;
+    for (auto const* variable : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"}) {
+        auto const* value = std::getenv(variable);
+        std::string_view rest = value ? value : "";
+        while (!rest.empty()) {
+            auto locale = rest.substr(0, rest.find(':'));
+            rest.remove_prefix(std::min(locale.size() + 1, rest.size()));
+            std::string language(locale.substr(0, locale.find_first_of(".@")));
+            if (!language.empty() && language != "C" && language != "POSIX" &&
+                std::ranges::find(languages, language) == languages.end())
+                languages.push_back(std::move(language));
+        }
+    }
+    return languages;
+}
+
+}  // namespace tolmo

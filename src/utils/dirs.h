@@ -1,0 +1,40 @@
+// Where the program keeps its files. Everything of a user's lies below one folder.
+//
+// Nothing is remembered between calls: a changed environment counts at once. A function creates its
+// folder only where that is said.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+// Names the home folder and identifies the program to the desktop.
+inline constexpr std::string_view app_identifier = "app.brask.tolmo";
+
+Result<std::filesystem::path> app_home_dir();
+Result<std::filesystem::path> brask_config_path();  // the core's base configuration
+Result<std::filesystem::path> tolmo_config_path();  // the settings
+Result<std::filesystem::path> profiles_path();      // the list of profiles
+Result<std::filesystem::path> app_profiles_dir();   // and their files
+Result<std::filesystem::path> app_icons_dir();
+Result<std::filesystem::path> local_backup_dir();  // created
+
+Result<std::filesystem::path> app_logs_dir();
+Result<std::filesystem::path> app_log_file_path();
+Result<std::filesystem::path> service_logs_dir();  // created if possible
+Result<std::filesystem::path> sidecar_logs_dir();  // created if possible
+Result<std::filesystem::path> core_log_file_path(bool service_runs_core);
+
+// What is shipped with the program.
+Result<std::filesystem::path> app_resources_dir();
+Result<std::filesystem::path> service_exe_path();
+
+// A path as text, if it is valid UTF-8.
+Result<std::string> path_to_string(std::filesystem::path const& path);
+
+Result<> remove_file_if_exists(std::filesystem::path const& file);
+
+}  // namespace tolmo
