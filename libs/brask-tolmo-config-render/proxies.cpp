@@ -88,4 +88,23 @@ void prune_proxy_group_references(Mapping& config) {
     }
 }
 
+void prune_tunnel_proxy_references(Mapping& config) {
+    auto is_direct = [](Text const& name) { return name == "DIRECT" || name == "REJECT"; };
+    auto names_proxy = [&](Value const& tunnel) {
+        auto* proxy = tunnel.untagged()["proxy"].untagged().text();
+        return proxy && !is_direct(*proxy);
+    };
+    auto* tunnels = config["tunnels"].untagged().list();
+    if (!tunnels || std::ranges::none_of(*tunnels, names_proxy)) return;
+
+    Names known;
+    for (auto section : {"proxies", "proxy-groups"})
+        if (auto* items = config[section].list())
+            for (auto const& item : *items)
+                if (auto* name = item["name"].text(); name && !name->empty()) known.insert(*name);
+    for (auto& tunnel : config.edit("tunnels")->edit_untagged().list()->edit())
+        if (names_proxy(tunnel) && !known.contains(*tunnel.untagged()["proxy"].untagged().text()))
+            tunnel.edit_untagged().mapping()->remove("proxy");
+}
+
 }  // namespace tolmo

@@ -13,4 +13,7 @@ void run_builtin_hy_alpn(Mapping& config);
 // to start with them. A group that uses a provider keeps its members, since they may come from there.
 void prune_proxy_group_references(Mapping& config);
 
+// Does the same for the "proxy" of each tunnel.
+void prune_tunnel_proxy_references(Mapping& config);
+
 }  // namespace tolmo

@@ -31,5 +31,19 @@ TEST(Proxies, GroupsLoseWhatNothingDefines) {
         prune_proxy_group_references);
 }
 
+TEST(Proxies, TunnelsLoseWhatNothingDefines) {
+    expect_yaml(
+        {{"the last key moves into the gap", "{tunnels: [{network: n, proxy: gone, address: a, target: t}]}",
+          "{tunnels: [{network: n, target: t, address: a}]}"},
+         {"what is known stays",
+          "{proxies: [{name: a}, b], proxy-groups: [{name: g}], proxy-providers: {p: {}}, tunnels: ["
+          "{proxy: a}, {proxy: g}, {proxy: DIRECT}, {proxy: 5}, x, {proxy: b}, {proxy: PASS}, {proxy: "
+          "direct}, {proxy: p}]}",
+          "{proxies: [{name: a}, b], proxy-groups: [{name: g}], proxy-providers: {p: {}}, tunnels: ["
+          "{proxy: a}, {proxy: g}, {proxy: DIRECT}, {proxy: 5}, x, {}, {}, {}, {}]}"},
+         {"no list", "{tunnels: off}", "{tunnels: off}"}},
+        prune_tunnel_proxy_references);
+}
+
 }  // namespace
 }  // namespace tolmo

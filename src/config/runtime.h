@@ -1,0 +1,31 @@
+// The configuration that the core runs with, and what was learned while it was built.
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+
+#include "brask-tolmo-config-render/chain_items.h"
+
+namespace tolmo {
+
+// Whether the user's DNS settings took part in a build, and why.
+struct DnsOverrideState {
+    std::optional<std::string> fingerprint;   // of the profile's own DNS keys, if it has any
+    std::optional<std::string> confirmation;  // the fingerprint for which the user agreed
+    std::string profile_uid;                  // empty without a current profile
+    bool applied = false;
+    bool enabled = false;
+};
+
+struct IRuntime {
+    static constexpr std::string_view type_name = "app_lib::config::runtime::IRuntime";
+
+    std::optional<Mapping> config;  // none before the first build
+    // The top-level keys, in small letters, that the profile and its items brought.
+    std::set<std::string> present_keys;
+    ItemLogs item_logs;
+    std::optional<DnsOverrideState> dns_override;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,57 @@
+#include "enhance/dns_override.h"
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/white_space.h"
+#include "base/yaml.h"
+#include "brask-tolmo-config-render/keys.h"
+#include "brask-tolmo-logging/log.h"
+#include "platform/digest.h"
+
+namespace tolmo {
+
+namespace {
+
+bool has_content(Value const& value) {
+    return (value.text() && !is_blank(*value.text())) || (value.list() && !value.list()->empty()) ||
+           (value.mapping() && !value.mapping()->empty());
+}
+
+Result<Mapping> read_mapping_file(std::filesystem::path const& file) {
+    auto document = TRY(read_yaml(TRY(read_text(file))));
+    if (!document.mapping()) return fail("it holds no mapping");
+    return *document.mapping();
+}
+
+}  // namespace
+
+Result<std::optional<std::string>> profile_dns_fingerprint(std::string_view profile_uid,
+                                                           Mapping const& profile) {
+    auto const& dns = profile["dns"].untagged();
+    Mapping covered;
+    for (auto key : dns_fingerprint_keys)
+        if (has_content(dns[key])) covered.set(key, dns[key]);
+    if (covered.empty()) return std::nullopt;
+    // Stored confirmations depend on every byte of this.
+    return sha256_hex(fmt::format("{}{}{}", profile_uid, '\0', write_json(TRY(json_form(covered)))));
+}
+
+DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional<std::string> fingerprint,
+                                          bool enabled, std::optional<std::string> confirmation) {
+    bool agreed = !fingerprint || confirmation == fingerprint;
+    return {.fingerprint = std::move(fingerprint),
+            .confirmation = std::move(confirmation),
+            .profile_uid = std::move(profile_uid),
+            .applied = enabled && agreed,
+            .enabled = enabled};
+}
+
+std::optional<Mapping> read_dns_override_file(std::filesystem::path const& file) {
+    auto document = read_mapping_file(file);
+    if (document) return document.take();
+    log_warn(LogCategory::Config, "the DNS override is on, but {} can't be used: {}", shown(file),
+             document.failure().full());
+    return std::nullopt;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,25 @@
+// Whether the user's own DNS settings, the file "dns_config.yaml", take part in a build.
+//
+// A profile that brings DNS servers or policies of its own gets them overridden only after the user has
+// agreed to exactly that: his confirmation is the fingerprint of those keys.
+#pragma once
+
+#include <filesystem>
+
+#include "base/failure.h"
+#include "config/runtime.h"
+
+namespace tolmo {
+
+// Of the servers and policies in the profile's "dns"; none if it has none. Fails on keys that no
+// JSON text can carry.
+Result<std::optional<std::string>> profile_dns_fingerprint(std::string_view profile_uid,
+                                                           Mapping const& profile);
+
+DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional<std::string> fingerprint,
+                                          bool enabled, std::optional<std::string> confirmation);
+
+// The user's settings. A file that can't be used counts as none; the log says so.
+std::optional<Mapping> read_dns_override_file(std::filesystem::path const& file);
+
+}  // namespace tolmo
