@@ -5,6 +5,7 @@
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
+#include "build_settings.h"
 #include "platform/folders.h"
 
 namespace tolmo {
@@ -22,7 +23,7 @@ Result<path> created_if_possible(path folder) {
 }  // namespace
 
 Result<path> app_home_dir() {
-    return TRY(data_root().context("Failed to get the app home directory")) / app_identifier;
+    return TRY(data_root().context("Failed to get the app home directory")) / build_settings::identifier;
 }
 
 Result<path> brask_config_path() { return TRY(app_home_dir()) / "config.yaml"; }

@@ -11,9 +11,6 @@
 
 namespace tolmo {
 
-// Names the home folder and identifies the program to the desktop.
-inline constexpr std::string_view app_identifier = "app.brask.tolmo";
-
 Result<std::filesystem::path> app_home_dir();
 Result<std::filesystem::path> brask_config_path();  // the core's base configuration
 Result<std::filesystem::path> tolmo_config_path();  // the settings

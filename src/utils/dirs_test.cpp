@@ -6,6 +6,7 @@
 
 #include "base/temporary_environment.h"
 #include "base/temporary_folder.h"
+#include "build_settings.h"
 
 namespace tolmo {
 namespace {
@@ -15,7 +16,7 @@ using std::filesystem::exists;
 TEST(Dirs, LieBelowTheHomeFolder) {
     TemporaryFolder data;
     TemporaryEnvironment environment{{"XDG_DATA_HOME", data.path().c_str()}};
-    auto home = data.path() / app_identifier;
+    auto home = data.path() / build_settings::identifier;
     EXPECT_EQ(tolmo_config_path().take(), home / "tolmo.yaml");
     EXPECT_EQ(app_log_file_path().take(), home / "logs" / "latest.log");
     EXPECT_FALSE(exists(home));

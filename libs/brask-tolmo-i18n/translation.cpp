@@ -1,0 +1,132 @@
+#include "brask-tolmo-i18n/translation.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <string>
+
+namespace tolmo {
+
+namespace {
+
+struct KeyedText {
+    std::string_view key, text;
+};
+using Texts = std::array<KeyedText, 69>;
+struct Language {
+    std::string_view code;
+    Texts texts;
+};
+
+// clang-format off
+constexpr Language languages[] = {
+{"ar", {{
+#include "brask-tolmo-i18n/texts/ar.inc"
+}}},
+{"de", {{
+#include "brask-tolmo-i18n/texts/de.inc"
+}}},
+{"en", {{
+#include "brask-tolmo-i18n/texts/en.inc"
+}}},
+{"es", {{
+#include "brask-tolmo-i18n/texts/es.inc"
+}}},
+{"fa", {{
+#include "brask-tolmo-i18n/texts/fa.inc"
+}}},
+{"id", {{
+#include "brask-tolmo-i18n/texts/id.inc"
+}}},
+{"jp", {{
+#include "brask-tolmo-i18n/texts/jp.inc"
+}}},
+{"ko", {{
+#include "brask-tolmo-i18n/texts/ko.inc"
+}}},
+{"pt", {{
+#include "brask-tolmo-i18n/texts/pt.inc"
+}}},
+{"ru", {{
+#include "brask-tolmo-i18n/texts/ru.inc"
+}}},
+{"tr", {{
+#include "brask-tolmo-i18n/texts/tr.inc"
+}}},
+{"tt", {{
+#include "brask-tolmo-i18n/texts/tt.inc"
+}}},
+{"vi", {{
+#include "brask-tolmo-i18n/texts/vi.inc"
+}}},
+{"zh", {{
+#include "brask-tolmo-i18n/texts/zh.inc"
+}}},
+{"zhtw", {{
+#include "brask-tolmo-i18n/texts/zhtw.inc"
+}}},
+};
+// clang-format on
+
+constexpr auto codes = [] {
+    std::array<std::string_view, std::size(languages)> codes;
+    std::ranges::transform(languages, codes.begin(), &Language::code);
+    return codes;
+}();
+
+// What doesn't begin with one of our codes, or not with the right one.
+constexpr std::pair<std::string_view, std::string_view> aliases[] = {
+    {"ja", "jp"},      {"zh-tw", "zhtw"},  {"zh-hk", "zhtw"},
+    {"zh-mo", "zhtw"}, {"zh-cht", "zhtw"}, {"zh-hant", "zhtw"},
+};
+
+// The number of languages if there is none with this code.
+constexpr std::size_t position(std::string_view code) {
+    return std::ranges::find(codes, code) - codes.begin();
+}
+
+constinit std::atomic<std::size_t> current = position("en");
+
+std::optional<std::string_view> find(std::size_t language, std::string_view key) {
+    if (language == std::size(languages)) return std::nullopt;
+    auto const& texts = languages[language].texts;
+    auto text = std::ranges::lower_bound(texts, key, {}, &KeyedText::key);
+    if (text == texts.end() || text->key != key) return std::nullopt;
+    return text->text;
+}
+
+}  // namespace
+
+std::string_view translate(std::string_view key) {
+    if (auto text = find(current, key)) return *text;
+    return find(position("zh"), key).value_or(key);
+}
+
+std::optional<std::string_view> lookup_translation(std::string_view language, std::string_view key) {
+    return find(position(language), key);
+}
+
+std::span<std::string_view const> supported_languages() { return codes; }
+
+std::optional<std::string_view> resolve_supported_language(std::string_view code) {
+    std::string wanted;
+    for (char letter : code)
+        wanted += letter == '_' ? '-' : letter >= 'A' && letter <= 'Z' ? letter - 'A' + 'a' : letter;
+
+    // From the whole code to its first part.
+    for (;;) {
+        for (auto [alias, language] : aliases)
+            if (wanted == alias) return language;
+        if (auto at = position(wanted); at < codes.size()) return codes[at];
+        auto cut = wanted.rfind('-');
+        if (cut == wanted.npos) return std::nullopt;
+        wanted.resize(cut);
+    }
+}
+
+void set_language(std::string_view code) {
+    current = position(resolve_supported_language(code).value_or("zh"));
+}
+std::string_view current_language() { return codes[current]; }
+
+}  // namespace tolmo
