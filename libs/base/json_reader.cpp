@@ -1,7 +1,8 @@
 #include <boost/json/basic_parser_impl.hpp>
 
 #include "base/json.h"
-#include "base/tree_builder.h"
+#include "base/record.h"
+#include "base/record_reader.h"
 
 namespace tolmo {
 
@@ -9,67 +10,121 @@ namespace {
 
 using boost::json::error_code;
 
+// What a sink takes for each event: TreeSink and RecordReader.
+struct TreeSink {
+    TreeBuilder tree;
+
+    bool plain(Value scalar) { return tree.add(std::move(scalar)), true; }
+    bool text(std::string_view text) { return tree.add(text), true; }
+    bool key(std::string_view text) { return tree.add(text), true; }
+    bool begin_mapping() { return tree.begin(), true; }
+    bool end_mapping() { return tree.end_mapping(), true; }
+    bool begin_list() { return tree.begin(), true; }
+    bool end_list() { return tree.end_list(), true; }
+};
+
+template <class Sink>
 struct Handler {
     static constexpr std::size_t max_object_size = -1;
     static constexpr std::size_t max_array_size = -1;
     static constexpr std::size_t max_key_size = -1;
     static constexpr std::size_t max_string_size = -1;
 
-    TreeBuilder tree;
-    std::string parts;
+    Sink& sink;
+    std::string parts;  // of a text with escapes, which arrives in pieces
 
-    bool add(Value value) {
-        tree.add(std::move(value));
-        return true;
+    bool go_on(bool good, error_code& error) {
+        if (!good) error = boost::json::error::exception;  // the sink knows what is wrong
+        return good;
     }
-    bool add_part(std::string_view part) {
-        parts += part;
-        return true;
-    }
-    bool add_text(std::string_view rest) {
-        if (parts.empty()) return add(rest);
-        parts += rest;
-        add(parts);
-        parts.clear();
-        return true;
+    bool add_part(std::string_view part) { return parts += part, true; }
+    std::string_view whole(std::string_view rest) {
+        return parts.empty() ? rest : std::string_view(parts += rest);
     }
 
     bool on_document_begin(error_code&) { return true; }
     bool on_document_end(error_code&) { return true; }
-    bool on_object_begin(error_code&) { return tree.begin(), true; }
-    bool on_object_end(std::size_t, error_code&) { return tree.end_mapping(), true; }
-    bool on_array_begin(error_code&) { return tree.begin(), true; }
-    bool on_array_end(std::size_t, error_code&) { return tree.end_list(), true; }
+    bool on_object_begin(error_code& error) { return go_on(sink.begin_mapping(), error); }
+    bool on_object_end(std::size_t, error_code& error) { return go_on(sink.end_mapping(), error); }
+    bool on_array_begin(error_code& error) { return go_on(sink.begin_list(), error); }
+    bool on_array_end(std::size_t, error_code& error) { return go_on(sink.end_list(), error); }
     bool on_key_part(boost::json::string_view text, std::size_t, error_code&) { return add_part(text); }
-    bool on_key(boost::json::string_view text, std::size_t, error_code&) { return add_text(text); }
+    bool on_key(boost::json::string_view text, std::size_t, error_code& error) {
+        bool good = sink.key(whole(text));
+        parts.clear();
+        return go_on(good, error);
+    }
     bool on_string_part(boost::json::string_view text, std::size_t, error_code&) { return add_part(text); }
-    bool on_string(boost::json::string_view text, std::size_t, error_code&) { return add_text(text); }
+    bool on_string(boost::json::string_view text, std::size_t, error_code& error) {
+        bool good = sink.text(whole(text));
+        parts.clear();
+        return go_on(good, error);
+    }
     bool on_number_part(boost::json::string_view, error_code&) { return true; }
-    bool on_int64(std::int64_t number, boost::json::string_view, error_code&) { return add(number); }
-    bool on_uint64(std::uint64_t number, boost::json::string_view, error_code&) { return add(number); }
-    bool on_double(double number, boost::json::string_view, error_code&) { return add(number); }
-    bool on_bool(bool yes, error_code&) { return add(yes); }
-    bool on_null(error_code&) { return add({}); }
+    bool on_int64(std::int64_t number, boost::json::string_view, error_code& error) {
+        return go_on(sink.plain(number), error);
+    }
+    bool on_uint64(std::uint64_t number, boost::json::string_view, error_code& error) {
+        return go_on(sink.plain(number), error);
+    }
+    bool on_double(double number, boost::json::string_view, error_code& error) {
+        return go_on(sink.plain(number), error);
+    }
+    bool on_bool(bool yes, error_code& error) { return go_on(sink.plain(yes), error); }
+    bool on_null(error_code& error) { return go_on(sink.plain({}), error); }
     bool on_comment_part(boost::json::string_view, error_code&) { return true; }
     bool on_comment(boost::json::string_view, error_code&) { return true; }
 };
 
+constexpr std::string_view blanks = " \t\r\n";
+
+std::string describe(error_code code, std::string_view text, std::size_t at) {
+    using boost::json::error;
+    if (code == error::incomplete)
+        return text.find_first_not_of(blanks) == text.npos ? "EOF while parsing a value"
+                                                           : "unexpected end of the text";
+    if (code == error::extra_data) return "trailing characters";
+    if (code == error::too_deep) return "recursion limit exceeded";
+    auto before = text.substr(0, at).find_last_not_of(blanks);
+    if (before != text.npos && text[before] == ',' && at < text.size() &&
+        (text[at] == ']' || text[at] == '}'))
+        return "trailing comma";
+    return code.message();
+}
+
+template <class Sink>
+Result<void> parse(std::string_view text, Sink& sink, std::size_t deepest) {
+    boost::json::parse_options options;
+    options.max_depth = deepest;
+    boost::json::basic_parser<Handler<Sink>> parser(options, sink);
+    error_code error;
+    auto at = parser.write_some(false, text.data(), text.size(), error);
+    if (!error) {
+        at = std::min(text.find_first_not_of(blanks, at), text.size());
+        if (at == text.size()) return {};
+        error = boost::json::error::extra_data;
+    }
+    std::string problem;
+    if constexpr (requires { sink.problem(); }) problem = sink.problem();
+    if (problem.empty()) problem = describe(error, text, at);
+
+    auto line_start = text.substr(0, at).rfind('\n') + 1;
+    return fail("{} at line {} column {}", problem, std::ranges::count(text.substr(0, at), '\n') + 1,
+                at - line_start + 1);
+}
+
 }  // namespace
 
 Result<Value> read_json(std::string_view text) {
-    boost::json::parse_options options;
-    options.max_depth = 128;
-    boost::json::basic_parser<Handler> parser(options);
-    error_code error;
-    auto read = parser.write_some(false, text.data(), text.size(), error);
-    if (!error && text.find_first_not_of(" \t\r\n", read) != text.npos)
-        error = boost::json::error::extra_data;
-    if (!error) return parser.handler().tree.take();
+    TreeSink sink;
+    TRY(parse(text, sink, 127));
+    return sink.tree.take();
+}
 
-    auto before = text.substr(0, read);
-    auto line = std::ranges::count(before, '\n') + 1;
-    return fail("{} at line {} column {}", error.message(), line,
-                before.size() - (before.rfind('\n') + 1) + 1);
+Result<void> shapes::read_json(std::string_view text, Shape const& shape, void* target) {
+    RecordReader reader(shape, target, Source::json);
+    // What is skipped may nest deeper than what is kept, but the parser needs stack for it.
+    return parse(text, reader, 4000);
 }
 
 }  // namespace tolmo

@@ -10,7 +10,7 @@ std::string again(std::string_view json) {
     return value.ok() ? write_json(*value) : "failure: " + value.failure().full();
 }
 
-TEST(Json, comes_back_as_it_was) {
+TEST(Json, ComesBackAsItWas) {
     for (std::string text : {R"({"b":[1,-2,2.5,1e+300,true,null,{}],"a":"🇭🇰 \"x\" \n\u0001"})", "[]", "\"\"",
                              "18446744073709551615", "1.0"})
         EXPECT_EQ(again(text), text);
@@ -18,14 +18,14 @@ TEST(Json, comes_back_as_it_was) {
               R"({"a":3,"b":2,"🇭x":"Ab\tc"})");
 }
 
-TEST(Json, refuses_what_is_broken) {
+TEST(Json, RefusesWhatIsBroken) {
     EXPECT_THAT(again("{\"a\":\n 1x}"), testing::HasSubstr("at line 2 column 3"));
     for (std::string text : {"", "[1", "{} x", "\"\xff\"", "[01]", "'a'"})
         EXPECT_THAT(again(text), testing::StartsWith("failure: ")) << text;
     EXPECT_THAT(again(std::string(100'000, '[')), testing::StartsWith("failure: "));
 }
 
-TEST(Json, form_of_a_yaml_tree) {
+TEST(Json, FormOfAYamlTree) {
     Value inner =
         Mapping{{"b", HUGE_VAL}, {"a", Value::tagged("!x", 1)}, {1, "number"}, {"1", "text"}, {true, 2.0}};
     EXPECT_EQ(write_json(json_form(List::of(inner)).take()),

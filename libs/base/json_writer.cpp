@@ -1,101 +1,98 @@
 #include <cmath>
 
 #include "base/json.h"
+#include "base/json_emitter.h"
 
 namespace tolmo {
 
-namespace {
-
-class Writer {
-public:
-    void write(Value const& value) {
-        if (auto* text = value.text())
-            write_text(*text);
-        else if (auto* list = value.list())
-            write_list(*list);
-        else if (auto* mapping = value.mapping())
-            write_mapping(*mapping);
-        else if (auto* tag = value.tag())
-            write_mapping({{*tag, value.without_tag()}});
-        else
-            write_plain(value);
+void JsonEmitter::plain(Value const& scalar) {
+    auto& out = next();
+    if (scalar.is_boolean()) {
+        out += scalar.boolean(false) ? "true" : "false";
+    } else if (auto whole = scalar.integer()) {
+        out += fmt::format_int(*whole).c_str();
+    } else if (auto large = scalar.integer<std::uint64_t>()) {
+        out += fmt::format_int(*large).c_str();
+    } else if (auto real = scalar.number(); real && std::isfinite(*real)) {
+        auto start = out.size();
+        fmt::format_to(std::back_inserter(out), "{}", *real);
+        // Whole ones keep a sign that they are no whole numbers.
+        if (out.find_first_of(".e", start) == out.npos) out += ".0";
+    } else {
+        out += "null";
     }
-    std::string take() { return std::move(out_); }
+}
 
-private:
-    void write_list(List const& list) {
-        out_ += '[';
-        for (auto const& item : list) {
-            if (&item != list.begin()) out_ += ',';
-            write(item);
+void JsonEmitter::append_quoted(std::string& out, std::string_view text) {
+    out += '"';
+    for (std::size_t start = 0;;) {
+        auto at = start;
+        while (at < text.size() && static_cast<unsigned char>(text[at]) >= 0x20 && text[at] != '"' &&
+               text[at] != '\\')
+            ++at;
+        out.append(text, start, at - start);
+        if (at == text.size()) break;
+        switch (auto c = text[at]) {
+            case '"':
+                out += "\\\"";
+                break;
+            case '\\':
+                out += "\\\\";
+                break;
+            case '\b':
+                out += "\\b";
+                break;
+            case '\f':
+                out += "\\f";
+                break;
+            case '\n':
+                out += "\\n";
+                break;
+            case '\r':
+                out += "\\r";
+                break;
+            case '\t':
+                out += "\\t";
+                break;
+            default:
+                out += fmt::format("\\u{:04x}", static_cast<int>(c));
         }
-        out_ += ']';
+        start = at + 1;
     }
+    out += '"';
+}
 
-    void write_mapping(Mapping const& mapping) {
-        out_ += '{';
-        for (auto const& entry : mapping) {
-            if (&entry != mapping.begin()) out_ += ',';
-            if (auto* text = entry.key.text())
-                write_text(*text);
+void emit(Value const& value, JsonEmitter& out) {
+    if (auto* text = value.text()) {
+        out.text(*text);
+    } else if (auto* list = value.list()) {
+        out.begin_list();
+        for (auto const& item : *list) emit(item, out);
+        out.end_list();
+    } else if (auto* mapping = value.mapping()) {
+        out.begin_mapping();
+        for (auto const& [key, item] : *mapping) {
+            if (auto* text = key.text())
+                out.key(*text);
             else
-                write_text(write_json(entry.key));
-            out_ += ':';
-            write(entry.value);
+                out.key(write_json(key));
+            emit(item, out);
         }
-        out_ += '}';
+        out.end_mapping();
+    } else if (auto* tag = value.tag()) {
+        out.begin_mapping();
+        out.key(*tag);
+        emit(value.without_tag(), out);
+        out.end_mapping();
+    } else {
+        out.plain(value);
     }
-
-    void write_plain(Value const& value) {
-        if (value.is_null())
-            out_ += "null";
-        else if (value.is_boolean())
-            out_ += value.boolean(false) ? "true" : "false";
-        else if (auto number = value.integer())
-            out_ += fmt::to_string(*number);
-        else if (auto large = value.integer<std::uint64_t>())
-            out_ += fmt::to_string(*large);
-        else if (!std::isfinite(*value.number()))
-            out_ += "null";
-        else {
-            auto text = fmt::to_string(*value.number());
-            out_ += text;
-            if (text.find_first_of(".e") == text.npos) out_ += ".0";
-        }
-    }
-
-    void write_text(std::string_view text) {
-        out_ += '"';
-        for (char c : text) {
-            if (c == '"' || c == '\\')
-                (out_ += '\\') += c;
-            else if (static_cast<unsigned char>(c) >= 0x20)
-                out_ += c;
-            else if (c == '\n')
-                out_ += "\\n";
-            else if (c == '\r')
-                out_ += "\\r";
-            else if (c == '\t')
-                out_ += "\\t";
-            else if (c == '\b')
-                out_ += "\\b";
-            else if (c == '\f')
-                out_ += "\\f";
-            else
-                out_ += fmt::format("\\u{:04x}", static_cast<int>(c));
-        }
-        out_ += '"';
-    }
-
-    std::string out_;
-};
-
-}  // namespace
+}
 
 std::string write_json(Value const& value) {
-    Writer writer;
-    writer.write(value);
-    return writer.take();
+    JsonEmitter out;
+    emit(value, out);
+    return out.take();
 }
 
 }  // namespace tolmo

@@ -10,7 +10,7 @@ namespace {
 
 std::string json(Value const& value) { return write_json(value); }
 
-TEST(Mapping, keeps_its_order_through_every_change) {
+TEST(Mapping, KeepsItsOrderThroughEveryChange) {
     Mapping mapping{{"a", 1}, {"b", 2}, {"c", 3}, {"d", 4}, {"e", 5}};
     mapping.set("b", "two");
     mapping.set("f", 6);
@@ -24,7 +24,7 @@ TEST(Mapping, keeps_its_order_through_every_change) {
     EXPECT_EQ(json(mapping), R"({"a":1,"c":3,"d":4})");
 }
 
-TEST(Mapping, finds_every_key_of_a_large_one_after_removals) {
+TEST(Mapping, FindsEveryKeyOfALargeOneAfterRemovals) {
     Mapping mapping;
     for (int i = 0; i < 1000; ++i) mapping.set(fmt::format("proxy number {}", i), i);
     for (int i = 0; i < 1000; i += 3) mapping.remove(fmt::format("proxy number {}", i));
@@ -32,7 +32,7 @@ TEST(Mapping, finds_every_key_of_a_large_one_after_removals) {
         EXPECT_EQ(mapping[fmt::format("proxy number {}", i)], i % 3 ? Value(i) : Value()) << i;
 }
 
-TEST(Value, copies_are_independent) {
+TEST(Value, CopiesAreIndependent) {
     Value first = Mapping{{"list", List::of(1, 2)}, {"tagged", Value::tagged("!x", Mapping{{"k", 1}})}};
     Value second = first;
     second.mapping()->edit("list")->list()->append(3);
@@ -43,7 +43,7 @@ TEST(Value, copies_are_independent) {
     EXPECT_EQ(second["tagged"].untagged()["k"], 2);
 }
 
-TEST(Value, equality_and_hash_ignore_the_order_of_keys) {
+TEST(Value, EqualityAndHashIgnoreTheOrderOfKeys) {
     Value a = Mapping{{"x", 1}, {"y", List::of(1, 2)}};
     Value b = Mapping{{"y", List::of(1, 2)}, {"x", 1}};
     EXPECT_EQ(a, b);
@@ -58,7 +58,7 @@ TEST(Value, equality_and_hash_ignore_the_order_of_keys) {
     EXPECT_NE(Value("1"), Value(1));
 }
 
-TEST(Value, numbers_fit_or_are_refused) {
+TEST(Value, NumbersFitOrAreRefused) {
     EXPECT_EQ(Value(65535).integer<std::uint16_t>(), 65535);
     EXPECT_EQ(Value(65536).integer<std::uint16_t>(), std::nullopt);
     EXPECT_EQ(Value(-1).integer<std::uint64_t>(), std::nullopt);
@@ -67,7 +67,7 @@ TEST(Value, numbers_fit_or_are_refused) {
     EXPECT_EQ(Value(2.5).integer(), std::nullopt);
 }
 
-TEST(Text, is_the_same_text_at_every_length) {
+TEST(Text, IsTheSameTextAtEveryLength) {
     for (std::size_t length = 0; length < 40; ++length) {
         std::string text(length, 'x');
         Text one(text), two(text), copy = one;

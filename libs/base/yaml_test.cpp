@@ -12,7 +12,7 @@ std::string as_json(std::string_view yaml) {
     return value.ok() ? write_json(*value) : "failure: " + value.failure().full();
 }
 
-TEST(Yaml, reads_plain_scalars_by_their_kind) {
+TEST(Yaml, ReadsPlainScalarsByTheirKind) {
     for (auto [plain, expected] : std::initializer_list<std::pair<char const*, char const*>>{
              {"", "null"},
              {"~", "null"},
@@ -44,7 +44,7 @@ TEST(Yaml, reads_plain_scalars_by_their_kind) {
         EXPECT_EQ(as_json(plain), expected) << plain;
 }
 
-TEST(Yaml, what_is_written_reads_back) {
+TEST(Yaml, WhatIsWrittenReadsBack) {
     std::string long_key(1500, 'k');
     Mapping all{{"empty", ""},
                 {"list", List::of(List::of(1, 2), List(), Mapping(), Mapping{{"a", 1}, {"b", List::of(1)}})},
@@ -73,7 +73,7 @@ TEST(Yaml, what_is_written_reads_back) {
     EXPECT_THAT(written, testing::HasSubstr("🇭🇰 香港 01: 🇭🇰 香港 01\n"));
 }
 
-TEST(Yaml, refuses_what_could_hurt) {
+TEST(Yaml, RefusesWhatCouldHurt) {
     EXPECT_THAT(as_json(std::string(100'000, '[')), testing::StartsWith("failure: nested deeper"));
     std::string bomb = "a0: &a0 [1,1,1,1,1,1,1,1,1,1]\n";
     for (int i = 1; i < 12; ++i)
@@ -87,7 +87,7 @@ TEST(Yaml, refuses_what_could_hurt) {
                 testing::StartsWith("failure: a second document begins at line 2"));
 }
 
-TEST(Yaml, merges) {
+TEST(Yaml, Merges) {
     auto merged = [](auto text) {
         auto value = apply_merge_keys(read_yaml(text).take());
         return value.ok() ? write_json(*value) : value.failure().full();

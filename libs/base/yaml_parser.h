@@ -1,0 +1,50 @@
+// The events of a YAML text with a single document.
+//
+//     YamlParser parser(text);
+//     YamlEvent event;
+//     while (parser.next(event)) …
+//     if (parser.failure()) …
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+struct YamlEvent {
+    enum class Kind : std::uint8_t { scalar, alias, begin_list, begin_mapping, end_list, end_mapping };
+    Kind kind;
+    bool is_plain;            // a scalar without quotes
+    std::string_view text;    // of a scalar, or an alias' anchor; until the next event
+    std::string_view anchor;  // empty when there is none
+    std::string_view tag;     // with its exclamation mark; empty for those of YAML's own types
+};
+
+class YamlParser {
+public:
+    explicit YamlParser(std::string_view text);
+    ~YamlParser();
+
+    // False at the end of the document, and at a failure. An empty document has one event, an empty
+    // plain scalar.
+    bool next(YamlEvent& event);
+    std::optional<Failure> const& failure() const { return failure_; }
+
+    // A failure at the event met last: "… at line 3 column 7".
+    Failure failure_here(std::string_view problem) const;
+
+private:
+    struct Library;
+    bool advance();
+    bool fail_in_library();
+
+    std::unique_ptr<Library> library_;
+    std::size_t depth_ = 0;
+    bool has_begun_ = false;
+    std::optional<Failure> failure_;
+};
+
+}  // namespace tolmo
