@@ -5,6 +5,7 @@
 
 #include "base/json.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/providers.h"
 
 namespace tolmo {
 
@@ -21,8 +22,6 @@ struct SharedFile {
     bool also_local = false;
 };
 
-Text const* text_of(Mapping const& provider, std::string_view key) { return provider[key].untagged().text(); }
-
 Result<std::string> destination_of(std::filesystem::path const& root, std::string_view path, bool remote) {
     if (!remote)
         if (auto file = resolve_local_provider(root, path))
@@ -35,34 +34,33 @@ bool is_ours(std::string_view destination, std::span<std::string_view const> own
     return std::ranges::count(own_names, top) > 0;
 }
 
-std::string shown(Value const& key) {
-    return key.text() ? fmt::format("String({:?})", key.text()->view()) : write_json(key);
-}
-
 void move_provider(Mapping& config, Provider const& provider, std::string_view from, std::string const& to) {
     auto* section = config.edit(provider.section)->edit_untagged().mapping();
     section->edit_or_add(provider.key).edit_untagged().mapping()->set("path", to);
     log_warn(LogCategory::Config, "provider {}/{} shared cache {:?} with another source; using {:?}",
-             provider.section, shown(provider.key), from, to);
+             provider.section, shown_key(provider.key), from, to);
 }
 
 }  // namespace
+
+std::string shown_key(Value const& key) {
+    return key.text() ? fmt::format("String({:?})", key.text()->view()) : write_json(key);
+}
 
 Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
                                      std::span<std::string_view const> own_names) {
     auto root = TRY(canonical_path(config_root));
     auto claimed = reserved_runtime_names();
     std::map<std::string, SharedFile> files;
-    for (std::string_view section : {"proxy-providers", "rule-providers"}) {
+    for (auto section : provider_sections) {
         auto* providers = config[section].untagged().mapping();
         if (!providers) continue;
         for (auto const& [key, value] : *providers) {
             auto* provider = value.untagged().mapping();
             auto* path = provider ? text_of(*provider, "path") : nullptr;
             if (!path) continue;
-            auto* type = text_of(*provider, "type");
             auto* url = text_of(*provider, "url");
-            bool remote = type && *type == "http";
+            bool remote = is_remote(*provider);
             auto destination = destination_of(root, *path, remote);
             if (!destination) continue;  // the core itself refuses such a path
             claimed.insert(*destination);

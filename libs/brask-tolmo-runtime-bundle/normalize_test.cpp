@@ -2,10 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include <unistd.h>
-
 #include <fstream>
 
+#include "base/temporary_folder.h"
 #include "base/yaml.h"
 
 namespace tolmo {
@@ -24,10 +23,9 @@ protected:
             std::ofstream(base / file);
         fs::create_symlink(root, base / "link");
     }
-    ~RuntimeProviders() override { fs::remove_all(base); }
 
-    fs::path const base =
-        fs::canonical(fs::temp_directory_path()) / fmt::format("runtime-providers-{}", getpid());
+    TemporaryFolder folder;
+    fs::path const base = fs::canonical(folder.path());
     fs::path const root = base / "root";
 };
 

@@ -1,0 +1,168 @@
+#include "brask-tolmo-runtime-bundle/bundle.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/yaml.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/providers.h"
+
+namespace tolmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Kind = RuntimeBundleError::Kind;
+
+// Gathers the files of one configuration.
+class Collector {
+public:
+    explicit Collector(fs::path root) : root_(std::move(root)) {}
+
+    // The destination of a provider's file, or nothing when its path stays as it is.
+    Result<std::optional<std::string>> add_runtime_provider(std::string_view section, Value const& key,
+                                                            Mapping const& provider) {
+        auto* path = text_of(provider, "path");
+        if (!path) return std::nullopt;
+        if (!is_remote(provider)) return add_local_provider(key, *path);
+        if (auto* url = text_of(provider, "url")) return add_remote_provider(section, key, *path, *url);
+        log_warn(LogCategory::Config, "remote provider {} declares no url; leaving its path to the core",
+                 shown_key(key));
+        return std::nullopt;
+    }
+
+    void add_private_key(Mapping& proxy) {
+        auto* type = text_of(proxy, "type");
+        auto* key = text_of(proxy, "private-key");
+        if (!type || *type != "ssh" || !key || key->empty()) return;
+        if (key->view().find("PRIVATE KEY") != std::string_view::npos)
+            return;  // the key itself, not its file
+        auto file = resolve_local_provider(root_, *key);
+        if (!file || !fs::is_regular_file(*file)) {
+            auto* name = text_of(proxy, "name");
+            log_warn(
+                LogCategory::Config,
+                "ssh proxy {:?} private key is unavailable below the config root; leaving it to the core",
+                name ? name->view() : "");
+            return;
+        }
+        auto source = shown(*file);
+        auto destination = hashed_destination("ssh-private-key", source, claimed_);
+        assets.push_back({source, destination});
+        proxy.set("private-key", destination);
+    }
+
+    Result<> add_geodata() {
+        for (auto name : runtime_geodata_files)
+            if (fs::is_regular_file(root_ / name) && claimed_.emplace(name).second)
+                assets.push_back({shown(TRY(canonical_path(root_ / name))), std::string(name)});
+        return {};
+    }
+
+    std::vector<RuntimeAsset> assets;
+    std::vector<RemoteRuntimeProvider> remote_providers;
+
+private:
+    RemoteRuntimeProvider const* remote_at(std::string_view destination) const {
+        auto found = std::ranges::find(remote_providers, destination, &RemoteRuntimeProvider::destination);
+        return found == remote_providers.end() ? nullptr : &*found;
+    }
+
+    Result<std::optional<std::string>> add_remote_provider(std::string_view section, Value const& key,
+                                                           std::string_view path, std::string_view url) {
+        auto destination = TRY(resolve_remote_destination(root_, path));
+        if (claimed_.insert(destination).second) {
+            auto* name = key.untagged().text();
+            remote_providers.push_back(
+                {name ? name->str() : "", std::string(url), std::string(section), destination});
+            return destination;
+        }
+        auto* other = remote_at(destination);
+        if (!other) return RuntimeBundleError{Kind::DestinationClaimed, destination};
+        if (other->url != url) return RuntimeBundleError{Kind::DestinationConflict, destination};
+        return destination;
+    }
+
+    Result<std::optional<std::string>> add_local_provider(Value const& key, std::string_view path) {
+        auto file = resolve_local_provider(root_, path);
+        if (!file) {
+            log_warn(LogCategory::Config,
+                     "local provider {} is unavailable at {:?}; leaving its path to the core", shown_key(key),
+                     path);
+            return std::nullopt;
+        }
+        auto destination = TRY(destination_below(root_, *file));
+        if (claimed_.insert(destination).second)
+            assets.push_back({shown(*file), destination});
+        else if (remote_at(destination))
+            return RuntimeBundleError{Kind::DestinationClaimed, destination};
+        return destination;
+    }
+
+    fs::path const root_;
+    ClaimedDestinations claimed_;
+};
+
+void add_private_keys(Collector& collector, Value* proxies) {
+    auto* list = proxies ? proxies->edit_untagged().list() : nullptr;
+    if (!list) return;
+    auto is_ssh = [](Value const& proxy) { return proxy.untagged()["type"].untagged() == Value("ssh"); };
+    if (std::ranges::none_of(*list, is_ssh)) return;  // copies no list for nothing
+    for (auto& proxy : list->edit())
+        if (is_ssh(proxy)) collector.add_private_key(*proxy.edit_untagged().mapping());
+}
+
+}  // namespace
+
+Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::path const& config_root) {
+    Collector collector(TRY(canonical_path(config_root)));
+    for (auto section : provider_sections) {
+        auto* value = config.edit(section);
+        auto* providers = value ? value->edit_untagged().mapping() : nullptr;
+        if (!providers) continue;
+        for (auto [key, provider_value] : providers->edit()) {
+            auto* provider = provider_value.edit_untagged().mapping();
+            if (!provider) continue;
+            if (auto destination = TRY(collector.add_runtime_provider(section, key, *provider)))
+                provider->set("path", *destination);
+        }
+    }
+
+    for (auto [key, value] : config.edit()) {
+        auto* name = key.untagged().text();
+        if (name && *name == "proxies") add_private_keys(collector, &value);
+        auto* providers = name && *name == "proxy-providers" ? value.edit_untagged().mapping() : nullptr;
+        if (!providers) continue;
+        for (auto [provider_key, provider] : providers->edit())
+            if (auto* inside = provider.edit_untagged().mapping())
+                add_private_keys(collector, inside->edit("payload"));
+    }
+    TRY(collector.add_geodata());
+    return ServiceRuntimeBundle{std::move(collector.assets), std::move(collector.remote_providers),
+                                std::move(config)};
+}
+
+Result<ServiceRuntimeBundle> load_service_runtime_bundle(fs::path const& file) {
+    auto text = read_text(file);
+    if (!text) return text.failure().context(RuntimeBundleError{Kind::ReadRuntimeConfig, shown(file)});
+    auto config = read_yaml(*text);
+    if (!config) return config.failure().context(RuntimeBundleError{Kind::ParseRuntimeConfig, shown(file)});
+    if (!config->mapping())
+        return fail("it holds no mapping").context(RuntimeBundleError{Kind::ParseRuntimeConfig, shown(file)});
+    if (!file.has_parent_path()) return RuntimeBundleError{Kind::NoParentDirectory};
+    return build_service_runtime_bundle(std::move(*config->mapping()), file.parent_path());
+}
+
+Result<std::vector<RemoteRuntimeProvider>> collect_remote_providers(Mapping const& config,
+                                                                    fs::path const& config_root) {
+    Collector collector(TRY(canonical_path(config_root)));
+    for (auto section : provider_sections)
+        if (auto* providers = config[section].untagged().mapping())
+            for (auto const& [key, value] : *providers)
+                if (auto* provider = value.untagged().mapping())
+                    TRY(collector.add_runtime_provider(section, key, *provider));
+    return std::move(collector.remote_providers);
+}
+
+}  // namespace tolmo

@@ -1,0 +1,45 @@
+// The files that a runtime configuration needs when the companion service runs the core: it does so
+// from a folder of its own, without a way into the user's.
+#pragma once
+
+#include <vector>
+
+#include "base/value.h"
+#include "brask-tolmo-runtime-bundle/destination.h"
+
+namespace tolmo {
+
+// A file that the service copies into its folder.
+struct RuntimeAsset {
+    std::string source;  // absolute
+    std::string destination;
+    bool operator==(RuntimeAsset const&) const = default;
+};
+
+// A provider whose file the core downloads there.
+struct RemoteRuntimeProvider {
+    std::string name;  // empty when the key is no text
+    std::string url;
+    std::string section;  // "proxy-providers" or "rule-providers"
+    std::string destination;
+    bool operator==(RemoteRuntimeProvider const&) const = default;
+};
+
+struct ServiceRuntimeBundle {
+    std::vector<RuntimeAsset> assets;
+    std::vector<RemoteRuntimeProvider> remote_providers;
+    Mapping config;  // names its files by their destinations
+};
+
+// Local files that can't be had are left to the core, with a warning in the log. Fails on remote
+// providers that leave the config root, and on two sources for one destination.
+Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config,
+                                                          std::filesystem::path const& config_root);
+// The same for a runtime configuration file; its folder is the config root.
+Result<ServiceRuntimeBundle> load_service_runtime_bundle(std::filesystem::path const& file);
+
+// Only the remote providers, by the same rules.
+Result<std::vector<RemoteRuntimeProvider>> collect_remote_providers(Mapping const& config,
+                                                                    std::filesystem::path const& config_root);
+
+}  // namespace tolmo
