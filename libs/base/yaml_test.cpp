@@ -93,9 +93,10 @@ TEST(Yaml, Merges) {
         return value.ok() ? write_json(*value) : value.failure().full();
     };
     EXPECT_EQ(merged("{a: &a {x: 1, y: 1}, b: {<<: *a, y: 2, z: 3}}"),
-              R"({"a":{"x":1,"y":1},"b":{"y":2,"z":3,"x":1}})");
+              R"({"a":{"x":1,"y":1},"b":{"z":3,"y":2,"x":1}})");
     EXPECT_EQ(merged("{<<: [{x: 1}, {x: 2, y: 2}]}"), R"({"x":1,"y":2})");
-    EXPECT_EQ(merged("{<<: 1}"), "expected a mapping or list of mappings for merging");
+    EXPECT_EQ(merged("[&a {x: 1}, &b {<<: *a, y: 1}, {<<: *b}]"), R"([{"x":1},{"y":1,"x":1},{"y":1,"x":1}])");
+    EXPECT_EQ(merged("{<<: 1}"), "expected a mapping or a list of mappings for merging");
 }
 
 }  // namespace

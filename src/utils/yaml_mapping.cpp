@@ -1,0 +1,84 @@
+#include "utils/yaml_mapping.h"
+
+#include "base/files.h"
+#include "base/yaml.h"
+#include "brask-tolmo-logging/log.h"
+
+namespace tolmo {
+
+namespace {
+
+bool is_short_id(Value const& key) { return key.untagged() == "short-id"; }
+
+bool has_numeric_short_id(Value const& value) {
+    if (auto* list = value.list()) return std::ranges::any_of(*list, has_numeric_short_id);
+    if (!value.mapping()) return false;
+    return std::ranges::any_of(*value.mapping(), [](Entry const& entry) {
+        return (is_short_id(entry.key) && entry.value.is_number()) || has_numeric_short_id(entry.value);
+    });
+}
+
+// Whether `b` is `a` with some short-ids turned from numbers into texts, and nothing else.
+bool same_except_short_id(Value const& a, Value const& b) {
+    if (a.list() && b.list()) return std::ranges::equal(*a.list(), *b.list(), same_except_short_id);
+    if (!a.mapping() || !b.mapping()) return a == b;
+    return std::ranges::equal(*a.mapping(), *b.mapping(), [](Entry const& a, Entry const& b) {
+        bool is_mended = is_short_id(a.key) && a.value.is_number() && b.value.text();
+        return a.key == b.key && (is_mended || same_except_short_id(a.value, b.value));
+    });
+}
+
+// Puts quotes around the hexadecimal digits after each "short-id:".
+std::string quote_short_ids(std::string_view text) {
+    constexpr std::string_view key = "short-id:";
+    std::string quoted;
+    for (;;) {
+        auto found = text.find(key);
+        auto start = found == text.npos ? text.size() : text.find_first_not_of(" \t", found + key.size());
+        start = std::min(start, text.size());
+        quoted += text.substr(0, start);
+        text.remove_prefix(start);
+        if (found == text.npos) return quoted;
+
+        auto length = std::min(text.find_first_not_of("0123456789abcdefABCDEF"), text.size());
+        bool ends_there = length == text.size() || std::string_view("\t\r\n ,}").contains(text[length]);
+        auto quote = length > 0 && ends_there ? "\"" : "";
+        quoted.append(quote).append(text.substr(0, length)).append(quote);
+        text.remove_prefix(length);
+    }
+}
+
+Value mend_short_ids(Value document, std::string_view text, std::filesystem::path const& file) {
+    if (!has_numeric_short_id(document)) return document;
+    auto mended = read_yaml(quote_short_ids(text));
+    if (mended && same_except_short_id(document, *mended)) return mended.take();
+    log_warn(LogCategory::Config, "kept numeric short-id in {}", shown(file));
+    return document;
+}
+
+}  // namespace
+
+Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path const& file,
+                                   PostNotice const& post_notice) {
+    auto read = read_yaml(text);
+    if (!read) {
+        auto error = read.failure().full();
+        auto message = fmt::format("YAML syntax error in {}: {}", shown(file), error);
+        log_error(LogCategory::Config, "{}", message);
+        post_notice("config_validate::yaml_syntax_error", message);
+        return fail("YAML syntax error: {}", error);
+    }
+    auto document = TRY(apply_merge_keys(mend_short_ids(read.take(), text, file))
+                            .context("failed to apply merge \"{}\"", shown(file)));
+    if (!document.mapping()) return fail("failed to transform to yaml mapping \"{}\"", shown(file));
+    return *document.mapping();
+}
+
+Result<Mapping> read_mapping(std::filesystem::path const& file, PostNotice const& post_notice) {
+    std::error_code error;
+    if (!std::filesystem::exists(file, error)) return fail("file not found \"{}\"", shown(file));
+    auto text = TRY(read_text(file).context("failed to read the file \"{}\"", shown(file)));
+    return parse_yaml_mapping(text, file, post_notice);
+}
+
+}  // namespace tolmo

@@ -1,0 +1,26 @@
+// YAML files that users and subscriptions bring, as a generic mapping.
+//
+//     auto config = TRY(read_mapping(profile_file, post_notice));
+//
+// Besides reading them, this applies merge keys (`<<`) and mends a common mistake: a `short-id` of
+// digits alone is a text, though it stands there without quotes.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+
+#include "base/failure.h"
+#include "base/value.h"
+
+namespace tolmo {
+
+// Tells the page about a syntax error: the notice's key and its message.
+using PostNotice = std::function<void(std::string_view key, std::string const& message)>;
+
+// `file` only serves messages.
+Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path const& file,
+                                   PostNotice const& post_notice);
+
+Result<Mapping> read_mapping(std::filesystem::path const& file, PostNotice const& post_notice);
+
+}  // namespace tolmo
