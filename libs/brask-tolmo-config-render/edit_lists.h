@@ -4,14 +4,20 @@
 #include <string>
 #include <vector>
 
-#include "base/value.h"
+#include "base/record.h"
 
 namespace tolmo {
 
 struct SeqMap {
     std::vector<Value> prepend;
     std::vector<Value> append;
-    std::vector<std::string> remove;  // names; "delete" in the file
+    std::vector<std::string> remove;  // names
+
+    static constexpr auto fields = std::array{
+        field<&SeqMap::prepend>("prepend"),
+        field<&SeqMap::append>("append"),
+        field<&SeqMap::remove>("delete"),
+    };
 };
 
 // Applies an edit list to the list under `key`, which ends as the last key, also when nothing
