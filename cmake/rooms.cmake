@@ -1,7 +1,7 @@
 # room(FOLDER USES TARGET...) — everything in FOLDER as one library, its `*_test.cpp` as one test
 # program, its `*_bench.cpp` as one measurement. Rooms are named by their folder: `libs/base`.
 #   PRIVATE ...     what only its .cpp files see: an outside library that the room hides
-#   WITHOUT REGEX   leaves out the paths below FOLDER that match
+#   WITHOUT REGEX   leaves out the paths that match, such as "src/cmd/app.cpp"
 #   TEST_USES ...   what only the tests need
 
 # What nearly every file includes, compiled once for all rooms.
@@ -33,7 +33,7 @@ function(room folder)
   room_targets(uses ${ROOM_USES})
   room_targets(test_uses ${ROOM_TEST_USES})
 
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${folder}/*.cpp)
   if(ROOM_WITHOUT)
     list(FILTER sources EXCLUDE REGEX "${ROOM_WITHOUT}")
   endif()
@@ -68,3 +68,14 @@ function(room folder)
     target_link_libraries(${target}_bench ${target} ${test_uses} benchmark::benchmark_main)
   endif()
 endfunction()
+
+# program(NAME SOURCE USES ROOM...) — what `run` and the tests start.
+function(program name source)
+  cmake_parse_arguments(PROGRAM "" "" "USES" ${ARGN})
+  room_targets(uses ${PROGRAM_USES})
+  add_executable(${name} ${source})
+  precompile(${name})
+  target_link_libraries(${name} ${uses})
+  add_dependencies(programs ${name})
+endfunction()
+add_custom_target(programs)

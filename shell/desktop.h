@@ -75,6 +75,8 @@ struct Dialog {
 class Desktop {
 public:
     virtual ~Desktop() = default;
+    // Whether the user has chosen light windows.
+    virtual bool is_light() const { return false; }
     virtual void notify(std::string /*title*/, std::string /*body*/) {}
     virtual Result<> copy(std::string) { return fail("the desktop has no clipboard"); }
     // Opens a file, a folder or an address in the program that the user has chosen for it.

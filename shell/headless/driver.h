@@ -20,6 +20,8 @@ public:
     ~Driver() override;
 
     HeadlessShell& shell() { return shell_; }
+    // Waits until all answers are written, unless nobody reads them.
+    void flush() { outbox_.flush(); }
 
 private:
     struct Request;

@@ -10,21 +10,27 @@
 namespace tolmo {
 
 namespace {
-// How long a reader may stay away at the end before the rest is dropped.
+// How long a reader may stay away at the end.
 constexpr auto last_patience = std::chrono::seconds(5);
 }  // namespace
 
 Outbox::Outbox(int descriptor) : descriptor_(descriptor), thread_([this] { work(); }) {}
 
 Outbox::~Outbox() {
+    flush();
+    given_up_.stop();
     {
         std::lock_guard guard(mutex_);
         closing_ = true;
-        wanted_.notify_all();
+        changed_.notify_all();
     }
-    Wait patience(last_patience);
-    std::stop_callback give_up(patience.token(), [this] { given_up_.stop(); });
     thread_.join();
+}
+
+void Outbox::flush() {
+    Wait patience(last_patience);
+    std::unique_lock lock(mutex_);
+    wait_until(changed_, lock, patience, [&] { return lines_.empty() && !writing_; });
 }
 
 void Outbox::write(std::string line, std::move_only_function<void(bool)> written) {
@@ -33,16 +39,17 @@ void Outbox::write(std::string line, std::move_only_function<void(bool)> written
     line += '\n';
     std::lock_guard guard(mutex_);
     lines_.push_back({std::move(line), std::move(written)});
-    wanted_.notify_all();
+    changed_.notify_all();
 }
 
 void Outbox::work() {
     set_thread_name("headless-out");
     std::unique_lock lock(mutex_);
     for (;;) {
-        wanted_.wait(lock, [&] { return !lines_.empty() || closing_; });
+        changed_.wait(lock, [&] { return !lines_.empty() || closing_; });
         if (lines_.empty()) return;
         auto lines = std::exchange(lines_, {});
+        writing_ = true;
         lock.unlock();
         for (auto& line : lines) {
             bool written = write_all(line.text);
@@ -50,6 +57,8 @@ void Outbox::work() {
         }
         lines.clear();
         lock.lock();
+        writing_ = false;
+        changed_.notify_all();
     }
 }
 

@@ -14,12 +14,14 @@ namespace tolmo {
 class Outbox {
 public:
     explicit Outbox(int descriptor);
-    // Writes what is left, unless the reader has stopped reading.
+    // Flushes, and drops what the reader doesn't take.
     ~Outbox();
 
     // `line` comes without its line feed. `written` hears, on another thread, when the line has
     // left, or that it never will.
     void write(std::string line, std::move_only_function<void(bool)> written = {});
+    // Waits until everything is written, unless the reader has stopped reading.
+    void flush();
 
 private:
     struct Line {
@@ -33,8 +35,9 @@ private:
     Wait given_up_;
     WaitDescriptor given_up_signal_{given_up_};
     std::mutex mutex_;
-    std::condition_variable wanted_;
+    std::condition_variable_any changed_;
     std::deque<Line> lines_;
+    bool writing_ = false;
     bool closing_ = false;
     std::thread thread_;
 };

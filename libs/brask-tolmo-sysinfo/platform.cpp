@@ -1,0 +1,40 @@
+#include "brask-tolmo-sysinfo/platform.h"
+
+#include "platform/machine.h"
+
+namespace tolmo {
+
+// The name is part of what the page is promised; the version tells what the machine really runs.
+Platform::Platform(std::string_view app_version)
+    : system_{"Windows", system_version().value_or("Null")},
+      kernel_version_(kernel_version().value_or("Null")),
+      architecture_(processor_architecture()),
+      app_version_(app_version),
+      is_administrator_(tolmo::is_administrator()) {}
+
+SystemInfo Platform::system_info() const { return system_; }
+
+std::uint64_t Platform::uptime() const {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - started_).count();
+}
+
+void Platform::set_running_mode(std::string mode) {
+    std::lock_guard guard(mutex_);
+    running_mode_ = std::move(mode);
+}
+
+std::string Platform::report() const {
+    std::lock_guard guard(mutex_);
+    return fmt::format(
+        "System Name: {}\n"
+        "System Version: {}\n"
+        "System kernel Version: {}\n"
+        "System Arch: {}\n"
+        "Tolmo Version: {}\n"
+        "Running Mode: {}\n"
+        "Is Admin: {}",
+        system_.system_name, system_.system_version, kernel_version_, architecture_, app_version_,
+        running_mode_, is_administrator_);
+}
+
+}  // namespace tolmo

@@ -1,0 +1,47 @@
+// What the program tells about the machine and itself when somebody reports a problem.
+#pragma once
+
+#include <mutex>
+
+#include "base/clock.h"
+#include "base/record.h"
+
+namespace tolmo {
+
+struct SystemInfo {
+    std::string system_name;
+    std::string system_version;
+
+    static constexpr auto fields = std::array{
+        field<&SystemInfo::system_name>("system_name"),
+        field<&SystemInfo::system_version>("system_version"),
+    };
+};
+
+class Platform {
+public:
+    explicit Platform(std::string_view app_version);
+
+    SystemInfo system_info() const;
+    std::uint64_t uptime() const;  // in milliseconds
+    bool is_administrator() const { return is_administrator_; }
+
+    // "Service", "Sidecar" or "NotRunning".
+    void set_running_mode(std::string mode);
+
+    // Seven lines, for a person to read.
+    std::string report() const;
+
+private:
+    SystemInfo system_;
+    std::string kernel_version_;
+    std::string architecture_;
+    std::string app_version_;
+    bool is_administrator_;
+    Instant started_ = Clock::now();
+
+    std::mutex mutable mutex_;
+    std::string running_mode_ = "NotRunning";
+};
+
+}  // namespace tolmo

@@ -1,0 +1,60 @@
+#include "platform/network.h"
+
+#include <memory>
+#include <span>
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <netpacket/packet.h>
+
+#include "base/system_error.h"
+
+namespace tolmo {
+
+namespace {
+
+std::optional<NetworkInterface::Address> ip_address(sockaddr const& address) {
+    char text[INET6_ADDRSTRLEN];
+    if (address.sa_family == AF_INET) {
+        auto const& v4 = reinterpret_cast<sockaddr_in const&>(address);
+        return NetworkInterface::Address{false, inet_ntop(AF_INET, &v4.sin_addr, text, sizeof text)};
+    }
+    if (address.sa_family == AF_INET6) {
+        auto const& v6 = reinterpret_cast<sockaddr_in6 const&>(address);
+        return NetworkInterface::Address{true, inet_ntop(AF_INET6, &v6.sin6_addr, text, sizeof text)};
+    }
+    return std::nullopt;
+}
+
+std::string hardware_address(sockaddr_ll const& device) {
+    return fmt::format("{:02x}", fmt::join(std::span(device.sll_addr, device.sll_halen), ":"));
+}
+
+}  // namespace
+
+Result<std::vector<NetworkInterface>> connected_interfaces() {
+    ifaddrs* list = nullptr;
+    if (getifaddrs(&list) != 0) return SystemError();
+    std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> const owner(list, freeifaddrs);
+
+    // Every device has one entry of its own, before the entries of its addresses.
+    std::vector<NetworkInterface> found;
+    for (auto const* entry = list; entry; entry = entry->ifa_next) {
+        if (!entry->ifa_addr) continue;
+        auto known = std::ranges::find(found, entry->ifa_name, &NetworkInterface::name);
+        if (known != found.end()) {
+            if (auto address = ip_address(*entry->ifa_addr)) known->addresses.push_back(*address);
+            continue;
+        }
+        if (entry->ifa_addr->sa_family != AF_PACKET) continue;
+        auto const& device = reinterpret_cast<sockaddr_ll const&>(*entry->ifa_addr);
+        bool is_connected = (entry->ifa_flags & IFF_RUNNING) && !(entry->ifa_flags & IFF_LOOPBACK);
+        if (is_connected && device.sll_halen > 0)
+            found.push_back({entry->ifa_name, {}, hardware_address(device)});
+    }
+    return found;
+}
+
+}  // namespace tolmo

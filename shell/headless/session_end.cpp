@@ -1,0 +1,42 @@
+#include "shell/headless/session_end.h"
+
+#include <csignal>
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include "base/threads.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr int signals[] = {SIGTERM, SIGINT, SIGHUP};
+
+// Stays open: a signal may come until the very end.
+int const arrived = eventfd(0, EFD_CLOEXEC);
+
+void note(int) {
+    auto error = errno;
+    eventfd_write(arrived, 1);
+    errno = error;
+}
+
+}  // namespace
+
+SessionEnd::SessionEnd(std::function<void()> ended)
+    : thread_([this, ended = std::move(ended)] {
+          set_thread_name("session-end");
+          if (wait_ready(arrived, POLLIN, closed_) && !closed_.ended()) ended();
+      }) {
+    for (int signal : signals) std::signal(signal, note);
+}
+
+SessionEnd::~SessionEnd() {
+    for (int signal : signals) std::signal(signal, SIG_DFL);
+    closed_.stop();
+    thread_.join();
+}
+
+}  // namespace tolmo

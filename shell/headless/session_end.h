@@ -1,0 +1,22 @@
+// Tells when the user's session ends, or somebody asks the process to: SIGTERM, SIGINT, SIGHUP.
+#pragma once
+
+#include <functional>
+#include <thread>
+
+#include "base/wait.h"
+
+namespace tolmo {
+
+// One at a time in a process. `ended` is called on a thread of its own.
+class SessionEnd {
+public:
+    explicit SessionEnd(std::function<void()> ended);
+    ~SessionEnd();
+
+private:
+    Wait closed_;
+    std::thread thread_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,58 @@
+// The program: creates its services in order, connects them, and follows what the desktop tells it.
+// It is the same with and without a display; only the shell differs.
+#pragma once
+
+#include "brask-tolmo-logging/logging_state.h"
+#include "brask-tolmo-sysinfo/platform.h"
+#include "context/app_context.h"
+#include "core/notify/page_events.h"
+#include "core/notify/pending_notices.h"
+#include "enhance/discarded_keys.h"
+#include "ipc/dispatch.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+class App final : private ShellEvents {
+public:
+    explicit App(Shell& shell);
+
+    // Gives the exit code.
+    int run() { return shell_.run(*this); }
+    void flush_logs() { logs_.flush_log_writers(); }
+
+private:
+    void on_ready() override;
+    void on_call(PageCall call) override { commands_.handle(std::move(call)); }
+    bool on_exit_wanted(std::optional<int> code) override;
+    void on_quit(std::move_only_function<void()> refused) override;
+    void on_exit() override;
+    bool on_close_wanted(Window& window) override;
+    void on_page_loaded(Window& window) override;
+
+    Result<> start_logging();
+    Services services();
+    void resolve_setup();
+    bool quit();
+
+    // Each may use those above it.
+    Shell& shell_;
+    AppContext const context_;
+    LoggingState logs_;
+    ThreadPool pool_{"brask-tolmo-runtime"};
+    std::atomic<bool> exiting_ = false;
+    Platform platform_{context_.product.version};
+    PageEvents events_{shell_, exiting_, pool_};
+    PendingNotices notices_{events_};
+    DiscardedKeysNotice discarded_keys_{
+        [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
+    CommandDispatch commands_;
+    Tasks tasks_{pool_};
+};
+
+// Runs the program in this shell to its end; `last` is called when nothing else will be. Returns
+// only in builds that look for what was not given back: there everything is destroyed in order.
+// Otherwise the process ends at once, without waiting for its threads.
+int run_program(Shell& shell, std::function<void()> const& last);
+
+}  // namespace tolmo

@@ -1,0 +1,27 @@
+#include "cmd/commands.h"
+#include "shell/shell.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+Result<std::string> get_app_dir() {
+    return TRY(app_home_dir().context("Failed to get the app home directory")).string();
+}
+
+void open_devtools(Shell& shell) {
+    if (auto* window = shell.window("main")) window->show_devtools(!window->has_devtools());
+}
+
+}  // namespace
+
+std::span<Command const> app_commands() {
+    static constexpr Command rows[] = {
+        command<get_app_dir>("get_app_dir"),
+        command<open_devtools>("open_devtools"),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,13 @@
+// The commands that the page can call, by the area in whose file they stand.
+#pragma once
+
+#include "ipc/command.h"
+
+namespace tolmo {
+
+std::span<Command const> app_commands();
+std::span<Command const> network_commands();
+std::span<Command const> notice_commands();
+std::span<Command const> system_commands();
+
+}  // namespace tolmo

@@ -1,0 +1,41 @@
+#include "cmd/network.h"
+
+#include "cmd/commands.h"
+#include "platform/network.h"
+
+namespace tolmo {
+
+namespace {
+
+std::vector<std::string> get_network_interfaces() {
+    std::vector<std::string> names;
+    if (auto found = connected_interfaces())
+        for (auto const& one : *found) names.push_back(one.name);
+    return names;
+}
+
+Result<std::vector<NetworkInterfaceView>> get_network_interfaces_info() {
+    std::vector<NetworkInterfaceView> views;
+    for (auto const& found : TRY(connected_interfaces())) {
+        auto& view = views.emplace_back(found.name, std::vector<InterfaceAddress>(), found.hardware_address);
+        for (auto const& address : found.addresses) {
+            if (address.is_v6)
+                view.addr.push_back(V6{{address.text}});
+            else
+                view.addr.push_back(V4{{address.text}});
+        }
+    }
+    return views;
+}
+
+}  // namespace
+
+std::span<Command const> network_commands() {
+    static constexpr Command rows[] = {
+        command<get_network_interfaces>("get_network_interfaces"),
+        command<get_network_interfaces_info>("get_network_interfaces_info"),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,30 @@
+// The machine's network interfaces as the page gets them.
+#pragma once
+
+#include "base/record.h"
+
+namespace tolmo {
+
+struct IpAddress {
+    std::string ip;
+    static constexpr auto fields = std::array{field<&IpAddress::ip>("ip")};
+};
+struct V4 : IpAddress {};
+struct V6 : IpAddress {};
+struct InterfaceAddress : std::variant<V4, V6> {
+    using variant::variant;
+};
+
+struct NetworkInterfaceView {
+    std::string name;
+    std::vector<InterfaceAddress> addr;
+    std::optional<std::string> mac_addr;
+
+    static constexpr auto fields = std::array{
+        field<&NetworkInterfaceView::name>("name"),
+        field<&NetworkInterfaceView::addr>("addr"),
+        field<&NetworkInterfaceView::mac_addr>("mac_addr"),
+    };
+};
+
+}  // namespace tolmo

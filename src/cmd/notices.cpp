@@ -1,0 +1,18 @@
+#include "cmd/commands.h"
+#include "core/notify/pending_notices.h"
+#include "enhance/discarded_keys.h"
+
+namespace tolmo {
+
+std::span<Command const> notice_commands() {
+    static constexpr Command rows[] = {
+        command<&DiscardedKeysNotice::take>("take_discarded_keys_notice"),
+        command<&PendingNotices::take_service_owner_notice>("take_service_owner_notice"),
+        command<&PendingNotices::take_service_repair_notice>("take_service_repair_notice"),
+        command<&PendingNotices::take_service_fallback_notice>("take_service_fallback_notice"),
+        command<&PendingNotices::take_dns_override_notice>("take_dns_override_notice"),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

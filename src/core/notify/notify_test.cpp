@@ -1,0 +1,81 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/json.h"
+#include "core/notify/pending_notices.h"
+
+namespace tolmo {
+namespace {
+
+using ::testing::ElementsAre;
+
+// Keeps what is sent to the page.
+struct RecordingShell : Shell {
+    std::mutex mutex;
+    std::vector<std::string> events;
+
+    int run(ShellEvents&) override { return 0; }
+    void exit(int) override {}
+    void post(std::move_only_function<void()>) override {}
+    Result<Window*> create_window(WindowSettings) override { return nullptr; }
+    Window* window(std::string_view) override { return nullptr; }
+    void emit(std::string event, std::string json) override {
+        std::lock_guard guard(mutex);
+        events.push_back(event + " " + json);
+    }
+};
+
+class Notify : public ::testing::Test {
+protected:
+    RecordingShell shell;
+    std::atomic<bool> exiting = false;
+    ThreadPool pool{"test"};
+    PageEvents events{shell, exiting, pool};
+    PendingNotices notices{events};
+};
+
+TEST_F(Notify, RefreshesThatComeTogetherAreOneEvent) {
+    for (int i = 0; i < 100; ++i) {
+        events.announce_refresh(TolmoEvent::RefreshProfiles);
+        events.announce_refresh(TolmoEvent::RefreshTolmo);
+    }
+    auto seen = [&] { return std::lock_guard(shell.mutex), shell.events; };
+    while (seen().size() < 2) std::this_thread::yield();
+    EXPECT_THAT(seen(), ElementsAre("tolmo://refresh-profiles null", "tolmo://refresh-tolmo-config null"));
+}
+
+TEST_F(Notify, HandsEachNoticeOutOnce) {
+    notices.set_service_repair_notice();
+    EXPECT_THAT(shell.events, ElementsAre(R"(tolmo://notice-message ["service_core::repair_required",""])"));
+    EXPECT_TRUE(notices.take_service_repair_notice());
+    EXPECT_FALSE(notices.take_service_repair_notice());
+
+    notices.set_service_owner_notice("sudo chown");
+    notices.set_dns_override_notice();
+    notices.clear_service_notices();
+    EXPECT_EQ(notices.take_service_owner_notice(), std::nullopt);
+    EXPECT_TRUE(notices.take_dns_override_notice());
+
+    exiting = true;
+    notices.set_dns_override_notice();
+    EXPECT_THAT(shell.events, ::testing::SizeIs(3));
+}
+
+TEST_F(Notify, TellsWhyTheServiceDoesNotRunTheCore) {
+    std::string const stopped = "the Windows service is stopped and no longer starts with Windows";
+    std::pair<std::string, std::string> const cases[] = {
+        {"no answer", R"({"kind":"unavailable"})"},
+        {stopped, R"({"kind":"notAutoStarted"})"},
+        {"start: " + stopped, R"({"kind":"notAutoStarted"})"},
+        {"approved core was rejected: " + stopped,
+         R"({"kind":"coreRejected","reason":"approved core was rejected: )" + stopped + R"("})"},
+    };
+    for (auto const& [reason, notice] : cases) {
+        notices.set_service_fallback_notice(reason);
+        EXPECT_EQ(write_json(notices.take_service_fallback_notice()), notice);
+    }
+    EXPECT_EQ(write_json(notices.take_service_fallback_notice()), "null");
+}
+
+}  // namespace
+}  // namespace tolmo

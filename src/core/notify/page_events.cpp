@@ -1,0 +1,33 @@
+#include "core/notify/page_events.h"
+
+#include "base/json.h"
+
+namespace tolmo {
+
+namespace {
+constexpr auto refresh_delay = std::chrono::milliseconds(20);
+}
+
+void PageEvents::emit_tolmo_event(TolmoEvent event, std::string json) {
+    if (!exiting_) shell_.emit(std::string(text_of(event)), std::move(json));
+}
+
+void PageEvents::post_notice(NoticeStatus status, std::string_view message) {
+    emit_tolmo_event(TolmoEvent::Notice, write_json(List::of(text_of(status), message)));
+}
+
+void PageEvents::announce_refresh(TolmoEvent kind) {
+    std::lock_guard guard(mutex_);
+    if (std::ranges::find(waiting_, kind) != waiting_.end()) return;
+    waiting_.push_back(kind);
+    if (waiting_.size() > 1) return;  // a task is under way and takes this one along
+    tasks_.run([this](Wait const& wait) {
+        sleep_for(refresh_delay, wait);
+        std::unique_lock lock(mutex_);
+        auto kinds = std::exchange(waiting_, {});
+        lock.unlock();
+        for (auto each : kinds) emit_tolmo_event(each);
+    });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,59 @@
+#include "core/notify/pending_notices.h"
+
+namespace tolmo {
+
+ServiceFallbackNotice ServiceFallbackNotice::from_reason(std::string const& reason) {
+    if (reason.starts_with("approved core was rejected: ")) return CoreRejected{reason};
+    if (reason.find("the Windows service is stopped and no longer starts with Windows") != reason.npos)
+        return NotAutoStarted();
+    return Unavailable();
+}
+
+// The announcement comes last: a page that hears it finds the notice.
+template <class T>
+void PendingNotices::set(T& slot, T value, NoticeStatus status) {
+    {
+        std::lock_guard guard(mutex_);
+        slot = std::move(value);
+    }
+    events_.post_notice(status, "");
+}
+
+template <class T>
+T PendingNotices::take(T& slot) {
+    std::lock_guard guard(mutex_);
+    return std::exchange(slot, T());
+}
+
+void PendingNotices::set_service_owner_notice(std::optional<std::string> remedy) {
+    set(owner_, std::move(remedy), NoticeStatus::ServiceCoreAppDataNotOwned);
+}
+std::optional<std::string> PendingNotices::take_service_owner_notice() { return take(owner_); }
+
+void PendingNotices::set_service_repair_notice() {
+    set(repair_, true, NoticeStatus::ServiceCoreRepairRequired);
+}
+bool PendingNotices::take_service_repair_notice() { return take(repair_); }
+
+void PendingNotices::set_service_fallback_notice(std::string reason) {
+    set(fallback_, std::optional(std::move(reason)), NoticeStatus::ServiceCoreSidecarFallback);
+}
+std::optional<ServiceFallbackNotice> PendingNotices::take_service_fallback_notice() {
+    auto reason = take(fallback_);
+    if (!reason) return std::nullopt;
+    return ServiceFallbackNotice::from_reason(*reason);
+}
+
+void PendingNotices::clear_service_notices() {
+    std::lock_guard guard(mutex_);
+    fallback_.reset();
+    repair_ = false;
+    owner_.reset();
+}
+
+void PendingNotices::set_dns_override_notice() {
+    set(dns_override_, true, NoticeStatus::DnsOverrideAutoDisabled);
+}
+bool PendingNotices::take_dns_override_notice() { return take(dns_override_); }
+
+}  // namespace tolmo

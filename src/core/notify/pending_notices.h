@@ -1,0 +1,63 @@
+// Facts that the user must learn even if no page was open when they arose. Each is announced to the
+// page, and waits here until a page has taken it.
+#pragma once
+
+#include "base/record.h"
+#include "core/notify/page_events.h"
+
+namespace tolmo {
+
+struct Unavailable {};
+struct CoreRejected {
+    std::string reason;
+    static constexpr auto fields = std::array{field<&CoreRejected::reason>("reason")};
+};
+struct NotAutoStarted {};
+
+// Why the core doesn't run under the service.
+struct ServiceFallbackNotice : std::variant<Unavailable, CoreRejected, NotAutoStarted> {
+    using variant::variant;
+    static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "kind"};
+
+    static ServiceFallbackNotice from_reason(std::string const& reason);
+};
+
+class PendingNotices {
+public:
+    explicit PendingNotices(PageEvents& events) : events_(events) {}
+
+    // The service refuses to start the core: the data folder belongs to somebody else. `remedy` is
+    // the command that gives it back.
+    void set_service_owner_notice(std::optional<std::string> remedy);
+    std::optional<std::string> take_service_owner_notice();
+
+    // The service must be repaired before it starts the core.
+    void set_service_repair_notice();
+    bool take_service_repair_notice();
+
+    // The core runs as our own child, because the service couldn't run it.
+    void set_service_fallback_notice(std::string reason);
+    std::optional<ServiceFallbackNotice> take_service_fallback_notice();
+
+    // The service runs the core: none of the three is true any more.
+    void clear_service_notices();
+
+    // The DNS override was switched off without the user's doing.
+    void set_dns_override_notice();
+    bool take_dns_override_notice();
+
+private:
+    template <class T>
+    void set(T& slot, T value, NoticeStatus status);
+    template <class T>
+    T take(T& slot);
+
+    PageEvents& events_;
+    std::mutex mutex_;
+    std::optional<std::string> owner_;
+    std::optional<std::string> fallback_;
+    bool repair_ = false;
+    bool dns_override_ = false;
+};
+
+}  // namespace tolmo

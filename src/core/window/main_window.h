@@ -1,0 +1,23 @@
+// The window that shows the web interface.
+#pragma once
+
+#include "shell/shell.h"
+
+namespace tolmo {
+
+inline constexpr std::string_view main_window = "main";
+
+// What the user's settings say about it.
+struct MainWindowLook {
+    std::optional<std::string> start_page;  // a path of the page; "/" if he has none
+    std::optional<std::string> theme_mode;  // "dark" or "light"; anything else follows the desktop
+};
+
+// Creates it hidden; it shows itself as soon as its page has loaded. From any thread. Logs why it
+// couldn't.
+bool create_main_window(Shell& shell, MainWindowLook const& look);
+
+// To be called whenever its page has loaded.
+void on_main_window_page_load(Window& window);
+
+}  // namespace tolmo

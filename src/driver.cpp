@@ -1,0 +1,33 @@
+// The whole program without a display, driven through text: see docs/driver.md. For tests,
+// measurements and curious people; never shipped.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "app.h"
+#include "shell/headless/driver.h"
+#include "shell/headless/session_end.h"
+
+namespace {
+
+// Takes a standard stream away from everything else: from our own code, from libraries and from
+// programs that we start.
+int take_over(int stream, int replacement) {
+    int own = fcntl(stream, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+    dup2(replacement, stream);
+    return own;
+}
+
+}  // namespace
+
+int main() {
+    // A setting of the desktop's then lies in a file of this run's home, and needs no session bus.
+    setenv("GSETTINGS_BACKEND", "keyfile", 0);
+
+    int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    int input = take_over(STDIN_FILENO, nothing);
+    int output = take_over(STDOUT_FILENO, STDERR_FILENO);
+
+    tolmo::Driver driver(input, output);
+    tolmo::SessionEnd session_end([&] { driver.shell().end_session(); });
+    return tolmo::run_program(driver.shell(), [&] { driver.flush(); });
+}

@@ -1,0 +1,54 @@
+#include "ipc/dispatch.h"
+
+#include "base/json.h"
+
+namespace tolmo {
+
+CommandDispatch::CommandDispatch(CommandGrantTable const& grants, Services services,
+                                 std::initializer_list<std::span<Command const>> commands, ThreadPool& pool)
+    : grants_(grants), services_(std::move(services)), tasks_(pool) {
+    for (auto const& rows : commands) {
+        for (auto const& command : rows) {
+            if (!commands_.emplace(command.name, &command).second)
+                throw std::logic_error(fmt::format(
+                    "Command '{}' is registered multiple times. Remove the duplicate registration.",
+                    command.name));
+            command.check(services_);
+        }
+    }
+}
+
+void CommandDispatch::handle(PageCall call) {
+    CallOrigin from{call.window, call.window, is_own_page(call.url)};
+    if (!grants_.admits(call.command, from))
+        return call.answer.reject(write_json(fmt::format("Command {} not allowed by ACL", call.command)));
+
+    auto found = commands_.find(call.command);
+    if (found == commands_.end())
+        return call.answer.reject(write_json(fmt::format("Command {} not found", call.command)));
+
+    auto const& command = *found->second;
+    if (!command.is_task) return run(command, std::move(call), Wait());
+    tasks_.run([this, &command, call = std::move(call)](Wait const& wait) mutable {
+        run(command, std::move(call), wait);
+    });
+}
+
+void CommandDispatch::run(Command const& command, PageCall call, Wait const& wait) const {
+    auto arguments = call.arguments.bytes ? Value() : read_json(call.arguments.data);
+    if (!arguments) return call.answer.reject(write_json(arguments.failure().full()));
+    auto result = command.run({.command = command,
+                               .arguments = arguments.take(),
+                               .bytes = call.arguments.bytes,
+                               .page = std::move(call.page),
+                               .services = services_,
+                               .wait = wait});
+    if (result)
+        call.answer.resolve(result.take());
+    else if (auto const* bad = result.failure().find<BadCall>())
+        call.answer.reject(write_json(bad->text));
+    else
+        call.answer.reject(to_rejection(result.failure(), command.failure));
+}
+
+}  // namespace tolmo

@@ -1,0 +1,49 @@
+// Why the desktop's proxy setting isn't as the user wants it. The page knows the kinds by their
+// codes, so this is found in a failure however deep it lies.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include <fmt/format.h>
+
+namespace tolmo {
+
+enum class SystemProxyErrorKind : std::uint8_t {
+    PrivilegeRequired,
+    DirectFallback,
+    SidecarWhileServiceReady,
+    GuardStopped,
+    CoreNotReady,
+    SystemCallFailed,
+};
+
+struct SystemProxyError {
+    SystemProxyErrorKind kind;
+    std::string detail{};  // of DirectFallback and GuardStopped
+
+    std::string_view code() const { return row().code; }
+    std::string message() const { return fmt::format(fmt::runtime(row().text), detail); }
+
+private:
+    struct Row {
+        std::string_view code;
+        std::string_view text;
+    };
+    Row const& row() const {
+        static constexpr std::array<Row, 6> rows{{
+            {"SYSPROXY_PRIVILEGE_REQUIRED", "system proxy write requires elevated privileges"},
+            {"SYSPROXY_DIRECT_FALLBACK", "system proxy failed and fell back to direct: {}"},
+            {"SYSPROXY_SIDECAR_WHILE_SERVICE_READY",
+             "system proxy write was refused locally while the service was ready"},
+            {"SYSPROXY_GUARD_STOPPED", "system proxy guard stopped after repeated failures: {}"},
+            {"SYSPROXY_CORE_NOT_READY", "the core is not ready, so the system proxy was not enabled"},
+            {"SYSPROXY_SYSTEM_CALL_FAILED", "a Windows system call failed while writing the system proxy"},
+        }};
+        return rows[static_cast<std::size_t>(kind)];
+    }
+};
+
+}  // namespace tolmo

@@ -1,0 +1,172 @@
+#include "tests/driven_program.h"
+
+#include <csignal>
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "base/json.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr auto patience = std::chrono::seconds(30);
+
+[[noreturn]] void give_up(std::string const& why) { throw std::runtime_error(why); }
+
+// Nothing of the user's desktop, and all folders below `home`.
+std::vector<std::string> environment(std::filesystem::path const& home) {
+    auto runtime = home / "run";
+    std::filesystem::create_directory(runtime);
+    std::filesystem::permissions(runtime, std::filesystem::perms::owner_all);
+    return {fmt::format("HOME={}", home.string()), fmt::format("XDG_RUNTIME_DIR={}", runtime.string()),
+            fmt::format("PATH={}", getenv("PATH")), "LANG=C.UTF-8", "LANGUAGE=en"};
+}
+
+std::vector<char*> pointers(std::vector<std::string>& texts) {
+    std::vector<char*> all;
+    for (auto& text : texts) all.push_back(text.data());
+    all.push_back(nullptr);
+    return all;
+}
+
+}  // namespace
+
+DrivenProgram::DrivenProgram(std::filesystem::path home) : home_(std::move(home)) { start(); }
+
+DrivenProgram::DrivenProgram() : own_home_(std::in_place), home_(own_home_->path()) { start(); }
+
+DrivenProgram::~DrivenProgram() {
+    try {
+        if (pid_) end();
+    } catch (std::exception const&) {
+        kill();
+    }
+}
+
+void DrivenProgram::start() {
+    int in[2], out[2];
+    if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) give_up("no pipes");
+    input_ = in[1];
+    output_ = out[0];
+
+    posix_spawn_file_actions_t streams;
+    posix_spawn_file_actions_init(&streams);
+    posix_spawn_file_actions_adddup2(&streams, in[0], STDIN_FILENO);
+    posix_spawn_file_actions_adddup2(&streams, out[1], STDOUT_FILENO);
+    auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "brask-tolmo-driver";
+    std::vector<std::string> arguments{program.string()};
+    auto variables = environment(home_);
+    int failed = posix_spawn(&pid_, program.c_str(), &streams, nullptr, pointers(arguments).data(),
+                             pointers(variables).data());
+    posix_spawn_file_actions_destroy(&streams);
+    close(in[0]);
+    close(out[1]);
+    if (failed) give_up(fmt::format("{} doesn't start", program.string()));
+    reader_ = std::thread([this] { read(); });
+}
+
+void DrivenProgram::read() {
+    auto* lines = fdopen(output_, "r");
+    char* line = nullptr;
+    std::size_t room = 0;
+    for (ssize_t size; (size = getline(&line, &room, lines)) > 0;) {
+        auto value = read_json(std::string_view(line, size));
+        std::lock_guard guard(mutex_);
+        lines_.push_back(value ? value.take() : Value(std::string_view(line, size)));
+        received_.notify_all();
+    }
+    free(line);
+    fclose(lines);
+    std::lock_guard guard(mutex_);
+    ended_ = true;
+    received_.notify_all();
+}
+
+Value DrivenProgram::take(std::string_view what, std::function<bool(Value const&)> const& is_wanted) {
+    std::unique_lock lock(mutex_);
+    auto found = lines_.end();
+    auto find = [&] { return (found = std::ranges::find_if(lines_, is_wanted)) != lines_.end(); };
+    if (!wait_until(received_, lock, Wait(patience), [&] { return find() || ended_; }))
+        give_up(fmt::format("the program takes too long: {}", what));
+    if (found == lines_.end()) give_up(fmt::format("the program has ended: {}", what));
+    auto line = std::move(*found);
+    lines_.erase(found);
+    return line;
+}
+
+Value DrivenProgram::ask(Mapping request) {
+    auto id = ++last_id_;
+    request.set("id", id);
+    auto line = write_json(request);
+    auto text = line + '\n';
+    for (std::string_view rest = text; !rest.empty();) {
+        auto count = write(input_, rest.data(), rest.size());
+        if (count < 0) give_up(fmt::format("the program doesn't read: {}", line));
+        rest.remove_prefix(count);
+    }
+    return take(line, [&](Value const& answer) { return answer["id"] == Value(id); });
+}
+
+Value DrivenProgram::call(std::string_view command, Mapping arguments) {
+    auto answer = ask({{"cmd", command}, {"args", std::move(arguments)}});
+    if (!answer.mapping()->contains("ok"))
+        give_up(fmt::format("{} fails: {}", command, write_json(answer["err"])));
+    return answer["ok"];
+}
+
+Value DrivenProgram::call_in_vain(std::string_view command, Mapping arguments) {
+    auto answer = ask({{"cmd", command}, {"args", std::move(arguments)}});
+    if (!answer.mapping()->contains("err"))
+        give_up(fmt::format("{} succeeds: {}", command, write_json(answer["ok"])));
+    return answer["err"];
+}
+
+Value DrivenProgram::shell(std::string_view request, Mapping members) {
+    members.set("shell", request);
+    auto answer = ask(std::move(members));
+    if (!answer.mapping()->contains("ok"))
+        give_up(fmt::format("{} fails: {}", request, write_json(answer["err"])));
+    return answer["ok"];
+}
+
+Value DrivenProgram::wait_for_event(std::string_view name) {
+    return take(name, [&](Value const& line) { return line["event"] == Value(name); })["payload"];
+}
+
+Value DrivenProgram::wait_for_message(std::uint64_t channel) {
+    return take(fmt::format("a message of channel {}", channel),
+                [&](Value const& line) { return line["channel"] == Value(channel); })["message"];
+}
+
+Value DrivenProgram::wait_for_act(std::string_view kind) {
+    return take(kind, [&](Value const& line) { return line["shell"] == Value(kind); });
+}
+
+int DrivenProgram::end() {
+    close(std::exchange(input_, -1));
+    {
+        std::unique_lock lock(mutex_);
+        if (!wait_until(received_, lock, Wait(patience), [&] { return ended_; }))
+            give_up("the program doesn't end");
+    }
+    return await_end();
+}
+
+void DrivenProgram::kill() {
+    ::kill(pid_, SIGKILL);
+    await_end();
+}
+
+int DrivenProgram::await_end() {
+    int status = 0;
+    waitpid(std::exchange(pid_, 0), &status, 0);
+    if (input_ >= 0) close(std::exchange(input_, -1));
+    reader_.join();
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+}  // namespace tolmo

@@ -1,0 +1,73 @@
+// The whole program without a display, started for a test with a home of its own:
+//
+//     DrivenProgram program;
+//     program.call("patch_tolmo_config", {{"payload", Mapping{{"language", "zh"}}}});
+//     EXPECT_EQ(program.call("get_tolmo_config")["language"], "zh");
+//     program.wait_for_event("tolmo://refresh-tolmo-config");
+//
+// Whatever takes too long, or ends the program, throws, and so fails the test.
+#pragma once
+
+#include <deque>
+#include <thread>
+
+#include "base/temporary_folder.h"
+#include "base/value.h"
+#include "base/wait.h"
+
+namespace tolmo {
+
+class DrivenProgram {
+public:
+    // Ends when its home goes, so declare the folder first to start it there again.
+    explicit DrivenProgram(std::filesystem::path home);
+    DrivenProgram();
+    // Ends the program as a person would; kills it if that takes too long.
+    ~DrivenProgram();
+
+    // The result of a command. Throws if it is rejected.
+    Value call(std::string_view command, Mapping arguments = {});
+    // What a command is rejected with. Throws if it succeeds.
+    Value call_in_vain(std::string_view command, Mapping arguments = {});
+    // A request to the shell: shell("tray-click", {{"item", "tray_exit"}}).
+    Value shell(std::string_view request, Mapping members = {});
+    // Any line; gives the whole answer, which has "ok" or "err".
+    Value ask(Mapping request);
+
+    // The payload of the next event of this name, and the next message of this channel. Each is given
+    // once; those that came before the call count too.
+    Value wait_for_event(std::string_view name);
+    Value wait_for_message(std::uint64_t channel);
+    // The next thing that the program does to the desktop: {"shell":"dialog",…}
+    Value wait_for_act(std::string_view kind);
+
+    // Moves the program's clock ahead.
+    void pass(std::chrono::seconds time) { shell("pass", {{"seconds", time.count()}}); }
+
+    // Ends its input and gives the exit code; 128 and the signal if one ended it.
+    int end();
+    void kill();
+
+    std::filesystem::path const& home() const { return home_; }
+    pid_t pid() const { return pid_; }
+
+private:
+    void start();
+    void read();
+    Value take(std::string_view what, std::function<bool(Value const&)> const& is_wanted);
+    int await_end();
+
+    std::optional<TemporaryFolder> own_home_;
+    std::filesystem::path const home_;
+    pid_t pid_ = 0;
+    int input_ = -1, output_ = -1;
+    std::uint64_t last_id_ = 0;
+
+    std::mutex mutex_;
+    std::condition_variable_any received_;
+    std::deque<Value> lines_;
+    bool ended_ = false;
+    std::thread reader_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,64 @@
+#include <csignal>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/driven_program.h"
+
+namespace tolmo {
+namespace {
+
+TEST(Program, StartsAnswersAndEnds) {
+    DrivenProgram program;
+    EXPECT_EQ(program.call("get_app_dir"), Value((program.home() / ".local/share/app.brask.tolmo").string()));
+    EXPECT_EQ(program.call("get_system_info")["system_name"], Value("Windows"));
+
+    program.shell("started");
+    auto window = program.shell("state")["windows"].list()->begin()[0];
+    EXPECT_EQ(window["label"], Value("main"));
+    EXPECT_EQ(window["visible"], Value(true));
+    EXPECT_EQ(program.end(), 0);
+}
+
+TEST(Program, RefusesCallsFromElsewhere) {
+    DrivenProgram program;
+    auto refused = [&](Mapping request) { return program.ask(std::move(request))["err"]; };
+    EXPECT_EQ(refused({{"cmd", "get_app_dir"}, {"origin", "https://example.com"}}),
+              Value("Command get_app_dir not allowed by ACL"));
+    EXPECT_EQ(refused({{"cmd", "plugin:mihomo|get_version"}, {"window", "other"}}),
+              Value("Command plugin:mihomo|get_version not allowed by ACL"));
+    EXPECT_EQ(refused({{"cmd", "get_App_dir"}}), Value("Command get_App_dir not found"));
+}
+
+TEST(Program, TellsTheTimeSinceItsStart) {
+    DrivenProgram program;
+    auto before = *program.call("get_app_uptime").integer();
+    program.pass(std::chrono::minutes(10));
+    EXPECT_THAT(*program.call("get_app_uptime").integer() - before,
+                ::testing::AllOf(::testing::Ge(600'000), ::testing::Lt(630'000)));
+}
+
+TEST(Program, GoesOnWithoutItsWindow) {
+    DrivenProgram program;
+    program.shell("started");
+    program.shell("close-window");
+    EXPECT_EQ(program.shell("state")["windows"].list()->begin()[0]["visible"], Value(false));
+    EXPECT_EQ(program.call("take_dns_override_notice"), Value(false));
+}
+
+TEST(Program, EndsWithTheSession) {
+    DrivenProgram program;
+    program.shell("started");
+    ::kill(program.pid(), SIGTERM);
+    EXPECT_EQ(program.end(), 0);
+}
+
+TEST(Program, PutsItsReportOnTheClipboard) {
+    DrivenProgram program;
+    program.call("export_diagnostic_info");
+    EXPECT_THAT(program.shell("state")["clipboard"].text()->str(),
+                ::testing::MatchesRegex("System Name: Windows\n(.+\n){5}Is Admin: (true|false)"));
+}
+
+}  // namespace
+}  // namespace tolmo
