@@ -16,7 +16,7 @@ template <class T>
 class FileCache {
 public:
     // Before it holds more than `limit` files, it forgets them all.
-    explicit FileCache(std::size_t limit = 1000) : limit_(limit) {}
+    explicit FileCache(std::size_t limit) : limit_(limit) {}
 
     // What `read(file)` returned when the file last had this size and time of change.
     template <class Read>

@@ -1,0 +1,67 @@
+#include "enhance/enhance.h"
+
+#include "enhance/dns_override.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+EnhanceChain::EnhanceChain(RunScript run_script, PostNotice post_notice)
+    : run_script_(std::move(run_script)),
+      files_(post_notice),
+      discarded_keys_([post_notice] { post_notice("enhance::discarded_keys", ""); }) {}
+
+Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles) {
+    ProfileChainInputs inputs;
+    if (!profiles.current) return inputs;
+    auto const& uid = *profiles.current;
+    inputs.config =
+        TRY(files_.read_current_profile(profiles).context("failed to read current profile \"{}\"", uid));
+    auto const* profile = TRY(profiles.get_item(uid).context("failed to get current profile \"{}\"", uid));
+    inputs.profile_name = profile->name.value_or("").str();
+
+    // An item that is missing or broken leaves the one in its slot, which does nothing.
+    auto load = [&](ChainItemHandle& slot, std::string_view item_uid) {
+        auto item = profiles.get_item(item_uid);
+        if (!item) return;
+        if (auto loaded = files_.load_chain_item(**item)) slot = loaded.take();
+    };
+    auto const option = profile->option.value_or(PrfOption());
+    load(inputs.profile_merge, option.merge.value_or("Merge"));
+    load(inputs.profile_script, option.script.value_or("Script"));
+    load(inputs.profile_rules, option.rule_edits.value_or("Rules"));
+    load(inputs.profile_proxies, option.proxies.value_or("Proxies"));
+    load(inputs.profile_groups, option.groups.value_or("Groups"));
+    load(inputs.global_merge, "Merge");
+    load(inputs.global_script, "Script");
+    return inputs;
+}
+
+Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const& base_config,
+                                       EnhanceSettings const& settings, Wait const& wait) {
+    RenderInputs inputs{
+        .profile = TRY(load_profile(profiles)),
+        .base_config = base_config,
+        .listeners = settings.listeners,
+        .enable_tun_mode = settings.enable_tun_mode,
+        .enable_builtin_enhanced = settings.enable_builtin_enhanced,
+    };
+    auto uid = profiles.current.value_or("").str();
+    auto fingerprint = TRY(profile_dns_fingerprint(uid, inputs.profile.config));
+    auto dns = build_dns_override_state(uid, fingerprint, settings.dns_override, settings.dns_confirmation);
+    if (auto home = app_home_dir(); home && dns.applied)
+        inputs.dns_override = read_dns_override_file(*home / "dns_config.yaml");
+
+    auto rendered =
+        render_config(std::move(inputs), [&](auto const& script, Value config, auto const& profile_name) {
+            return run_script_(script, std::move(config), profile_name, wait);
+        });
+    // A script that was cut off with the build looks like one that failed; nobody must run with that.
+    if (wait.ended()) return wait.failure();
+    discarded_keys_.report(std::move(rendered.discarded_keys));
+    return IRuntime{.config = std::move(rendered.config),
+                    .present_keys = std::move(rendered.present_keys),
+                    .item_logs = std::move(rendered.item_logs),
+                    .dns_override = std::move(dns)};
+}
+
+}  // namespace tolmo

@@ -1,0 +1,47 @@
+// Builds the configuration that the core runs with, from the current profile, what the user lays over
+// it, the base configuration and the settings.
+#pragma once
+
+#include "base/wait.h"
+#include "brask-tolmo-config-render/render.h"
+#include "config/runtime.h"
+#include "enhance/discarded_keys.h"
+#include "enhance/profile_files.h"
+
+namespace tolmo {
+
+// What a build needs to know of the settings.
+struct EnhanceSettings {
+    Listeners listeners;
+    bool enable_tun_mode = false;
+    bool enable_builtin_enhanced = true;
+    // For the current profile: whether the DNS override is on, and for what the user confirmed it.
+    bool dns_override = false;
+    std::optional<std::string> dns_confirmation;
+};
+
+class EnhanceChain {
+public:
+    // Runs a script as render_config asks for, and gives up when the wait ends.
+    using RunScript = std::function<ScriptRunResult(std::string const& script, Value config,
+                                                    std::string const& profile_name, Wait const& wait)>;
+
+    EnhanceChain(RunScript run_script, PostNotice post_notice);
+
+    // Fails when the current profile can't be read. Whatever else is missing or broken is left out.
+    // Several builds may run at once.
+    Result<IRuntime> enhance(IProfiles const& profiles, Mapping const& base_config,
+                             EnhanceSettings const& settings, Wait const& wait);
+
+    ProfileFiles& files() { return files_; }
+    DiscardedKeysNotice& discarded_keys() { return discarded_keys_; }
+
+private:
+    Result<ProfileChainInputs> load_profile(IProfiles const& profiles);
+
+    RunScript const run_script_;
+    ProfileFiles files_;
+    DiscardedKeysNotice discarded_keys_;
+};
+
+}  // namespace tolmo

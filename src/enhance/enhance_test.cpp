@@ -1,0 +1,125 @@
+#include "enhance/enhance.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/temporary_environment.h"
+#include "base/temporary_folder.h"
+#include "base/yaml.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Key;
+
+class Enhance : public testing::Test {
+protected:
+    Enhance() { std::filesystem::create_directories(app_profiles_dir().take()); }
+
+    void write(std::string_view name, std::string_view content) {
+        std::ofstream(app_home_dir().take() / name) << content;
+    }
+    Result<IRuntime> build(std::string_view profiles, EnhanceSettings const& settings = {}) {
+        return chain.enhance(read_yaml<IProfiles>(profiles).take(), Mapping{{"mode", "rule"}}, settings,
+                             wait);
+    }
+
+    TemporaryFolder home;
+    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
+    Wait wait;
+    std::vector<std::string> notices;
+    std::vector<std::string> scripts;
+    EnhanceChain chain{
+        [this](auto const& script, Value config, auto const& name, Wait const&) -> ScriptRunResult {
+            scripts.push_back(name + ": " + script);
+            return {.result = *config.mapping()};
+        },
+        [this](std::string_view key, auto const&) { notices.emplace_back(key); }};
+};
+
+constexpr auto profiles = R"(
+current: R1
+items:
+- {uid: R1, type: remote, name: home, file: R1.yaml, option: {merge: m1, script: gone, rules: r1}}
+- {uid: m1, type: merge, file: m1.yaml}
+- {uid: r1, type: rules, file: r1.yaml}
+- {uid: Merge, type: merge, file: Merge.yaml}
+- {uid: Script, type: script, file: Script.js}
+)";
+
+TEST_F(Enhance, PutsTheLayersOfAProfileTogether) {
+    write("profiles/R1.yaml", "rules: [b]\nx: profile");
+    write("profiles/m1.yaml", "x: merge\nmode: direct");
+    write("profiles/r1.yaml", "prepend: [a]\nappend: []\ndelete: []");
+    write("profiles/Merge.yaml", "y: global");
+    write("profiles/Script.js", "script");
+    auto runtime = build(profiles).take();
+    auto const& config = *runtime.config;
+    EXPECT_EQ(config["rules"], Value(List::of("a", "b")));
+    EXPECT_EQ(config["x"], Value("merge"));
+    EXPECT_EQ(config["y"], Value("global"));
+    EXPECT_EQ(config["mode"], Value("rule"));
+    EXPECT_THAT(scripts, ElementsAre("home: script"));
+    EXPECT_THAT(runtime.item_logs, Contains(Key("m1")));
+    EXPECT_THAT(notices, ElementsAre("enhance::discarded_keys"));
+    EXPECT_EQ(chain.discarded_keys().take(), "mode");
+    EXPECT_EQ(runtime.dns_override->profile_uid, "R1");
+}
+
+TEST_F(Enhance, WithoutAProfileOnlyTheSettingsCount) {
+    write("profiles/Merge.yaml", "y: global");
+    auto runtime = build("{items: [{uid: Merge, type: merge, file: Merge.yaml}]}").take();
+    EXPECT_FALSE(runtime.config->contains("y"));
+    EXPECT_EQ((*runtime.config)["mode"], Value("rule"));
+    EXPECT_EQ(runtime.dns_override->profile_uid, "");
+}
+
+TEST_F(Enhance, FailsWithoutTheProfilesFile) {
+    auto failure = [&](std::string_view profiles) { return build(profiles).failure().full(); };
+    EXPECT_EQ(failure("{current: a, items: [{uid: b}]}"),
+              "failed to read current profile \"a\": failed to find the current profile \"uid:a\"");
+    EXPECT_EQ(failure("{current: a, items: [{uid: a}]}"),
+              "failed to read current profile \"a\": failed to get the file field");
+    EXPECT_EQ(failure("{current: a, items: [{uid: a, file: ../tolmo.yaml}]}"),
+              "failed to read current profile \"a\": profile file must be a single filename");
+    EXPECT_EQ(failure("{current: a}"),
+              "failed to get current profile \"a\": failed to get the profile item \"uid:a\"");
+    EXPECT_THAT(failure("{current: a, items: [{uid: a, file: gone}]}"),
+                testing::StartsWith("failed to read current profile \"a\": "));
+}
+
+TEST_F(Enhance, AsksForAConfirmationBeforeItOverridesDns) {
+    write("dns_config.yaml", "dns: {nameserver: [mine]}");
+    write("profiles/R1.yaml", "dns: {nameserver: [theirs], nameserver-policy: {a: b}}");
+    auto nameserver = [&](EnhanceSettings const& settings) {
+        auto runtime = build(profiles, settings).take();
+        return std::pair((*runtime.config)["dns"]["nameserver"], *runtime.dns_override);
+    };
+    Value const mine = List::of("mine"), theirs = List::of("theirs");
+    EXPECT_EQ(nameserver({}).first, theirs);
+    auto [unconfirmed, state] = nameserver({.dns_override = true});
+    EXPECT_EQ(unconfirmed, theirs);
+    EXPECT_FALSE(state.applied);
+    EXPECT_EQ(nameserver({.dns_override = true, .dns_confirmation = state.fingerprint}).first, mine);
+
+    std::filesystem::remove(app_home_dir().take() / "dns_config.yaml");
+    auto [without_file, still_on] = nameserver({.dns_override = true, .dns_confirmation = state.fingerprint});
+    EXPECT_EQ(without_file, theirs);
+    EXPECT_TRUE(still_on.applied) << "the user's choice stays";
+}
+
+TEST_F(Enhance, AnAbandonedBuildReturnsNothing) {
+    write("profiles/R1.yaml", "a: 1");
+    write("profiles/m1.yaml", "mode: direct");
+    wait.stop();
+    EXPECT_TRUE(build(profiles).failure().find<Stopped>());
+    EXPECT_THAT(notices, IsEmpty());
+}
+
+}  // namespace
+}  // namespace tolmo

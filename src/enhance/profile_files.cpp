@@ -1,0 +1,58 @@
+#include "enhance/profile_files.h"
+
+#include "base/files.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::optional<ChainType> chain_type(std::string_view name) {
+    constexpr std::array<std::pair<std::string_view, ChainType>, 5> types = {{
+        {"merge", ChainType::Merge},
+        {"script", ChainType::Script},
+        {"rules", ChainType::Rules},
+        {"proxies", ChainType::Proxies},
+        {"groups", ChainType::Groups},
+    }};
+    auto found = std::ranges::find(types, name, [](auto const& type) { return type.first; });
+    return found == types.end() ? std::nullopt : std::optional(found->second);
+}
+
+// The list of profiles may come from elsewhere, so its file names may lead anywhere.
+Result<fs::path> file_of(PrfItem const& item) {
+    if (!item.file) return fail("failed to get the file field");
+    TRY(validate_profile_file_name(*item.file));
+    return TRY(app_profiles_dir()) / item.file->view();
+}
+
+}  // namespace
+
+Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
+    if (!profiles.current || !profiles.items) return Mapping();
+    auto item = profiles.get_item(*profiles.current);
+    if (!item) return fail("failed to find the current profile \"uid:{}\"", *profiles.current);
+    return profiles_.get(TRY(file_of(**item)),
+                         [&](auto const& file) { return read_mapping(file, post_notice_); });
+}
+
+Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
+    return items_.get(TRY(file_of(item)), [&](fs::path const& file) -> Result<ChainItemHandle> {
+        auto type = chain_type(item.itype.value_or(""));
+        if (!type)
+            return fail("a profile item of type {:?} changes no configuration",
+                        item.itype.value_or("").view());
+        ChainItem loaded{.uid = item.uid.value_or("").str(), .type = *type};
+        if (type == ChainType::Merge)
+            loaded.merge = TRY(read_mapping(file, post_notice_));
+        else if (type == ChainType::Script)
+            loaded.script = TRY(read_text(file));
+        else
+            loaded.edits = TRY(read_yaml<SeqMap>(TRY(read_text(file))));
+        return std::make_shared<ChainItem const>(std::move(loaded));
+    });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,28 @@
+// The files of the user's profiles, and of what he lays over them. One that hasn't changed since it was
+// last read is not read again.
+#pragma once
+
+#include "brask-tolmo-config-render/chain_item.h"
+#include "brask-tolmo-profile/profiles.h"
+#include "enhance/file_cache.h"
+#include "utils/yaml_mapping.h"
+
+namespace tolmo {
+
+class ProfileFiles {
+public:
+    explicit ProfileFiles(PostNotice post_notice) : post_notice_(std::move(post_notice)) {}
+
+    // The configuration of the current profile; empty when there is none.
+    Result<Mapping> read_current_profile(IProfiles const& profiles);
+
+    // A merge document, a script or an edit list. The same file gives the same item, whoever asks.
+    Result<ChainItemHandle> load_chain_item(PrfItem const& item);
+
+private:
+    PostNotice const post_notice_;
+    FileCache<Mapping> profiles_{1};  // they are large, and one is current
+    FileCache<ChainItemHandle> items_{1000};
+};
+
+}  // namespace tolmo

@@ -1,0 +1,76 @@
+#include "enhance/profile_files.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/temporary_environment.h"
+#include "base/temporary_folder.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class ProfileFilesTest : public testing::Test {
+protected:
+    ProfileFilesTest() { std::filesystem::create_directories(app_profiles_dir().take()); }
+
+    Result<ChainItemHandle> load(Text type, std::string_view content) {
+        std::ofstream(app_profiles_dir().take() / "file") << content;
+        return files.load_chain_item({.uid = "u", .itype = type, .file = "file"});
+    }
+
+    TemporaryFolder home;
+    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
+    std::vector<std::string> notices;
+    ProfileFiles files{[this](std::string_view key, auto const&) { notices.emplace_back(key); }};
+};
+
+TEST_F(ProfileFilesTest, ReadsEachTypeInItsWay) {
+    auto merge = load("merge", "<<: {a: 1}\nB: 2").take();
+    EXPECT_EQ(merge->uid, "u");
+    EXPECT_EQ(merge->merge, (Mapping{{"B", 2}, {"a", 1}}));
+    EXPECT_EQ(load("script", "\nmain").take()->script, "\nmain");
+    auto rules = load("rules", "prepend:\nappend: [{name: a}, b]\ndelete: [123, true]\nother: x").take();
+    EXPECT_EQ(rules->type, ChainType::Rules);
+    EXPECT_THAT(rules->edits.append, SizeIs(2));
+    EXPECT_THAT(rules->edits.remove, ElementsAre("123", "true"));
+}
+
+TEST_F(ProfileFilesTest, RefusesWhatItCannotUse) {
+    struct Case {
+        std::string_view type, content;
+    };
+    for (auto [type, content] : std::initializer_list<Case>{{"merge", "# only a comment\n"},
+                                                            {"merge", "[a]"},
+                                                            {"script", "\xff"},
+                                                            {"rules", "prepend: []"},
+                                                            {"rules", "prepend: ~\nappend: []\ndelete: []"},
+                                                            {"rules", ""},
+                                                            {"remote", "a: 1"},
+                                                            {"Merge", "a: 1"}})
+        EXPECT_FALSE(load(type, content)) << type << ": " << content;
+    EXPECT_THAT(notices, IsEmpty()) << "a new merge document holds only a comment";
+    EXPECT_FALSE(load("merge", "a: ["));
+    EXPECT_THAT(notices, ElementsAre("config_validate::yaml_syntax_error"));
+
+    std::ofstream(app_home_dir().take() / "tolmo.yaml") << "a: 1";
+    for (PrfItem item : {PrfItem{.itype = "merge"},
+                         {.itype = "merge", .file = "gone"},
+                         {.itype = "merge", .file = "../tolmo.yaml"}})
+        EXPECT_FALSE(files.load_chain_item(item));
+}
+
+TEST_F(ProfileFilesTest, ReadsAFileAgainOnlyWhenItHasChanged) {
+    auto first = load("merge", "a: 1").take();
+    EXPECT_EQ(files.load_chain_item({.uid = "other", .itype = "script", .file = "file"}).take(), first);
+    EXPECT_EQ(load("merge", "a: 1000").take()->merge["a"], Value(1000));
+    EXPECT_FALSE(load("merge", "a: [")) << "an older state must not come back";
+}
+
+}  // namespace
+}  // namespace tolmo
