@@ -12,8 +12,10 @@ namespace tolmo {
 
 App::App(Shell& shell)
     : shell_(shell),
-      commands_(context_.grants, services(),
-                {app_commands(), network_commands(), notice_commands(), system_commands()}, pool_) {
+      commands_(
+          context_.grants, services(),
+          {app_commands(), network_commands(), notice_commands(), runtime_commands(), system_commands()},
+          pool_) {
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
 }
@@ -24,6 +26,7 @@ Services App::services() {
     all.add(platform_);
     all.add(notices_);
     all.add(discarded_keys_);
+    all.add(runtime_);
     return all;
 }
 

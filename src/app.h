@@ -2,8 +2,10 @@
 // It is the same with and without a display; only the shell differs.
 #pragma once
 
+#include "brask-tolmo-draft/draft.h"
 #include "brask-tolmo-logging/logging_state.h"
 #include "brask-tolmo-sysinfo/platform.h"
+#include "config/runtime.h"
 #include "context/app_context.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_notices.h"
@@ -46,6 +48,7 @@ private:
     PendingNotices notices_{events_};
     DiscardedKeysNotice discarded_keys_{
         [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
+    Draft<IRuntime> runtime_{IRuntime()};
     CommandDispatch commands_;
     Tasks tasks_{pool_};
 };

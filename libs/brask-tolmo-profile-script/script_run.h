@@ -4,8 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/failure.h"
-#include "base/value.h"
+#include "base/record.h"
 
 namespace tolmo {
 
@@ -13,6 +12,10 @@ namespace tolmo {
 struct ScriptLogEntry {
     std::string level;
     std::string data;
+
+    static constexpr Rules rules{.as_list = true};
+    static constexpr auto fields =
+        std::array{field<&ScriptLogEntry::level>("level"), field<&ScriptLogEntry::data>("data")};
     bool operator==(ScriptLogEntry const&) const = default;
 };
 

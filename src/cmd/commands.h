@@ -8,6 +8,7 @@ namespace tolmo {
 std::span<Command const> app_commands();
 std::span<Command const> network_commands();
 std::span<Command const> notice_commands();
+std::span<Command const> runtime_commands();
 std::span<Command const> system_commands();
 
 }  // namespace tolmo

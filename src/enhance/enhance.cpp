@@ -5,10 +5,8 @@
 
 namespace tolmo {
 
-EnhanceChain::EnhanceChain(RunScript run_script, PostNotice post_notice)
-    : run_script_(std::move(run_script)),
-      files_(post_notice),
-      discarded_keys_([post_notice] { post_notice("enhance::discarded_keys", ""); }) {}
+EnhanceChain::EnhanceChain(RunScript run_script, PostNotice post_notice, DiscardedKeysNotice& discarded_keys)
+    : run_script_(std::move(run_script)), files_(std::move(post_notice)), discarded_keys_(discarded_keys) {}
 
 Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles) {
     ProfileChainInputs inputs;

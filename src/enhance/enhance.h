@@ -26,7 +26,7 @@ public:
     using RunScript = std::function<ScriptRunResult(std::string const& script, Value config,
                                                     std::string const& profile_name, Wait const& wait)>;
 
-    EnhanceChain(RunScript run_script, PostNotice post_notice);
+    EnhanceChain(RunScript run_script, PostNotice post_notice, DiscardedKeysNotice& discarded_keys);
 
     // Fails when the current profile can't be read. Whatever else is missing or broken is left out.
     // Several builds may run at once.
@@ -34,14 +34,13 @@ public:
                              EnhanceSettings const& settings, Wait const& wait);
 
     ProfileFiles& files() { return files_; }
-    DiscardedKeysNotice& discarded_keys() { return discarded_keys_; }
 
 private:
     Result<ProfileChainInputs> load_profile(IProfiles const& profiles);
 
     RunScript const run_script_;
     ProfileFiles files_;
-    DiscardedKeysNotice discarded_keys_;
+    DiscardedKeysNotice& discarded_keys_;
 };
 
 }  // namespace tolmo

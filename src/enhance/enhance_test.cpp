@@ -14,7 +14,6 @@ namespace {
 
 using testing::Contains;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::Key;
 
 class Enhance : public testing::Test {
@@ -34,12 +33,13 @@ protected:
     Wait wait;
     std::vector<std::string> notices;
     std::vector<std::string> scripts;
+    DiscardedKeysNotice discarded_keys{[] {}};
     EnhanceChain chain{
         [this](auto const& script, Value config, auto const& name, Wait const&) -> ScriptRunResult {
             scripts.push_back(name + ": " + script);
             return {.result = *config.mapping()};
         },
-        [this](std::string_view key, auto const&) { notices.emplace_back(key); }};
+        [this](std::string_view key, auto const&) { notices.emplace_back(key); }, discarded_keys};
 };
 
 constexpr auto profiles = R"(
@@ -66,8 +66,7 @@ TEST_F(Enhance, PutsTheLayersOfAProfileTogether) {
     EXPECT_EQ(config["mode"], Value("rule"));
     EXPECT_THAT(scripts, ElementsAre("home: script"));
     EXPECT_THAT(runtime.item_logs, Contains(Key("m1")));
-    EXPECT_THAT(notices, ElementsAre("enhance::discarded_keys"));
-    EXPECT_EQ(chain.discarded_keys().take(), "mode");
+    EXPECT_EQ(discarded_keys.take(), "mode");
     EXPECT_EQ(runtime.dns_override->profile_uid, "R1");
 }
 
@@ -118,7 +117,7 @@ TEST_F(Enhance, AnAbandonedBuildReturnsNothing) {
     write("profiles/m1.yaml", "mode: direct");
     wait.stop();
     EXPECT_TRUE(build(profiles).failure().find<Stopped>());
-    EXPECT_THAT(notices, IsEmpty());
+    EXPECT_EQ(discarded_keys.take(), std::nullopt);
 }
 
 }  // namespace

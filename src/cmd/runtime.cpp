@@ -1,0 +1,46 @@
+#include "config/runtime.h"
+#include "brask-tolmo-draft/draft.h"
+#include "cmd/commands.h"
+#include "config/mihomo_yaml.h"
+#include "config/proxy_chain.h"
+
+namespace tolmo {
+
+namespace {
+
+using Runtime = Draft<IRuntime>;
+
+std::optional<Mapping> get_runtime_config(Runtime& runtime, Wait const&) { return runtime.latest()->config; }
+
+ItemLogs get_runtime_logs(Runtime& runtime, Wait const&) { return runtime.latest()->item_logs; }
+
+Result<Mapping> generated_config(Runtime& runtime) {
+    auto config = runtime.latest()->config;
+    if (!config) return fail("failed to parse config to yaml file");
+    return *std::move(config);
+}
+
+Result<std::string> get_runtime_yaml(Runtime& runtime, Wait const&) {
+    return render_mihomo_yaml(TRY(generated_config(runtime)));
+}
+
+Result<std::string> get_runtime_proxy_chain_config(Runtime& runtime, Wait const&, std::string exit_node) {
+    auto const config = TRY(generated_config(runtime));
+    auto* proxies = config["proxies"].list();
+    if (!proxies) return fail("failed to get proxies or proxy-groups");
+    return render_mihomo_yaml(Mapping{{"proxies", proxy_chain_to(*proxies, exit_node)}});
+}
+
+}  // namespace
+
+std::span<Command const> runtime_commands() {
+    static constexpr Command rows[] = {
+        command<get_runtime_config>("get_runtime_config"),
+        command<get_runtime_yaml>("get_runtime_yaml"),
+        command<get_runtime_logs>("get_runtime_logs"),
+        command<get_runtime_proxy_chain_config>("get_runtime_proxy_chain_config", {"proxy_chain_exit_node"}),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,17 @@
+// YAML texts as the core's own tools like them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/value.h"
+
+namespace tolmo {
+
+// Puts quotes around the wildcard patterns in each "fake-ip-filter:" list: +.lan becomes '+.lan'.
+std::string quote_fake_ip_filter_patterns(std::string_view yaml);
+
+// A core configuration, or a part of it, as the user gets to see it.
+std::string render_mihomo_yaml(Value const& document);
+
+}  // namespace tolmo
