@@ -1,0 +1,56 @@
+#include "confine.h"
+
+#include <cerrno>
+
+#include <sched.h>
+#include <seccomp.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+namespace tolmo::engine {
+
+namespace {
+
+// What the engine uses while it runs.
+constexpr int allowed[] = {
+    // memory
+    SCMP_SYS(brk), SCMP_SYS(madvise), SCMP_SYS(mmap), SCMP_SYS(mprotect), SCMP_SYS(mremap), SCMP_SYS(munmap),
+    // time
+    SCMP_SYS(clock_getres), SCMP_SYS(clock_gettime), SCMP_SYS(clock_nanosleep), SCMP_SYS(gettimeofday),
+    SCMP_SYS(nanosleep),
+    // threads
+    SCMP_SYS(exit), SCMP_SYS(exit_group), SCMP_SYS(futex), SCMP_SYS(getpid), SCMP_SYS(gettid),
+    SCMP_SYS(membarrier), SCMP_SYS(prctl), SCMP_SYS(restart_syscall), SCMP_SYS(rseq), SCMP_SYS(rt_sigaction),
+    SCMP_SYS(rt_sigprocmask), SCMP_SYS(rt_sigreturn), SCMP_SYS(rt_sigsuspend), SCMP_SYS(sched_getaffinity),
+    SCMP_SYS(sched_getparam), SCMP_SYS(sched_getscheduler), SCMP_SYS(sched_setscheduler),
+    SCMP_SYS(sched_yield), SCMP_SYS(set_robust_list), SCMP_SYS(sigaltstack),
+    // the answer, and how much memory there is
+    SCMP_SYS(close), SCMP_SYS(getrandom), SCMP_SYS(getrusage), SCMP_SYS(lseek), SCMP_SYS(newfstatat),
+    SCMP_SYS(pread64), SCMP_SYS(read), SCMP_SYS(sysinfo), SCMP_SYS(write)};
+
+}  // namespace
+
+bool confine() {
+    constexpr rlimit none{0, 0};
+    constexpr rlimit cpu_seconds{60, 60};  // of all threads together; whoever started us ends us sooner
+    setrlimit(RLIMIT_CORE, &none);         // a core file would hold the user's passwords
+    setrlimit(RLIMIT_CPU, &cpu_seconds);
+
+    // All else answers as on a system that doesn't have it, which the libraries underneath take calmly.
+    // So their threads start with clone, whose flags can be checked, instead of clone3.
+    auto* filter = seccomp_init(SCMP_ACT_ERRNO(ENOSYS));
+    if (!filter) return false;
+    auto ok = seccomp_attr_set(filter, SCMP_FLTATR_CTL_TSYNC, 1) == 0;
+    for (auto call : allowed) ok &= seccomp_rule_add(filter, SCMP_ACT_ALLOW, call, 0) == 0;
+    // New threads but no new processes, and signals to no one but ourselves.
+    ok &= seccomp_rule_add(filter, SCMP_ACT_ALLOW, SCMP_SYS(clone), 1,
+                           SCMP_A0(SCMP_CMP_MASKED_EQ, CLONE_THREAD, CLONE_THREAD)) == 0;
+    ok &= seccomp_rule_add(filter, SCMP_ACT_ALLOW, SCMP_SYS(tgkill), 1,
+                           SCMP_A0(SCMP_CMP_EQ, static_cast<scmp_datum_t>(getpid()))) == 0;
+    ok = ok && seccomp_load(filter) == 0;
+    seccomp_release(filter);
+    return ok;
+}
+
+}  // namespace tolmo::engine

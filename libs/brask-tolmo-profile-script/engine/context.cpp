@@ -1,0 +1,166 @@
+#include "context.h"
+
+#include <memory>
+
+#include "answer.h"
+#include "utf16.h"
+
+namespace tolmo::engine {
+
+namespace {
+
+constexpr std::size_t most_value_bytes = 32 << 20;  // far above what the program accepts
+
+// These are evaluated before any script can change what they use, and keep it.
+constexpr auto join_pieces = R"((config, piece) => {
+    for (const name of Object.keys(piece))
+        if (Object.hasOwn(config, name)) config[name].push(...piece[name]);
+        else Object.defineProperty(config, name,
+            {value: piece[name], writable: true, enumerable: true, configurable: true});
+})";
+constexpr auto cut_into_pieces = R"((() => {
+    const {keys} = Object, {isArray} = Array;
+    return (value, most, add) => {
+        const names = keys(value);
+        if (isArray(value) || typeof value === "function" || value.toJSON || !names.length) return add(value);
+        for (let i = 0; i < names.length; ++i) {
+            const name = names[i], member = value[name];
+            if (!isArray(member) || member.length <= most || member.toJSON) add({[name]: member});
+            else for (let from = 0; from < member.length; from += most) {
+                const items = [];
+                for (let at = from; at < from + most && at < member.length; ++at) items[at - from] = member[at];
+                add({[name]: items});
+            }
+        }
+    };
+})())";
+
+struct Release {
+    void operator()(JSStringRef string) const { JSStringRelease(string); }
+};
+using String = std::unique_ptr<OpaqueJSString, Release>;
+
+String make_string(std::string_view text) {
+    auto wide = to_utf16(text);
+    return String(JSStringCreateWithCharacters(reinterpret_cast<JSChar const*>(wide.data()), wide.size()));
+}
+
+Utf8 read_string(String const& string) {
+    return to_utf8({reinterpret_cast<char16_t const*>(JSStringGetCharactersPtr(string.get())),
+                    JSStringGetLength(string.get())});
+}
+
+std::string error_text(JSContextRef context, JSValueRef error) {
+    String text(JSValueToStringCopy(context, error, nullptr));
+    return text ? read_string(text).text : "an error without a text";
+}
+
+// Scripts cut names in the middle of a flag. In JSON text the half that stays is an escape, the only
+// one that begins with \ud, and readers refuse it.
+std::string without_half_pairs(std::string json) {
+    for (auto at = json.find('\\'); at != json.npos; at = json.find('\\', at + 2))
+        if (json.compare(at, 3, "\\ud") == 0) json.replace(at, 6, "\\ufffd");
+    return json;
+}
+
+// What `console` calls. It throws plain strings.
+JSValueRef log(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t count, JSValueRef const values[],
+               JSValueRef* error) {
+    auto undefined = JSValueMakeUndefined(context);
+    auto refuse = [&](char const* text) {
+        *error = JSValueMakeString(context, make_string(text).get());
+        return undefined;
+    };
+    if (count == 0) return refuse("Missing level argument");
+    String level(JSValueToStringCopy(context, values[0], error));
+    if (!level) return undefined;
+    auto level_text = read_string(level);
+    if (!level_text.whole) return refuse("Failed to convert level to string");
+
+    if (count == 1) return refuse("Missing data argument");
+    String data(JSValueToStringCopy(context, values[1], error));
+    if (!data) return undefined;
+    auto data_text = read_string(data);
+    if (!data_text.whole) return refuse("Failed to convert data to string");
+
+    auto* refusal = add_log_entry(std::move(level_text.text), std::move(data_text.text));
+    return refusal ? refuse(refusal) : undefined;
+}
+
+std::vector<std::string> pieces;
+std::size_t pieces_size = 0;
+
+JSValueRef add_piece(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t, JSValueRef const values[],
+                     JSValueRef* error) {
+    String json(JSValueCreateJSONString(context, values[0], 0, error));
+    if (json) {
+        pieces.push_back(without_half_pairs(read_string(json).text));
+        pieces_size += pieces.back().size();
+        if (pieces_size > most_value_bytes) answer(Outcome::too_large);
+    }
+    return JSValueMakeUndefined(context);
+}
+
+}  // namespace
+
+Context::Context()
+    : context_(JSGlobalContextCreate(nullptr)),
+      promise_(object("Promise")),
+      join_(object(join_pieces)),
+      cut_(object(cut_into_pieces)) {}
+
+JSObjectRef Context::object(std::string_view script) {
+    return JSValueToObject(context_, evaluate(script), nullptr);
+}
+
+JSValueRef Context::evaluate(std::string_view script) {
+    JSValueRef error = nullptr;
+    auto value = JSEvaluateScript(context_, make_string(script).get(), nullptr, nullptr, 1, &error);
+    if (error) answer(Outcome::failed, {error_text(context_, error)});
+    return value;
+}
+
+void Context::set_global(std::string_view name, JSValueRef value, JSPropertyAttributes attributes) {
+    JSValueRef error = nullptr;
+    JSObjectSetProperty(context_, JSContextGetGlobalObject(context_), make_string(name).get(), value,
+                        attributes, &error);
+    if (error) answer(Outcome::unbound, {error_text(context_, error)});
+}
+
+void Context::bind_config(Texts const& pieces) {
+    auto function = JSObjectMakeFunctionWithCallback(context_, make_string("__tolmo_log__").get(), log);
+    JSObjectSetProperty(context_, function, make_string("length").get(), JSValueMakeNumber(context_, 2),
+                        kJSPropertyAttributeReadOnly | kJSPropertyAttributeDontEnum, nullptr);
+    set_global("__tolmo_log__", function, kJSPropertyAttributeDontEnum);
+
+    auto config = JSObjectMake(context_, nullptr, nullptr);
+    for (auto piece : pieces) {
+        JSValueRef values[] = {config, JSValueMakeFromJSONString(context_, make_string(piece).get())};
+        JSValueRef error = nullptr;
+        if (!values[1]) answer(Outcome::unbound, {"the configuration is not JSON"});
+        JSObjectCallAsFunction(context_, join_, nullptr, 2, values, &error);
+        if (error) answer(Outcome::unbound, {error_text(context_, error)});
+    }
+    set_global("__tolmo_config__", config, kJSPropertyAttributeNone);
+}
+
+void Context::answer_with(JSValueRef value) {
+    if (JSValueIsString(context_, value)) {
+        auto text = read_string(String(JSValueToStringCopy(context_, value, nullptr)));
+        answer(Outcome::text, {text.whole ? text.text : ""});
+    }
+    if (JSValueIsBoolean(context_, value) && JSValueToBoolean(context_, value)) answer(Outcome::yes);
+    // A promise would be written as an empty object, as if the script had emptied the configuration.
+    if (!JSValueIsObject(context_, value) || JSValueIsInstanceOfConstructor(context_, value, promise_, nullptr))
+        answer(Outcome::other);
+
+    value_has_come();
+    JSValueRef error = nullptr;
+    JSValueRef values[] = {value, JSValueMakeNumber(context_, most_items_in_piece),
+                           JSObjectMakeFunctionWithCallback(context_, nullptr, add_piece)};
+    JSObjectCallAsFunction(context_, cut_, nullptr, 3, values, &error);
+    if (error) answer(Outcome::failed, {error_text(context_, error)});
+    answer(pieces.empty() ? Outcome::other : Outcome::object, pieces);  // functions have no JSON text
+}
+
+}  // namespace tolmo::engine

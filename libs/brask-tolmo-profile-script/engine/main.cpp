@@ -1,0 +1,46 @@
+// The script engine: a program of its own, started for one script and ended with it. It reads its
+// request from standard input and writes its answer to standard output; protocol.h tells both.
+//
+// A script may do here whatever it likes: loop, recurse, take memory without end. Some of that no engine
+// can stop from inside, but a process always ends.
+#include <cstdlib>
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "answer.h"
+#include "confine.h"
+#include "context.h"
+
+namespace {
+
+// Standard input is a file in memory.
+std::string_view read_request() {
+    struct stat info {};
+    if (fstat(STDIN_FILENO, &info) != 0 || info.st_size == 0) return {};
+    auto size = static_cast<std::size_t>(info.st_size);
+    auto* start = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, STDIN_FILENO, 0);
+    if (start == MAP_FAILED) return {};
+    return {static_cast<char const*>(start), size};
+}
+
+}  // namespace
+
+int main() {
+    using namespace tolmo::engine;
+    auto request = split(read_request());
+    if (request.size() != 2) return 2;
+    auto const &config = request[0], &scripts = request[1];
+    watch_limits(!config.empty());
+
+    setenv("JSC_useWasm", "0", 1);  // no part of the language
+    Context context;
+    context.evaluate("new Date().getTimezoneOffset()");  // reads the time zone's file once and for all
+    if (!confine()) return 3;
+
+    if (!config.empty()) context.bind_config(config);
+    JSValueRef value = nullptr;
+    for (auto script : scripts) value = context.evaluate(script);
+    context.answer_with(value);
+}
