@@ -33,10 +33,14 @@
 
 namespace tolmo {
 
+// The program of that name beside our own. A name that leads to another folder is refused.
+Result<std::filesystem::path> sibling_program(std::string_view name);
+
 struct Program {
     std::filesystem::path path;  // a name without "/" is searched for in PATH
     std::vector<std::string> arguments{};
     std::map<std::string, std::string> environment{};  // set besides ours
+    bool knows_our_environment = true;                 // false: it gets only what is set for it
     std::filesystem::path folder{};                    // where it starts, if not in ours
     std::string input{};                               // what it finds on its standard input
 };

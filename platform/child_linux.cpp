@@ -144,13 +144,13 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
     return pointers;
 }
 
-std::vector<std::string> merged_environment(std::map<std::string, std::string> const& added) {
+std::vector<std::string> merged_environment(Program const& program) {
     std::vector<std::string> merged;
-    for (auto** entry = environ; *entry; ++entry) {
+    for (auto** entry = environ; *entry && program.knows_our_environment; ++entry) {
         std::string text = *entry;
-        if (!added.contains(text.substr(0, text.find('=')))) merged.push_back(std::move(text));
+        if (!program.environment.contains(text.substr(0, text.find('=')))) merged.push_back(std::move(text));
     }
-    for (auto const& [name, value] : added) merged.push_back(name + "=" + value);
+    for (auto const& [name, value] : program.environment) merged.push_back(name + "=" + value);
     return merged;
 }
 
@@ -180,11 +180,20 @@ private:
 
 }  // namespace
 
+Result<std::filesystem::path> sibling_program(std::string_view name) {
+    if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
+        return fail("\"{}\" is not the name of a program", name);
+    std::error_code failed;
+    auto ours = std::filesystem::read_symlink("/proc/self/exe", failed);
+    if (failed) return SystemError(failed.value());
+    return ours.parent_path() / name;
+}
+
 Result<std::shared_ptr<Child>> Child::start(Program program) {
     auto start = [&]() -> Result<std::shared_ptr<Child>> {
         auto arguments = std::move(program.arguments);
         arguments.insert(arguments.begin(), program.path.string());
-        auto environment = merged_environment(program.environment);
+        auto environment = merged_environment(program);
         auto input = TRY(make_input(program.input));
         auto out = TRY(make_pipe());
         auto err = TRY(make_pipe());

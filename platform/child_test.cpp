@@ -48,6 +48,20 @@ TEST(RunProgram, GivesOutputAndExitCode) {
     }
 }
 
+TEST(RunProgram, KeepsOurEnvironmentFromWhoNeedsNone) {
+    auto result = run_program(
+        {.path = "/usr/bin/env", .environment = {{"NAME", "value"}}, .knows_our_environment = false},
+        Wait(20s));
+    ASSERT_TRUE(result.ok()) << result.failure().full();
+    EXPECT_EQ(result->out, "NAME=value\n");
+}
+
+TEST(SiblingProgram, StaysInOurFolder) {
+    EXPECT_EQ(sibling_program("core").take(),
+              std::filesystem::read_symlink("/proc/self/exe").parent_path() / "core");
+    for (auto name : {"", "..", "../core", "/bin/sh"}) EXPECT_FALSE(sibling_program(name).ok()) << name;
+}
+
 TEST(RunProgram, PassesLargeTextsThroughAllStreamsAtOnce) {
     std::string text;
     while (text.size() < 5'000'000) text += "0123456789 and so on\n";

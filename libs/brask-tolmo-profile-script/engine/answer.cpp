@@ -70,7 +70,8 @@ void watch_limits(bool of_time) {
             auto late = of_time && std::chrono::steady_clock::now() >= end;
             if (!late && memory() <= most_memory) continue;
             if (value_came) answer(Outcome::too_large);
-            answer(Outcome::failed, {late ? "the script takes too long" : "the script takes too much memory"});
+            answer(Outcome::failed,
+                   {late ? "the script takes too long" : "the script takes too much memory"});
         }
     }).detach();
 }

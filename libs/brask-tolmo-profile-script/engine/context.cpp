@@ -128,9 +128,9 @@ void Context::set_global(std::string_view name, JSValueRef value, JSPropertyAttr
 }
 
 void Context::bind_config(Texts const& pieces) {
-    auto function = JSObjectMakeFunctionWithCallback(context_, make_string("__tolmo_log__").get(), log);
-    JSObjectSetProperty(context_, function, make_string("length").get(), JSValueMakeNumber(context_, 2),
-                        kJSPropertyAttributeReadOnly | kJSPropertyAttributeDontEnum, nullptr);
+    JSValueRef function = JSObjectMakeFunctionWithCallback(context_, make_string("__tolmo_log__").get(), log);
+    auto set_length = object("log => Object.defineProperty(log, 'length', {value: 2})");
+    JSObjectCallAsFunction(context_, set_length, nullptr, 1, &function, nullptr);
     set_global("__tolmo_log__", function, kJSPropertyAttributeDontEnum);
 
     auto config = JSObjectMake(context_, nullptr, nullptr);
@@ -151,7 +151,8 @@ void Context::answer_with(JSValueRef value) {
     }
     if (JSValueIsBoolean(context_, value) && JSValueToBoolean(context_, value)) answer(Outcome::yes);
     // A promise would be written as an empty object, as if the script had emptied the configuration.
-    if (!JSValueIsObject(context_, value) || JSValueIsInstanceOfConstructor(context_, value, promise_, nullptr))
+    if (!JSValueIsObject(context_, value) ||
+        JSValueIsInstanceOfConstructor(context_, value, promise_, nullptr))
         answer(Outcome::other);
 
     value_has_come();

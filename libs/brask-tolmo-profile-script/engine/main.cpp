@@ -17,7 +17,7 @@ namespace {
 
 // Standard input is a file in memory.
 std::string_view read_request() {
-    struct stat info {};
+    struct stat info{};
     if (fstat(STDIN_FILENO, &info) != 0 || info.st_size == 0) return {};
     auto size = static_cast<std::size_t>(info.st_size);
     auto* start = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, STDIN_FILENO, 0);

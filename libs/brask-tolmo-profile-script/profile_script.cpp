@@ -1,0 +1,148 @@
+#include "brask-tolmo-profile-script/profile_script.h"
+
+#include "base/json.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-profile-script/config_pieces.h"
+#include "brask-tolmo-profile-script/json_size.h"
+#include "platform/child.h"
+
+namespace tolmo {
+
+namespace {
+
+using namespace std::chrono_literals;
+using engine::Outcome;
+
+constexpr auto most_time = 5s;  // the engine itself gives a script four
+constexpr std::size_t most_name_bytes = 1024;
+constexpr std::string_view error_flag = "__error_flag__";
+constexpr auto too_large = "Script result exceeds maximum allowed size";
+
+constexpr std::string_view console = R"(var console = Object.freeze({
+        log(data){__tolmo_log__("log",JSON.stringify(data, null, 2))},
+        info(data){__tolmo_log__("info",JSON.stringify(data, null, 2))},
+        error(data){__tolmo_log__("error",JSON.stringify(data, null, 2))},
+        debug(data){__tolmo_log__("debug",JSON.stringify(data, null, 2))},
+        warn(data){__tolmo_log__("warn",JSON.stringify(data, null, 2))},
+        table(data){__tolmo_log__("table",JSON.stringify(data, null, 2))},
+      });)";
+static_assert(console.size() == 481);
+constexpr std::string_view silent_console =
+    "var console = Object.freeze({log(...data){},info(...data){},error(...data){},debug(...data){},"
+    "warn(...data){},table(...data){}});";
+
+std::string escaped(std::string_view name) {
+    std::string result;
+    for (char c : name) {
+        if (c == '\\' || c == '\'') result += '\\';
+        if (c == '\n')
+            result += "\\n";
+        else if (c == '\r')
+            result += "\\r";
+        else
+            result += c;
+    }
+    return result;
+}
+
+// Its value is what main() returned, or the error flag and what was thrown. The call stands in the same
+// block as the script, since `main` may be a constant there.
+std::string call_main(std::string_view script, std::string_view escaped_name) {
+    return fmt::format(R"(try{{
+        {};
+        main(globalThis.__tolmo_config__,'{}')
+      }} catch(err) {{
+        `__error_flag__ ${{err.toString()}}`
+      }})",
+                       script, escaped_name);
+}
+
+struct Answer {
+    Outcome outcome;
+    engine::Texts value;
+    std::vector<ScriptLogEntry> logs;
+    std::string message;  // what `value` points into
+};
+
+// Runs the engine once. What it says is outside input: a script may have taken it over.
+Result<std::unique_ptr<Answer>> ask_engine(std::vector<std::string> const& config,
+                                           std::vector<std::string> const& scripts, Wait const& wait) {
+    std::string request;
+    for (auto* group : {&config, &scripts}) {
+        request += engine::as_bytes(group->size());
+        for (auto const& text : *group) (request += engine::as_bytes(text.size())) += text;
+    }
+    auto end = TRY(run_program({.path = TRY(sibling_program("brask-tolmo-script")),
+                                .knows_our_environment = false,
+                                .folder = "/",
+                                .input = std::move(request)},
+                               wait));
+    if (end.code != 0)
+        return fail("the script engine {}",
+                    end.code ? fmt::format("ended with code {}", *end.code) : "was terminated");
+
+    auto answer = std::make_unique<Answer>();
+    answer->message = std::move(end.out);
+    auto groups = engine::split(answer->message);
+    if (groups.size() != 3 || groups[0].size() != 1 || groups[0][0].size() != 1)
+        return fail("the script engine gave no answer");
+    answer->outcome = static_cast<Outcome>(groups[0][0][0]);
+    answer->value = std::move(groups[1]);
+    for (std::size_t i = 0; i + 1 < groups[2].size(); i += 2)
+        answer->logs.push_back({std::string(groups[2][i]), std::string(groups[2][i + 1])});
+    return answer;
+}
+
+std::string_view trimmed(std::string_view text) {
+    constexpr auto blanks = " \t\n\v\f\r";
+    auto first = text.find_first_not_of(blanks);
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
+}
+
+Result<Mapping> read_config(Answer const& answer, std::string const& profile_name) {
+    auto broken = [&](std::string_view error) {
+        log_error(LogCategory::Config, "Script execution error: {}. Script name: {}", error, profile_name);
+        return fail("Script execution failed");
+    };
+    auto text = answer.value.empty() ? "" : answer.value.front();
+    if (answer.outcome == Outcome::failed) return broken(text);
+    if (answer.outcome == Outcome::text && text.starts_with(error_flag))
+        return broken(trimmed(text.substr(error_flag.size())));
+    if (answer.outcome == Outcome::unbound) return fail("failed to bind config for script: {}", text);
+    if (answer.outcome == Outcome::too_large) return fail(too_large);
+    if (answer.outcome != Outcome::object) return fail("main function should return object");
+
+    auto config = join_pieces(answer.value);
+    if (!config) return broken(config.failure().message());
+    if (estimate_json_size(*config) > most_json_size) return fail(too_large);
+    return *TRY(json_form(*config)).mapping();  // sorted
+}
+
+}  // namespace
+
+ScriptRunResult run_script(std::string const& script, Value const& config, std::string const& profile_name,
+                           Wait const& wait) {
+    if (estimate_json_size(config) > most_json_size)
+        return {.result = fail("Configuration size exceeds maximum allowed size")};
+    auto name = escaped(profile_name);
+    if (name.size() > most_name_bytes) return {.result = fail("Name parameter too long")};
+
+    Wait soon(wait, most_time);
+    auto answer =
+        ask_engine(to_pieces(*config.mapping()), {std::string(console), call_main(script, name)}, soon);
+    if (answer) return {.result = read_config(**answer, profile_name), .logs = std::move((*answer)->logs)};
+    if (wait.ended()) return {.result = wait.failure()};
+    if (answer.failure().find<TimedOut>()) return {.result = fail("script execution timed out after 5s")};
+    return {.result = fail("script task panicked: {}", answer.failure().full())};
+}
+
+Result<ScriptCheck> check_script(std::string const& script, Wait const& wait) {
+    auto answer =
+        TRY(ask_engine({}, {std::string(silent_console), script, "typeof main === 'function'"}, wait)
+                .context("syntax check task failed"));
+    if (answer->outcome == Outcome::failed)
+        return fail("{}", answer->value.empty() ? "" : answer->value.front());
+    return ScriptCheck{.lacks_main = answer->outcome != Outcome::yes};
+}
+
+}  // namespace tolmo

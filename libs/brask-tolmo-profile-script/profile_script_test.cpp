@@ -1,0 +1,174 @@
+#include "brask-tolmo-profile-script/profile_script.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/json.h"
+#include "base/threads.h"
+#include "tracing-marlow/capture.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+ScriptRunResult run(std::string const& script, std::string_view config = "{}",
+                    std::string const& name = "P") {
+    return run_script(script, read_json(config).take(), name, Wait(30s));
+}
+
+// What main() returned, as JSON, or the failure in all its parts.
+std::string outcome(ScriptRunResult const& run) {
+    return run.result ? write_json(*run.result) : run.result.failure().full();
+}
+
+std::string returning(std::string_view value) { return fmt::format("const main = config => {}", value); }
+
+TEST(RunScript, EditsAConfiguration) {
+    struct Case {
+        std::string script, config, outcome;
+    };
+    for (auto const& [script, config, expected] : std::vector<Case>{
+             {"function main(config) { config.mode = 'rule'; delete config.port; return config }",
+              R"({"port":1,"rules":["A"]})", R"({"mode":"rule","rules":["A"]})"},
+             {returning("({b: {d: 1, c: 2}, a: [{z: 1, y: 1.5}]})"), "{}",
+              R"({"a":[{"y":1.5,"z":1}],"b":{"c":2,"d":1}})"},
+             {returning("({})"), "{}", "{}"},
+             {returning("({text: __tolmo_config__.text.length, gone: undefined, f() {}})"),
+              R"({"text":"a\u0000\ud83d\ude00"})", R"({"text":4})"},
+             {returning("({half: '😀'.slice(0, 1), text: '\\\\ud83d \\0', ...config})"),
+              R"({"a":"\u0000é😀"})", R"({"a":"\u0000é😀","half":"�","text":"\\ud83d \u0000"})"},
+             {"Object.prototype.toJSON = () => 1; Array.prototype.push = null; JSON.stringify = null;"
+              "function main(config) { delete Object.prototype.toJSON; return config }",
+              R"({"__proto__":{"a":1}})", R"({"__proto__":{"a":1}})"},
+             {"function main() { return {list: [Array(3).fill(1)]} } // a comment", "{}",
+              R"({"list":[[1,1,1]]})"},
+         }) {
+        SCOPED_TRACE(script);
+        EXPECT_EQ(outcome(run(script, config)), expected);
+    }
+}
+
+TEST(RunScript, PassesLongListsWhole) {
+    std::vector<Value> items;
+    for (int i = 0; i < 1234; ++i) items.push_back(i);
+    Mapping config{{"long", List(items)}, {"short", List::of(1, 2)}};
+    auto result = run_script(returning("config.long.length == 1234 && config"), config, "", Wait(30s)).result;
+    ASSERT_TRUE(result) << result.failure().full();
+    EXPECT_EQ(*result, config);
+}
+
+TEST(RunScript, SaysWhatWentWrong) {
+    constexpr auto no_object = "main function should return object";
+    constexpr auto failed = "Script execution failed";
+    struct Case {
+        std::string script, outcome, logged;
+    };
+    for (auto const& [script, expected, logged] : std::vector<Case>{
+             {returning("undefined"), no_object, ""},
+             {returning("null"), no_object, ""},
+             {returning("'a text'"), no_object, ""},
+             {returning("Symbol()"), no_object, ""},
+             {returning("main"), no_object, ""},
+             {"async function main(config) { return config }", no_object, ""},
+             {returning("'__error_flag__ boom '"), failed, "boom"},
+             {returning("[1]"), failed, "the configuration must be an object"},
+             {returning("({a: 1n})"), failed, "TypeError: JSON.stringify cannot serialize BigInt."},
+             {returning("({self: globalThis.a = [[]], b: a[0].push(a)})"), failed,
+              "TypeError: JSON.stringify cannot serialize cyclic structures."},
+             {"function main() { throw 'boom' }", failed, "boom"},
+             {"const x = 1", failed, "ReferenceError: Can't find variable: main"},
+             {"function main( {", failed, "SyntaxError: "},
+             {returning("main(config)"), failed, "RangeError: Maximum call stack size exceeded."},
+             {"__tolmo_log__()", failed, "Missing level argument"},
+             {"__tolmo_log__('a')", failed, "Missing data argument"},
+             {"__tolmo_log__('a', '\\ud83d')", failed, "Failed to convert data to string"},
+         }) {
+        SCOPED_TRACE(script);
+        LogCapture log;
+        EXPECT_EQ(outcome(run(script)), expected);
+        if (logged.empty())
+            EXPECT_THAT(log.lines(), IsEmpty());
+        else
+            EXPECT_THAT(log.lines(),
+                        ElementsAre(testing::StartsWith("ERROR [Config] Script execution error: " + logged)));
+    }
+}
+
+TEST(RunScript, KeepsWhatAScriptWrites) {
+    auto entries =
+        run("console.log('x', 'y'); console.table(); console.warn({a: 1}); __tolmo_log__(1, null, 2);"
+            "function main() { console.error(__tolmo_log__.length); throw 1 }")
+            .logs;
+    EXPECT_THAT(entries, ElementsAre(ScriptLogEntry{"log", "\"x\""}, ScriptLogEntry{"table", "undefined"},
+                                     ScriptLogEntry{"warn", "{\n  \"a\": 1\n}"}, ScriptLogEntry{"1", "null"},
+                                     ScriptLogEntry{"error", "2"}));
+}
+
+TEST(RunScript, LimitsWhatAScriptWrites) {
+    auto entries =
+        run("for (let i = 0; i < 1000; ++i) __tolmo_log__('', '');"
+            "const main = () => { try { console.log('') } catch (refused) { return {refused} } }");
+    EXPECT_EQ(outcome(entries), R"({"refused":"Maximum number of log outputs exceeded"})");
+    EXPECT_EQ(entries.logs.size(), 1000);
+
+    auto bytes =
+        run("const text = 'é'.repeat(524287); __tolmo_log__('l', text); let refused;"
+            "try { __tolmo_log__('', 'ab') } catch (error) { refused = error }"
+            "__tolmo_log__('', 'a'); const main = () => ({refused})");
+    EXPECT_EQ(outcome(bytes), R"({"refused":"Maximum output size exceeded"})");
+    EXPECT_EQ(bytes.logs.size(), 2);
+}
+
+TEST(RunScript, HandsOverTheProfilesName) {
+    constexpr auto too_long = "Name parameter too long";
+    std::string const script = "const main = (config, name) => ({name})";
+    for (auto const& name : std::vector{"it's \\ \"a\"\n\r`${x}` é😀"s, std::string(1024, 'x')})
+        EXPECT_EQ(outcome(run(script, "{}", name)), write_json(Mapping{{"name", name}}));
+    EXPECT_EQ(outcome(run(script, "{}", std::string(1023, 'x') + "'")), too_long);
+    EXPECT_EQ(outcome(run(script, "{}", std::string(1025, 'x'))), too_long);
+}
+
+TEST(RunScript, RefusesTooMuch) {
+    // One member: its key, four more, the text and its quotes.
+    auto config = [](std::size_t size) { return Mapping{{"a", std::string(size - 7, 'x')}}; };
+    auto run = [&](std::string const& script, std::size_t size) {
+        return run_script(script, config(size), "", Wait(30s)).result;
+    };
+    EXPECT_TRUE(run(returning("config"), 10'485'760));
+    EXPECT_EQ(run(returning("config"), 10'485'761).failure().message(),
+              "Configuration size exceeds maximum allowed size");
+    EXPECT_EQ(run(returning("({a: config.a + 'x'})"), 10'485'760).failure().message(),
+              "Script result exceeds maximum allowed size");
+}
+
+TEST(RunScript, EndsWhateverAScriptDoes) {
+    constexpr auto failed = "Script execution failed";
+    constexpr auto too_large = "Script result exceeds maximum allowed size";
+    struct Case {
+        std::string script, outcome;
+    };
+    std::vector<Case> const cases{
+        {"while (true) {}", failed},
+        {"try { while (true) {} } finally { while (true) {} }", failed},
+        {"(function next() { Promise.resolve().then(next) })(); const main = config => config", failed},
+        {"const all = []; while (true) all.push(Array(1000).fill(1))", failed},
+        {"while (true) try { console.log('') } catch {}", failed},
+        {returning("{ const list = Array(5000).fill('x'.repeat(1e6)); return {list} }"), too_large},
+        {returning("{ let tree = []; for (let i = 0; i < 40; ++i) tree = [tree, tree]; return {tree} }"),
+         too_large},
+    };
+    ThreadPool pool("test");
+    std::vector<Pending<std::string>> outcomes;
+    auto start = Clock::now();
+    for (auto const& test : cases)
+        outcomes.push_back(in_background(pool, [&] { return outcome(run(test.script)); }));
+    for (std::size_t i = 0; i < cases.size(); ++i)
+        EXPECT_EQ(outcomes[i].get(Wait(30s)), cases[i].outcome) << cases[i].script;
+    EXPECT_LT(Clock::now() - start, 6s);
+}
+
+}  // namespace
+}  // namespace tolmo
