@@ -1,4 +1,4 @@
-#include "answer.h"
+#include "brask-tolmo-profile-script/engine/answer.h"
 
 #include <atomic>
 #include <chrono>

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "protocol.h"
+#include "brask-tolmo-profile-script/engine/protocol.h"
 
 namespace tolmo::engine {
 

@@ -1,4 +1,4 @@
-#include "confine.h"
+#include "brask-tolmo-profile-script/engine/confine.h"
 
 #include <cerrno>
 

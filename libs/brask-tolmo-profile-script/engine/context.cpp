@@ -1,9 +1,9 @@
-#include "context.h"
+#include "brask-tolmo-profile-script/engine/context.h"
 
 #include <memory>
 
-#include "answer.h"
-#include "utf16.h"
+#include "brask-tolmo-profile-script/engine/answer.h"
+#include "brask-tolmo-profile-script/engine/utf16.h"
 
 namespace tolmo::engine {
 

@@ -6,7 +6,7 @@
 
 #include <JavaScriptCore/JavaScript.h>
 
-#include "protocol.h"
+#include "brask-tolmo-profile-script/engine/protocol.h"
 
 namespace tolmo::engine {
 

@@ -9,9 +9,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "answer.h"
-#include "confine.h"
-#include "context.h"
+#include "brask-tolmo-profile-script/engine/answer.h"
+#include "brask-tolmo-profile-script/engine/confine.h"
+#include "brask-tolmo-profile-script/engine/context.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "utf16.h"
+#include "brask-tolmo-profile-script/engine/utf16.h"
 
 namespace tolmo::engine {
 
