@@ -1,5 +1,7 @@
 #include "base/failure.h"
 
+#include <vector>
+
 namespace tolmo {
 
 Failure::Failure(std::string message, std::source_location where)

@@ -12,6 +12,7 @@
 #include <concepts>
 #include <expected>
 #include <memory>
+#include <optional>
 #include <source_location>
 #include <string>
 #include <utility>

@@ -29,4 +29,10 @@ std::string_view trimmed(std::string_view text) {
     return text;
 }
 
+std::size_t find_white_space(std::string_view text) {
+    auto first = text.size();
+    for (auto space : white_space) first = std::min(first, text.substr(0, first).find(space));
+    return first;
+}
+
 }  // namespace tolmo

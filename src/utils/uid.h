@@ -1,0 +1,16 @@
+// Names for new profile items: a letter for the kind and eleven random letters and digits.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/random.h"
+
+namespace tolmo {
+
+inline std::string make_uid(std::string_view prefix) {
+    return std::string(prefix) +
+           random_text(11, "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ");
+}
+
+}  // namespace tolmo
