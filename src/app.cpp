@@ -12,10 +12,10 @@ namespace tolmo {
 
 App::App(Shell& shell)
     : shell_(shell),
-      commands_(
-          context_.grants, services(),
-          {app_commands(), network_commands(), notice_commands(), runtime_commands(), system_commands()},
-          pool_) {
+      commands_(context_.grants, services(),
+                {app_commands(), dns_commands(), network_commands(), notice_commands(), runtime_commands(),
+                 system_commands()},
+                pool_) {
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
 }

@@ -46,8 +46,8 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     auto uid = profiles.current.value_or("").str();
     auto fingerprint = TRY(profile_dns_fingerprint(uid, inputs.profile.config));
     auto dns = build_dns_override_state(uid, fingerprint, settings.dns_override, settings.dns_confirmation);
-    if (auto home = app_home_dir(); home && dns.applied)
-        inputs.dns_override = read_dns_override_file(*home / "dns_config.yaml");
+    if (auto file = dns_config_path(); file && dns.applied)
+        inputs.dns_override = read_dns_override_file(*file);
 
     auto rendered =
         render_config(std::move(inputs), [&](auto const& script, Value config, auto const& profile_name) {

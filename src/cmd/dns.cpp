@@ -1,0 +1,37 @@
+#include "base/files.h"
+#include "base/system_error.h"
+#include "brask-tolmo-logging/log.h"
+#include "cmd/commands.h"
+#include "config/mihomo_yaml.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+Result<std::optional<std::string>> get_dns_config_content(Wait const&) {
+    auto text = read_text(TRY(dns_config_path()));
+    if (text) return text.take();
+    auto const* error = text.failure().find<SystemError>();
+    if (error && error->code == ENOENT) return std::nullopt;
+    return text.failure();
+}
+
+Result<> save_dns_config(Wait const&, Mapping config) {
+    auto file = TRY(dns_config_path());
+    TRY(save_file_atomically(file, render_mihomo_yaml(config)));
+    log_info(LogCategory::Config, "DNS config saved to {:?}", shown(file));
+    return {};
+}
+
+}  // namespace
+
+std::span<Command const> dns_commands() {
+    static constexpr Command rows[] = {
+        command<get_dns_config_content>("get_dns_config_content"),
+        command<save_dns_config>("save_dns_config", {"dns_config"}),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

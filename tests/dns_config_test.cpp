@@ -1,0 +1,18 @@
+#include <gtest/gtest.h>
+
+#include "tests/driven_program.h"
+
+namespace tolmo {
+namespace {
+
+TEST(DnsConfig, IsKeptAsTheUserWroteIt) {
+    DrivenProgram program;
+    EXPECT_EQ(program.call("get_dns_config_content"), Value());
+    Value const filter = List::of("+.lan", "example.com");
+    program.call("save_dns_config", {{"dnsConfig", Mapping{{"dns", Mapping{{"fake-ip-filter", filter}}}}}});
+    EXPECT_EQ(program.call("get_dns_config_content"),
+              Value("dns:\n  fake-ip-filter:\n  - '+.lan'\n  - example.com\n"));
+}
+
+}  // namespace
+}  // namespace tolmo
