@@ -1,0 +1,33 @@
+#include "enhance/runtime_config.h"
+
+#include <gmock/gmock.h>
+
+#include "base/temporary_environment.h"
+#include "base/temporary_folder.h"
+#include "base/yaml.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+namespace {
+
+TEST(RuntimeConfig, KeepsDownloadsAwayFromOurFiles) {
+    TemporaryFolder home;
+    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
+    auto config =
+        *read_yaml(
+             "{mixed-port: 1, tunnels: [{proxy: gone}], rule-providers: {"
+             "a: {type: http, url: u, path: ./tolmo.yaml}, b: {type: http, url: u, path: rules.yaml}}}")
+             .take()
+             .mapping();
+    EXPECT_FALSE(finish_runtime_config(config, 0)) << "there is no home yet";
+
+    std::filesystem::create_directories(app_home_dir().take());
+    ASSERT_TRUE(finish_runtime_config(config, 9000));
+    EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("btn-"));
+    EXPECT_EQ(config["rule-providers"]["b"]["path"], Value("rules.yaml"));
+    EXPECT_EQ(config["mixed-port"], Value(9000));
+    EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
+}
+
+}  // namespace
+}  // namespace tolmo
