@@ -22,7 +22,7 @@ Result<Value> script_input(Mapping const& config) {
 ScriptRunResult run(std::string const& script, Mapping const& config, ItemContext const& context) {
     auto input = script_input(config);
     if (!input) return {.result = input.failure()};
-    return context.run_script(script, input.take(), context.profile_name);
+    return run_script(script, *input, context.profile_name, context.wait);
 }
 
 std::vector<ScriptLogEntry> run_script_item(std::string const& script, Mapping& config,

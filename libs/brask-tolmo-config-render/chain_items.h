@@ -1,28 +1,22 @@
 // Applying the merge documents and scripts of the user to a configuration.
 #pragma once
 
-#include <functional>
 #include <map>
 #include <set>
 
 #include "brask-tolmo-config-render/chain_item.h"
 #include "brask-tolmo-config-render/guard.h"
-#include "brask-tolmo-profile-script/script_run.h"
+#include "brask-tolmo-profile-script/profile_script.h"
 
 namespace tolmo {
 
 // What the items of one build say, under their uids.
 using ItemLogs = std::map<std::string, std::vector<ScriptLogEntry>>;
 
-// Runs a script's main() with the configuration, in the form that JSON has for it, and the
-// profile's name.
-using ScriptRunner =
-    std::function<ScriptRunResult(std::string const& script, Value config, std::string const& profile_name)>;
-
 struct ItemContext {
     std::string const& profile_name;
     GuardedKeys const& guard;
-    ScriptRunner const& run_script;
+    Wait const& wait;  // for scripts
 };
 
 // Applies first the merge document, then the script; an item of another type is skipped. Nothing

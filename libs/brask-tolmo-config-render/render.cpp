@@ -41,7 +41,7 @@ ProfileChainInputs::ProfileChainInputs()
       global_merge(item(ChainType::Merge, "Merge")),
       global_script(item(ChainType::Script, "Script")) {}
 
-RenderResult render_config(RenderInputs inputs, ScriptRunner const& run_script) {
+RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     auto const& profile = inputs.profile;
     auto config = std::move(inputs.profile.config);
     apply_seq_edits(config, profile);
@@ -54,7 +54,7 @@ RenderResult render_config(RenderInputs inputs, ScriptRunner const& run_script) 
     if (inputs.dns_override) accepted = apply_dns_override(config, *std::move(inputs.dns_override));
 
     auto const guard = take_guarded_keys(config, present_tun_keys(inputs.base_config), accepted);
-    ItemContext const context{profile.profile_name, guard, run_script};
+    ItemContext const context{profile.profile_name, guard, wait};
     apply_item_pair(config, result.present_keys, result.item_logs, *profile.global_merge,
                     *profile.global_script, context);
     apply_item_pair(config, result.present_keys, result.item_logs, *profile.profile_merge,

@@ -36,8 +36,8 @@ struct RenderResult {
 };
 
 // The settings come after the edit lists and before the merge documents and scripts, which therefore
-// see them; what those write over guarded keys is undone at the end. Runs on the calling thread and
-// takes as long as the scripts.
-RenderResult render_config(RenderInputs inputs, ScriptRunner const& run_script);
+// see them; what those write over guarded keys is undone at the end. When the wait ends, scripts are cut
+// off and count as failed: what comes out then is of no use.
+RenderResult render_config(RenderInputs inputs, Wait const& wait);
 
 }  // namespace tolmo

@@ -35,7 +35,7 @@ std::string build(Mapping profile) {
     edits->edits.append = {Mapping{{"name", "mine"}, {"type", "direct"}}};
     edits->edits.remove = {"🇭🇰 香港 00008"};
     inputs.profile.profile_proxies = edits;
-    return write_yaml(render_config(std::move(inputs), {}).config);
+    return write_yaml(render_config(std::move(inputs), Wait()).config);
 }
 
 template <class F>

@@ -16,48 +16,31 @@ ChainItemHandle merge_item(std::string uid, std::string_view document) {
         ChainItem{.uid = std::move(uid), .type = ChainType::Merge, .merge = from_yaml(document)});
 }
 
-ChainItemHandle script_item(std::string uid, std::string script) {
+// A script whose main() does this with `config` and `name`.
+ChainItemHandle script_item(std::string uid, std::string_view body) {
     return std::make_shared<ChainItem>(
-        ChainItem{.uid = std::move(uid), .type = ChainType::Script, .script = std::move(script)});
+        ChainItem{.uid = std::move(uid),
+                  .type = ChainType::Script,
+                  .script = fmt::format("function main(config, name) {{ {}; return config }}", body)});
 }
-
-// In the place of the script engine: a "script" is a YAML mapping that is set into the configuration,
-// and "throw" fails. What it was given is kept.
-struct Runner {
-    std::vector<std::string> inputs{};
-
-    ScriptRunner function() {
-        return [this](std::string const& script, Value config,
-                      std::string const& profile_name) -> ScriptRunResult {
-            inputs.push_back(profile_name + ": " + write_yaml(config));
-            std::vector<ScriptLogEntry> logs = {{"log", "hello"}};
-            if (script == "throw") return {.result = fail("Script execution failed"), .logs = logs};
-            for (auto const& [key, value] : from_yaml(script)) config.mapping()->set(key, value);
-            return {.result = *config.mapping(), .logs = logs};
-        };
-    }
-};
 
 ScriptLogEntry discarded(std::string_view key) {
     return {"warn", fmt::format("`{}` is managed by Settings; the value written here was discarded", key)};
 }
 
 TEST(Render, AnEmptyProfileHasTheSettings) {
-    Runner runner;
     RenderInputs inputs;
     inputs.base_config = from_yaml("{mixed-port: 7897, mode: rule, tun: {stack: gvisor}, secret: s}");
-    auto result = render_config(std::move(inputs), runner.function());
+    auto result = render_config(std::move(inputs), Wait());
     EXPECT_EQ(
         write_yaml(result.config),
         same_yaml("{mode: rule, mixed-port: 7897, secret: s, tun: {stack: gvisor, enable: false, mtu: 1500},"
                   " proxies: [], proxy-groups: [], rules: []}"));
     EXPECT_THAT(result.present_keys, ElementsAre("proxies", "proxy-groups", "rules"));
     EXPECT_THAT(result.item_logs, ElementsAre(Pair("", IsEmpty()), Pair("Script", IsEmpty())));
-    EXPECT_THAT(runner.inputs, IsEmpty()) << "the default script needs no engine";
 }
 
 TEST(Render, ItemsActInOrderOnWhatTheSettingsLeft) {
-    Runner runner;
     RenderInputs inputs;
     auto& profile = inputs.profile;
     profile.config = from_yaml(
@@ -68,55 +51,50 @@ TEST(Render, ItemsActInOrderOnWhatTheSettingsLeft) {
         ChainItem{.type = ChainType::Proxies, .edits = {.append = {from_yaml("{name: new}")}}});
     profile.profile_rules = profile.profile_proxies;  // the wrong type for its place: skipped
     profile.global_merge = merge_item("m1", "{x: global merge, mixed-port: 2, tun: {stack: system, z: 1}}");
-    profile.global_script = script_item("s1", "{x: global script, hosts: {a: b}}");
+    profile.global_script =
+        script_item("s1", "console.log(`${name} ${config['mixed-port']}`); config.hosts = {a: 'b'}");
     profile.profile_merge = merge_item("m2", "{X: profile merge, mixed-port: 7897}");
-    profile.profile_script = script_item("s2", "{Y: 1, socks-port: 9, Mixed-Port: 3}");
+    profile.profile_script = script_item("s2",
+                                         "config.Y = config.x; config['socks-port'] = 9; delete "
+                                         "config['mixed-port']; config['Mixed-Port'] = 3");
     inputs.base_config = from_yaml("{mixed-port: 7897, mode: rule, tun: {stack: gvisor}}");
-    auto result = render_config(std::move(inputs), runner.function());
+    auto result = render_config(std::move(inputs), Wait());
 
-    EXPECT_EQ(write_yaml(result.config),
-              same_yaml("{mode: rule, mixed-port: 7897, hosts: {a: b},"
-                        " tun: {enable: false, stack: gvisor, z: 1, mtu: 1500}, x: profile merge, y: 1,"
-                        " proxies: [{name: a}, {name: new}],"
-                        " proxy-groups: [{name: g, proxies: [new, a], type: select}], rules: ['MATCH,a']}"));
+    EXPECT_EQ(
+        write_yaml(result.config),
+        same_yaml("{mode: rule, mixed-port: 7897, y: profile merge, hosts: {a: b}, x: profile merge,"
+                  " tun: {enable: false, stack: gvisor, z: 1, mtu: 1500}, proxies: [{name: a}, {name: new}],"
+                  " proxy-groups: [{name: g, proxies: [new, a], type: select}], rules: ['MATCH,a']}"));
     EXPECT_THAT(result.discarded_keys, ElementsAre("mixed-port", "socks-port", "tun.stack"));
     EXPECT_THAT(result.present_keys, ElementsAre("hosts", "mixed-port", "mode", "proxies", "proxy-groups",
                                                  "rules", "socks-port", "tun", "x", "y"));
-    ScriptLogEntry const hello{"log", "hello"};
-    EXPECT_THAT(
-        result.item_logs,
-        ElementsAre(Pair("m1", ElementsAre(discarded("mixed-port"), discarded("tun.stack"))),
-                    Pair("s1", ElementsAre(hello)),
-                    Pair("s2", ElementsAre(hello, discarded("mixed-port"), discarded("socks-port")))));
-
-    ASSERT_EQ(runner.inputs.size(), 2u);
-    EXPECT_THAT(runner.inputs[0], testing::StartsWith("home: mixed-port: 2\nmode: rule\nproxies:\n"));
+    EXPECT_THAT(result.item_logs,
+                ElementsAre(Pair("m1", ElementsAre(discarded("mixed-port"), discarded("tun.stack"))),
+                            Pair("s1", ElementsAre(ScriptLogEntry{"log", "\"home 2\""})),
+                            Pair("s2", ElementsAre(discarded("mixed-port"), discarded("socks-port")))));
 }
 
 TEST(Render, AFailedScriptChangesNothing) {
-    Runner runner;
     RenderInputs inputs;
     inputs.profile.config = from_yaml("{a: 1}");
-    inputs.profile.global_script = script_item("bad", "throw");
+    inputs.profile.global_script = script_item("bad", "config.a = 2; console.log(1); throw 'no'");
     inputs.profile.profile_merge = merge_item("m", "{~: no JSON}");
     inputs.profile.profile_script = inputs.profile.global_script;
-    auto result = render_config(std::move(inputs), runner.function());
+    auto result = render_config(std::move(inputs), Wait());
     EXPECT_EQ(result.config["a"], Value(1));
     EXPECT_THAT(
         result.item_logs,
-        ElementsAre(Pair("bad", ElementsAre(ScriptLogEntry{"log", "hello"},
+        ElementsAre(Pair("bad", ElementsAre(ScriptLogEntry{"log", "1"},
                                             ScriptLogEntry{"exception", "Script execution failed"}))));
 }
 
 TEST(Render, AConfigurationWithoutJsonFormReachesNoScript) {
-    Runner runner;
     RenderInputs inputs;
     inputs.profile.config = from_yaml("{dns: {~: 1}}");
-    inputs.profile.profile_script = script_item("s", "{b: 2}");
-    auto result = render_config(std::move(inputs), runner.function());
+    inputs.profile.profile_script = script_item("s", "config.b = 2");
+    auto result = render_config(std::move(inputs), Wait());
     EXPECT_FALSE(result.config.contains("b"));
     EXPECT_THAT(result.item_logs["s"], ElementsAre(ScriptLogEntry{"exception", "key must be a string"}));
-    EXPECT_THAT(runner.inputs, IsEmpty());
 }
 
 }  // namespace

@@ -5,9 +5,6 @@
 
 namespace tolmo {
 
-EnhanceChain::EnhanceChain(RunScript run_script, PostNotice post_notice, DiscardedKeysNotice& discarded_keys)
-    : run_script_(std::move(run_script)), files_(std::move(post_notice)), discarded_keys_(discarded_keys) {}
-
 Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles) {
     ProfileChainInputs inputs;
     if (!profiles.current) return inputs;
@@ -49,10 +46,7 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     if (auto file = dns_config_path(); file && dns.applied)
         inputs.dns_override = read_dns_override_file(*file);
 
-    auto rendered =
-        render_config(std::move(inputs), [&](auto const& script, Value config, auto const& profile_name) {
-            return run_script_(script, std::move(config), profile_name, wait);
-        });
+    auto rendered = render_config(std::move(inputs), wait);
     // A script that was cut off with the build looks like one that failed; nobody must run with that.
     if (wait.ended()) return wait.failure();
     discarded_keys_.report(std::move(rendered.discarded_keys));

@@ -22,11 +22,8 @@ struct EnhanceSettings {
 
 class EnhanceChain {
 public:
-    // Runs a script as render_config asks for, and gives up when the wait ends.
-    using RunScript = std::function<ScriptRunResult(std::string const& script, Value config,
-                                                    std::string const& profile_name, Wait const& wait)>;
-
-    EnhanceChain(RunScript run_script, PostNotice post_notice, DiscardedKeysNotice& discarded_keys);
+    EnhanceChain(PostNotice post_notice, DiscardedKeysNotice& discarded_keys)
+        : files_(std::move(post_notice)), discarded_keys_(discarded_keys) {}
 
     // Fails when the current profile can't be read. Whatever else is missing or broken is left out.
     // Several builds may run at once.
@@ -38,7 +35,6 @@ public:
 private:
     Result<ProfileChainInputs> load_profile(IProfiles const& profiles);
 
-    RunScript const run_script_;
     ProfileFiles files_;
     DiscardedKeysNotice& discarded_keys_;
 };

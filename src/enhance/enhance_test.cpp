@@ -13,7 +13,6 @@ namespace tolmo {
 namespace {
 
 using testing::Contains;
-using testing::ElementsAre;
 using testing::Key;
 
 class Enhance : public testing::Test {
@@ -31,15 +30,8 @@ protected:
     TemporaryFolder home;
     TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
     Wait wait;
-    std::vector<std::string> notices;
-    std::vector<std::string> scripts;
     DiscardedKeysNotice discarded_keys{[] {}};
-    EnhanceChain chain{
-        [this](auto const& script, Value config, auto const& name, Wait const&) -> ScriptRunResult {
-            scripts.push_back(name + ": " + script);
-            return {.result = *config.mapping()};
-        },
-        [this](std::string_view key, auto const&) { notices.emplace_back(key); }, discarded_keys};
+    EnhanceChain chain{[](auto, auto const&) {}, discarded_keys};
 };
 
 constexpr auto profiles = R"(
@@ -57,14 +49,14 @@ TEST_F(Enhance, PutsTheLayersOfAProfileTogether) {
     write("profiles/m1.yaml", "x: merge\nmode: direct");
     write("profiles/r1.yaml", "prepend: [a]\nappend: []\ndelete: []");
     write("profiles/Merge.yaml", "y: global");
-    write("profiles/Script.js", "script");
+    write("profiles/Script.js", "function main(config, name) { config.z = name; return config }");
     auto runtime = build(profiles).take();
     auto const& config = *runtime.config;
     EXPECT_EQ(config["rules"], Value(List::of("a", "b")));
     EXPECT_EQ(config["x"], Value("merge"));
     EXPECT_EQ(config["y"], Value("global"));
     EXPECT_EQ(config["mode"], Value("rule"));
-    EXPECT_THAT(scripts, ElementsAre("home: script"));
+    EXPECT_EQ(config["z"], Value("home"));
     EXPECT_THAT(runtime.item_logs, Contains(Key("m1")));
     EXPECT_EQ(discarded_keys.take(), "mode");
     EXPECT_EQ(runtime.dns_override->profile_uid, "R1");
