@@ -46,16 +46,19 @@ protected:
         ASSERT_EQ(pipe(in) | pipe(out), 0);
         input_ = in[1];
         output_ = fdopen(out[0], "r");
-        program_ = std::thread([this, set_up, in = in[0], out = out[1]] {
+        std::promise<void> is_set_up;
+        program_ = std::thread([this, &is_set_up, set_up, in = in[0], out = out[1]] {
             {
                 Driver driver(in, out);
                 Echo echo(driver.shell());
                 set_up(echo);
+                is_set_up.set_value();
                 exit_code_ = driver.shell().run(echo);
             }
             ::close(in);
             ::close(out);
         });
+        is_set_up.get_future().get();
     }
     void send(std::string line) {
         line += '\n';

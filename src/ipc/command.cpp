@@ -23,16 +23,15 @@ Channel ArgumentReader::take_channel() {
     auto const* text = value->text();
     if (!text) return refuse(from_value<std::string>(*value).failure().full()), none;
     auto channel = Channel::from(call_.page, *text);
-    if (!channel && !failure_)
-        failure_ = BadCall{fmt::format(
-            "invalid channel value `{}`, expected a string in the `__CHANNEL__:ID` format", *text)};
+    if (!channel && problem_.empty())
+        problem_ = fmt::format("invalid channel value `{}`, expected a string in the `__CHANNEL__:ID` format",
+                               *text);
     return channel.value_or(none);
 }
 
 void ArgumentReader::refuse(std::string_view problem) {
-    if (failure_) return;
-    failure_ =
-        BadCall{fmt::format("invalid args `{}` for command `{}`: {}", key_, call_.command.name, problem)};
+    if (!problem_.empty()) return;
+    problem_ = fmt::format("invalid args `{}` for command `{}`: {}", key_, call_.command.name, problem);
 }
 
 }  // namespace tolmo::ipc

@@ -119,7 +119,8 @@ public:
         }
     }
 
-    std::optional<Failure> const& failure() const { return failure_; }
+    // What the page gets in place of a result; empty as long as all is well.
+    std::string const& problem() const { return problem_; }
 
 private:
     // Turns to the next argument; null if it is missing, which only an optional one may be.
@@ -130,7 +131,7 @@ private:
     CommandCall const& call_;
     std::size_t next_ = 0;
     std::string key_;
-    std::optional<Failure> failure_;
+    std::string problem_;
 };
 
 template <class T>
@@ -151,7 +152,7 @@ template <auto function, class R, class... P>
 Result<Payload> run(CommandCall const& call) {
     ArgumentReader reader(call);
     std::tuple<Kept<P>...> arguments{reader.take<P>()...};  // in braces: from the first to the last
-    if (reader.failure()) return *reader.failure();
+    if (!reader.problem().empty()) return BadCall{reader.problem()};
     if constexpr (std::is_void_v<R>)
         return std::apply(function, std::move(arguments)), Payload();
     else
