@@ -1,5 +1,7 @@
 #include "app.h"
 
+#include <csignal>
+
 #include <unistd.h>
 
 #include "brask-tolmo-logging/log.h"
@@ -25,6 +27,7 @@ Services App::services() {
     all.add(shell_);
     all.add(platform_);
     all.add(notices_);
+    all.add(failures_);
     all.add(discarded_keys_);
     all.add(runtime_);
     return all;
@@ -85,6 +88,7 @@ void App::on_exit() {
 }
 
 int run_program(Shell& shell, std::function<void()> const& last) {
+    std::signal(SIGPIPE, SIG_IGN);  // a peer that has gone is a failed write, not our end
     auto app = std::make_unique<App>(shell);
     auto code = app->run();
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)

@@ -8,6 +8,7 @@
 #include "config/runtime.h"
 #include "context/app_context.h"
 #include "core/notify/page_events.h"
+#include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
 #include "enhance/discarded_keys.h"
 #include "ipc/dispatch.h"
@@ -46,6 +47,7 @@ private:
     Platform platform_{context_.product.version};
     PageEvents events_{shell_, exiting_, pool_};
     PendingNotices notices_{events_};
+    PendingFailures failures_{events_};
     DiscardedKeysNotice discarded_keys_{
         [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
     Draft<IRuntime> runtime_{IRuntime()};

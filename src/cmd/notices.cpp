@@ -1,4 +1,5 @@
 #include "cmd/commands.h"
+#include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
 #include "enhance/discarded_keys.h"
 
@@ -11,6 +12,8 @@ std::span<Command const> notice_commands() {
         command<&PendingNotices::take_service_repair_notice>("take_service_repair_notice"),
         command<&PendingNotices::take_service_fallback_notice>("take_service_fallback_notice"),
         command<&PendingNotices::take_dns_override_notice>("take_dns_override_notice"),
+        command<&PendingFailures::snapshot_pending_failures>("get_pending_failures"),
+        command<&PendingFailures::sidecar_failure>("get_sidecar_failure"),
     };
     return rows;
 }

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "base/json.h"
+#include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
 
 namespace tolmo {
@@ -75,6 +76,45 @@ TEST_F(Notify, TellsWhyTheServiceDoesNotRunTheCore) {
         EXPECT_EQ(write_json(notices.take_service_fallback_notice()), notice);
     }
     EXPECT_EQ(write_json(notices.take_service_fallback_notice()), "null");
+}
+
+TEST_F(Notify, KeepsFailuresUntilASuccessAnswersThem) {
+    using enum FailedOperation;
+    PendingFailures failures(events);
+    auto codes = [&] {
+        std::string all;
+        for (auto const& failure : failures.snapshot_pending_failures())
+            all += fmt::format("{}{} {} ", failure.code, failure.sequence, text_of(failure.operation));
+        return all;
+    };
+    failures.record_pending_failure(SystemProxyEnable, "A", "1");
+    failures.record_pending_failure(SystemProxyGuard, "B", "2");
+    failures.record_pending_failure(SystemProxyRestore, "A", "3");
+    failures.record_pending_failure(SystemProxyRestore, "C", "4");
+    EXPECT_EQ(codes(), "B2 systemProxyGuard A3 systemProxyEnable C4 systemProxyRestore ");
+
+    auto announced = shell.events.size();
+    failures.resolve_operation_failures(SystemProxyGuard);
+    EXPECT_EQ(shell.events.size(), announced);
+    failures.resolve_operation_failures(SystemProxyRestore);
+    EXPECT_EQ(codes(), "B2 systemProxyGuard A3 systemProxyEnable ");
+    failures.resolve_operation_failures(SystemProxyDisable);
+    EXPECT_EQ(codes(), "B2 systemProxyGuard ");
+    failures.resolve_guard_failures();
+    EXPECT_EQ(codes(), "");
+    EXPECT_EQ(shell.events.size(), announced + 3);
+}
+
+TEST_F(Notify, CountsTheChangesOfTheSidecarFailure) {
+    PendingFailures failures(events);
+    failures.clear_sidecar_failure();
+    EXPECT_EQ(write_json(failures.sidecar_failure()), R"({"revision":0,"detail":null})");
+    failures.set_sidecar_failure("x");
+    failures.set_sidecar_failure("x");
+    EXPECT_EQ(write_json(failures.sidecar_failure()), R"({"revision":2,"detail":"x"})");
+    failures.clear_sidecar_failure();
+    EXPECT_EQ(write_json(failures.sidecar_failure()), R"({"revision":3,"detail":null})");
+    EXPECT_THAT(shell.events, ::testing::SizeIs(3));
 }
 
 }  // namespace

@@ -1,0 +1,63 @@
+// Failures that the page shows until a later success answers them, even if no page was open when
+// they arose. Every change is announced to the page, which then reads them again.
+#pragma once
+
+#include "core/notify/page_events.h"
+#include "ipc/command_failure.h"
+
+namespace tolmo {
+
+struct PendingFailure {
+    std::string code;
+    std::string detail;
+    FailedOperation operation;
+    std::uint64_t sequence;  // a repeated failure gets a new, larger one
+
+    static constexpr auto fields = std::array{
+        field<&PendingFailure::code>("code"),
+        field<&PendingFailure::detail>("detail"),
+        field<&PendingFailure::operation>("operation"),
+        field<&PendingFailure::sequence>("sequence"),
+    };
+};
+
+struct SidecarFailureSnapshot {
+    std::uint64_t revision = 0;  // grows with every change, so that an old answer can't hide a newer one
+    std::optional<std::string> detail;
+
+    static constexpr auto fields = std::array{
+        field<&SidecarFailureSnapshot::revision>("revision"),
+        field<&SidecarFailureSnapshot::detail>("detail"),
+    };
+};
+
+class PendingFailures {
+public:
+    explicit PendingFailures(PageEvents& events) : events_(events) {}
+
+    // Keeps one failure for each code, the latest.
+    void record_pending_failure(FailedOperation operation, std::string code, std::string detail);
+    bool has_pending_failure(std::string_view code) const;
+    std::vector<PendingFailure> snapshot_pending_failures() const;  // the oldest first
+
+    // `succeeded` went well, and answers the failures of what it has made good.
+    void resolve_operation_failures(FailedOperation succeeded);
+    void resolve_guard_failures();
+
+    // Why the core couldn't go on as our own child.
+    void set_sidecar_failure(std::string detail);
+    void clear_sidecar_failure();
+    SidecarFailureSnapshot sidecar_failure() const;
+
+private:
+    void resolve(std::function<bool(FailedOperation)> const& is_answered);
+    void announce() { events_.emit_tolmo_event(TolmoEvent::PendingFailures); }
+
+    PageEvents& events_;
+    std::mutex mutable mutex_;
+    std::vector<PendingFailure> failures_;  // by sequence
+    std::uint64_t last_sequence_ = 0;
+    SidecarFailureSnapshot sidecar_;
+};
+
+}  // namespace tolmo
