@@ -156,7 +156,8 @@ void Driver::handle_shell(Request request) {
         {"pass",
          [](HeadlessShell&, Request request) {
              auto seconds = request.line["seconds"].number();
-             if (!seconds || !(*seconds >= 0)) return request.err(R"("\"seconds\" must be a number from 0")");
+             if (!seconds || !(*seconds >= 0 && *seconds <= 1e9))
+                 return request.err(R"("\"seconds\" must be a number from 0 to 1e9")");
              Clock::pass(std::chrono::duration_cast<Duration>(std::chrono::duration<double>(*seconds)));
              request.ok("null");
          }},
