@@ -1,0 +1,142 @@
+#include "http/client.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "http/transfer.h"
+
+namespace tolmo::http {
+
+namespace {
+
+// What one request hands to libcurl and gets back from it.
+class Exchange {
+public:
+    explicit Exchange(Request const& request) : request_(request), transfer_(request.url, request.socket) {}
+    Result<Reply> run(Wait const& wait);
+
+private:
+    Result<> set_headers();
+    void set_method_and_body();
+    void set_tls();
+    Result<> take(std::string_view piece);
+    void read_head();
+
+    static std::size_t on_body(char* data, std::size_t, std::size_t size, void* self);
+
+    struct FreeList {
+        void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+    };
+
+    Request const& request_;
+    Reply reply_;
+    std::uint64_t received_ = 0;
+    std::optional<Failure> refused_;  // why the body was no longer taken
+    std::unique_ptr<curl_slist, FreeList> headers_;
+    Transfer transfer_;
+};
+
+Result<Reply> Exchange::run(Wait const& wait) {
+    transfer_.set(CURLOPT_PATH_AS_IS, 1L);
+    transfer_.set(CURLOPT_BUFFERSIZE, 256L << 10);
+    transfer_.set(CURLOPT_TCP_KEEPALIVE, 1L);
+    transfer_.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    transfer_.set(CURLOPT_PROXY, request_.proxy.c_str());
+    transfer_.set(CURLOPT_FOLLOWLOCATION, request_.redirects > 0 ? 1L : 0L);
+    transfer_.set(CURLOPT_MAXREDIRS, static_cast<long>(request_.redirects));
+    transfer_.set(CURLOPT_WRITEFUNCTION, &Exchange::on_body);
+    transfer_.set(CURLOPT_WRITEDATA, this);
+    set_method_and_body();
+    set_tls();
+    TRY(set_headers());
+
+    auto done = transfer_.run(wait);
+    if (refused_) return *refused_;
+    TRY(std::move(done));
+    read_head();
+    return std::move(reply_);
+}
+
+void Exchange::set_method_and_body() {
+    auto const& [method, body] = std::tie(request_.method, request_.body);
+    if (method == "HEAD") {
+        transfer_.set(CURLOPT_NOBODY, 1L);
+        return;
+    }
+    if (body || method == "POST" || method == "PUT" || method == "PATCH") {
+        transfer_.set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body ? body->size() : 0));
+        transfer_.set(CURLOPT_POSTFIELDS, body ? body->data() : "");
+    }
+    // A redirected POST may turn into a GET, unless its method is set in so many words.
+    if (method != "GET" && method != "POST") transfer_.set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    if (method == "GET" && body) transfer_.set(CURLOPT_CUSTOMREQUEST, "GET");
+}
+
+void Exchange::set_tls() {
+    transfer_.set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_TLSv1_2));
+    if (!request_.tls.check_server) {
+        transfer_.set(CURLOPT_SSL_VERIFYPEER, 0L);
+        transfer_.set(CURLOPT_SSL_VERIFYHOST, 0L);
+    }
+    if (!request_.tls.roots.empty()) {
+        curl_blob roots{const_cast<char*>(request_.tls.roots.data()), request_.tls.roots.size(),
+                        CURL_BLOB_NOCOPY};
+        transfer_.set(CURLOPT_CAINFO_BLOB, &roots);
+        transfer_.set(CURLOPT_CAPATH, nullptr);
+    }
+}
+
+Result<> Exchange::set_headers() {
+    auto add = [&](std::string const& line) {
+        auto* list = curl_slist_append(headers_.get(), line.c_str());
+        if (!list) throw std::bad_alloc();
+        (void)headers_.release();
+        headers_.reset(list);
+    };
+    auto printable = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\t'; };
+    for (auto const& [name, value] : request_.headers) {
+        if (name.empty() || !std::ranges::all_of(name, printable) ||
+            name.find_first_of(" \t:;") != name.npos || !std::ranges::all_of(value, printable))
+            return NoReply{NoReply::Reason::bad_request, "failed to parse header value"};
+        add(value.empty() ? name + ";" : fmt::format("{}: {}", name, value));
+    }
+    // A name without a value takes back what libcurl adds by itself.
+    if (!find(request_.headers, "Content-Type")) add("Content-Type:");
+    if (!find(request_.headers, "Expect")) add("Expect:");
+    transfer_.set(CURLOPT_HTTPHEADER, headers_.get());
+    return {};
+}
+
+std::size_t Exchange::on_body(char* data, std::size_t, std::size_t size, void* self) {
+    auto& exchange = *static_cast<Exchange*>(self);
+    auto taken = exchange.take({data, size});
+    if (taken) return size;
+    exchange.refused_ = taken.failure();
+    return CURL_WRITEFUNC_ERROR;
+}
+
+Result<> Exchange::take(std::string_view piece) {
+    if (received_ == 0) read_head();
+    received_ += piece.size();
+    if (received_ > request_.largest_body)
+        return NoReply{NoReply::Reason::too_large,
+                       fmt::format("response exceeded the {} byte limit", request_.largest_body)};
+    if (request_.on_body) return request_.on_body(reply_, piece);
+    reply_.body.append(piece);
+    return {};
+}
+
+void Exchange::read_head() {
+    auto* easy = transfer_.handle();
+    reply_.status = static_cast<int>(transfer_.get<long>(CURLINFO_RESPONSE_CODE));
+    if (auto const* url = transfer_.get<char const*>(CURLINFO_EFFECTIVE_URL)) reply_.url = url;
+    reply_.headers.clear();
+    for (curl_header* header = nullptr; (header = curl_easy_nextheader(easy, CURLH_HEADER, -1, header));)
+        reply_.headers.push_back({header->name, header->value});
+}
+
+}  // namespace
+
+Result<Reply> send(Request const& request, Wait const& wait) { return Exchange(request).run(wait); }
+
+}  // namespace tolmo::http

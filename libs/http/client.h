@@ -1,0 +1,79 @@
+// The program's one HTTP client.
+//
+//     Wait soon(wait, 5s);
+//     auto reply = TRY(http::send({.url = "http://localhost/version", .socket = core_socket}, soon));
+//     if (reply.status != 200) return fail("the core answered {}", reply.status);
+//
+// The calling thread waits for the whole reply or until its `Wait` ends, whichever comes first.
+// Every request opens a connection of its own, so a server that was restarted meanwhile is no
+// trouble. Nothing is repeated.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/failure.h"
+#include "base/wait.h"
+#include "http/headers.h"
+
+namespace tolmo::http {
+
+struct Reply {
+    int status = 0;
+    Headers headers;
+    std::string body;
+    std::string url;  // where it came from in the end, after redirects
+};
+
+struct Tls {
+    bool check_server = true;
+    std::string roots = {};  // certificates (PEM) to trust in place of the system's
+};
+
+struct Request {
+    std::string method = "GET";
+    // http or https, also after redirects. Path and query are sent as they stand: ".." and percent
+    // codes stay, so whoever puts a name into them encodes it first (http/encoding.h).
+    std::string url;
+    // "Host", "Accept" and the body's length are added unless they are given here.
+    Headers headers = {};
+    std::optional<std::string> body = {};
+
+    // The socket file of a server on this machine. The URL's host is then only a name.
+    std::string socket = {};
+    // Such as "http://127.0.0.1:7897". Without one the request goes directly: proxies named by the
+    // environment are never used.
+    std::string proxy = {};
+    int redirects = 0;  // how many to follow
+    Tls tls = {};
+
+    std::uint64_t largest_body = 256 << 20;
+    // Takes the reply's body piece by piece, in place of `Reply::body`. Status and headers are known by
+    // then. A failure ends the request and is its result.
+    std::function<Result<>(Reply const& head, std::string_view piece)> on_body = {};
+};
+
+// Why there is no reply. A request whose `Wait` ended fails with Stopped or TimedOut instead.
+struct NoReply {
+    enum class Reason {
+        bad_request,         // nothing was sent: an unusable address, header or proxy
+        unknown_host,        // the name leads nowhere
+        refused,             // nobody listens there
+        unreachable,         // no way there
+        tls,                 // no trust, or no common language
+        too_many_redirects,  // more than the request allows
+        too_large,           // more than `largest_body`
+        broken,              // the connection ended early, or the answer isn't HTTP
+    };
+    Reason reason;
+    std::string text;  // names host and port at most, since paths and queries hold secrets
+
+    std::string const& message() const { return text; }
+};
+
+Result<Reply> send(Request const& request, Wait const& wait);
+
+}  // namespace tolmo::http

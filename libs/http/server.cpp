@@ -1,0 +1,135 @@
+#include "http/server.h"
+
+#include <array>
+#include <optional>
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http/parser.hpp>
+#include <boost/beast/http/string_body.hpp>
+#include <boost/beast/websocket/rfc6455.hpp>
+
+namespace tolmo::http {
+
+namespace beast = boost::beast;
+
+namespace {
+constexpr std::uint32_t largest_head = 1 << 20;
+constexpr std::uint64_t largest_body = 64 << 20;
+
+using Message = beast::http::request<beast::http::string_body>;
+
+// One client's connection: reads its requests and writes the answers. The waits end with the server.
+class Connection {
+public:
+    Connection(Descriptor socket, Wait const& wait) : socket_(std::move(socket)), wait_(wait) {}
+
+    // Nothing once the client has gone, or sent what isn't HTTP.
+    std::optional<Message> read();
+    bool write(Answer const& answer, bool with_body, bool keep_alive);
+    Descriptor take_socket() { return std::move(socket_); }
+
+private:
+    bool receive();
+
+    Descriptor socket_;
+    Wait const& wait_;
+    beast::flat_buffer received_;
+};
+
+std::optional<Message> Connection::read() {
+    beast::http::request_parser<beast::http::string_body> parser;
+    parser.eager(true);
+    parser.header_limit(largest_head);
+    parser.body_limit(largest_body);
+    while (!parser.is_done()) {
+        beast::error_code error;
+        received_.consume(parser.put(received_.data(), error));
+        if (error == beast::http::error::need_more || (!error && !parser.is_done())) {
+            if (!receive()) return std::nullopt;
+        } else if (error) {
+            write({.status = 400}, true, false);
+            return std::nullopt;
+        }
+    }
+    return parser.release();
+}
+
+bool Connection::receive() {
+    constexpr std::size_t at_once = 64 << 10;
+    for (;;) {
+        if (!wait_ready(socket_.get(), POLLIN, wait_)) return false;
+        auto size = recv(socket_.get(), received_.prepare(at_once).data(), at_once, 0);
+        if (size > 0) received_.commit(size);
+        if (size > 0) return true;
+        if (size == 0 || (errno != EAGAIN && errno != EINTR)) return false;
+    }
+}
+
+bool Connection::write(Answer const& answer, bool with_body, bool keep_alive) {
+    auto reason = beast::http::obsolete_reason(static_cast<beast::http::status>(answer.status));
+    auto head =
+        fmt::format("HTTP/1.1 {} {}\r\n", answer.status, std::string_view(reason.data(), reason.size()));
+    for (auto const& [name, value] : answer.headers) head += fmt::format("{}: {}\r\n", name, value);
+    if (answer.status != 204 && answer.status != 304)
+        head += fmt::format("Content-Length: {}\r\n", answer.body.size());
+    head += keep_alive ? "\r\n" : "Connection: close\r\n\r\n";
+
+    std::array<std::string_view, 2> left{head,
+                                         with_body ? std::string_view(answer.body) : std::string_view()};
+    while (!left[0].empty() || !left[1].empty()) {
+        std::array<iovec, 2> pieces;
+        for (std::size_t i = 0; i < 2; ++i) pieces[i] = {const_cast<char*>(left[i].data()), left[i].size()};
+        msghdr message{.msg_iov = pieces.data(), .msg_iovlen = pieces.size()};
+        auto size = sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
+        if (size < 0) {
+            if (errno == EINTR || (errno == EAGAIN && wait_ready(socket_.get(), POLLOUT, wait_))) continue;
+            return false;
+        }
+        for (auto& piece : left) {
+            auto written = std::min<std::size_t>(size, piece.size());
+            piece.remove_prefix(written);
+            size -= static_cast<ssize_t>(written);
+        }
+    }
+    return true;
+}
+
+Incoming incoming(Message&& message) {
+    Incoming request{std::string(message.method_string()), std::string(message.target()), {}, {}};
+    for (auto const& field : message) request.headers.push_back({field.name_string(), field.value()});
+    request.body = std::move(message.body());
+    return request;
+}
+}  // namespace
+
+Server::Server(Listener listener, Handler handler)
+    : listener_(std::move(listener)), handler_(std::move(handler)) {
+    threads_.run([this] {
+        while (auto connection = listener_.accept(stopping_))
+            threads_.run([this, socket = connection.take()]() mutable { serve(std::move(socket)); });
+    });
+}
+
+Server::~Server() { stop(); }
+
+void Server::serve(Descriptor socket) const {
+    Connection connection(std::move(socket), stopping_);
+    while (auto message = connection.read()) {
+        auto upgrade = beast::websocket::is_upgrade(*message);
+        auto keep_alive = message->keep_alive();
+        auto request = incoming(std::move(*message));
+        auto answer = handler_(request, stopping_);
+        if (upgrade && answer.talk) {
+            auto talk = WebSocket::accept(connection.take_socket(), request, stopping_);
+            if (talk) answer.talk(*talk, stopping_);
+            return;
+        }
+        if (!connection.write(answer, request.method != "HEAD", keep_alive) || !keep_alive) return;
+    }
+}
+
+}  // namespace tolmo::http

@@ -1,0 +1,68 @@
+// One end of a WebSocket, a client's or a server's.
+//
+//     auto feed = TRY(http::WebSocket::open("ws://localhost/traffic", core_socket, wait));
+//     for (;;) {
+//         auto event = feed.next(wait);
+//         if (event.kind != http::WebSocket::Event::message) break;
+//         …
+//     }
+//
+// One thread at a time reads and sends; send_close() and shutdown() may come from any other.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "base/descriptor.h"
+#include "base/failure.h"
+#include "base/wait.h"
+
+namespace tolmo::http {
+
+struct Incoming;
+
+class WebSocket {
+public:
+    // `url` is "ws://HOST/…", sent as it stands. With a socket file, HOST is only a name. Fails with NoReply
+    // (http/client.h) or the ended wait's failure.
+    static Result<WebSocket> open(std::string const& url, std::string const& socket, Wait const& wait);
+    // The server's end, for a request that asked for one.
+    static Result<WebSocket> accept(Descriptor connection, Incoming const& request, Wait const& wait);
+
+    struct Event {
+        enum Kind {
+            message,  // a text
+            bytes,    // a message of bytes, which are dropped
+            waiting,  // the wait ended. Nothing is lost: the next call goes on from here
+            // After these nothing more comes:
+            closed,  // one end said good-bye and the other answered
+            ended,   // shutdown() was called
+            failed,  // the connection broke; `text` says how
+        } kind;
+        std::string text;
+    };
+    // An ended wait wins over a message that is already there.
+    Event next(Wait const& wait);
+
+    // A text message. After a failure the connection is of no more use.
+    Result<> send(std::string message, Wait const& wait);
+
+    // Says good-bye without waiting for the answer, which ends next(). The frame leaves as soon as a
+    // thread waits in next() or send(). Once is enough; more do nothing.
+    void send_close(std::uint16_t code, std::string reason);
+
+    // Cuts the connection without a word. Never waits.
+    void shutdown();
+
+    WebSocket(WebSocket&&) noexcept;
+    WebSocket& operator=(WebSocket&&) noexcept;
+    ~WebSocket();
+
+private:
+    struct Stream;
+    explicit WebSocket(std::unique_ptr<Stream> stream);
+    std::unique_ptr<Stream> stream_;
+};
+
+}  // namespace tolmo::http
