@@ -3,6 +3,7 @@
 #   PRIVATE ...     what only its .cpp files see: an outside library that the room hides
 #   WITHOUT REGEX   leaves out the paths that match, such as "src/cmd/app.cpp"
 #   TEST_USES ...   what only the tests need
+#   TEST_UNDER ...  a command that runs the test program: a display for the window's
 
 # What nearly every file includes, compiled once for all rooms.
 function(precompile target)
@@ -28,7 +29,7 @@ function(room_targets out)
 endfunction()
 
 function(room folder)
-  cmake_parse_arguments(ROOM "" "WITHOUT" "USES;PRIVATE;TEST_USES" ${ARGN})
+  cmake_parse_arguments(ROOM "" "WITHOUT" "USES;PRIVATE;TEST_USES;TEST_UNDER" ${ARGN})
   room_targets(target ${folder})
   room_targets(uses ${ROOM_USES})
   room_targets(test_uses ${ROOM_TEST_USES})
@@ -59,7 +60,8 @@ function(room folder)
     add_executable(${target}_test ${tests})
     precompile(${target}_test)
     target_link_libraries(${target}_test ${target} ${test_uses} GTest::gmock GTest::gtest_main)
-    add_test(NAME ${folder} COMMAND ${CMAKE_SOURCE_DIR}/tests/own-machine $<TARGET_FILE:${target}_test>)
+    add_test(NAME ${folder}
+      COMMAND ${CMAKE_SOURCE_DIR}/tests/own-machine ${ROOM_TEST_UNDER} $<TARGET_FILE:${target}_test>)
     set_tests_properties(${folder} PROPERTIES TIMEOUT 300)
   endif()
   if(benches)

@@ -24,6 +24,7 @@ public:
 
     SystemInfo system_info() const;
     std::uint64_t uptime() const;  // in milliseconds
+    std::string const& app_version() const { return app_version_; }
     bool is_administrator() const { return is_administrator_; }
 
     // "Service", "Sidecar" or "NotRunning".

@@ -1,3 +1,4 @@
+#include "brask-tolmo-sysinfo/platform.h"
 #include "cmd/commands.h"
 #include "shell/shell.h"
 #include "utils/dirs.h"
@@ -20,6 +21,7 @@ std::span<Command const> app_commands() {
     static constexpr Command rows[] = {
         command<get_app_dir>("get_app_dir"),
         command<open_devtools>("open_devtools"),
+        command<&Platform::app_version>("plugin:app|version"),
     };
     return rows;
 }

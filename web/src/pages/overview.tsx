@@ -12,10 +12,7 @@ import "./overview.css";
 const startedAt = live(async () => Date.now() - (await call("get_app_uptime")));
 const version = live(() => call("plugin:app|version"));
 const folder = live(() => call("get_app_dir"));
-const system = live(async () => {
-    const { system_name, system_version } = await call("get_system_info");
-    return `${system_name} ${system_version}`;
-});
+const system = live(async () => (await call("get_system_info")).system_version);
 
 let ticking: ReturnType<typeof setInterval>;
 const now = signal(Date.now(), {

@@ -1,0 +1,160 @@
+#include "shell/gtk/gtk_shell.h"
+
+#include <csignal>
+
+#include <gdk/gdkx.h>
+#include <glib-unix.h>
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+#include "base/threads.h"
+#include "shell/gtk/page_window.h"
+#include "shell/gtk/web_context.h"
+
+namespace tolmo {
+
+Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
+    g_set_prgname(settings.name.c_str());
+    if (!gtk_init_check(nullptr, nullptr)) return fail("there is no display to show a window on");
+    return std::unique_ptr<GtkShell>(new GtkShell(std::move(settings)));
+}
+
+GtkShell::GtkShell(GtkShellSettings settings)
+    : settings_(std::move(settings)), loop_(g_main_loop_new(nullptr, false)) {
+    follow_end_of_session();
+}
+
+GtkShell::~GtkShell() {
+    windows_.clear();
+    if (web_context_) g_object_unref(web_context_);
+    g_main_loop_unref(loop_);
+}
+
+// The session's end comes as a signal or as the loss of the X server; neither asks.
+void GtkShell::follow_end_of_session() {
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        auto end = [](gpointer shell) -> gboolean {
+            static_cast<GtkShell*>(shell)->end(0);
+            return G_SOURCE_CONTINUE;
+        };
+        g_unix_signal_add(signal, end, this);
+    }
+    if (!GDK_IS_X11_DISPLAY(gdk_display_get_default())) return;
+    // Xlib ends the process when this returns, and the toolkit's own handler does so at once.
+    static GtkShell* shell;
+    shell = this;
+    XSetIOErrorHandler([](Display*) -> int {
+        shell->say_good_bye();
+        std::_Exit(0);
+    });
+}
+
+int GtkShell::run(ShellEvents& events) {
+    events_ = &events;
+    post([this] { tell([](ShellEvents& events) { events.on_ready(); }); });
+    if (!exit_code_) g_main_loop_run(loop_);
+    say_good_bye();
+    windows_.clear();
+    return *exit_code_;
+}
+
+void GtkShell::say_good_bye() {
+    // Whoever waits for an answer of this thread learns now that there will be none.
+    std::unique_lock lock(mutex_);
+    if (std::exchange(ended_, true)) return;
+    auto unanswered = std::exchange(tasks_, {});
+    lock.unlock();
+    unanswered.clear();
+    tell([](ShellEvents& events) { events.on_exit(); });
+}
+
+void GtkShell::end(int code) {
+    if (exit_code_) return;
+    exit_code_ = code;
+    g_main_loop_quit(loop_);
+}
+
+void GtkShell::exit(int code) {
+    post([this, code] {
+        tell([&](ShellEvents& events) {
+            if (events.on_exit_wanted(code)) end(code);
+        });
+    });
+}
+
+void GtkShell::post(std::move_only_function<void()> task) {
+    std::lock_guard guard(mutex_);
+    if (ended_) return;
+    tasks_.push_back(std::move(task));
+    if (std::exchange(awake_, true)) return;
+    auto run = [](gpointer shell) -> gboolean { return static_cast<GtkShell*>(shell)->run_tasks(); };
+    g_idle_add_full(G_PRIORITY_DEFAULT, run, this, nullptr);
+}
+
+// Runs those that are waiting now; the window gets its turn before those that come meanwhile.
+bool GtkShell::run_tasks() {
+    std::unique_lock lock(mutex_);
+    for (auto waiting = tasks_.size(); waiting > 0 && !exit_code_; --waiting) {
+        auto task = std::move(tasks_.front());
+        tasks_.pop_front();
+        lock.unlock();
+        try {
+            task();
+        } catch (...) {
+            report_exception(std::current_exception());
+        }
+        task = nullptr;
+        lock.lock();
+    }
+    return awake_ = !tasks_.empty();
+}
+
+void GtkShell::tell(std::move_only_function<void(ShellEvents&)> what) {
+    if (!events_) return;
+    try {
+        what(*events_);
+    } catch (...) {
+        report_exception(std::current_exception());
+    }
+}
+
+Result<Window*> GtkShell::create_window(WindowSettings settings) {
+    auto label = settings.label;
+    if (windows_.contains(label)) return fail("a window labelled \"{}\" exists already", label);
+    desktop_.use_theme(settings.theme);
+    auto window = std::make_unique<PageWindow>(*this, std::move(settings));
+    return windows_.emplace(label, std::move(window)).first->second.get();
+}
+
+Window* GtkShell::window(std::string_view label) {
+    auto found = windows_.find(label);
+    return found == windows_.end() ? nullptr : found->second.get();
+}
+
+void GtkShell::remove(PageWindow const& window) {
+    windows_.erase(window.settings().label);
+    if (!windows_.empty()) return;
+    post([this] {
+        if (!windows_.empty()) return;
+        tell([&](ShellEvents& events) {
+            if (events.on_exit_wanted({})) end(0);
+        });
+    });
+}
+
+void GtkShell::emit(std::string event, std::string json) {
+    post([this, event = std::move(event), json = std::move(json)] {
+        for (auto& [label, window] : windows_) window->view().emit(event, json);
+    });
+}
+
+_WebKitWebContext* GtkShell::web_context() {
+    if (!web_context_) web_context_ = new_web_context(*this);
+    return web_context_;
+}
+
+_WebKitWebView* GtkShell::any_view() {
+    return windows_.empty() ? nullptr : windows_.begin()->second->view().widget();
+}
+
+}  // namespace tolmo

@@ -1,0 +1,77 @@
+// The shell of a real desktop: windows of GTK whose pages run in WebKit.
+#pragma once
+
+#include <deque>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "shell/gtk/gtk_desktop.h"
+#include "shell/shell.h"
+
+struct _GMainLoop;
+struct _WebKitWebContext;
+struct _WebKitWebView;
+
+namespace tolmo {
+
+class PageWindow;
+
+struct GtkShellSettings {
+    std::string name;  // by which the desktop knows the program
+    // The files of the page; called on the event loop's thread.
+    std::function<std::optional<PageFile>(std::string_view path)> files;
+    std::filesystem::path page_data, page_cache;  // where the page's own storage lies
+    std::vector<std::string> languages;           // the user's, the dearest first
+    bool automated = false;                       // a WebDriver may drive the main window
+};
+
+class GtkShell final : public Shell {
+public:
+    // Fails where there is no display.
+    static Result<std::unique_ptr<GtkShell>> open(GtkShellSettings settings);
+    ~GtkShell() override;
+
+    int run(ShellEvents& events) override;
+    void exit(int code) override;
+    void post(std::move_only_function<void()> task) override;
+    Result<Window*> create_window(WindowSettings settings) override;
+    Window* window(std::string_view label) override;
+    void emit(std::string event, std::string json) override;
+    GtkDesktop& desktop() override { return desktop_; }
+
+    // For the windows and pages, on the event loop's thread.
+
+    // Calls the program. An exception must not reach the toolkit, so it ends here.
+    void tell(std::move_only_function<void(ShellEvents&)> what);
+    void remove(PageWindow const& window);
+    GtkShellSettings const& settings() const { return settings_; }
+    // Created with the first window.
+    _WebKitWebContext* web_context();
+    _WebKitWebView* any_view();
+
+private:
+    explicit GtkShell(GtkShellSettings settings);
+
+    bool run_tasks();  // whether more are waiting
+    void end(int code);
+    void say_good_bye();
+    void follow_end_of_session();
+
+    GtkShellSettings const settings_;
+    _GMainLoop* const loop_;
+    GtkDesktop desktop_;
+    ShellEvents* events_ = nullptr;
+    _WebKitWebContext* web_context_ = nullptr;
+    std::map<std::string, std::unique_ptr<PageWindow>, std::less<>> windows_;
+    std::optional<int> exit_code_;
+
+    std::mutex mutex_;
+    std::deque<std::move_only_function<void()>> tasks_;
+    bool awake_ = false;  // the loop knows of the tasks
+    bool ended_ = false;
+};
+
+}  // namespace tolmo

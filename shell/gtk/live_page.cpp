@@ -1,0 +1,113 @@
+#include "shell/gtk/live_page.h"
+
+#include <webkit2/webkit2.h>
+
+namespace tolmo {
+
+namespace {
+// The handler's answers hold the event loop up much longer than a file of the same size.
+constexpr std::size_t large = 1 << 20;
+
+// The toolkit takes no other text, and a child's output may hold anything.
+std::string valid_utf8(std::string text) {
+    if (g_utf8_validate_len(text.data(), text.size(), nullptr)) return text;
+    std::unique_ptr<char, decltype(&g_free)> mended(
+        g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())), g_free);
+    return mended.get();
+}
+
+void return_text(WebKitScriptMessageReply* reply, std::string const& text) {
+    static JSCContext* const context = jsc_context_new();
+    auto* value = jsc_value_new_string(context, text.c_str());
+    webkit_script_message_reply_return_value(reply, value);
+    g_object_unref(value);
+}
+}  // namespace
+
+void LivePage::deliver(std::uint64_t channel, std::string json, Taken taken) {
+    auto message = fmt::format(R"({{"channel":{},"message":{}}})", channel, json);
+    shell_.post([self = shared_from_this(), message = std::move(message),
+                 taken = std::move(taken)]() mutable { self->send(std::move(message), std::move(taken)); });
+}
+
+void LivePage::emit(std::string_view event, std::string_view json) {
+    send(fmt::format(R"({{"event":"{}","payload":{}}})", event, json));
+}
+
+void LivePage::send(std::string message, Taken taken) {
+    if (!view_) {
+        if (taken) taken(false);
+        return;
+    }
+    batch_ += batch_.empty() ? '[' : ',';
+    batch_ += message;
+    if (taken) batch_taken_.push_back(std::move(taken));
+    if (!sending_) send_batch();
+}
+
+// One batch at a time: while the page is busy with it, the next one grows.
+void LivePage::send_batch() {
+    struct Sent {
+        std::shared_ptr<LivePage> page;
+        std::vector<Taken> taken;
+    };
+    auto* sent = new Sent{shared_from_this(), std::exchange(batch_taken_, {})};
+    auto done = [](GObject* view, GAsyncResult* result, gpointer data) {
+        std::unique_ptr<Sent> sent(static_cast<Sent*>(data));
+        auto* value =
+            webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
+        for (auto& taken : sent->taken) taken(value != nullptr);
+        if (value) g_object_unref(value);
+        sent->page->sending_ = false;
+        if (!sent->page->batch_.empty()) sent->page->send_batch();
+    };
+
+    sending_ = true;
+    auto messages = valid_utf8(std::exchange(batch_, {}) + ']');
+    GVariantDict arguments;
+    g_variant_dict_init(&arguments, nullptr);
+    g_variant_dict_insert(&arguments, "messages", "s", messages.c_str());
+    webkit_web_view_call_async_javascript_function(view_, "__TOLMO_SHELL__.take(messages)", -1,
+                                                   g_variant_dict_end(&arguments), nullptr, nullptr, nullptr,
+                                                   done, sent);
+}
+
+Answer LivePage::answer_to(WebKitScriptMessageReply* reply) {
+    auto call = ++last_call_;
+    calls_[call] = webkit_script_message_reply_ref(reply);
+    return Answer([self = shared_from_this(), call](bool ok, Payload payload) {
+        self->shell_.post([self, call, ok, payload = std::move(payload)]() mutable {
+            self->reply(call, ok, std::move(payload));
+        });
+    });
+}
+
+void LivePage::reply(std::uint64_t call, bool ok, Payload payload) {
+    auto found = calls_.extract(call);
+    if (found.empty()) return;  // the page has gone
+    if (!payload.bytes) payload.data = fmt::format(R"({{"{}":{}}})", ok ? "ok" : "err", payload.data);
+    if (payload.bytes || payload.data.size() > large) {
+        auto path = fmt::format("/answers/{}/{}", call, payload.bytes ? "bytes" : "json");
+        large_answers_[path] = {"application/octet-stream", std::move(payload.data)};
+        payload.data = path;
+    }
+    return_text(found.mapped(), valid_utf8(std::move(payload.data)));
+    webkit_script_message_reply_unref(found.mapped());
+}
+
+std::optional<PageFile> LivePage::take_large_answer(std::string_view path) {
+    auto found = large_answers_.find(path);
+    if (found == large_answers_.end()) return std::nullopt;
+    return std::move(large_answers_.extract(found).mapped());
+}
+
+void LivePage::close() {
+    view_ = nullptr;
+    for (auto [call, reply] : std::exchange(calls_, {})) webkit_script_message_reply_unref(reply);
+    large_answers_.clear();
+    batch_.clear();
+    for (auto& taken : std::exchange(batch_taken_, {})) taken(false);
+    end();
+}
+
+}  // namespace tolmo

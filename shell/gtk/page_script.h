@@ -1,0 +1,36 @@
+#pragma once
+
+namespace tolmo {
+
+// Runs in the top frame of our own pages before their scripts. WORD is a random one: every frame
+// can reach the message handler, but only who knows the word is heard.
+//
+// A call's reply is a text: {"ok":…} or {"err":…}, or the path where a large one is to be fetched.
+inline constexpr char page_script[] = R"js(
+(() => {
+    const word = "WORD";
+    const program = window.webkit.messageHandlers.program;
+    let listener = () => {};
+
+    async function call(command, args) {
+        const bytes = args instanceof Uint8Array;
+        let reply = await program.postMessage([word, command, bytes ? args.toBase64() : JSON.stringify(args), bytes]);
+        if (reply.startsWith("/")) {
+            const large = await fetch(reply);
+            if (reply.endsWith("/bytes")) return new Uint8Array(await large.arrayBuffer());
+            reply = await large.text();
+        }
+        const answer = JSON.parse(reply);
+        if ("err" in answer) throw answer.err;
+        return answer.ok;
+    }
+
+    Object.defineProperty(window, "__TOLMO_SHELL__", { value: Object.freeze({
+        call,
+        hear(by) { listener = by; },
+        take(messages) { listener(JSON.parse(messages)); },
+    }) });
+})();
+)js";
+
+}  // namespace tolmo

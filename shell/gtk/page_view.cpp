@@ -1,0 +1,177 @@
+#include "shell/gtk/page_view.h"
+
+#include <sys/random.h>
+
+#include <webkit2/webkit2.h>
+
+#include "base/base64.h"
+#include "shell/gtk/page_script.h"
+
+namespace tolmo {
+
+namespace {
+constexpr char view_key[] = "page-view";
+constexpr char handler_name[] = "program";
+
+std::string random_word() {
+    std::array<unsigned char, 16> bytes;
+    if (getrandom(bytes.data(), bytes.size(), 0) < 0)
+        throw std::runtime_error("the system has no random bytes");
+    return fmt::format("{:02x}", fmt::join(bytes, ""));
+}
+
+bool has_gpu() {
+    std::error_code error;
+    for (auto const& device : std::filesystem::directory_iterator("/dev/dri", error))
+        if (device.path().filename().string().starts_with("render")) return true;
+    return false;
+}
+
+WebKitWebView* new_view(GtkShell& shell) {
+    auto* settings = webkit_settings_new();
+    // Without a graphics card the software renderer is slower than plain drawing.
+    if (!has_gpu())
+        webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    webkit_settings_set_enable_developer_extras(settings, true);
+    webkit_settings_set_enable_back_forward_navigation_gestures(settings, false);
+    auto* content = webkit_user_content_manager_new();
+    auto* view = g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", shell.web_context(), "settings", settings,
+                              "user-content-manager", content, "is-controlled-by-automation",
+                              shell.settings().automated, nullptr);
+    g_object_unref(content);
+    g_object_unref(settings);
+    return WEBKIT_WEB_VIEW(g_object_ref_sink(view));
+}
+
+std::string bytes_of(JSCValue* text) {
+    auto* bytes = jsc_value_to_string_as_bytes(text);
+    gsize size = 0;
+    auto const* data = static_cast<char const*>(g_bytes_get_data(bytes, &size));
+    std::string copy(data, size);
+    g_bytes_unref(bytes);
+    return copy;
+}
+}  // namespace
+
+PageView::PageView(GtkShell& shell, WindowSettings const& settings)
+    : shell_(shell), label_(settings.label), word_(random_word()), view_(new_view(shell)) {
+    g_object_set_data(G_OBJECT(view_), view_key, this);
+    set_background(settings.background);
+    add_scripts(settings.script);
+    follow_page();
+    guard_address();
+    auto address = std::string(own_page) + settings.page.substr(settings.page.starts_with('/'));
+    webkit_web_view_load_uri(view_, address.c_str());
+}
+
+PageView::~PageView() {
+    if (page_) page_->close();
+    g_signal_handlers_disconnect_by_data(view_, this);
+    g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
+    g_object_set_data(G_OBJECT(view_), view_key, nullptr);
+    g_object_unref(view_);
+}
+
+PageView* PageView::of(WebKitWebView* view) {
+    return view ? static_cast<PageView*>(g_object_get_data(G_OBJECT(view), view_key)) : nullptr;
+}
+
+void PageView::set_background(Color color) {
+    GdkRGBA rgba{color.red / 255.0, color.green / 255.0, color.blue / 255.0, 1};
+    webkit_web_view_set_background_color(view_, &rgba);
+}
+
+void PageView::emit(std::string_view event, std::string_view json) {
+    if (page_) page_->emit(event, json);
+}
+
+std::optional<PageFile> PageView::take_large_answer(std::string_view path) {
+    return page_ ? page_->take_large_answer(path) : std::nullopt;
+}
+
+void PageView::add_scripts(std::string const& script) {
+    auto* content = webkit_web_view_get_user_content_manager(view_);
+    webkit_user_content_manager_register_script_message_handler_with_reply(content, handler_name, nullptr);
+    auto received = [](WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* reply,
+                       PageView* self) -> gboolean {
+        self->receive(message, reply);
+        return true;
+    };
+    g_signal_connect(content, "script-message-with-reply-received::program", G_CALLBACK(+received), this);
+
+    std::string bridge = page_script;
+    bridge.replace(bridge.find("WORD"), 4, word_);
+    auto const ours = fmt::format("{}*", own_page);
+    char const* const only_ours[] = {ours.c_str(), nullptr};
+    for (auto const& source : {bridge, script}) {
+        auto* added = webkit_user_script_new(source.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                             WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, only_ours, nullptr);
+        webkit_user_content_manager_add_script(content, added);
+        webkit_user_script_unref(added);
+    }
+}
+
+void PageView::follow_page() {
+    auto changed = [](WebKitWebView*, WebKitLoadEvent event, PageView* self) {
+        if (event == WEBKIT_LOAD_COMMITTED) self->begin_page();
+        if (event != WEBKIT_LOAD_FINISHED) return;
+        self->shell_.tell([&](ShellEvents& events) {
+            if (auto* window = self->shell_.window(self->label_)) events.on_page_loaded(*window);
+        });
+    };
+    // A page whose process has died is started anew; its state is in the program, not there.
+    auto died = [](WebKitWebView* view, WebKitWebProcessTerminationReason, PageView*) {
+        webkit_web_view_reload(view);
+    };
+    g_signal_connect(view_, "load-changed", G_CALLBACK(+changed), this);
+    g_signal_connect(view_, "web-process-terminated", G_CALLBACK(+died), this);
+}
+
+// Only our own pages are shown here. A link to anywhere else opens in the desktop's browser, if a
+// person clicked it.
+void PageView::guard_address() {
+    auto decide = [](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                     PageView* self) -> gboolean {
+        if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return false;
+        auto* action = webkit_navigation_policy_decision_get_navigation_action(
+            WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+        std::string address = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+        bool new_window = type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION;
+        bool ours = is_own_page(address) || address == "about:srcdoc";  // a frame written by our own page
+        if (ours && !new_window) return false;
+        webkit_policy_decision_ignore(decision);
+        bool outside = address.starts_with("https://") || address.starts_with("http://");
+        if (outside && webkit_navigation_action_is_user_gesture(action))
+            (void)self->shell_.desktop().open(address);
+        return true;
+    };
+    g_signal_connect(view_, "decide-policy", G_CALLBACK(+decide), this);
+}
+
+void PageView::begin_page() {
+    if (page_) page_->close();
+    page_ = std::make_shared<LivePage>(shell_, view_);
+}
+
+// [word, command, arguments, whether they are bytes]
+void PageView::receive(JSCValue* message, WebKitScriptMessageReply* reply) {
+    std::array<JSCValue*, 4> parts;
+    for (guint i = 0; i < parts.size(); ++i) parts[i] = jsc_value_object_get_property_at_index(message, i);
+    auto [word, command, arguments, bytes] = parts;
+    if (page_ && bytes_of(word) == word_) {
+        PageCall call{.command = bytes_of(command),
+                      .arguments = {bytes_of(arguments)},
+                      .window = label_,
+                      .url = webkit_web_view_get_uri(view_),
+                      .page = page_,
+                      .answer = page_->answer_to(reply)};
+        if (jsc_value_to_boolean(bytes))
+            call.arguments = {from_base64(call.arguments.data).value_or(""), true};
+        shell_.tell([&](ShellEvents& events) { events.on_call(std::move(call)); });
+    } else {
+        webkit_script_message_reply_return_error_message(reply, "only the program's own page may call");
+    }
+    for (auto* part : parts) g_object_unref(part);
+}
+
+}  // namespace tolmo

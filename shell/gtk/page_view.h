@@ -1,0 +1,39 @@
+// The inside of a window: the view that shows a page of ours, and nothing else.
+#pragma once
+
+#include "shell/gtk/live_page.h"
+
+struct _GtkWidget;
+
+namespace tolmo {
+
+class PageView {
+public:
+    PageView(GtkShell& shell, WindowSettings const& settings);
+    ~PageView();
+    PageView(PageView const&) = delete;
+    PageView& operator=(PageView const&) = delete;
+
+    // Nothing for a view that isn't ours.
+    static PageView* of(_WebKitWebView* view);
+
+    _WebKitWebView* widget() const { return view_; }
+    void emit(std::string_view event, std::string_view json);
+    std::optional<PageFile> take_large_answer(std::string_view path);
+    void set_background(Color color);
+
+private:
+    void add_scripts(std::string const& script);
+    void follow_page();
+    void guard_address();
+    void begin_page();
+    void receive(_JSCValue* message, _WebKitScriptMessageReply* reply);
+
+    GtkShell& shell_;
+    std::string const label_;
+    std::string const word_;  // see page_script.h
+    _WebKitWebView* view_;
+    std::shared_ptr<LivePage> page_;
+};
+
+}  // namespace tolmo

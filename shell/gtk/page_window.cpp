@@ -1,0 +1,108 @@
+#include "shell/gtk/page_window.h"
+
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+namespace tolmo {
+
+namespace {
+GdkWindow* surface(GtkWindow* window) { return gtk_widget_get_window(GTK_WIDGET(window)); }
+}  // namespace
+
+PageWindow::PageWindow(GtkShell& shell, WindowSettings settings)
+    : shell_(shell),
+      settings_(std::move(settings)),
+      view_(shell, settings_),
+      window_(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))) {
+    auto* content = GTK_WIDGET(view_.widget());
+    gtk_window_set_title(window_, settings_.title.c_str());
+    gtk_window_set_default_size(window_, settings_.size.width, settings_.size.height);
+    gtk_widget_set_size_request(content, settings_.least_size.width, settings_.least_size.height);
+    gtk_container_add(GTK_CONTAINER(window_), content);
+    gtk_widget_show(content);
+    follow_desktop();
+    if (settings_.visible) show();
+}
+
+PageWindow::~PageWindow() {
+    g_signal_handlers_disconnect_by_data(window_, this);
+    gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+void PageWindow::follow_desktop() {
+    auto closing = [](GtkWidget*, GdkEvent*, PageWindow* self) -> gboolean {
+        self->close();
+        return true;  // the toolkit itself closes nothing
+    };
+    auto focus = [](GtkWindow* window, GParamSpec*, PageWindow* self) {
+        self->shell_.tell([&](ShellEvents& events) { events.on_focus(*self, gtk_window_is_active(window)); });
+    };
+    g_signal_connect(window_, "delete-event", G_CALLBACK(+closing), this);
+    g_signal_connect(window_, "notify::is-active", G_CALLBACK(+focus), this);
+}
+
+bool PageWindow::visible() const { return gtk_widget_get_visible(GTK_WIDGET(window_)); }
+
+bool PageWindow::minimized() const {
+    auto* shown = surface(window_);
+    return shown && gdk_window_get_state(shown) & GDK_WINDOW_STATE_ICONIFIED;
+}
+
+bool PageWindow::focused() const { return gtk_window_is_active(window_); }
+
+Size PageWindow::outer_size() const {
+    int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
+    GdkRectangle frame{};
+    if (auto* shown = surface(window_))
+        gdk_window_get_frame_extents(shown, &frame);
+    else
+        gtk_window_get_size(window_, &frame.width, &frame.height);
+    return {frame.width * scale, frame.height * scale};
+}
+
+void PageWindow::show() { gtk_widget_show(GTK_WIDGET(window_)); }
+void PageWindow::hide() { gtk_widget_hide(GTK_WIDGET(window_)); }
+
+void PageWindow::focus() {
+    if (visible()) gtk_window_present(window_);
+}
+
+void PageWindow::minimize(bool on) { on ? gtk_window_iconify(window_) : gtk_window_deiconify(window_); }
+void PageWindow::keep_on_top(bool on) { gtk_window_set_keep_above(window_, on); }
+void PageWindow::resize(Size inner) { gtk_window_resize(window_, inner.width, inner.height); }
+
+void PageWindow::center() {
+    auto* display = gtk_widget_get_display(GTK_WIDGET(window_));
+    auto* shown = surface(window_);
+    auto* monitor =
+        shown ? gdk_display_get_monitor_at_window(display, shown) : gdk_display_get_primary_monitor(display);
+    if (!monitor) return gtk_window_set_position(window_, GTK_WIN_POS_CENTER);
+    GdkRectangle area;
+    gdk_monitor_get_workarea(monitor, &area);
+    int width = 0, height = 0;
+    gtk_window_get_size(window_, &width, &height);
+    gtk_window_move(window_, area.x + (area.width - width) / 2, area.y + (area.height - height) / 2);
+}
+
+void PageWindow::set_background(Color color) { view_.set_background(color); }
+
+bool PageWindow::has_devtools() const {
+    return webkit_web_inspector_get_web_view(webkit_web_view_get_inspector(view_.widget())) != nullptr;
+}
+
+void PageWindow::show_devtools(bool on) {
+    auto* inspector = webkit_web_view_get_inspector(view_.widget());
+    on ? webkit_web_inspector_show(inspector) : webkit_web_inspector_close(inspector);
+}
+
+// Not at once: whoever asks may still be using the window.
+void PageWindow::close() {
+    shell_.post([&shell = shell_, label = settings_.label] {
+        auto* window = shell.window(label);
+        shell.tell([&](ShellEvents& events) {
+            if (window && events.on_close_wanted(*window)) window->destroy();
+        });
+    });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "shell/gtk/page_view.h"
+
+struct _GtkWindow;
+
+namespace tolmo {
+
+// A window of the desktop with a page in it.
+class PageWindow final : public Window {
+public:
+    PageWindow(GtkShell& shell, WindowSettings settings);
+    ~PageWindow() override;
+
+    PageView& view() { return view_; }
+
+    WindowSettings const& settings() const override { return settings_; }
+    bool visible() const override;
+    bool minimized() const override;
+    bool focused() const override;
+    Size outer_size() const override;
+
+    void show() override;
+    void hide() override;
+    void focus() override;
+    void minimize(bool on) override;
+    void keep_on_top(bool on) override;
+    void resize(Size inner) override;
+    void center() override;
+    void set_background(Color color) override;
+    bool has_devtools() const override;
+    void show_devtools(bool on) override;
+    void close() override;
+    void destroy() override { shell_.remove(*this); }
+
+private:
+    void follow_desktop();
+
+    GtkShell& shell_;
+    WindowSettings const settings_;
+    PageView view_;
+    _GtkWindow* const window_;
+};
+
+}  // namespace tolmo

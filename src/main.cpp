@@ -1,0 +1,36 @@
+// The program with its window.
+#include <cstdio>
+#include <string_view>
+
+#include "app.h"
+#include "platform/folders.h"
+#include "platform/user.h"
+#include "shell/gtk/gtk_shell.h"
+#include "utils/dirs.h"
+#include "web/page_files.h"
+
+namespace tolmo {
+namespace {
+
+Result<std::unique_ptr<GtkShell>> open_shell(bool automated) {
+    return GtkShell::open({
+        .name = std::string(app_name),
+        .files = page_file,
+        .page_data = TRY(app_home_dir()) / "page",
+        .page_cache = TRY(cache_root()) / app_name,
+        .languages = ui_languages(),
+        .automated = automated,
+    });
+}
+
+int run(std::vector<std::string_view> const& arguments) {
+    auto shell = open_shell(std::ranges::count(arguments, "--automation") > 0);
+    if (shell) return run_program(**shell, [] {});
+    fmt::print(stderr, "{}\n", shell.failure().full());
+    return 1;
+}
+
+}  // namespace
+}  // namespace tolmo
+
+int main(int count, char** arguments) { return tolmo::run({arguments + 1, arguments + count}); }

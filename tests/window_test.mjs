@@ -1,0 +1,83 @@
+// Drives the program's real window, as a person's browser would be driven: WebKitWebDriver starts the
+// program, which hands it the window that is there.
+//
+// PROGRAM is what to start; PICTURE, where to put a picture of the window.
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+
+const { PROGRAM, PICTURE } = process.env;
+const address = "http://127.0.0.1:4444";
+const home = mkdtempSync(join(tmpdir(), "window-test-"));
+let driver;
+let session;
+
+async function ask(method, path, body) {
+    const answer = await fetch(address + path, { method, body: body && JSON.stringify(body) });
+    const { value } = await answer.json();
+    if (!answer.ok) throw new Error(`${method} ${path}: ${value.error} ${value.message}`);
+    return value;
+}
+
+async function until(holds, what) {
+    for (const end = Date.now() + 10_000; !(await holds());) {
+        assert.ok(Date.now() < end, `${what} takes too long`);
+        await new Promise((later) => setTimeout(later, 20));
+    }
+}
+
+// What the page's own way of calling the program gives: {ok} or {err}.
+function call(command, args = {}) {
+    const script = `const [command, args, done] = arguments;
+        __TOLMO_SHELL__.call(command, args).then((ok) => done({ ok }), (err) => done({ err }));`;
+    return ask("POST", `${session}/execute/async`, { script, args: [command, args] });
+}
+
+function inPage(script) {
+    return ask("POST", `${session}/execute/sync`, { script, args: [] });
+}
+
+before(async () => {
+    const env = { ...process.env, HOME: home, LANGUAGE: "en" };
+    for (const name of Object.keys(env)) if (/^XDG_.*_HOME$/.test(name)) delete env[name];
+    driver = spawn("WebKitWebDriver", ["--port=4444"], { env, stdio: ["ignore", "inherit", "inherit"] });
+    await until(() => ask("GET", "/status").catch(() => false), "the driver's start");
+    const options = { binary: PROGRAM, args: ["--automation"] };
+    const capabilities = { alwaysMatch: { "webkitgtk:browserOptions": options } };
+    session = `/session/${(await ask("POST", "/session", { capabilities })).sessionId}`;
+});
+
+after(async () => {
+    // Ends the program, too. The driver then misses the window that it wanted to close.
+    if (session) await ask("DELETE", session).catch(() => {});
+    driver.kill();
+    await once(driver, "exit");
+    rmSync(home, { recursive: true, force: true });
+});
+
+test("the page shows what the program answers", async () => {
+    await until(() => inPage(`return document.querySelector("code")?.textContent.startsWith(${JSON.stringify(home)})`), "the overview");
+    assert.equal(await ask("GET", `${session}/title`), "Nimbro");
+    writeFileSync(PICTURE, await ask("GET", `${session}/screenshot`), "base64");
+});
+
+test("the page's calls succeed, fail and are refused", async () => {
+    assert.deepEqual(await call("take_dns_override_notice"), { ok: false });
+    assert.deepEqual(await call("get_App_dir"), { err: "Command get_App_dir not found" });
+    assert.deepEqual(await call("plugin:fs|remove", { path: home }), { err: "Command plugin:fs|remove not allowed by ACL" });
+    const { err } = await call("save_dns_config");
+    assert.match(err, /missing required key dnsConfig/);
+});
+
+test("a frame in the page can't call the program", async () => {
+    const script = `const done = arguments[0];
+        addEventListener("message", ({ data }) => done(data), { once: true });
+        document.body.append(Object.assign(document.createElement("iframe"), { sandbox: "allow-scripts", srcdoc:
+            "<script>webkit.messageHandlers.program.postMessage(['', 'get_app_dir', '{}', false])" +
+            ".then((it) => 'heard: ' + it, String).then((it) => parent.postMessage(it, '*'))</script>" }));`;
+    assert.equal(await ask("POST", `${session}/execute/async`, { script, args: [] }), "Error: only the program's own page may call");
+});
