@@ -1,11 +1,16 @@
+#include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "base/json.h"
 
 namespace tolmo {
 
 namespace {
+
+// What a value becomes; nothing if it stays as it is, as most of a tree does that had this form before.
+using Change = std::optional<Value>;
+
+Result<Change> change(Value const& value);
 
 Result<Text> key_form(Value const& key) {
     if (auto* text = key.text()) return *text;
@@ -14,28 +19,53 @@ Result<Text> key_form(Value const& key) {
     return Text(write_json(key));
 }
 
+Result<Change> change_list(List const& list) {
+    std::optional<List> form;
+    for (std::size_t i = 0; i < list.size(); ++i)
+        if (auto item = TRY(change(list[i]))) {
+            if (!form) form = list;
+            form->edit()[i] = *std::move(item);
+        }
+    return form ? Change(*std::move(form)) : Change();
+}
+
+Result<Change> change_mapping(Mapping const& mapping) {
+    std::vector<Entry> entries;  // all before the present one, once there is anything to change
+    Text const* last = nullptr;
+    for (auto const& entry : mapping) {
+        auto item = TRY(change(entry.value));
+        auto* text = entry.key.text();
+        if (entries.empty() && !item && text && (!last || *last < *text)) {
+            last = text;
+            continue;
+        }
+        if (entries.empty()) entries.assign(mapping.begin(), &entry);
+        entries.push_back({TRY(key_form(entry.key)), item ? *std::move(item) : entry.value});
+    }
+    if (entries.empty()) return Change();
+
+    std::ranges::stable_sort(entries, {}, [](Entry const& entry) { return entry.key.text()->view(); });
+    Mapping form;
+    for (auto& [key, value] : entries) form.set(std::move(key), std::move(value));
+    return Change(std::move(form));
+}
+
+Result<Change> change(Value const& value) {
+    if (auto* list = value.list()) return change_list(*list);
+    if (auto* mapping = value.mapping()) return change_mapping(*mapping);
+    if (auto* tag = value.tag()) {
+        auto name = tag->view().starts_with('!') ? *tag : Text(fmt::format("!{}", *tag));
+        return Change(Mapping{{name, TRY(json_form(value.without_tag()))}});
+    }
+    if (auto number = value.number(); number && !std::isfinite(*number)) return Change(Value());
+    return Change();
+}
+
 }  // namespace
 
 Result<Value> json_form(Value const& value) {
-    if (auto* list = value.list()) {
-        std::vector<Value> items;
-        for (auto const& item : *list) items.push_back(TRY(json_form(item)));
-        return Value(List(std::move(items)));
-    }
-    if (auto* mapping = value.mapping()) {
-        std::map<Text, Value> sorted;
-        for (auto const& [key, item] : *mapping)
-            sorted.insert_or_assign(TRY(key_form(key)), TRY(json_form(item)));
-        Mapping form;
-        for (auto& [key, item] : sorted) form.set(key, std::move(item));
-        return Value(std::move(form));
-    }
-    if (auto* tag = value.tag()) {
-        auto name = tag->view().starts_with('!') ? *tag : Text(fmt::format("!{}", *tag));
-        return Value(Mapping{{name, TRY(json_form(value.without_tag()))}});
-    }
-    if (auto number = value.number(); number && !std::isfinite(*number)) return Value();
-    return value;
+    auto changed = TRY(change(value));
+    return changed ? *std::move(changed) : value;
 }
 
 }  // namespace tolmo

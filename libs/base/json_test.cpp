@@ -30,6 +30,8 @@ TEST(Json, FormOfAYamlTree) {
         Mapping{{"b", HUGE_VAL}, {"a", Value::tagged("!x", 1)}, {1, "number"}, {"1", "text"}, {true, 2.0}};
     EXPECT_EQ(write_json(json_form(List::of(inner)).take()),
               R"([{"1":"text","a":{"!x":1},"b":null,"true":2.0}])");
+    EXPECT_EQ(write_json(json_form(Mapping{{"a", 1}, {"c", List::of(2, HUGE_VAL)}, {"b", 3}}).take()),
+              R"({"a":1,"b":3,"c":[2,null]})");
     EXPECT_EQ(json_form(Mapping{{Value(), 1}}).failure().message(), "key must be a string");
 }
 

@@ -140,8 +140,11 @@ Result<ScriptCheck> check_script(std::string const& script, Wait const& wait) {
     auto answer =
         TRY(ask_engine({}, {std::string(silent_console), script, "typeof main === 'function'"}, wait)
                 .context("syntax check task failed"));
-    if (answer->outcome == Outcome::failed)
-        return fail("{}", answer->value.empty() ? "" : answer->value.front());
+    if (answer->outcome == Outcome::failed) {
+        auto const& error = answer->value;
+        return fail("{}{}", error.empty() ? "" : error[0],
+                    error.size() > 1 ? fmt::format(" (line {})", error[1]) : "");
+    }
     return ScriptCheck{.lacks_main = answer->outcome != Outcome::yes};
 }
 

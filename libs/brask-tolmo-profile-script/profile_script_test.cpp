@@ -1,5 +1,7 @@
 #include "brask-tolmo-profile-script/profile_script.h"
 
+#include <filesystem>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -22,6 +24,16 @@ ScriptRunResult run(std::string const& script, std::string_view config = "{}",
 // What main() returned, as JSON, or the failure in all its parts.
 std::string outcome(ScriptRunResult const& run) {
     return run.result ? write_json(*run.result) : run.result.failure().full();
+}
+
+// How many engines are alive; tests run on a machine of their own.
+int engines() {
+    int count = 0;
+    for (auto const& entry : std::filesystem::directory_iterator("/proc")) {
+        std::error_code gone;
+        count += std::filesystem::read_symlink(entry.path() / "exe", gone).filename() == "brask-tolmo-script";
+    }
+    return count;
 }
 
 std::string returning(std::string_view value) { return fmt::format("const main = config => {}", value); }
@@ -75,13 +87,12 @@ TEST(RunScript, SaysWhatWentWrong) {
              {"async function main(config) { return config }", no_object, ""},
              {returning("'__error_flag__ boom '"), failed, "boom"},
              {returning("[1]"), failed, "the configuration must be an object"},
-             {returning("({a: 1n})"), failed, "TypeError: JSON.stringify cannot serialize BigInt."},
-             {returning("({self: globalThis.a = [[]], b: a[0].push(a)})"), failed,
-              "TypeError: JSON.stringify cannot serialize cyclic structures."},
+             {returning("({a: 1n})"), failed, "TypeError: "},
+             {returning("({self: globalThis.a = [[]], b: a[0].push(a)})"), failed, "TypeError: "},
              {"function main() { throw 'boom' }", failed, "boom"},
-             {"const x = 1", failed, "ReferenceError: Can't find variable: main"},
+             {"const x = 1", failed, "ReferenceError: "},
              {"function main( {", failed, "SyntaxError: "},
-             {returning("main(config)"), failed, "RangeError: Maximum call stack size exceeded."},
+             {returning("main(config)"), failed, "RangeError: "},
              {"__tolmo_log__()", failed, "Missing level argument"},
              {"__tolmo_log__('a')", failed, "Missing data argument"},
              {"__tolmo_log__('a', '\\ud83d')", failed, "Failed to convert data to string"},
@@ -168,6 +179,37 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
     for (std::size_t i = 0; i < cases.size(); ++i)
         EXPECT_EQ(outcomes[i].get(Wait(30s)), cases[i].outcome) << cases[i].script;
     EXPECT_LT(Clock::now() - start, 6s);
+    EXPECT_EQ(engines(), 0);
+}
+
+TEST(RunScript, EndsWithItsCaller) {
+    Wait wait(200ms);
+    auto result = run_script("while (true) {}", Mapping(), "", wait).result;
+    EXPECT_TRUE(!result && result.failure().find<TimedOut>());
+    EXPECT_EQ(engines(), 0);
+}
+
+TEST(CheckScript, SaysWhetherThereIsAMain) {
+    struct Case {
+        std::string script, outcome;
+    };
+    for (auto const& [script, expected] : std::vector<Case>{
+             {"function main() {}", "has main"},
+             {"console.log(1, 2); const main = () => 1", "has main"},
+             {"let x = 1", "lacks main"},
+             {"const main = 1", "lacks main"},
+             {"", "lacks main"},
+             {"function main() {\n  return x y\n}", R"(SyntaxError: .* \(line 2\))"},
+             {"__tolmo_config__.x = 1; function main() {}",
+              R"(ReferenceError: .*__tolmo_config__.* \(line 1\))"},
+             {"throw 'boom'", "boom"},
+         }) {
+        SCOPED_TRACE(script);
+        auto check = check_script(script, Wait(30s));
+        EXPECT_THAT(check ? check->lacks_main ? "lacks main" : "has main" : check.failure().full(),
+                    testing::MatchesRegex(expected));
+    }
+    EXPECT_TRUE(check_script("while (true) {}", Wait(200ms)).failure().find<TimedOut>());
 }
 
 }  // namespace

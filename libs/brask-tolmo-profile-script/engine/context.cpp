@@ -50,9 +50,20 @@ Utf8 read_string(String const& string) {
                     JSStringGetLength(string.get())});
 }
 
-std::string error_text(JSContextRef context, JSValueRef error) {
-    String text(JSValueToStringCopy(context, error, nullptr));
+std::string text_of(JSContextRef context, JSValueRef value) {
+    String text(JSValueToStringCopy(context, value, nullptr));
     return text ? read_string(text).text : "an error without a text";
+}
+
+// The error's text and, if it knows it, the line of the script where it arose.
+std::vector<std::string> error_and_line(JSContextRef context, JSValueRef error) {
+    std::vector<std::string> texts{text_of(context, error)};
+    if (JSValueIsObject(context, error)) {
+        auto object = JSValueToObject(context, error, nullptr);
+        auto line = JSObjectGetProperty(context, object, make_string("line").get(), nullptr);
+        if (line && JSValueIsNumber(context, line)) texts.push_back(text_of(context, line));
+    }
+    return texts;
 }
 
 // Scripts cut names in the middle of a flag. In JSON text the half that stays is an escape, the only
@@ -116,7 +127,7 @@ JSObjectRef Context::object(std::string_view script) {
 JSValueRef Context::evaluate(std::string_view script) {
     JSValueRef error = nullptr;
     auto value = JSEvaluateScript(context_, make_string(script).get(), nullptr, nullptr, 1, &error);
-    if (error) answer(Outcome::failed, {error_text(context_, error)});
+    if (error) answer(Outcome::failed, error_and_line(context_, error));
     return value;
 }
 
@@ -124,7 +135,7 @@ void Context::set_global(std::string_view name, JSValueRef value, JSPropertyAttr
     JSValueRef error = nullptr;
     JSObjectSetProperty(context_, JSContextGetGlobalObject(context_), make_string(name).get(), value,
                         attributes, &error);
-    if (error) answer(Outcome::unbound, {error_text(context_, error)});
+    if (error) answer(Outcome::unbound, {text_of(context_, error)});
 }
 
 void Context::bind_config(Texts const& pieces) {
@@ -139,7 +150,7 @@ void Context::bind_config(Texts const& pieces) {
         JSValueRef error = nullptr;
         if (!values[1]) answer(Outcome::unbound, {"the configuration is not JSON"});
         JSObjectCallAsFunction(context_, join_, nullptr, 2, values, &error);
-        if (error) answer(Outcome::unbound, {error_text(context_, error)});
+        if (error) answer(Outcome::unbound, {text_of(context_, error)});
     }
     set_global("__tolmo_config__", config, kJSPropertyAttributeNone);
 }
@@ -160,7 +171,7 @@ void Context::answer_with(JSValueRef value) {
     JSValueRef values[] = {value, JSValueMakeNumber(context_, most_items_in_piece),
                            JSObjectMakeFunctionWithCallback(context_, nullptr, add_piece)};
     JSObjectCallAsFunction(context_, cut_, nullptr, 3, values, &error);
-    if (error) answer(Outcome::failed, {error_text(context_, error)});
+    if (error) answer(Outcome::failed, {text_of(context_, error)});
     answer(pieces.empty() ? Outcome::other : Outcome::object, pieces);  // functions have no JSON text
 }
 

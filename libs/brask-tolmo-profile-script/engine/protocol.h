@@ -23,7 +23,7 @@ enum class Outcome : char {
     text = 't',       // as it is
     yes = 'y',        // the boolean true
     other = 'v',      // any other value
-    failed = 'f',     // the engine's error text
+    failed = 'f',     // the engine's error text; if known, the line in the script, counted from 1
     unbound = 'u',    // the configuration could not be handed to the script; the engine's error text
     too_large = 'l',  // there was an object, but its JSON text passes all bounds
 };
