@@ -13,22 +13,23 @@ namespace {
 using namespace std::chrono_literals;
 using Event = WebSocket::Event;
 
-// A server whose only connection talks as the test wants.
+// A server whose connections talk as the test wants.
 class WebSocketTest : public testing::Test {
 protected:
     WebSocket open(std::function<void(WebSocket&, Wait const&)> talk) {
-        talk_ = std::move(talk);
+        server_.reset();
+        server_.reset(
+            new Server(*Listener::local(path_), [talk](Incoming const& request, Wait const&) -> Answer {
+                if (request.target != "/feed?level=info") return {.status = 404};
+                return {.status = 426, .talk = talk};
+            }));
         auto opened = WebSocket::open("ws://localhost/feed?level=info", path_, Wait(5s));
         if (!opened) throw std::runtime_error(opened.failure().full());
         return opened.take();
     }
 
-    std::function<void(WebSocket&, Wait const&)> talk_;
     std::string const path_ = testing::TempDir() + "websocket-test.sock";
-    Server server_{*Listener::local(path_), [this](Incoming const& request, Wait const&) -> Answer {
-                       if (request.target != "/feed?level=info") return {.status = 404};
-                       return {.status = 426, .talk = talk_};
-                   }};
+    std::unique_ptr<Server> server_;
 };
 
 Event next(WebSocket& socket) { return socket.next(Wait(5s)); }
@@ -61,8 +62,8 @@ TEST_F(WebSocketTest, GoesOnAfterAnEndedWait) {
 }
 
 TEST_F(WebSocketTest, TellsTheWaysToEndApart) {
-    Event::Kind seen;
-    auto listen = [&](WebSocket& peer, Wait const& wait) { seen = peer.next(wait).kind; };
+    std::promise<Event::Kind> seen;
+    auto listen = [&](WebSocket& peer, Wait const& wait) { seen.set_value(peer.next(wait).kind); };
     {
         auto socket = open(listen);
         socket.send_close(1000, "Disconnected by client");
@@ -71,6 +72,7 @@ TEST_F(WebSocketTest, TellsTheWaysToEndApart) {
         EXPECT_EQ(next(socket).kind, Event::ended);
         socket.send_close(1000, "too late");
         EXPECT_EQ(next(socket).kind, Event::ended);
+        EXPECT_EQ(seen.get_future().get(), Event::closed);
     }
     {
         auto socket = open([](WebSocket& peer, Wait const& wait) {
@@ -86,7 +88,7 @@ TEST_F(WebSocketTest, TellsTheWaysToEndApart) {
         EXPECT_NE(event.text, "");
     }
     {
-        auto socket = open(listen);
+        auto socket = open([](WebSocket& peer, Wait const& wait) { peer.next(wait); });
         auto cut = std::async(std::launch::async, [&] { socket.shutdown(); });
         EXPECT_EQ(next(socket).kind, Event::ended);
     }
