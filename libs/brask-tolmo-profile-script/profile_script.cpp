@@ -1,6 +1,7 @@
 #include "brask-tolmo-profile-script/profile_script.h"
 
 #include "base/json.h"
+#include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/config_pieces.h"
 #include "brask-tolmo-profile-script/json_size.h"
@@ -91,12 +92,6 @@ Result<std::unique_ptr<Answer>> ask_engine(std::vector<std::string> const& confi
     for (std::size_t i = 0; i + 1 < groups[2].size(); i += 2)
         answer->logs.push_back({std::string(groups[2][i]), std::string(groups[2][i + 1])});
     return answer;
-}
-
-std::string_view trimmed(std::string_view text) {
-    constexpr auto blanks = " \t\n\v\f\r";
-    auto first = text.find_first_not_of(blanks);
-    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(blanks) + 1 - first);
 }
 
 Result<Mapping> read_config(Answer const& answer, std::string const& profile_name) {

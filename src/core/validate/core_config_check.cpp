@@ -1,0 +1,73 @@
+#include "base/utf8.h"
+#include "brask-tolmo-logging/log.h"
+#include "core/validate/validator.h"
+#include "platform/child.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+// Some builds of the core end with 0 all the same.
+bool reports_failure(std::string_view errors) {
+    for (std::string_view marker : {"FATA", "fatal", "Parse config error", "level=fatal"})
+        if (errors.find(marker) != errors.npos) return true;
+    return false;
+}
+
+std::string utf8_or_nothing(std::string text) {
+    if (find_invalid_utf8(text)) text.clear();
+    return text;
+}
+
+ValidationOutcome rejection(ProgramResult run) {
+    std::string message;
+    if (!run.out.empty())
+        message = utf8_or_nothing(std::move(run.out));
+    else if (!run.err.empty())
+        message = utf8_or_nothing(std::move(run.err));
+    else if (run.code)
+        message = fmt::format("验证进程异常退出，退出码: {}", *run.code);
+    else
+        message =
+            "验证进程被终止，请检查是否有安全软件阻止了内核运行，或电脑 CPU/运行环境是否支持该内核程序。";
+    if (run.code) return ValidationOutcome::invalid(std::move(message));
+    return validation::Invalid{ValidationErrorKind::ProcessTerminated, std::move(message)};
+}
+
+}  // namespace
+
+Result<ValidationOutcome> Validator::run_core_config_check(std::string const& file, Wait const& wait) const {
+    constexpr auto category = LogCategory::Validate;
+    if (needs_.exiting) {
+        log_info(category, "应用正在退出，跳过验证");
+        return ValidationOutcome(validation::Skipped{ValidationSkipReason::Exiting});
+    }
+    log_info(category, "开始验证配置文件: {}", file);
+    auto core = needs_.core_name();
+    log_info(category, "使用内核: {}", core);
+    auto folder = TRY(path_to_string(TRY(app_home_dir())));
+    log_info(category, "验证目录: {}", folder);
+
+    auto program = sibling_program(core);
+    if (!program)
+        return fail("failed to build validation command for core {}: {}", core, program.failure().full());
+    auto run = run_program({.path = *program, .arguments = {"-t", "-d", folder, "-f", file}}, wait);
+    if (wait.ended() && !run) return wait.failure();
+    if (!run)
+        return fail("failed to run validation core {} for config {} in data directory {}: {}", core, file,
+                    folder, run.failure().full());
+
+    log_info(category, "-------- 验证结果 --------");
+    if (!run->err.empty()) {
+        auto bytes = std::span(reinterpret_cast<unsigned char const*>(run->err.data()), run->err.size());
+        log_info(category, "stderr输出:\n[{}]", fmt::join(bytes, ", "));
+    }
+    auto accepted = run->code == 0 && !reports_failure(run->err);
+    log_info(category, "{}", accepted ? "验证成功" : "发现错误，开始处理错误信息");
+    log_info(category, "-------- 验证结束 --------");
+    if (accepted) return ValidationOutcome();
+    return rejection(run.take());
+}
+
+}  // namespace tolmo

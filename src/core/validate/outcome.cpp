@@ -1,0 +1,54 @@
+#include "core/validate/outcome.h"
+
+#include "brask-tolmo-config-render/config_keys.h"
+
+namespace tolmo {
+
+ValidationErrorKind classify(std::string_view error) {
+    using enum ValidationErrorKind;
+    struct Sign {
+        std::string_view text;
+        ValidationErrorKind kind;
+    };
+    // The first that is found counts: a script's error may well speak of a timeout.
+    static constexpr Sign signs[] = {
+        {"file not found", FileMissing},
+        {"failed to read", FileRead},
+        {"无法读取", FileRead},
+        {"script must contain a main function", ScriptMissingMain},
+        {"script syntax error", ScriptSyntax},
+        {"mapping values are not allowed", YamlMapping},
+        {"failed to transform to yaml mapping", YamlMapping},
+        {"failed to apply merge", YamlMapping},
+        {"yaml syntax error", YamlSyntax},
+        {"did not find expected key", YamlSyntax},
+        {"timeout", Timeout},
+        {"超时", Timeout},
+        {"terminated", ProcessTerminated},
+        {"被终止", ProcessTerminated},
+    };
+    auto const lower = ascii_lower(error);
+    for (auto const& [text, kind] : signs)
+        if (lower.find(text) != lower.npos) return kind;
+    return CoreRejected;
+}
+
+ValidationOutcome ValidationOutcome::invalid(std::string message) {
+    auto kind = classify(message);
+    return validation::Invalid{kind, std::move(message)};
+}
+
+std::string ValidationOutcome::text() const {
+    if (auto* invalid = std::get_if<validation::Invalid>(this)) return invalid->message;
+    if (auto* skipped = std::get_if<validation::Skipped>(this))
+        return fmt::format(
+            "Configuration validation skipped: {}",
+            skipped->reason == ValidationSkipReason::Exiting ? "application is exiting" : "debounced");
+    return is_valid() ? "configuration is valid" : "Configuration validation is already running";
+}
+
+CommandFailure to_command_failure(std::string_view code, ValidationOutcome const& outcome) {
+    return {.code = std::string(code), .detail = outcome.text(), .operation = {}};
+}
+
+}  // namespace tolmo

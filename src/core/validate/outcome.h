@@ -1,0 +1,81 @@
+// What a check of a configuration finds. A bad file is an outcome, not a failure: a Result fails only
+// where the check itself couldn't be made.
+#pragma once
+
+#include "base/record.h"
+#include "ipc/command_failure.h"
+
+namespace tolmo {
+
+enum class ValidationErrorKind : std::uint8_t {
+    FileMissing,
+    FileRead,
+    YamlSyntax,
+    YamlMapping,
+    ScriptSyntax,
+    ScriptMissingMain,
+    CoreRejected,
+    ProcessTerminated,
+    Timeout,
+};
+constexpr auto words(ValidationErrorKind) {
+    using enum ValidationErrorKind;
+    return std::array{
+        word(FileMissing, "fileMissing", "FileMissing"),
+        word(FileRead, "fileRead", "FileRead"),
+        word(YamlSyntax, "yamlSyntax", "YamlSyntax"),
+        word(YamlMapping, "yamlMapping", "YamlMapping"),
+        word(ScriptSyntax, "scriptSyntax", "ScriptSyntax"),
+        word(ScriptMissingMain, "scriptMissingMain", "ScriptMissingMain"),
+        word(CoreRejected, "coreRejected", "CoreRejected"),
+        word(ProcessTerminated, "processTerminated", "ProcessTerminated"),
+        word(Timeout, "timeout", "Timeout"),
+    };
+}
+
+// The kind of an error follows from its text, whoever wrote that.
+ValidationErrorKind classify(std::string_view error);
+
+enum class ValidationSkipReason : std::uint8_t { Exiting, Debounced };
+constexpr auto words(ValidationSkipReason) {
+    using enum ValidationSkipReason;
+    return std::array{word(Exiting, "exiting", "Exiting"), word(Debounced, "debounced", "Debounced")};
+}
+
+namespace validation {
+
+struct Valid {};
+struct Invalid {
+    ValidationErrorKind kind;
+    std::string message;  // may be empty, or all that the core wrote
+
+    static constexpr auto fields = std::array{
+        field<&Invalid::kind>("kind"),
+        field<&Invalid::message>("message"),
+    };
+};
+struct Skipped {
+    ValidationSkipReason reason;
+
+    static constexpr auto fields = std::array{field<&Skipped::reason>("reason")};
+};
+struct Busy {};
+
+}  // namespace validation
+
+struct ValidationOutcome
+    : std::variant<validation::Valid, validation::Invalid, validation::Skipped, validation::Busy> {
+    using variant::variant;
+    static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "status"};
+
+    static ValidationOutcome invalid(std::string message);
+
+    bool is_valid() const { return std::holds_alternative<validation::Valid>(*this); }
+    // For people: an invalid one's own message, or what happened instead of a check.
+    std::string text() const;
+};
+
+// For commands that need a valid configuration.
+CommandFailure to_command_failure(std::string_view code, ValidationOutcome const& outcome);
+
+}  // namespace tolmo

@@ -1,0 +1,201 @@
+#include <fstream>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "base/temporary_environment.h"
+#include "base/temporary_folder.h"
+#include "core/validate/validator.h"
+#include "platform/child.h"
+#include "tracing-marlow/capture.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST(ValidationOutcome, SaysWhatItIsToThePageAndToPeople) {
+    struct Case {
+        ValidationOutcome outcome;
+        std::string json, text;
+    };
+    for (auto const& [outcome, json, text] : std::vector<Case>{
+             {{}, R"({"status":"valid"})", "configuration is valid"},
+             {ValidationOutcome::invalid("File not found: \"x\""),
+              R"({"status":"invalid","kind":"fileMissing","message":"File not found: \"x\""})",
+              "File not found: \"x\""},
+             {validation::Skipped{ValidationSkipReason::Exiting},
+              R"({"status":"skipped","reason":"exiting"})",
+              "Configuration validation skipped: application is exiting"},
+             {validation::Skipped{ValidationSkipReason::Debounced},
+              R"({"status":"skipped","reason":"debounced"})", "Configuration validation skipped: debounced"},
+             {validation::Busy{}, R"({"status":"busy"})", "Configuration validation is already running"},
+         }) {
+        EXPECT_EQ(write_json(outcome), json);
+        EXPECT_EQ(outcome.text(), text);
+    }
+}
+
+TEST(ValidationOutcome, KindFollowsFromTheText) {
+    using enum ValidationErrorKind;
+    for (auto [text, kind] : std::initializer_list<std::pair<char const*, ValidationErrorKind>>{
+             {"", CoreRejected},
+             {"FILE NOT FOUND", FileMissing},
+             {"failed to read it: YAML syntax error", FileRead},
+             {"Script syntax error: syntax check timed out", ScriptSyntax},
+             {"Script must contain a main function", ScriptMissingMain},
+             {"YAML syntax error: mapping values are not allowed in this context", YamlMapping},
+             {"YAML syntax error: did not find expected key", YamlSyntax},
+             {"连接超时", Timeout},
+             {"Terminated", ProcessTerminated},
+             {"level=fatal", CoreRejected},
+         })
+        EXPECT_EQ(classify(text), kind) << text;
+}
+
+// A shell script in the place of the core, beside this program, where the core is looked for.
+class ValidatorTest : public testing::Test {
+protected:
+    ~ValidatorTest() override { std::filesystem::remove(core_); }
+
+    void core_does(std::string const& script) {
+        std::ofstream(core_) << "#!/bin/sh\n" << script << "\n";
+        std::filesystem::permissions(core_, std::filesystem::perms::owner_all);
+    }
+    std::string write(std::string const& name, std::string const& text) {
+        auto file = home_.path() / name;
+        std::ofstream(file) << text;
+        return file;
+    }
+    // The outcome as JSON, or the failure in all its parts.
+    static std::string shown(Result<ValidationOutcome> const& outcome) {
+        return outcome ? write_json(*outcome) : outcome.failure().full();
+    }
+    std::string check(std::string const& name, std::string const& text, bool is_merge_file = false) {
+        return shown(validator_.validate_profile_file(write(name, text), is_merge_file, Wait(30s)));
+    }
+
+    TemporaryFolder home_;
+    TemporaryEnvironment environment_{{"XDG_DATA_HOME", home_.path().c_str()}};
+    std::string core_name_ = "core-of-validate-test";
+    std::filesystem::path core_ = sibling_program(core_name_).take();
+    std::atomic<bool> exiting_ = false;
+    int prepared_ = 0;
+    Validator validator_{{exiting_, [this] { return core_name_; }, [this](Wait const&) { ++prepared_; }}};
+};
+
+constexpr auto valid = R"({"status":"valid"})";
+std::string invalid(std::string_view kind, std::string_view message) {
+    return fmt::format(R"({{"status":"invalid","kind":"{}","message":"{}"}})", kind, message);
+}
+
+TEST_F(ValidatorTest, AsksTheCore) {
+    struct Case {
+        std::string core, outcome;
+    };
+    for (auto const& [core, outcome] : std::vector<Case>{
+             {"echo level=fatal", valid},
+             {"printf FAT >&2", valid},
+             {"echo all is well; echo 'level=fatal msg=no' >&2", invalid("coreRejected", "all is well\\n")},
+             {"echo 'Parse config error' >&2", invalid("coreRejected", "Parse config error\\n")},
+             {"printf 'one\\ntwo'; exit 1", invalid("coreRejected", "one\\ntwo\\n")},
+             {"printf '\\377'; echo reason >&2; exit 1", invalid("coreRejected", "")},
+             {"exit 3", invalid("coreRejected", "验证进程异常退出，退出码: 3")},
+             {"echo timeout; kill -9 $$", invalid("processTerminated", "timeout\\n")},
+             {"kill -9 $$", invalid("processTerminated",
+                                    "验证进程被终止，请检查是否有安全软件阻止了内核运行，或电脑 "
+                                    "CPU/运行环境是否支持该内核程序。")},
+         }) {
+        SCOPED_TRACE(core);
+        core_does(core);
+        EXPECT_EQ(shown(validator_.run_core_config_check("x.yaml", Wait(30s))), outcome);
+    }
+}
+
+TEST_F(ValidatorTest, GivesTheCoreItsFolderAndTheFile) {
+    core_does("echo \"$@\"; printf ab >&2; exit 1");
+    LogCapture log;
+    auto folder = app_home_dir().take().string();
+    EXPECT_EQ(shown(validator_.run_core_config_check("/a b.yaml", Wait(30s))),
+              invalid("coreRejected", fmt::format("-t -d {} -f /a b.yaml\\n", folder)));
+    EXPECT_THAT(
+        log.lines(),
+        ElementsAre("INFO [Validate] 开始验证配置文件: /a b.yaml", "INFO [Validate] 使用内核: " + core_name_,
+                    "INFO [Validate] 验证目录: " + folder, "INFO [Validate] -------- 验证结果 --------",
+                    "INFO [Validate] stderr输出:\n[97, 98, 10]", "INFO [Validate] 发现错误，开始处理错误信息",
+                    "INFO [Validate] -------- 验证结束 --------"));
+}
+
+TEST_F(ValidatorTest, FailsWithoutACore) {
+    EXPECT_THAT(shown(validator_.run_core_config_check("x.yaml", Wait(30s))),
+                testing::StartsWith(fmt::format("failed to run validation core {} for config x.yaml in data "
+                                                "directory {}: failed to start",
+                                                core_name_, app_home_dir()->string())));
+    core_name_ = "../../bin/sh";
+    EXPECT_THAT(shown(validator_.run_core_config_check("x.yaml", Wait(30s))),
+                testing::StartsWith("failed to build validation command for core ../../bin/sh: "));
+}
+
+TEST_F(ValidatorTest, ChecksEachFileInItsWay) {
+    core_does("echo core; exit 1");
+    auto const by_core = invalid("coreRejected", "core\\n");
+    auto const no_main = invalid("scriptMissingMain", "Script must contain a main function");
+    struct Case {
+        std::string name, text, outcome;
+    };
+    for (auto const& [name, text, outcome] : std::vector<Case>{
+             {"a.YAML", "function main() {}", by_core},
+             {"a.js", "function main() {}", valid},
+             {"a.JS", "let x = 1", no_main},
+             {"a.js", "throw 'boom'", invalid("scriptSyntax", "Script syntax error: boom")},
+             {"a.js", "\xff", invalid("fileRead", "Failed to read script file: *")},
+             {".yaml", "let x = 1", no_main},
+             {"a", "let x = 1", no_main},
+             {"a", "let x = {a: 1}", by_core},
+             {"a", "function main() { return {a: 1} }", valid},
+             {"a", "let x = 1\n  - item", by_core},
+             {"a", "", by_core},
+             {"a", "\xff", by_core},
+         }) {
+        SCOPED_TRACE(name + ": " + text);
+        auto found = check(name, text);
+        if (auto star = outcome.find('*'); star != outcome.npos)
+            EXPECT_THAT(found, testing::StartsWith(outcome.substr(0, star)));
+        else
+            EXPECT_EQ(found, outcome);
+    }
+    EXPECT_EQ(prepared_, 12);
+}
+
+TEST_F(ValidatorTest, LooksOnlyAtTheSyntaxOfMergeDocuments) {
+    for (std::string text : {"# nothing yet\n", "- a list", "a: {b: [1]}"})
+        EXPECT_EQ(check("m.yaml", text, true), valid);
+    EXPECT_THAT(check("m.yaml", "a: [1", true), HasSubstr(R"("yamlSyntax","message":"YAML syntax error: )"));
+    EXPECT_THAT(check("m.yaml", "a: b: c", true),
+                HasSubstr(R"("yamlMapping","message":"YAML syntax error: )"));
+    EXPECT_THAT(check("m.yaml", "\xff", true), HasSubstr(R"("fileRead","message":"Failed to read file: )"));
+    EXPECT_EQ(prepared_, 0);
+}
+
+TEST_F(ValidatorTest, GivesAScriptFiveSeconds) {
+    auto start = Clock::now();
+    EXPECT_EQ(check("a.js", "while (true) {}"),
+              invalid("scriptSyntax", "Script syntax error: syntax check timed out"));
+    EXPECT_LT(Clock::now() - start, 6s);
+}
+
+TEST_F(ValidatorTest, TouchesNothingWhileTheProgramEnds) {
+    EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(30s))),
+              invalid("fileMissing", "File not found: /nowhere"));
+    exiting_ = true;
+    constexpr auto skipped = R"({"status":"skipped","reason":"exiting"})";
+    EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(30s))), skipped);
+    EXPECT_EQ(shown(validator_.run_core_config_check("/nowhere", Wait(30s))), skipped);
+}
+
+}  // namespace
+}  // namespace tolmo

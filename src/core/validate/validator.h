@@ -1,0 +1,36 @@
+// Checks files before the program relies on them.
+#pragma once
+
+#include <atomic>
+#include <functional>
+
+#include "base/wait.h"
+#include "core/validate/outcome.h"
+
+namespace tolmo {
+
+class Validator {
+public:
+    struct Needs {
+        std::atomic<bool> const& exiting;  // while it is set, nothing is checked any more
+        // The chosen build of the core, by the latest settings: a program beside ours.
+        std::function<std::string()> core_name;
+        // Brings the core's data files up to date before it reads them.
+        std::function<void(Wait const&)> prepare_files;
+    };
+    explicit Validator(Needs needs) : needs_(std::move(needs)) {}
+
+    // Asks the core whether it accepts a configuration. Takes as long as the core does.
+    Result<ValidationOutcome> run_core_config_check(std::string const& file, Wait const& wait) const;
+
+    // Checks a file that the user has edited, each kind in its way: scripts by running their top level,
+    // whole configurations by asking the core. Merge documents and other parts of a configuration, which
+    // make sense only with the rest of it, need only be YAML; the caller has to say that it is one.
+    Result<ValidationOutcome> validate_profile_file(std::string const& file, bool is_merge_file,
+                                                    Wait const& wait) const;
+
+private:
+    Needs const needs_;
+};
+
+}  // namespace tolmo
