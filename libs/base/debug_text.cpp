@@ -12,6 +12,7 @@ public:
     void write(Shape const& shape, void const* source) {
         switch (shape.kind) {
             case Shape::Kind::nothing:
+            case Shape::Kind::unread:
                 out_ += "()";
                 break;
             case Shape::Kind::boolean:

@@ -16,6 +16,9 @@
 //         };
 //     }
 //
+//     enum class RuleFormat { YamlRule, TextRule, MrsRule };
+//     constexpr auto words(RuleFormat) { return words_as_named<RuleFormat::MrsRule>(); }   // the last member
+//
 // One row for each member, in their order. A closed enumeration refuses any other text; the same
 // one as `Open<ProxyType>` keeps it and writes it back.
 #pragma once
@@ -43,6 +46,23 @@ template <class E>
     requires std::is_enum_v<E>
 constexpr Word word(E value, std::string_view text, std::string_view name = {}) {
     return {static_cast<int>(value), text, name.empty() ? text : name, {}};
+}
+
+// What a member of an enumeration or a record is called in the code.
+template <auto member>
+constexpr std::string_view name_in_code() {
+    std::string_view text = __PRETTY_FUNCTION__;  // "… [with auto member = &Item::uid; …]"
+    text = text.substr(0, text.find_first_of(";]"));
+    return text.substr(text.rfind(':') + 1);
+}
+
+// For members that are called exactly as their texts.
+template <auto last>
+constexpr auto words_as_named() {
+    return []<std::size_t... i>(std::index_sequence<i...>) {
+        using E = decltype(last);
+        return std::array{word(static_cast<E>(i), name_in_code<static_cast<E>(i)>())...};
+    }(std::make_index_sequence<static_cast<std::size_t>(last) + 1>());
 }
 
 template <class E>

@@ -1,6 +1,7 @@
 #include "base/files.h"
 
 #include <fstream>
+#include <regex>
 
 #include <gmock/gmock.h>
 #include <signal.h>
@@ -16,7 +17,9 @@ namespace {
 
 using std::filesystem::path;
 using testing::ElementsAre;
+using testing::IsEmpty;
 using testing::MatchesRegex;
+using testing::SizeIs;
 
 void write(path const& file, std::string_view text) { std::ofstream(file) << text; }
 
@@ -69,11 +72,12 @@ TEST(Files, NamesTheStepThatFailed) {
 
     auto nowhere = save_file_atomically(folder.path() / "no" / ".key", "x");
     ASSERT_FALSE(nowhere.ok());
-    EXPECT_THAT(
-        nowhere.failure().message(),
-        MatchesRegex(fmt::format("failed to create temporary file "
-                                 "\"{0}/no/\\.key\\.tmp-{1}-[-_0-9a-zA-Z]{{21}}\" for \"{0}/no/\\.key\"",
-                                 folder.path().string(), getpid())));
+    auto expected = fmt::format(
+        "failed to create temporary file \"{0}/no/\\.key\\.tmp-{1}-[-_0-9a-zA-Z]{{21}}\" for "
+        "\"{0}/no/\\.key\"",
+        folder.path().string(), getpid());
+    EXPECT_TRUE(std::regex_match(nowhere.failure().message(), std::regex(expected)))
+        << nowhere.failure().message();
     EXPECT_EQ(nowhere.failure().find<SystemError>()->code, ENOENT);
 }
 

@@ -16,6 +16,9 @@ namespace tolmo {
 // Objects keep their order; of a name that stands twice the last value counts, in the first one's place.
 Result<Value> read_json(std::string_view text);
 
+// Whether `read_json` could read it; much quicker, since nothing is kept.
+bool is_json(std::string_view text);
+
 // Compact, on one line. Always works; what JSON doesn't have is written as `json_form` says, and
 // keys of any other kind as their own JSON text.
 std::string write_json(Value const& value);

@@ -10,7 +10,7 @@ namespace {
 
 using boost::json::error_code;
 
-// What a sink takes for each event: TreeSink and RecordReader.
+// What a sink takes for each event; RecordReader is one too.
 struct TreeSink {
     TreeBuilder tree;
 
@@ -21,6 +21,16 @@ struct TreeSink {
     bool end_mapping() { return tree.end_mapping(), true; }
     bool begin_list() { return tree.begin(), true; }
     bool end_list() { return tree.end_list(), true; }
+};
+
+struct NoSink {
+    bool plain(Value const&) { return true; }
+    bool text(std::string_view) { return true; }
+    bool key(std::string_view) { return true; }
+    bool begin_mapping() { return true; }
+    bool end_mapping() { return true; }
+    bool begin_list() { return true; }
+    bool end_list() { return true; }
 };
 
 template <class Sink>
@@ -76,6 +86,7 @@ struct Handler {
     bool on_comment(boost::json::string_view, error_code&) { return true; }
 };
 
+constexpr std::size_t deepest = 127;
 constexpr std::string_view blanks = " \t\r\n";
 
 std::string describe(error_code code, std::string_view text, std::size_t at) {
@@ -117,8 +128,13 @@ Result<void> parse(std::string_view text, Sink& sink, std::size_t deepest) {
 
 Result<Value> read_json(std::string_view text) {
     TreeSink sink;
-    TRY(parse(text, sink, 127));
+    TRY(parse(text, sink, deepest));
     return sink.tree.take();
+}
+
+bool is_json(std::string_view text) {
+    NoSink sink;
+    return parse(text, sink, deepest).ok();
 }
 
 Result<void> shapes::read_json(std::string_view text, Shape const& shape, void* target) {

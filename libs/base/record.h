@@ -14,6 +14,8 @@
 //         };
 //     };
 //
+// (A field that is called like its member can do without the name: `field<&Item::uid>()`.)
+//
 //     auto item = TRY(read_yaml<Item>(text));       // or read_json<Item>, or from_value<Item>(argument)
 //     text = TRY(write_yaml(item));                 // or write_json(item)
 //     merge(item, patch);                           // takes over what the patch has
@@ -77,7 +79,7 @@ std::size_t offset() {
 }  // namespace shapes
 
 template <auto member>
-constexpr Field field(std::string_view name) {
+constexpr Field field(std::string_view name = name_in_code<member>()) {
     return {.name = name,
             .shape = &shape_of<decltype(shapes::member_type(member))>,
             .offset = &shapes::offset<member>};

@@ -62,6 +62,7 @@ bool RecordReader::take_slot(Slot& slot) {
         if (frame.kind == Frame::Kind::list) {
             auto const& list = frame.slot.shape->as<ListShape>();
             slot = {list.item, list.append(frame.slot.target), nullptr};
+            if (list.item->kind == Shape::Kind::unread) slot = {};
             return true;
         }
         if (frame.kind == Frame::Kind::positions && !take_position(frame)) return false;
@@ -485,7 +486,8 @@ bool play(Value const& value, RecordReader& reader) {
 std::string RecordReader::expected(Slot const& slot) const {
     if (!choice_.empty() && frames_.empty())
         return fmt::format("struct variant {}::{}", choice_, slot.shape->as<RecordShape>().name);
-    if (slot.field && slot.field->row->is_machine_word) return "usize";
+    if (slot.field && slot.field->row->is_machine_word)
+        return slot.shape->expected == "i64" ? "isize" : "usize";
     return std::string(slot.shape->expected);
 }
 

@@ -13,6 +13,7 @@ public:
     void write(Shape const& shape, void const* source) {
         switch (shape.kind) {
             case Shape::Kind::nothing:
+            case Shape::Kind::unread:
                 return out_.plain({});
             case Shape::Kind::boolean:
                 return out_.plain(*static_cast<bool const*>(source));

@@ -42,6 +42,7 @@ struct Shape {
         choice,       // ChoiceShape
         value,        // Value
         mapping,      // Mapping
+        unread,       // Unread
         printed,      // PrintedShape: only for diagnostic texts
     };
     Kind kind;
@@ -53,6 +54,9 @@ struct Shape {
         return static_cast<S const&>(*this);
     }
 };
+
+// Stands for a value of any kind that is skipped: in a list, to count its items.
+struct Unread {};
 
 struct WholeShape : Shape {
     std::uint8_t size;
@@ -265,6 +269,9 @@ struct Of {
             return shape;
         } else if constexpr (std::same_as<T, Mapping>) {
             static constexpr Shape shape{Shape::Kind::mapping, "a map", copy<T>};
+            return shape;
+        } else if constexpr (std::same_as<T, Unread>) {
+            static constexpr Shape shape{Shape::Kind::unread, "any value", copy<T>};
             return shape;
         } else if constexpr (Enumeration<T>) {
             static EnumerationShape const shape{

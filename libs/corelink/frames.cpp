@@ -1,0 +1,27 @@
+#include "corelink/frames.h"
+
+#include "base/json.h"
+#include "corelink/keys.h"
+
+namespace tolmo::corelink {
+
+namespace {
+struct OpenConnections {
+    std::optional<std::vector<Unread>> connections;
+
+    static constexpr auto rules = as_named;
+    static constexpr auto fields = std::array{field<&OpenConnections::connections>()};
+};
+}  // namespace
+
+std::string json_body_or_string(std::string_view message) {
+    return is_json(message) ? std::string(message) : write_json(message);
+}
+
+Result<std::string> connections_count_body(std::string_view message) {
+    auto open = read_json<OpenConnections>(message);
+    if (!open) return json_body_or_string(message);
+    return fmt::format(R"({{"count":{}}})", open->connections ? open->connections->size() : 0);
+}
+
+}  // namespace tolmo::corelink

@@ -1,0 +1,175 @@
+#include "corelink/mihomo.h"
+
+#include "base/json.h"
+#include "http/encoding.h"
+#include "tracing-marlow/event.h"
+
+namespace tolmo::corelink {
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace std::string_view_literals;
+
+// What the core says when it refuses something.
+struct ErrorResponse {
+    std::string message;
+
+    static constexpr auto rules = as_named;
+    static constexpr auto fields = std::array{field<&ErrorResponse::message>()};
+};
+
+std::string plain_text(Value const& argument) {
+    auto const* text = argument.text();
+    return text ? text->str() : write_json(argument);
+}
+
+// Path and query as they are sent: no name can leave its place in them.
+std::string fill_in_target(std::string_view target, Mapping const& arguments) {
+    auto path = target.substr(0, target.find('?'));
+    return fill_in(path,
+                   [&](auto name) {
+                       return http::percent_encode(plain_text(arguments[name]),
+                                                   name == "connectionId" ? "-._~" : "");
+                   }) +
+           fill_in(target.substr(path.size()),
+                   [&](auto name) { return http::form_encode(plain_text(arguments[name])); });
+}
+
+Duration time_limit(Endpoint const& endpoint, Mapping const& arguments, Duration usual) {
+    if (auto const test = arguments["timeout"].integer()) return std::chrono::milliseconds(*test) + 5s;
+    return endpoint.limit > 0s ? endpoint.limit : usual;
+}
+
+Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments, std::string_view body) {
+    auto fill = [&](std::string_view text) {
+        return fill_in(text, [&](auto name) { return plain_text(arguments[name]); });
+    };
+    auto response = read_json<ErrorResponse>(body).context("error decoding response body");
+    if (!response)
+        return response.failure().context(fmt::format("Failed Response, {} failed, {}", fill(endpoint.doing),
+                                                      response.failure().message()));
+    if (endpoint.refused.empty()) return fail("Failed Response, {}", response->message);
+    log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), response->message);
+    return "{}";
+}
+
+}  // namespace
+
+Result<http::Request> build_request(MihomoConfig const& config, std::string_view method,
+                                    std::string_view path) {
+    constexpr std::array known{"GET"sv, "POST"sv, "PUT"sv, "DELETE"sv, "PATCH"sv};
+    path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+    http::Request request{.method = std::string(method),
+                          .headers = {{"Host", "localhost"}, {"Content-Type", "application/json"}}};
+    if (config.protocol == Protocol::LocalSocket) {
+        if (!config.socket_path) return fail("Missing socket_path parameter");
+        request.url = fmt::format("http://localhost/{}", path);
+        request.socket = *config.socket_path;
+    } else {
+        if (!config.host) return fail("Missing external_host parameter");
+        request.url = fmt::format("http://{}:{}/{}", *config.host, config.port.value_or(9090), path);
+        if (config.secret)
+            request.headers.push_back({"Authorization", fmt::format("Bearer {}", *config.secret)});
+    }
+    if (std::ranges::find(known, method) == known.end()) {
+        log_event(tolmo::LogLevel::Error, "corelink::mihomo", "method not supported: {}", method);
+        return fail("The {} method not supported", method);
+    }
+    return request;
+}
+
+Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const {
+    // Any of these would reach more than one connection.
+    if (auto const* id = arguments["connectionId"].text(); id && (id->empty() || *id == "." || *id == ".."))
+        return fail("Connection not found for the given id: {}", *id);
+
+    auto const config = this->config();
+    auto method = endpoint.request.substr(0, endpoint.request.find(' '));
+    auto target = fill_in_target(endpoint.request.substr(method.size() + 1), arguments);
+    auto request = TRY(build_request(config, method, target));
+    if (!endpoint.body.empty())
+        request.body = fill_in(endpoint.body, [&](auto name) { return write_json(arguments[name]); });
+
+    auto reply = TRY(http::send(request, Wait(wait, time_limit(endpoint, arguments, config.timeout))));
+    if (reply.status < 200 || reply.status > 299) return refuse(endpoint, arguments, reply.body);
+    return std::move(reply.body);
+}
+
+template <class T>
+Result<T> Mihomo::ask_for(std::string_view command, Mapping const& arguments, Wait const& wait) const {
+    auto answer = TRY(ask(endpoint(command), arguments, wait));
+    if constexpr (std::is_void_v<T>)
+        return {};
+    else
+        return read_json<T>(answer).context("error decoding response body");
+}
+
+Result<MihomoVersion> Mihomo::get_version(Wait const& wait) const {
+    return ask_for<MihomoVersion>("get_version", {}, wait);
+}
+Result<BaseConfig> Mihomo::get_base_config(Wait const& wait) const {
+    return ask_for<BaseConfig>("get_base_config", {}, wait);
+}
+Result<> Mihomo::patch_base_config(Value data, Wait const& wait) const {
+    return ask_for<void>("patch_base_config", {{"data", std::move(data)}}, wait);
+}
+Result<> Mihomo::reload_config(bool force, std::string_view path, Wait const& wait) const {
+    return ask_for<void>("reload_config", {{"force", force}, {"configPath", path}}, wait);
+}
+
+Result<Proxies> Mihomo::get_proxies(Wait const& wait) const {
+    return ask_for<Proxies>("get_proxies", {}, wait);
+}
+Result<Proxy> Mihomo::get_proxy_by_name(std::string_view name, Wait const& wait) const {
+    return ask_for<Proxy>("get_proxy_by_name", {{"proxyName", name}}, wait);
+}
+Result<Groups> Mihomo::get_groups(Wait const& wait) const { return ask_for<Groups>("get_groups", {}, wait); }
+Result<Proxy> Mihomo::get_group_by_name(std::string_view name, Wait const& wait) const {
+    return ask_for<Proxy>("get_group_by_name", {{"groupName", name}}, wait);
+}
+Result<> Mihomo::select_node_for_group(std::string_view group, std::string_view node,
+                                       Wait const& wait) const {
+    return ask_for<void>("select_node_for_group", {{"groupName", group}, {"node", node}}, wait);
+}
+Result<> Mihomo::unfixed_proxy(std::string_view group, Wait const& wait) const {
+    return ask_for<void>("unfixed_proxy", {{"groupName", group}}, wait);
+}
+
+Result<ProxyProviders> Mihomo::get_proxy_providers(Wait const& wait) const {
+    return ask_for<ProxyProviders>("get_proxy_providers", {}, wait);
+}
+Result<RuleProviders> Mihomo::get_rule_providers(Wait const& wait) const {
+    return ask_for<RuleProviders>("get_rule_providers", {}, wait);
+}
+Result<Rules> Mihomo::get_rules(Wait const& wait) const { return ask_for<Rules>("get_rules", {}, wait); }
+
+Result<Connections> Mihomo::get_connections(Wait const& wait) const {
+    return ask_for<Connections>("get_connections", {}, wait);
+}
+Result<> Mihomo::close_connection(std::string_view id, Wait const& wait) const {
+    return ask_for<void>("close_connection", {{"connectionId", id}}, wait);
+}
+Result<> Mihomo::close_all_connections(Wait const& wait) const {
+    return ask_for<void>("close_all_connections", {}, wait);
+}
+
+MihomoConfig Mihomo::config() const {
+    std::lock_guard guard(mutex_);
+    return config_;
+}
+void Mihomo::update_socket_path(std::string path) {
+    std::lock_guard guard(mutex_);
+    config_.socket_path = std::move(path);
+}
+void Mihomo::update_controller(std::optional<std::string> host, std::optional<std::uint16_t> port) {
+    std::lock_guard guard(mutex_);
+    config_.host = std::move(host);
+    config_.port = port;
+}
+void Mihomo::update_secret(std::optional<std::string> secret) {
+    std::lock_guard guard(mutex_);
+    config_.secret = std::move(secret);
+}
+
+}  // namespace tolmo::corelink

@@ -1,0 +1,83 @@
+// The program's line to its core: everything that is asked of the core goes through here.
+//
+//     auto proxies = TRY(core.get_proxies(wait));
+//     TRY(core.select_node_for_group("GLOBAL", "DIRECT", wait));
+//
+// Nothing is repeated, and a failure's message is fit for the page: "Failed Response, …" if the core
+// refused, otherwise what kept it from answering.
+#pragma once
+
+#include <mutex>
+
+#include "base/wait.h"
+#include "corelink/base_config.h"
+#include "corelink/connection.h"
+#include "corelink/endpoints.h"
+#include "corelink/provider.h"
+#include "corelink/rule.h"
+#include "corelink/version.h"
+#include "http/client.h"
+
+namespace tolmo::corelink {
+
+enum class Protocol : std::uint8_t { Http, LocalSocket };
+
+struct MihomoConfig {
+    Protocol protocol = Protocol::Http;
+    std::optional<std::string> socket_path = {};
+
+    // Over the network only.
+    std::optional<std::string> host = "127.0.0.1";
+    std::optional<std::uint16_t> port = 9090;  // this one too if there is none
+    std::optional<std::string> secret = {};
+
+    Duration timeout = std::chrono::seconds(5);  // for each request that has no limit of its own
+};
+
+class Mihomo {
+public:
+    explicit Mihomo(MihomoConfig config) : config_(std::move(config)) {}
+
+    // What was asked before goes on with the former settings.
+    void update_socket_path(std::string path);
+    void update_controller(std::optional<std::string> host, std::optional<std::uint16_t> port);
+    void update_secret(std::optional<std::string> secret);
+
+    Result<MihomoVersion> get_version(Wait const& wait) const;
+    Result<BaseConfig> get_base_config(Wait const& wait) const;
+    Result<> patch_base_config(Value data, Wait const& wait) const;
+    Result<> reload_config(bool force, std::string_view path, Wait const& wait) const;
+
+    Result<Proxies> get_proxies(Wait const& wait) const;
+    Result<Proxy> get_proxy_by_name(std::string_view name, Wait const& wait) const;
+    Result<Groups> get_groups(Wait const& wait) const;
+    Result<Proxy> get_group_by_name(std::string_view name, Wait const& wait) const;
+    Result<> select_node_for_group(std::string_view group, std::string_view node, Wait const& wait) const;
+    // Lets a group choose by itself again.
+    Result<> unfixed_proxy(std::string_view group, Wait const& wait) const;
+
+    Result<ProxyProviders> get_proxy_providers(Wait const& wait) const;
+    Result<RuleProviders> get_rule_providers(Wait const& wait) const;
+    Result<Rules> get_rules(Wait const& wait) const;
+
+    Result<Connections> get_connections(Wait const& wait) const;
+    Result<> close_connection(std::string_view id, Wait const& wait) const;
+    Result<> close_all_connections(Wait const& wait) const;
+
+    // Any row of the table, with its arguments by name. Gives the body of the core's answer.
+    Result<std::string> ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const;
+
+private:
+    MihomoConfig config() const;
+    template <class T>
+    Result<T> ask_for(std::string_view command, Mapping const& arguments, Wait const& wait) const;
+
+    mutable std::mutex mutex_;
+    MihomoConfig config_;
+};
+
+// A request to the core without its query and body. Fails if the settings lead nowhere.
+Result<http::Request> build_request(MihomoConfig const& config, std::string_view method,
+                                    std::string_view path);
+
+}  // namespace tolmo::corelink
