@@ -75,6 +75,15 @@ Result<> flush_and_close(Descriptor& file, bool lasting) {
     return {};
 }
 
+Result<Draft> write_beside(path const& target, std::string_view content, SaveOptions options) {
+    auto draft = TRY(create_beside(target));
+    TRY(write_content(draft.file.get(), content, options.header)
+            .context("failed to write temporary file for \"{}\"", shown(target)));
+    TRY(flush_and_close(draft.file, options.lasting)
+            .context("failed to flush temporary file for \"{}\"", shown(target)));
+    return draft;
+}
+
 // Gives the new file the permissions of the one that it will replace.
 Result<> keep_permissions(path const& target, Draft const& draft) {
     struct stat old = {};
@@ -145,11 +154,7 @@ Result<std::string> read_text(path const& name) {
 }
 
 Result<> save_file_atomically(path const& target, std::string_view content, SaveOptions options) {
-    auto draft = TRY(create_beside(target));
-    TRY(write_content(draft.file.get(), content, options.header)
-            .context("failed to write temporary file for \"{}\"", shown(target)));
-    TRY(flush_and_close(draft.file, options.lasting)
-            .context("failed to flush temporary file for \"{}\"", shown(target)));
+    auto draft = TRY(write_beside(target, content, options));
     TRY(keep_permissions(target, draft));
 
     TRY(set_aside_if_unreadable(target));
@@ -157,6 +162,14 @@ Result<> save_file_atomically(path const& target, std::string_view content, Save
         return Result<>(SystemError()).context("failed to replace file \"{}\"", shown(target));
     draft.in_place = true;
     return {};
+}
+
+Result<bool> create_file_atomically(path const& target, std::string_view content) {
+    auto draft = TRY(write_beside(target, content, {}));
+    // A second name for the same file, unlike a rename, never replaces anything.
+    if (link(draft.name.c_str(), target.c_str()) == 0) return true;
+    if (errno == EEXIST) return false;
+    return Result<bool>(SystemError()).context("failed to create file \"{}\"", shown(target));
 }
 
 void set_aside_before_saving(path const& file) {

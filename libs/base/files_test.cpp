@@ -124,6 +124,15 @@ TEST(Files, HoldOldOrNewContentWhenKilledAtAnyMoment) {
     EXPECT_GT(found, 50);
 }
 
+TEST(Files, AreCreatedOnce) {
+    TemporaryFolder folder;
+    auto file = folder.path() / ".key";
+    EXPECT_EQ(create_file_atomically(file, "first").take(), true);
+    EXPECT_EQ(create_file_atomically(file, "second").take(), false);
+    EXPECT_EQ(read_text(file).take(), "first");
+    EXPECT_THAT(names_in(folder.path()), ElementsAre(".key"));
+}
+
 TEST(Files, SetsAnUnreadableFileAsideBeforeTheFirstSave) {
     TemporaryFolder folder;
     auto file = folder.path() / "profiles.yaml";

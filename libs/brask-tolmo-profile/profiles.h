@@ -108,6 +108,8 @@ struct ProfileNotFound {
 };
 
 struct IProfiles {
+    static constexpr std::string_view type_name = "brask_tolmo_profile::IProfiles";
+
     std::optional<Text> current;  // the uid of the profile that the core runs with
     std::optional<std::vector<PrfItem>> items;
 

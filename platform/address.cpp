@@ -1,0 +1,64 @@
+#include "platform/address.h"
+
+#include <arpa/inet.h>
+
+#include <array>
+#include <charconv>
+
+#include <fmt/format.h>
+
+namespace tolmo {
+
+namespace {
+
+template <class T>
+bool read_number(std::string_view text, T& number) {
+    auto const* end = text.data() + text.size();
+    auto [stopped, error] = std::from_chars(text.data(), end, number);
+    return error == std::errc() && stopped == end;
+}
+
+}  // namespace
+
+std::optional<IpAddress> IpAddress::parse(std::string_view text) {
+    std::string copy(text);
+    if (copy.size() != std::strlen(copy.c_str())) return std::nullopt;
+    for (int family : {AF_INET, AF_INET6}) {
+        IpAddress address{.family = family};
+        if (inet_pton(family, copy.c_str(), &address.bytes) == 1) return address;
+    }
+    return std::nullopt;
+}
+
+std::string IpAddress::text() const {
+    std::array<char, INET6_ADDRSTRLEN> text{};
+    return inet_ntop(family, &bytes, text.data(), text.size());
+}
+
+std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {
+    auto colon = text.rfind(':');
+    if (colon == std::string_view::npos) return std::nullopt;
+    auto host = text.substr(0, colon);
+    bool in_brackets = host.starts_with('[') && host.ends_with(']');
+    if (in_brackets) host = host.substr(1, host.size() - 2);
+
+    SocketAddress address;
+    if (!read_number(text.substr(colon + 1), address.port)) return std::nullopt;
+    if (auto percent = host.find('%'); percent != std::string_view::npos) {
+        if (!read_number(host.substr(percent + 1), address.scope)) return std::nullopt;
+        host = host.substr(0, percent);
+    }
+    auto ip = IpAddress::parse(host);
+    bool is_v6 = ip && ip->family == AF_INET6;
+    if (!ip || in_brackets != is_v6 || (address.scope && !is_v6)) return std::nullopt;
+    address.ip = *ip;
+    return address;
+}
+
+std::string SocketAddress::text() const {
+    if (ip.family == AF_INET) return fmt::format("{}:{}", ip.text(), port);
+    auto interface = scope ? fmt::format("%{}", scope) : "";
+    return fmt::format("[{}{}]:{}", ip.text(), interface, port);
+}
+
+}  // namespace tolmo

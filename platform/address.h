@@ -1,0 +1,37 @@
+// Addresses as people write them. Names of hosts aren't looked up.
+#pragma once
+
+#include <netinet/in.h>
+
+#include <cstring>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace tolmo {
+
+struct IpAddress {
+    int family = AF_INET;  // or AF_INET6
+    in6_addr bytes{};      // version 4 needs only the first four
+
+    // "127.0.0.1" or "::1"
+    static std::optional<IpAddress> parse(std::string_view text);
+    std::string text() const;
+
+    bool is_unspecified() const { return *this == IpAddress{.family = family}; }
+    bool operator==(IpAddress const& other) const {
+        return family == other.family && std::memcmp(&bytes, &other.bytes, sizeof bytes) == 0;
+    }
+};
+
+struct SocketAddress {
+    IpAddress ip;
+    std::uint16_t port = 0;
+    std::uint32_t scope = 0;  // the network interface of a link-local address
+
+    // "127.0.0.1:9097", "[::1]:9097" or "[fe80::1%2]:9097"
+    static std::optional<SocketAddress> parse(std::string_view text);
+    std::string text() const;
+};
+
+}  // namespace tolmo

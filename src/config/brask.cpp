@@ -1,0 +1,140 @@
+#include "config/brask.h"
+
+#include <charconv>
+
+#include "base/random.h"
+#include "base/white_space.h"
+#include "base/yaml.h"
+#include "brask-tolmo-logging/log.h"
+#include "build_settings.h"
+#include "platform/address.h"
+#include "platform/sockets.h"
+
+namespace tolmo {
+
+namespace {
+
+struct Port {
+    std::string_view key;
+    std::uint16_t usual;
+};
+constexpr Port mixed{"mixed-port", 7897};
+constexpr Port socks{"socks-port", 7898};
+constexpr Port http{"port", 7899};
+
+std::uint16_t read(Mapping const& config, Port const& port) {
+    return read_port_key(config, port.key, port.usual);
+}
+
+SocketAddress usual_controller() { return *SocketAddress::parse("127.0.0.1:9097"); }
+
+// A port alone, such as ":9090", is one on this machine.
+SocketAddress controller_address(Mapping const& config) {
+    auto const* text = config["external-controller"].untagged().text();
+    if (!text) return usual_controller();
+    std::string address(trimmed(*text));
+    if (address.starts_with(':')) address.insert(0, "127.0.0.1");
+    return SocketAddress::parse(address).value_or(usual_controller());
+}
+
+std::string const& new_secret() {
+    static std::string const secret = random_text(15, "abcdefghijklmnopqrstuvwxyz");
+    return secret;
+}
+
+// Our own page's, under its own scheme and as web pages see it, and those of hosted ones.
+List allowed_origins() {
+    auto origins = List::of("tolmo://localhost", "http://tolmo.localhost");
+    for (auto origin : build_settings::dashboard_origins) origins.append(origin);
+    return origins;
+}
+
+}  // namespace
+
+IBraskTemp IBraskTemp::defaults() {
+    return {{
+        {mixed.key, mixed.usual},
+        {socks.key, socks.usual},
+        {http.key, http.usual},
+        {"log-level", "info"},
+        {"allow-lan", false},
+        {"ipv6", true},
+        {"mode", "rule"},
+        {"external-controller", usual_controller().text()},
+        {"external-controller-pipe", get_controller_pipe_path()},
+        {"tun", Mapping{{"enable", false},
+                        {"stack", "mips"},
+                        {"auto-route", true},
+                        {"strict-route", false},
+                        {"auto-detect-interface", true},
+                        {"dns-hijack", List::of("any:53")}}},
+        {"secret", new_secret()},
+        {"external-controller-cors",
+         Mapping{{"allow-private-network", true}, {"allow-origins", allowed_origins()}}},
+        {"unified-delay", true},
+    }};
+}
+
+void IBraskTemp::complete() {
+    for (auto const& [key, value] : defaults().config)
+        if (!config.contains(key)) config.set(key, value);
+    if (config["secret"] == Value("")) config.set("secret", new_secret());
+
+    for (auto const& port : {mixed, socks, http}) config.set(port.key, read(config, port));
+    config.set("external-controller", controller_address(config).text());
+    config.set("external-controller-pipe", get_controller_pipe_path());
+}
+
+void IBraskTemp::patch_config(Mapping const& patch) {
+    for (auto const& [key, value] : patch) config.set(key, value);
+}
+
+std::optional<Text> IBraskTemp::get_mode() const {
+    auto const* mode = config["mode"].text();
+    return mode ? std::optional(*mode) : std::nullopt;
+}
+
+std::uint16_t IBraskTemp::mixed_port() const { return read(config, mixed); }
+
+std::optional<std::uint16_t> parse_port(Value const& value) {
+    auto const* text = value.text();
+    if (!text) return value.integer<std::uint16_t>();
+    auto digits = text->view();
+    if (digits.starts_with('+')) digits.remove_prefix(1);
+    std::uint16_t port = 0;
+    auto const* end = digits.data() + digits.size();
+    auto [stopped, error] = std::from_chars(digits.data(), end, port);
+    return error == std::errc() && stopped == end ? std::optional(port) : std::nullopt;
+}
+
+std::uint16_t read_port_key(Mapping const& config, std::string_view key, std::uint16_t otherwise) {
+    auto port = parse_port(config[key]).value_or(0);
+    return port ? port : otherwise;
+}
+
+std::string get_controller_pipe_path() {
+    if (auto socket = sidecar_socket()) return socket->string();
+    log_error(LogCategory::Config, "Failed to get IPC path");
+    return usual_controller().text();
+}
+
+BraskInfo BraskInfo::from_config(Mapping const& config) {
+    // A core that listens on every address is reached on this machine's own.
+    auto server = controller_address(config);
+    if (server.ip.is_unspecified()) server = {.ip = usual_controller().ip, .port = server.port};
+
+    auto const& secret = config["secret"];
+    std::optional<std::string> secret_text;
+    if (auto const* text = secret.text())
+        secret_text = text->str();
+    else if (secret.is_number() || secret.is_boolean())
+        secret_text = trimmed(write_yaml(secret));
+
+    return {.mixed_port = read(config, mixed),
+            .socks_port = read(config, socks),
+            .port = read(config, http),
+            .server = server.text(),
+            .secret = std::move(secret_text)};
+}
+
+}  // namespace tolmo

@@ -1,0 +1,53 @@
+// The core's base configuration: what the user sets for the core whatever profile it runs, such as its
+// ports, kept in "config.yaml". The core's keys stay as they are, known or not.
+#pragma once
+
+#include "base/record.h"
+
+namespace tolmo {
+
+struct IBraskTemp {
+    static constexpr std::string_view type_name = "app_lib::config::brask::IBraskTemp";
+
+    Mapping config;
+
+    // The control secret in it is drawn at random once for each run of the program.
+    static IBraskTemp defaults();
+
+    // Adds the defaults that are missing and brings ports and control addresses into their normal form.
+    void complete();
+    // Each key of the patch replaces the whole value under that key or adds it.
+    void patch_config(Mapping const& patch);
+    std::optional<Text> get_mode() const;
+    std::uint16_t mixed_port() const;
+};
+
+// A port as users write it: a whole number, or a text of digits. Nothing for anything else; 0 is a port
+// here.
+std::optional<std::uint16_t> parse_port(Value const& value);
+// The port under a key; what is missing, 0 or no port gives `otherwise`.
+std::uint16_t read_port_key(Mapping const& config, std::string_view key, std::uint16_t otherwise);
+
+// The socket on which the program reaches a core that it runs itself.
+std::string get_controller_pipe_path();
+
+// How to reach the core, for the page.
+struct BraskInfo {
+    std::uint16_t mixed_port;
+    std::uint16_t socks_port;
+    std::uint16_t port;
+    std::string server;
+    std::optional<std::string> secret;
+
+    static BraskInfo from_config(Mapping const& config);
+
+    static constexpr auto fields = std::array{
+        field<&BraskInfo::mixed_port>("mixed_port").doc(" brask core port"),
+        field<&BraskInfo::socks_port>("socks_port"),
+        field<&BraskInfo::port>("port"),
+        field<&BraskInfo::server>("server").doc(" same as `external-controller`"),
+        field<&BraskInfo::secret>("secret").doc(" brask secret"),
+    };
+};
+
+}  // namespace tolmo

@@ -1,0 +1,55 @@
+#include "config/config.h"
+
+#include "base/files.h"
+#include "base/json.h"
+#include "brask-tolmo-logging/log.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+bool same(IBraskTemp const& a, IBraskTemp const& b) { return a.config == b.config; }
+template <Record T>
+bool same(T const& a, T const& b) {
+    return write_json(a) == write_json(b);
+}
+
+template <class T>
+void save_layer(Draft<T>& layer, T const& loaded, Result<std::filesystem::path> const& file,
+                Result<> (*save)(T const&)) {
+    layer.apply();
+    auto value = layer.data();
+    // Defaults that took the place of a file that couldn't be read are no reason to touch it.
+    if (file && is_to_be_set_aside(*file) && same(*value, loaded)) return;
+    if (auto saved = save(*value); !saved) log_failure(LogCategory::Config, saved.failure());
+}
+
+}  // namespace
+
+Config::Config(PostNotice const& post_notice)
+    : core_config(load_core_config(post_notice)),
+      settings(load_settings()),
+      profiles(load_profiles()),
+      loaded_core_config_(core_config.data()),
+      loaded_settings_(settings.data()),
+      loaded_profiles_(profiles.data()) {}
+
+std::uint16_t Config::get_effective_mixed_port() const {
+    if (auto port = runtime_mixed_port_override.load()) return port;
+    if (auto port = settings.latest()->tolmo_mixed_port) return *port;
+    return core_config.latest()->mixed_port();
+}
+
+void Config::save_all_drafts(Wait const& wait) {
+    log_debug(LogCategory::Config, "save all draft data");
+    save_layer(core_config, *loaded_core_config_, brask_config_path(), save_core_config);
+    save_layer(settings, *loaded_settings_, tolmo_config_path(), save_settings);
+    if (auto held = profile_change_lock.lock(wait))
+        save_layer(profiles, *loaded_profiles_, profiles_path(), save_profiles);
+    else
+        log_failure(LogCategory::Config, held.failure());
+    log_info(LogCategory::Config, "save all draft data finished");
+}
+
+}  // namespace tolmo

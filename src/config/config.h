@@ -1,0 +1,61 @@
+// The program's memory: four layers of configuration, each a committed value with a draft.
+//
+//     auto language = config.settings.data()->language;
+//
+//     auto change = TRY(config.config_change_lock.lock(wait));       // one change at a time
+//     auto layers = TRY(begin_layer_transaction({&config.settings, &config.runtime}));
+//     config.settings.draft_mut([&](ITolmo& settings) { merge(settings, patch); });
+//     …
+//     TRY(save_settings(*config.settings.latest()));
+//     commit_layer_transaction(std::move(layers));
+//
+// The list of profiles is changed by Draft::optimistic_edit instead.
+//
+// Locks that are held together are taken in this order, whoever takes them:
+//     1. profile_change_lock
+//     2. config_change_lock
+//     3. a layer's edit lock (in optimistic_edit)
+//     4. short mutexes, under which nobody waits
+// No lock is re-entrant: whoever holds one calls nothing that takes it again.
+#pragma once
+
+#include "brask-tolmo-draft/draft.h"
+#include "config/layer_files.h"
+#include "config/runtime.h"
+
+namespace tolmo {
+
+// For a change of the list of profiles with all that it brings about, such as a switch.
+using ProfileChangeLock = TaskLock<struct ProfileChange>;
+// For a change of anything else that the core or the desktop has to follow.
+using ConfigChangeLock = TaskLock<struct ConfigChange>;
+
+class Config {
+public:
+    // Loads the layers from their files; see config/layer_files.h.
+    explicit Config(PostNotice const& post_notice);
+
+    Draft<IBraskTemp> core_config;
+    Draft<ITolmo> settings;
+    Draft<IProfiles> profiles;
+    Draft<IRuntime> runtime{IRuntime()};  // empty until it is first built
+
+    ProfileChangeLock profile_change_lock;
+    ConfigChangeLock config_change_lock;
+
+    // The port that replaces a taken one until the program ends; 0 if none does.
+    std::atomic<std::uint16_t> runtime_mixed_port_override = 0;
+    // Where the core is meant to listen.
+    std::uint16_t get_effective_mixed_port() const;
+
+    // At the program's end: commits what is still in a draft and writes the files. Waits for a change of
+    // the profiles that is under way.
+    void save_all_drafts(Wait const& wait);
+
+private:
+    std::shared_ptr<IBraskTemp const> const loaded_core_config_;
+    std::shared_ptr<ITolmo const> const loaded_settings_;
+    std::shared_ptr<IProfiles const> const loaded_profiles_;
+};
+
+}  // namespace tolmo
