@@ -18,6 +18,11 @@ target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/libs/base/prec
 target_link_libraries(precompiled fmt::fmt)
 set(ROOM_INCLUDES ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/libs ${CMAKE_SOURCE_DIR}/src ${CMAKE_BINARY_DIR}/generated)
 
+set(RUN_TEST ${CMAKE_SOURCE_DIR}/tests/own-machine)
+if(SANITIZE STREQUAL "thread")
+  list(APPEND RUN_TEST setarch -R)  # it can't find its memory among widely scattered addresses
+endif()
+
 # libs/base -> libs_base, since a target's name has no slash
 function(room_targets out)
   set(names "")
@@ -60,8 +65,7 @@ function(room folder)
     add_executable(${target}_test ${tests})
     precompile(${target}_test)
     target_link_libraries(${target}_test ${target} ${test_uses} GTest::gmock GTest::gtest_main)
-    add_test(NAME ${folder}
-      COMMAND ${CMAKE_SOURCE_DIR}/tests/own-machine ${ROOM_TEST_UNDER} $<TARGET_FILE:${target}_test>)
+    add_test(NAME ${folder} COMMAND ${RUN_TEST} ${ROOM_TEST_UNDER} $<TARGET_FILE:${target}_test>)
     set_tests_properties(${folder} PROPERTIES TIMEOUT 300)
   endif()
   if(benches)

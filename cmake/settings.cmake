@@ -11,7 +11,9 @@ add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=
 # Set by the presets `asan` and `tsan`.
 set(SANITIZE "" CACHE STRING "address or thread")
 if(SANITIZE STREQUAL "address")
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+  # The compiler's warnings about uninitialized values go astray in what the sanitizers add.
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
+                      -Wno-maybe-uninitialized)
   add_link_options(-fsanitize=address,undefined)
 elseif(SANITIZE STREQUAL "thread")
   add_compile_options(-fsanitize=thread -Wno-tsan)

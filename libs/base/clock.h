@@ -27,6 +27,11 @@ struct Clock {
 
 using Instant = Clock::time_point;
 
+// `Instant::max()`, which never comes, if it is further away than the clock can count.
+inline Instant later(Instant start, Duration time) {
+    return time > Instant::max() - start ? Instant::max() : start + time;
+}
+
 // Calls something at a moment, on the clock's own thread; so it must be short and never wait.
 // Destroying the timer takes the call back; a call that has begun may still be running then.
 class Timer {

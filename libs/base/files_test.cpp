@@ -1,7 +1,6 @@
 #include "base/files.h"
 
 #include <fstream>
-#include <regex>
 
 #include <gmock/gmock.h>
 #include <signal.h>
@@ -17,9 +16,7 @@ namespace {
 
 using std::filesystem::path;
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::MatchesRegex;
-using testing::SizeIs;
 
 void write(path const& file, std::string_view text) { std::ofstream(file) << text; }
 
@@ -72,12 +69,11 @@ TEST(Files, NamesTheStepThatFailed) {
 
     auto nowhere = save_file_atomically(folder.path() / "no" / ".key", "x");
     ASSERT_FALSE(nowhere.ok());
-    auto expected = fmt::format(
-        "failed to create temporary file \"{0}/no/\\.key\\.tmp-{1}-[-_0-9a-zA-Z]{{21}}\" for "
-        "\"{0}/no/\\.key\"",
-        folder.path().string(), getpid());
-    EXPECT_TRUE(std::regex_match(nowhere.failure().message(), std::regex(expected)))
-        << nowhere.failure().message();
+    EXPECT_THAT(
+        nowhere.failure().message(),
+        MatchesRegex(fmt::format("failed to create temporary file "
+                                 "\"{0}/no/\\.key\\.tmp-{1}-[-_0-9a-zA-Z]{{21}}\" for \"{0}/no/\\.key\"",
+                                 folder.path().string(), getpid())));
     EXPECT_EQ(nowhere.failure().find<SystemError>()->code, ENOENT);
 }
 

@@ -54,35 +54,53 @@ std::string exception_text(std::exception_ptr const& exception) {
     }
 }
 
+LoopThread::LoopThread(std::string name, std::move_only_function<void(Wait const&)> loop,
+                       std::source_location started_at)
+    : thread_([this, name = std::move(name), loop = std::move(loop), started_at]() mutable {
+          set_thread_name(std::move(name));
+          run_contained([&] { loop(ending_); }, started_at);
+      }) {}
+
+LoopThread::~LoopThread() {
+    ending_.stop();
+    thread_.join();
+}
+
 ThreadPool::~ThreadPool() {
     std::unique_lock lock(mutex_);
     closing_ = true;
     wanted_.notify_all();
     ended_.wait(lock, [&] { return working_.empty(); });
-    lock.unlock();
-    for (auto& thread : finished_) thread.join();
 }
 
 void ThreadPool::run(std::move_only_function<void()> task, std::source_location started_at) {
-    std::list<std::thread> finished;
-    {
-        std::lock_guard guard(mutex_);
-        finished.swap(finished_);
-        waiting_.push_back({std::move(task), started_at});
-        if (waiting_.size() <= idle_) {
-            wanted_.notify_one();
-        } else {
-            auto self = working_.emplace(working_.end());
-            *self = std::thread([this, self, name = fmt::format("{}-{}", name_, started_++)] {
-                set_thread_name(name);
-                work(self);
-            });
-        }
-    }
-    for (auto& thread : finished) thread.join();
+    std::list<std::jthread> finished;  // joined once the lock is free
+    std::lock_guard guard(mutex_);
+    finished.swap(finished_);
+    waiting_.push_back({std::move(task), started_at});
+    if (waiting_.size() <= idle_)
+        wanted_.notify_one();
+    else
+        start_thread();
 }
 
-void ThreadPool::work(std::list<std::thread>::iterator self) {
+void ThreadPool::start_thread() {
+    auto self = working_.emplace(working_.end());
+    try {
+        *self = std::jthread([this, self, name = fmt::format("{}-{}", name_, started_++)] {
+            set_thread_name(name);
+            work(self);
+        });
+    } catch (std::system_error const&) {
+        // The machine has no more threads: one that is working takes the task later.
+        working_.erase(self);
+        if (!working_.empty()) return;
+        waiting_.pop_back();
+        throw;
+    }
+}
+
+void ThreadPool::work(std::list<std::jthread>::iterator self) {
     std::unique_lock lock(mutex_);
     for (;;) {
         if (waiting_.empty()) {
@@ -96,11 +114,7 @@ void ThreadPool::work(std::list<std::thread>::iterator self) {
         auto task = std::move(waiting_.front());
         waiting_.pop_front();
         lock.unlock();
-        try {
-            task.run();
-        } catch (...) {
-            report_exception(std::current_exception(), task.started_at);
-        }
+        run_contained(task.run, task.started_at);
         task.run = nullptr;
         lock.lock();
     }
@@ -114,11 +128,7 @@ void Tasks::run(std::move_only_function<void(Wait const&)> task, std::source_loc
         ++running_;
     }
     pool_.run([this, task = std::move(task), started_at]() mutable {
-        try {
-            task(stopping_);
-        } catch (...) {
-            report_exception(std::current_exception(), started_at);
-        }
+        run_contained([&] { task(stopping_); }, started_at);
         task = nullptr;
         std::lock_guard guard(mutex_);
         --running_;

@@ -31,6 +31,31 @@ void report_exception(std::exception_ptr const& exception,
                       std::source_location task = std::source_location::current()) noexcept;
 std::string exception_text(std::exception_ptr const& exception);
 
+// Runs a task's body; false if an exception ended it, which is reported.
+template <std::invocable Body>
+bool run_contained(Body&& body, std::source_location task = std::source_location::current()) noexcept {
+    try {
+        body();
+        return true;
+    } catch (...) {
+        report_exception(std::current_exception(), task);
+        return false;
+    }
+}
+
+// A thread for an endless loop. When the owner goes, the loop's Wait ends, and the owner waits for
+// the loop. Declare it last: then all that the loop uses is still there.
+class LoopThread {
+public:
+    LoopThread(std::string name, std::move_only_function<void(Wait const&)> loop,
+               std::source_location started_at = std::source_location::current());
+    ~LoopThread();
+
+private:
+    Wait ending_;
+    std::thread thread_;
+};
+
 // Runs tasks on threads of its own: as many as there are tasks at once, so a task may wait.
 // Idle threads stay a while for the next task. The destructor waits for all tasks; whoever
 // started them ends their waits first.
@@ -49,13 +74,14 @@ private:
         std::move_only_function<void()> run;
         std::source_location started_at;
     };
-    void work(std::list<std::thread>::iterator self);
+    void start_thread();
+    void work(std::list<std::jthread>::iterator self);
 
     std::string const name_;
     std::mutex mutex_;
     std::condition_variable wanted_, ended_;
     std::deque<Task> waiting_;
-    std::list<std::thread> working_, finished_;
+    std::list<std::jthread> working_, finished_;
     std::size_t idle_ = 0;
     std::size_t started_ = 0;
     bool closing_ = false;

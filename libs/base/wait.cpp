@@ -23,6 +23,7 @@ void Wait::PassOn::operator()() const {
 void Wait::follow(Wait const& outer) { outer_.emplace(outer.token(), PassOn{outer.state_, state_}); }
 
 void Wait::limit_to(Instant deadline) {
+    if (deadline == Instant::max()) return;
     deadline_ = Timer(deadline, [state = state_] {
         if (state->source.stop_requested()) return;
         state->timed_out = true;

@@ -29,14 +29,14 @@ struct TimedOut {
 };
 
 // How long somebody is willing to wait: until stop(), a deadline, or the end of an outer Wait,
-// whichever comes first. All three arrive at the same stop token.
+// whichever comes first. All three arrive at the same stop token. `Instant::max()` is no deadline.
 class Wait {
 public:
     Wait() = default;
-    explicit Wait(Duration limit) { limit_to(Clock::now() + limit); }
+    explicit Wait(Duration limit) { limit_to(later(Clock::now(), limit)); }
     explicit Wait(Instant deadline) { limit_to(deadline); }
     explicit Wait(Wait const& outer) { follow(outer); }
-    Wait(Wait const& outer, Duration limit) : Wait(outer, Clock::now() + limit) {}
+    Wait(Wait const& outer, Duration limit) : Wait(outer, later(Clock::now(), limit)) {}
     Wait(Wait const& outer, Instant deadline) {
         follow(outer);
         limit_to(deadline);

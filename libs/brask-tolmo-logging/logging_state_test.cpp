@@ -68,6 +68,34 @@ TEST_F(Logging, TheEnvironmentSetsTheFirstLevel) {
     EXPECT_TRUE(log_enabled(LogLevel::Info));
 }
 
+TEST_F(Logging, LosesNothingWhileSettingsChange) {
+    LoggingState logging;
+    ASSERT_TRUE(logging.init(config()));
+    {
+        std::vector<std::jthread> threads;
+        for (int thread = 0; thread < 4; ++thread)
+            threads.emplace_back([&] {
+                for (int i = 0; i < 500; ++i) {
+                    log_info(LogCategory::Core, "line");
+                    logging.write_sidecar_line("line");
+                }
+            });
+        for (std::size_t i = 1; i <= 50; ++i) {
+            logging.reload_tracing_filter(i % 2 ? LogLevel::Info : LogLevel::Trace);
+            EXPECT_TRUE(logging.update_rotation({.max_size_kib = i, .max_files = 1000}));
+        }
+    }
+    logging.flush_log_writers();
+    for (auto const& folder : {folder_.path(), folder_.path() / "sidecar"}) {
+        std::ptrdiff_t lines = 0;
+        for (auto const& file : std::filesystem::directory_iterator(folder)) {
+            auto text = file.path().extension() == ".log" ? text_of(file.path()) : "";
+            lines += std::ranges::count(text, '\n');
+        }
+        EXPECT_EQ(lines, 2000) << folder;
+    }
+}
+
 TEST_F(Logging, TellsWhichTaskThrew) {
     LoggingState logging;
     ASSERT_TRUE(logging.init(config()));

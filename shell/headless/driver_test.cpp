@@ -1,5 +1,7 @@
 #include "shell/headless/driver.h"
 
+#include <future>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -133,8 +135,9 @@ TEST_F(DriverTest, WithoutAWindowCallsFailAndEventsAreLost) {
 }
 
 TEST_F(DriverTest, ASlowReaderHoldsUpOnlyHisChannels) {
-    Echo* echo = nullptr;
-    start([&](Echo& started) { echo = &started; });
+    std::promise<Echo*> started;
+    start([&](Echo& echo) { started.set_value(&echo); });
+    auto* echo = started.get_future().get();
     send(R"({"cmd":"keep"})");
     ASSERT_EQ(ask(R"({"id":1,"shell":"started"})"), R"({"id":1,"ok":null})");
     Channel channel(*echo->shell.ask([&] { return echo->kept.back().page; }), 7);

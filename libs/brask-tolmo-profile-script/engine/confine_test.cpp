@@ -2,10 +2,10 @@
 
 #include <cerrno>
 #include <string>
-#include <thread>
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
@@ -15,17 +15,22 @@
 namespace tolmo::engine {
 namespace {
 
+void* wait_for_walls(void*) {
+    while (syscall(SYS_getppid) > 0) sched_yield();
+    return nullptr;
+}
+
 // All that went wrong inside the walls.
 std::string try_everything() {
     std::string faults;
     auto expect = [&](bool holds, char const* what) {
         if (!holds) faults += std::string(what) + "; ";
     };
-    std::thread older([&] {
-        while (syscall(SYS_getppid) > 0) std::this_thread::yield();  // until the walls stand for it too
-    });
+    // Plain threads: a sanitizer's look at a std::thread needs more than the walls allow.
+    pthread_t thread;
+    pthread_create(&thread, nullptr, wait_for_walls, nullptr);
     expect(confine(), "the walls don't stand");
-    older.join();
+    pthread_join(thread, nullptr);  // they stand for older threads too
 
     expect(open("/etc/passwd", O_RDONLY) < 0, "opened a file");
     expect(socket(AF_INET, SOCK_STREAM, 0) < 0, "made a socket");
@@ -33,9 +38,8 @@ std::string try_everything() {
     expect(kill(getpid(), 0) < 0, "sent a signal");
     expect(execl("/bin/true", "true", nullptr) < 0, "started a program");
 
-    int answer = 0;
-    std::thread([&] { answer = 42; }).join();
-    expect(answer == 42, "made no thread");
+    expect(pthread_create(&thread, nullptr, [](void* same) { return same; }, nullptr) == 0, "made no thread");
+    pthread_join(thread, nullptr);
     expect(mmap(nullptr, 1 << 20, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) != MAP_FAILED,
            "got no memory");
     return faults;
