@@ -3,8 +3,8 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
-#include <charconv>
 
+#include "base/number.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"
 
@@ -12,20 +12,12 @@ namespace tolmo {
 
 namespace {
 
-std::optional<std::uint32_t> decimal(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint32_t number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
-}
-
 // 127.0.0.1 and its short forms: 127.1 is the same address.
 bool is_ipv4_loopback(std::string_view host) {
     std::vector<std::uint32_t> parts;
     for (std::size_t start = 0; start <= host.size();) {
         auto dot = std::min(host.find('.', start), host.size());
-        auto part = decimal(host.substr(start, dot - start));
+        auto part = parse_decimal<std::uint32_t>(host.substr(start, dot - start));
         if (!part) return false;
         parts.push_back(*part);
         start = dot + 1;

@@ -100,6 +100,50 @@ struct PrfItem {
     };
 };
 
+// What the page may change of an item; what is absent stays.
+struct ProfilePatch : PrfItem {
+    static constexpr auto fields = std::array{
+        field<&PrfItem::itype>("itype").key("type"),
+        field<&PrfItem::name>("name"),
+        field<&PrfItem::desc>("desc"),
+        field<&PrfItem::file>("file"),
+        field<&PrfItem::url>("url"),
+        field<&PrfItem::selected>("selected"),
+        field<&PrfItem::extra>("extra"),
+        field<&PrfItem::updated>("updated").machine_word(),
+        field<&PrfItem::option>("option"),
+    };
+};
+
+// What the page says of a new item.
+struct ProfileCreate : PrfItem {
+    static constexpr auto fields = std::array{
+        field<&PrfItem::itype>("itype").key("type"),
+        field<&PrfItem::name>("name"),
+        field<&PrfItem::desc>("desc"),
+        field<&PrfItem::url>("url"),
+        field<&PrfItem::option>("option"),
+    };
+};
+
+// The items that a profile can have laid over it: where it names each of them, and the one that all
+// profiles without one of their own share.
+struct CompanionRow {
+    std::optional<Text> PrfOption::* uid;
+    std::string_view shared_uid;
+};
+inline constexpr std::array<CompanionRow, 5> companion_rows = {{
+    {&PrfOption::merge, "Merge"},
+    {&PrfOption::script, "Script"},
+    {&PrfOption::rule_edits, "Rules"},
+    {&PrfOption::proxies, "Proxies"},
+    {&PrfOption::groups, "Groups"},
+}};
+
+// The base with all that the overlay has in its place.
+std::optional<PrfOption> merge_options(std::optional<PrfOption> const& base,
+                                       std::optional<PrfOption> const& overlay);
+
 struct ProfileNotFound {
     Text uid;
 
@@ -107,6 +151,7 @@ struct ProfileNotFound {
     std::string message() const { return fmt::format("failed to get the profile item \"uid:{}\"", uid); }
 };
 
+// The list of profiles. Uids needn't be unique: the first item with a uid is meant.
 struct IProfiles {
     static constexpr std::string_view type_name = "brask_tolmo_profile::IProfiles";
 
@@ -119,8 +164,34 @@ struct IProfiles {
         field<&IProfiles::items>("items"),
     };
 
-    // The first item with this uid, else ProfileNotFound.
-    Result<PrfItem const*> get_item(std::string_view uid) const;
+    Result<PrfItem const*> get_item(std::string_view uid) const;  // else ProfileNotFound
+    PrfItem const* current_item() const;                          // null without one
+    // Whether the core's configuration is built from this item.
+    bool is_current_or_companion(std::string_view uid) const;
+
+    // To change the item in place; null without one.
+    PrfItem* edit_item(std::string_view uid);
+    // A uid that no item has changes nothing.
+    void set_current(std::optional<Text> const& uid);
+    // The first profile of its own becomes the current one.
+    void push_item(PrfItem item);
+    Result<> patch_item(std::string_view uid, ProfilePatch const& patch);
+    // Moves an item to the place of another. False if either isn't there.
+    bool reorder(std::string_view active_uid, std::string_view over_uid);
+
+    struct Deletion {
+        std::vector<Text> files;  // that no other item has
+        bool was_current;         // another one may be current now
+    };
+    // Takes out an item, and what was laid over it alone.
+    Result<Deletion> delete_item(std::string_view uid);
+
+    struct MenuEntry {
+        Text uid;
+        Text name;
+        bool is_current;
+    };
+    std::vector<MenuEntry> profile_menu_entries() const;
 };
 
 // Whether a profile's file may have this name: one component, nothing that leads elsewhere.

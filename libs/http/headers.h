@@ -13,7 +13,10 @@ struct Header {
 };
 using Headers = std::vector<Header>;
 
-// The first value under that name, in whatever case the peer wrote it; null without one.
+// Whether two names are the same in whatever case a peer writes them.
+bool same_name(std::string_view a, std::string_view b);
+
+// The first value under that name; null without one.
 std::string const* find(Headers const& headers, std::string_view name);
 
 }  // namespace tolmo::http

@@ -12,7 +12,7 @@ TEST(WebPage, HasAWebAddress) {
     } const cases[] = {
         {" https://Example.com/a?b#c\n", "https://example.com/a?b#c"},
         {"HTTP://example.com:8080", "http://example.com:8080/"},
-        {"https://example.com/a b/香", "https://example.com/a%20b/%e9%a6%99"},
+        {"https://example.com/a b/香", "https://example.com/a%20b/%E9%A6%99"},
         {"http://[::1]/", "http://[::1]/"},
         {"www.example.com", std::nullopt},
         {"ftp://example.com", std::nullopt},

@@ -1,7 +1,8 @@
 #include "tracing-marlow/filter.h"
 
 #include <algorithm>
-#include <charconv>
+
+#include "base/number.h"
 
 namespace tolmo {
 
@@ -20,12 +21,9 @@ std::string_view trimmed(std::string_view text) {
 std::optional<LogLevel> read_level(std::string_view text) {
     if (text.empty()) return LogLevel::Trace;
     if (auto level = level_named(text)) return level;
-    if (text.starts_with('+')) text.remove_prefix(1);
-    unsigned number = 0;
-    auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (error != std::errc{} || end != text.end() || number > static_cast<unsigned>(LogLevel::Trace))
-        return std::nullopt;
-    return static_cast<LogLevel>(number);
+    auto number = parse_decimal<unsigned>(text);
+    if (!number || *number > static_cast<unsigned>(LogLevel::Trace)) return std::nullopt;
+    return static_cast<LogLevel>(*number);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "config/brask.h"
 
-#include <charconv>
-
+#include "base/number.h"
 #include "base/random.h"
 #include "base/white_space.h"
 #include "base/yaml.h"
@@ -97,14 +96,8 @@ std::optional<Text> IBraskTemp::get_mode() const {
 std::uint16_t IBraskTemp::mixed_port() const { return read(config, mixed); }
 
 std::optional<std::uint16_t> parse_port(Value const& value) {
-    auto const* text = value.text();
-    if (!text) return value.integer<std::uint16_t>();
-    auto digits = text->view();
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    std::uint16_t port = 0;
-    auto const* end = digits.data() + digits.size();
-    auto [stopped, error] = std::from_chars(digits.data(), end, port);
-    return error == std::errc() && stopped == end ? std::optional(port) : std::nullopt;
+    if (auto const* text = value.text()) return parse_decimal<std::uint16_t>(*text);
+    return value.integer<std::uint16_t>();
 }
 
 std::uint16_t read_port_key(Mapping const& config, std::string_view key, std::uint16_t otherwise) {

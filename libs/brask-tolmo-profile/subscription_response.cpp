@@ -1,0 +1,163 @@
+#include "brask-tolmo-profile/subscription_response.h"
+
+#include "base/number.h"
+#include "base/utf8.h"
+#include "base/white_space.h"
+#include "http/encoding.h"
+#include "http/web_page.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+
+Result<> check_configuration(std::string_view text) {
+    auto document = read_yaml<Mapping>(text);
+    if (!document) return document.failure().context("the remote profile data is invalid yaml");
+    if (!document->contains("proxies") && !document->contains("proxy-providers"))
+        return fail("profile does not contain `proxies` or `proxy-providers`");
+    return {};
+}
+
+// Cuts off the part before the next separator.
+std::string_view take_part(std::string_view& rest, std::size_t end) {
+    auto part = rest.substr(0, end);
+    rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+    return part;
+}
+
+bool is_visible(std::string_view value) {
+    return std::ranges::all_of(value, [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; });
+}
+
+// Nothing if it is missing or holds what no header should.
+std::optional<std::string_view> visible_header(http::Headers const& headers, std::string_view name) {
+    auto const* value = find(headers, name);
+    return value && is_visible(*value) ? std::optional<std::string_view>(*value) : std::nullopt;
+}
+
+// Traffic and expiry
+
+std::optional<std::uint64_t> whole(std::string_view text) { return parse_decimal<std::uint64_t>(text); }
+
+// Some servers count in floating point: 1.5e9
+std::optional<std::uint64_t> whole_part(std::string_view text) {
+    if (auto number = whole(text)) return number;
+    if (text.starts_with('+')) text.remove_prefix(1);
+    double number = 0;
+    auto const* end = text.data() + text.size();
+    auto [stopped, error] = std::from_chars(text.data(), end, number);
+    bool fits = error == std::errc() && stopped == end && number >= 0 && number < 0x1p64;
+    return fits ? std::optional(static_cast<std::uint64_t>(number)) : std::nullopt;
+}
+
+// upload=1.5e9; download=0; total=…
+std::uint64_t figure(std::string_view info, std::string_view key,
+                     std::optional<std::uint64_t> (*read)(std::string_view)) {
+    while (!info.empty()) {
+        auto part = trimmed(take_part(info, info.find(';')));
+        auto equals = part.find('=');
+        if (equals == part.npos || part.substr(0, equals) != key) continue;
+        if (auto number = read(part.substr(equals + 1))) return *number;
+    }
+    return 0;
+}
+
+// The header's name may have anything in front: x-subscription-userinfo
+std::optional<PrfExtra> read_extra(http::Headers const& headers) {
+    constexpr std::string_view name = "-subscription-userinfo";
+    auto header = std::ranges::find_if(headers, [&](http::Header const& header) {
+        auto given = "-" + header.name;
+        return given.size() >= name.size() && http::same_name(given.substr(given.size() - name.size()), name);
+    });
+    if (header == headers.end()) return std::nullopt;
+    std::string_view info = header->value;
+    if (!is_visible(info)) info = {};
+    return PrfExtra{.upload = figure(info, "upload", whole_part),
+                    .download = figure(info, "download", whole_part),
+                    .total = figure(info, "total", whole),
+                    .expire = figure(info, "expire", whole)};
+}
+
+std::optional<std::uint64_t> read_update_interval(http::Headers const& headers) {
+    auto hours = whole(visible_header(headers, "profile-update-interval").value_or(""));
+    std::uint64_t minutes = 0;
+    if (!hours || __builtin_mul_overflow(*hours, 60, &minutes)) return std::nullopt;
+    return minutes;
+}
+
+// The profile's name
+
+std::optional<std::string> unless_blank(std::string name) {
+    return is_blank(name) ? std::nullopt : std::optional(std::move(name));
+}
+
+// Where the first parameter of a header ends; a quoted text may hold semicolons.
+std::size_t parameter_end(std::string_view value) {
+    bool is_quoted = false;
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (value[i] == '"') is_quoted = !is_quoted;
+        if (value[i] == '\\' && is_quoted) ++i;
+        if (value[i] == ';' && !is_quoted) return i;
+    }
+    return value.size();
+}
+
+std::string unquoted(std::string_view value) {
+    if (value.size() < 2 || !value.starts_with('"') || !value.ends_with('"')) return std::string(value);
+    value = value.substr(1, value.size() - 2);
+    std::string text;
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (value[i] == '\\' && i + 1 < value.size()) ++i;
+        text += value[i];
+    }
+    return text;
+}
+
+// UTF-8'en'%E6%B8%AF
+std::optional<std::string> decoded(std::string_view value) {
+    if (auto second = value.find('\'', value.find('\'') + 1); second != value.npos)
+        value.remove_prefix(second + 1);
+    auto name = http::percent_decode(value);
+    return find_invalid_utf8(name) ? std::nullopt : unless_blank(std::move(name));
+}
+
+// attachment; filename="Hong Kong"; filename*=UTF-8''%E9%A6%99%E6%B8%AF
+std::optional<std::string> name_in_disposition(std::string_view value) {
+    std::optional<std::string> plain;
+    while (!value.empty()) {
+        auto parameter = take_part(value, parameter_end(value));
+        auto equals = parameter.find('=');
+        if (equals == parameter.npos || find_invalid_utf8(parameter)) continue;
+        auto key = trimmed(parameter.substr(0, equals)), text = trimmed(parameter.substr(equals + 1));
+        if (http::same_name(key, "filename*"))
+            if (auto name = decoded(text)) return name;
+        if (!plain && http::same_name(key, "filename")) plain = unless_blank(unquoted(text));
+    }
+    return plain;
+}
+
+std::optional<std::string> suggested_name(http::Url const& url, http::Headers const& headers) {
+    if (auto const* disposition = find(headers, "content-disposition"))
+        if (auto name = name_in_disposition(*disposition)) return name;
+    auto segment = url.path.substr(url.path.rfind('/') + 1);
+    return unless_blank(repair_utf8(http::percent_decode(segment)));
+}
+
+}  // namespace
+
+Result<ParsedSubscription> parse_subscription_response(http::Url const& url, http::Headers const& headers,
+                                                       std::string_view body) {
+    while (body.starts_with(byte_order_mark)) body.remove_prefix(byte_order_mark.size());
+    TRY(check_configuration(body));
+    return ParsedSubscription{
+        .extra = read_extra(headers),
+        .update_interval = read_update_interval(headers),
+        .file_name = suggested_name(url, headers),
+        .home = http::normalize_web_page_url(visible_header(headers, "profile-web-page-url").value_or("")),
+        .data = body,
+    };
+}
+
+}  // namespace tolmo

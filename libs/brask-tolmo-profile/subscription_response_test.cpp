@@ -1,0 +1,92 @@
+#include "brask-tolmo-profile/subscription_response.h"
+
+#include <gmock/gmock.h>
+
+namespace tolmo {
+namespace {
+
+using testing::StartsWith;
+
+ParsedSubscription parse(http::Headers const& headers, std::string_view url = "https://host/") {
+    return parse_subscription_response(http::parse_url(url).take(), headers, "proxies:").take();
+}
+
+std::string refusal(std::string_view body) {
+    auto parsed = parse_subscription_response({}, {}, body);
+    return parsed ? "" : parsed.failure().message();
+}
+
+TEST(SubscriptionResponse, HoldsAConfigurationWithProxies) {
+    constexpr auto invalid = "the remote profile data is invalid yaml";
+    constexpr auto missing = "profile does not contain `proxies` or `proxy-providers`";
+    for (auto [body, problem] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"proxies: null", ""},
+             {"proxy-providers: {}\nextra: [&a {b: 1}, *a]", ""},
+             {"", missing},
+             {"# nothing", missing},
+             {"---", missing},
+             {"Proxies: []", missing},
+             {"null", invalid},
+             {"no such user", invalid},
+             {"[]", invalid},
+             {"proxies: []\n---\na: 1", invalid},
+             {"proxies: [", invalid},
+         })
+        EXPECT_EQ(refusal(body), problem) << body;
+    EXPECT_EQ(refusal("proxies: " + std::string(100'000, '[')), invalid);
+
+    auto parsed = parse_subscription_response({}, {}, "\uFEFF\uFEFFproxies: []").take();
+    EXPECT_EQ(parsed.data, "proxies: []");
+    EXPECT_FALSE(parsed.extra || parsed.update_interval || parsed.file_name || parsed.home);
+}
+
+TEST(SubscriptionResponse, TellsTrafficAndExpiry) {
+    auto extra = [](std::string name, std::string value) {
+        auto parsed = parse({{"Date", "now"}, {std::move(name), std::move(value)}});
+        return parsed.extra ? write_json(*parsed.extra) : "none";
+    };
+    auto json = [](auto... figures) {
+        return fmt::format(R"({{"upload":{},"download":{},"total":{},"expire":{}}})", figures...);
+    };
+    constexpr auto name = "Subscription-Userinfo";
+    EXPECT_EQ(extra(name, "upload=1.5e3; download=20; total=100; expire="), json(1500, 20, 100, 0));
+    EXPECT_EQ(extra(name, "upload=x;upload=+7;download=-1;total=1.5e3"), json(7, 0, 0, 0));
+    EXPECT_EQ(extra(name, "Upload=1;download =2;total=18446744073709551615;expire=18446744073709551616"),
+              json(0, 0, 18446744073709551615U, 0));
+    EXPECT_EQ(extra(name, "upload=1e400;download=1.9;total=1;"), json(0, 1, 1, 0));
+    EXPECT_EQ(extra(name, "upload=1;\x80"), json(0, 0, 0, 0));
+    EXPECT_EQ(extra("x-subscription-userinfo", ""), json(0, 0, 0, 0));
+    EXPECT_EQ(extra("xsubscription-userinfo", "upload=1"), "none");
+}
+
+TEST(SubscriptionResponse, TellsHowOftenToAskAgain) {
+    auto minutes = [](std::string hours) {
+        return parse({{"profile-update-interval", std::move(hours)}}).update_interval;
+    };
+    EXPECT_EQ(minutes("24"), 1440u);
+    for (auto hours : {"24h", "1.5", "", "-1", " 1", "18446744073709551615"})
+        EXPECT_FALSE(minutes(hours)) << hours;
+}
+
+TEST(SubscriptionResponse, TellsItsHomePage) {
+    auto home = [](std::string url) { return parse({{"profile-web-page-url", std::move(url)}}).home; };
+    EXPECT_EQ(home(" HTTPS://EXAMPLE.com"), "https://example.com/");
+    for (auto url : {"ftp://example.com", "javascript:alert(1)", "example.com", "https://\xe4"})
+        EXPECT_FALSE(home(url)) << url;
+}
+
+TEST(SubscriptionResponse, SuggestsAName) {
+    auto name = [](std::string disposition) {
+        return parse({{"content-disposition", std::move(disposition)}}, "https://host/a/my%20sub%FF?b")
+            .file_name;
+    };
+    EXPECT_EQ(name(R"(attachment; filename=HK; FileName*=UTF-8''%E9%A6%99%E6%B8%AF)"), "香港");
+    EXPECT_EQ(name(R"(attachment; filename*=%E9; filename="a;\"b\" c"; filename=d)"), R"(a;"b" c)");
+    EXPECT_EQ(name(R"(filename*=a%zz%20b)"), "a%zz b");
+    for (auto unusable : {"attachment", "filename=\" \"; filename*=''", "filename=\xff"})
+        EXPECT_EQ(name(unusable), "my sub\uFFFD") << unusable;
+    EXPECT_FALSE(parse({}).file_name);
+}
+
+}  // namespace
+}  // namespace tolmo
