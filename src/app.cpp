@@ -15,8 +15,8 @@ namespace tolmo {
 App::App(Shell& shell)
     : shell_(shell),
       commands_(context_.grants, services(),
-                {app_commands(), dns_commands(), network_commands(), notice_commands(), runtime_commands(),
-                 system_commands()},
+                {app_commands(), dns_commands(), listener_commands(), network_commands(), notice_commands(),
+                 runtime_commands(), system_commands()},
                 pool_) {
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
