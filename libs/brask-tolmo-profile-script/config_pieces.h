@@ -1,5 +1,5 @@
-// A configuration on its way to the script engine and back: several JSON texts, as engine/protocol.h
-// tells. Small pieces cost the engine a third less time than one large text.
+// A configuration on its way to the script engine and back, in pieces as engine/protocol.h tells. Small
+// pieces cost the engine a third less time than one large text.
 #pragma once
 
 #include "base/failure.h"
@@ -8,9 +8,10 @@
 
 namespace tolmo {
 
-std::vector<std::string> to_pieces(Mapping const& config);
+// At least one.
+std::vector<Mapping> cut_into_pieces(Mapping const& config);
 
-// All texts become one mapping. Fails if one isn't JSON, or is no object.
-Result<Mapping> join_pieces(engine::Texts const& pieces);
+// The pieces that came back as one mapping again. Fails if one isn't JSON, or is no object.
+Result<Mapping> join_pieces(engine::Texts const& received, std::vector<Mapping> const& sent);
 
 }  // namespace tolmo

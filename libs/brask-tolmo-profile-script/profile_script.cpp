@@ -66,13 +66,15 @@ struct Answer {
 };
 
 // Runs the engine once. What it says is outside input: a script may have taken it over.
-Result<std::unique_ptr<Answer>> ask_engine(std::vector<std::string> const& config,
+Result<std::unique_ptr<Answer>> ask_engine(std::vector<Mapping> const& config,
                                            std::vector<std::string> const& scripts, Wait const& wait) {
     std::string request;
-    for (auto* group : {&config, &scripts}) {
-        request += engine::as_bytes(group->size());
-        for (auto const& text : *group) (request += engine::as_bytes(text.size())) += text;
-    }
+    auto append = [&](std::string const& text) { (request += engine::as_bytes(text.size())) += text; };
+    request += engine::as_bytes(config.size());
+    for (auto const& piece : config) append(write_json(piece));
+    request += engine::as_bytes(scripts.size());
+    for (auto const& script : scripts) append(script);
+
     auto end = TRY(run_program({.path = TRY(sibling_program("brask-tolmo-script")),
                                 .knows_our_environment = false,
                                 .folder = "/",
@@ -94,7 +96,8 @@ Result<std::unique_ptr<Answer>> ask_engine(std::vector<std::string> const& confi
     return answer;
 }
 
-Result<Mapping> read_config(Answer const& answer, std::string const& profile_name) {
+Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& sent,
+                            std::string const& profile_name) {
     auto broken = [&](std::string_view error) {
         log_error(LogCategory::Config, "Script execution error: {}. Script name: {}", error, profile_name);
         return fail("Script execution failed");
@@ -107,7 +110,7 @@ Result<Mapping> read_config(Answer const& answer, std::string const& profile_nam
     if (answer.outcome == Outcome::too_large) return fail(too_large);
     if (answer.outcome != Outcome::object) return fail("main function should return object");
 
-    auto config = join_pieces(answer.value);
+    auto config = join_pieces(answer.value, sent);
     if (!config) return broken(config.failure().message());
     if (estimate_json_size(*config) > most_json_size) return fail(too_large);
     return *TRY(json_form(*config)).mapping();  // sorted
@@ -123,9 +126,10 @@ ScriptRunResult run_script(std::string const& script, Value const& config, std::
     if (name.size() > most_name_bytes) return {.result = fail("Name parameter too long")};
 
     Wait soon(wait, most_time);
-    auto answer =
-        ask_engine(to_pieces(*config.mapping()), {std::string(console), call_main(script, name)}, soon);
-    if (answer) return {.result = read_config(**answer, profile_name), .logs = std::move((*answer)->logs)};
+    auto pieces = cut_into_pieces(*config.mapping());
+    auto answer = ask_engine(pieces, {std::string(console), call_main(script, name)}, soon);
+    if (answer)
+        return {.result = read_config(**answer, pieces, profile_name), .logs = std::move((*answer)->logs)};
     if (wait.ended()) return {.result = wait.failure()};
     if (answer.failure().find<TimedOut>()) return {.result = fail("script execution timed out after 5s")};
     return {.result = fail("script task panicked: {}", answer.failure().full())};

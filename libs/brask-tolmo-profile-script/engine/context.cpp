@@ -1,6 +1,7 @@
 #include "brask-tolmo-profile-script/engine/context.h"
 
 #include <memory>
+#include <unordered_map>
 
 #include "brask-tolmo-profile-script/engine/answer.h"
 #include "brask-tolmo-profile-script/engine/utf16.h"
@@ -98,6 +99,7 @@ JSValueRef log(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t count
     return refusal ? refuse(refusal) : undefined;
 }
 
+std::unordered_map<std::string_view, std::size_t> sent;  // the pieces of the request and their places
 std::vector<std::string> pieces;
 std::size_t pieces_size = 0;
 
@@ -105,9 +107,11 @@ JSValueRef add_piece(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t
                      JSValueRef* error) {
     String json(JSValueCreateJSONString(context, values[0], 0, error));
     if (json) {
-        pieces.push_back(without_half_pairs(read_string(json).text));
-        pieces_size += pieces.back().size();
+        auto text = without_half_pairs(read_string(json).text);
+        pieces_size += text.size();
         if (pieces_size > most_value_bytes) answer(Outcome::too_large);
+        auto same = sent.find(text);
+        pieces.push_back(same == sent.end() ? std::move(text) : '#' + std::to_string(same->second));
     }
     return JSValueMakeUndefined(context);
 }
@@ -146,6 +150,7 @@ void Context::bind_config(Texts const& pieces) {
 
     auto config = JSObjectMake(context_, nullptr, nullptr);
     for (auto piece : pieces) {
+        sent.emplace(piece, sent.size());
         JSValueRef values[] = {config, JSValueMakeFromJSONString(context_, make_string(piece).get())};
         JSValueRef error = nullptr;
         if (!values[1]) answer(Outcome::unbound, {"the configuration is not JSON"});

@@ -4,6 +4,7 @@
 // A script may do here whatever it likes: loop, recurse, take memory without end. Some of that no engine
 // can stop from inside, but a process always ends.
 #include <cstdlib>
+#include <filesystem>
 
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -25,6 +26,14 @@ std::string_view read_request() {
     return {static_cast<char const*>(start), size};
 }
 
+// JavaScriptCore looks the time zone up again and again, which it can't any more behind the walls.
+void fix_time_zone() {
+    constexpr std::string_view zones = "/zoneinfo/";
+    std::error_code no_link;
+    auto zone = std::filesystem::read_symlink("/etc/localtime", no_link).string();
+    if (auto at = zone.find(zones); at != zone.npos) setenv("TZ", zone.c_str() + at + zones.size(), 1);
+}
+
 }  // namespace
 
 // The thread sanitizer knows nothing of JavaScriptCore's locks, and would make each run a second longer.
@@ -35,11 +44,12 @@ int main() {
     auto request = split(read_request());
     if (request.size() != 2) return 2;
     auto const &config = request[0], &scripts = request[1];
-    watch_limits(!config.empty());
 
+    fix_time_zone();
     setenv("JSC_useWasm", "0", 1);  // no part of the language
+    watch_limits(!config.empty());
     Context context;
-    context.evaluate("new Date().getTimezoneOffset()");  // reads the time zone's file once and for all
+    context.evaluate("new Date().getTimezoneOffset()");  // reads the zone's file
     if (!confine()) return 3;
 
     if (!config.empty()) context.bind_config(config);

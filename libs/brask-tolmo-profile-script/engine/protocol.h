@@ -7,7 +7,8 @@
 // The scripts are evaluated in their order, in one fresh context, and the value of the last one counts.
 //
 // A configuration is large, so it travels as several JSON objects. They are joined again: lists that
-// come under the same name are one list.
+// come under the same name are one list. A piece that returns as it was sent is only named, by "#" and its
+// place in the request: most of what a script gets, it leaves as it is.
 #pragma once
 
 #include <algorithm>
