@@ -8,14 +8,23 @@
 #include "cmd/commands.h"
 #include "core/window/main_window.h"
 #include "platform/folders.h"
+#include "platform/sockets.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
+// Our own core, until the companion service runs it.
+static corelink::MihomoConfig core_settings() {
+    auto socket = sidecar_socket();
+    return {.protocol = corelink::Protocol::LocalSocket,
+            .socket_path = socket ? std::optional(socket->string()) : std::nullopt};
+}
+
 App::App(Shell& shell)
     : shell_(shell),
+      core_(core_settings()),
       commands_(context_.grants, services(),
-                {app_commands(), dns_commands(), listener_commands(), network_commands(), notice_commands(),
+                {app_commands(), core_api_commands(), dns_commands(), network_commands(), notice_commands(),
                  runtime_commands(), system_commands()},
                 pool_) {
     if (auto started = start_logging(); !started)
@@ -30,6 +39,8 @@ Services App::services() {
     all.add(failures_);
     all.add(discarded_keys_);
     all.add(runtime_);
+    all.add(core_);
+    all.add(feeds_);
     return all;
 }
 

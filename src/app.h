@@ -10,6 +10,7 @@
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
+#include "corelink/feeds.h"
 #include "enhance/discarded_keys.h"
 #include "ipc/dispatch.h"
 #include "shell/shell.h"
@@ -51,6 +52,8 @@ private:
     DiscardedKeysNotice discarded_keys_{
         [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
     Draft<IRuntime> runtime_{IRuntime()};
+    corelink::Mihomo core_;
+    corelink::Feeds feeds_{core_, pool_};
     CommandDispatch commands_;
     Tasks tasks_{pool_};
 };

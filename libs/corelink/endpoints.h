@@ -34,6 +34,7 @@ struct Endpoint {
     // In place of the usual one. Tests may take the time that the page gives them, and five seconds more.
     std::chrono::seconds limit{};
 
+    bool is_feed() const { return request.starts_with("FEED"); }
     // The names in braces, in the order in which the page's arguments are read.
     std::vector<std::string_view> arguments() const;
 };

@@ -14,13 +14,13 @@ struct OpenConnections {
 };
 }  // namespace
 
-std::string json_body_or_string(std::string_view message) {
-    return is_json(message) ? std::string(message) : write_json(message);
+std::string json_body_or_string(std::string message) {
+    return is_json(message) ? std::move(message) : write_json(message);
 }
 
 Result<std::string> connections_count_body(std::string_view message) {
     auto open = read_json<OpenConnections>(message);
-    if (!open) return json_body_or_string(message);
+    if (!open) return json_body_or_string(std::string(message));
     return fmt::format(R"({{"count":{}}})", open->connections ? open->connections->size() : 0);
 }
 

@@ -41,11 +41,20 @@ Duration time_limit(Endpoint const& endpoint, Mapping const& arguments, Duration
     return endpoint.limit > 0s ? endpoint.limit : usual;
 }
 
-Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments, std::string_view body) {
+// The core's status, even if its answer broke off.
+int status_of(Result<http::Reply> const& reply) {
+    if (reply) return reply->status;
+    auto const* broken = reply.failure().find<http::NoReply>();
+    return broken ? broken->status : 0;
+}
+
+Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
+                           Result<http::Reply> const& reply) {
     auto fill = [&](std::string_view text) {
         return fill_in(text, [&](auto name) { return plain_text(arguments[name]); });
     };
-    auto response = read_json<ErrorResponse>(body).context("error decoding response body");
+    auto response = reply ? read_json<ErrorResponse>(reply->body).context("error decoding response body")
+                          : reply.failure();
     if (!response)
         return response.failure().context(fmt::format("Failed Response, {} failed, {}", fill(endpoint.doing),
                                                       response.failure().message()));
@@ -91,9 +100,11 @@ Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& argumen
     if (!endpoint.body.empty())
         request.body = fill_in(endpoint.body, [&](auto name) { return write_json(arguments[name]); });
 
-    auto reply = TRY(http::send(request, Wait(wait, time_limit(endpoint, arguments, config.timeout))));
-    if (reply.status < 200 || reply.status > 299) return refuse(endpoint, arguments, reply.body);
-    return std::move(reply.body);
+    auto reply = http::send(request, Wait(wait, time_limit(endpoint, arguments, config.timeout)));
+    auto const status = status_of(reply);
+    if (status != 0 && status / 100 != 2) return refuse(endpoint, arguments, reply);
+    if (status != 0 && !endpoint.for_page) return "null";
+    return TRY(std::move(reply)).body;
 }
 
 template <class T>
@@ -134,6 +145,11 @@ Result<> Mihomo::select_node_for_group(std::string_view group, std::string_view 
 }
 Result<> Mihomo::unfixed_proxy(std::string_view group, Wait const& wait) const {
     return ask_for<void>("unfixed_proxy", {{"groupName", group}}, wait);
+}
+Result<GroupDelays> Mihomo::delay_group(std::string_view group, std::string_view test_url,
+                                        std::uint32_t timeout, Wait const& wait) const {
+    return ask_for<GroupDelays>("delay_group",
+                                {{"groupName", group}, {"testUrl", test_url}, {"timeout", timeout}}, wait);
 }
 
 Result<ProxyProviders> Mihomo::get_proxy_providers(Wait const& wait) const {

@@ -38,6 +38,7 @@ class Mihomo {
 public:
     explicit Mihomo(MihomoConfig config) : config_(std::move(config)) {}
 
+    MihomoConfig config() const;
     // What was asked before goes on with the former settings.
     void update_socket_path(std::string path);
     void update_controller(std::optional<std::string> host, std::optional<std::uint16_t> port);
@@ -55,6 +56,9 @@ public:
     Result<> select_node_for_group(std::string_view group, std::string_view node, Wait const& wait) const;
     // Lets a group choose by itself again.
     Result<> unfixed_proxy(std::string_view group, Wait const& wait) const;
+    // Tests all members with this address, each for at most `timeout` milliseconds.
+    Result<GroupDelays> delay_group(std::string_view group, std::string_view test_url, std::uint32_t timeout,
+                                    Wait const& wait) const;
 
     Result<ProxyProviders> get_proxy_providers(Wait const& wait) const;
     Result<RuleProviders> get_rule_providers(Wait const& wait) const;
@@ -68,7 +72,6 @@ public:
     Result<std::string> ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const;
 
 private:
-    MihomoConfig config() const;
     template <class T>
     Result<T> ask_for(std::string_view command, Mapping const& arguments, Wait const& wait) const;
 

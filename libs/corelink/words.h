@@ -152,6 +152,11 @@ constexpr auto words(LogLevel) {
     };
 }
 
+// As the core's log is asked for: "info".
+inline std::string_view query_text(LogLevel level) {
+    return words_of<LogLevel>()[static_cast<std::size_t>(level)].other_spelling;
+}
+
 enum class FindProcessMode : std::uint8_t { Strict, Always, Off };
 constexpr auto words(FindProcessMode) {
     return std::array{

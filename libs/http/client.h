@@ -70,6 +70,8 @@ struct NoReply {
     };
     Reason reason;
     std::string text;  // names host and port at most, since paths and queries hold secrets
+    int system_error = 0;  // errno where no connection was made
+    int status = 0;        // of an answer that broke off
 
     std::string const& message() const { return text; }
 };

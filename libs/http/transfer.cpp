@@ -95,7 +95,8 @@ Failure Transfer::failure(CURLcode code) const {
     auto system_error = get<long>(CURLINFO_OS_ERRNO);
     if (code == CURLE_COULDNT_CONNECT && !socket_.empty())
         text = fmt::format("could not connect to \"{}\": {}", socket_, SystemError(system_error).message());
-    return NoReply{reason_of(code, system_error), text};
+    return NoReply{reason_of(code, system_error), text, static_cast<int>(system_error),
+                   static_cast<int>(get<long>(CURLINFO_RESPONSE_CODE))};
 }
 
 }  // namespace tolmo::http

@@ -1,6 +1,6 @@
 #include "context/grants.h"
 
-#include "context/permissions.h"
+#include "corelink/endpoints.h"
 
 namespace tolmo {
 
@@ -130,8 +130,8 @@ std::vector<CommandGrant> CommandGrantTable::matching(std::string_view command,
 CommandGrantTable command_grants() {
     CommandGrantTable table;
     for (auto const& row : rows) add_plugin(table, row);
-    for (auto command : core_api_commands())
-        table.allowed.emplace(fmt::format("plugin:mihomo|{}", command), read_grants("v"));
+    for (auto const& endpoint : corelink::endpoints())
+        table.allowed.emplace(fmt::format("plugin:mihomo|{}", endpoint.command), read_grants("v"));
 
     for (ScopeId http = 1; http <= 5; ++http)
         table.command_scopes[http] = addresses("https://*/*", "http://*/*");

@@ -20,10 +20,8 @@ struct PermissionManifest {
     std::map<std::string, PluginPermission, std::less<>> permissions;
 };
 
-// The commands that reach the core itself: "plugin:mihomo|get_version" and so on.
-std::span<std::string_view const> core_api_commands();
-
-// One permission that allows each command, "allow-get-version", and one that denies it.
+// For the commands that reach the core itself: one permission that allows each, "allow-get-version", and
+// one that denies it.
 PermissionManifest core_api_permissions();
 
 }  // namespace tolmo

@@ -2,17 +2,22 @@
 
 namespace tolmo::ipc {
 
+std::string_view ArgumentReader::command_name() const {
+    auto name = call_.command.name;
+    return name.substr(name.find('|') + 1);
+}
+
 Value const* ArgumentReader::find(bool is_optional) {
-    auto const& name = call_.command.name;
     key_ = spell(call_.command.arguments[next_++], Spelling::camelCase);
     if (call_.bytes) {
         refuse(fmt::format("command {} expected a value for key {} but the IPC call used a bytes payload",
-                           name, key_));
+                           command_name(), key_));
         return nullptr;
     }
     auto const* members = call_.arguments.mapping();
     auto const* value = members ? members->find(key_) : nullptr;
-    if (!value && !is_optional) refuse(fmt::format("command {} missing required key {}", name, key_));
+    if (!value && !is_optional)
+        refuse(fmt::format("command {} missing required key {}", command_name(), key_));
     return value;
 }
 
@@ -31,7 +36,7 @@ Channel ArgumentReader::take_channel() {
 
 void ArgumentReader::refuse(std::string_view problem) {
     if (!problem_.empty()) return;
-    problem_ = fmt::format("invalid args `{}` for command `{}`: {}", key_, call_.command.name, problem);
+    problem_ = fmt::format("invalid args `{}` for command `{}`: {}", key_, command_name(), problem);
 }
 
 }  // namespace tolmo::ipc

@@ -128,6 +128,9 @@ private:
     Channel take_channel();
     void refuse(std::string_view problem);
 
+    // Without the plugin that it may belong to.
+    std::string_view command_name() const;
+
     CommandCall const& call_;
     std::size_t next_ = 0;
     std::string key_;

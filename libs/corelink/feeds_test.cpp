@@ -1,0 +1,189 @@
+#include "corelink/feeds.h"
+
+#include <future>
+#include <semaphore>
+
+#include <gmock/gmock.h>
+
+#include "base/temporary_folder.h"
+#include "http/server.h"
+#include "tracing-marlow/capture.h"
+
+namespace tolmo::corelink {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Event = http::WebSocket::Event;
+
+// A page that takes messages only when the test does.
+class SlowPage : public Page {
+public:
+    void deliver(std::uint64_t, std::string json, std::move_only_function<void(bool)> taken) override {
+        std::lock_guard guard(mutex_);
+        waiting_.emplace_back(std::move(json), std::move(taken));
+        changed_.notify_all();
+    }
+
+    std::string take() {
+        std::unique_lock lock(mutex_);
+        if (!wait_until(changed_, lock, Wait(5s), [&] { return !waiting_.empty(); })) return "nothing came";
+        auto [json, taken] = std::move(waiting_.front());
+        waiting_.pop_front();
+        taken(true);
+        return json;
+    }
+    std::size_t waiting() {
+        std::lock_guard guard(mutex_);
+        return waiting_.size();
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::deque<std::pair<std::string, std::move_only_function<void(bool)>>> waiting_;
+};
+
+class FeedsTest : public testing::Test {
+protected:
+    using Talk = std::function<void(http::WebSocket&, Wait const&)>;
+
+    void serve(Talk talk) {
+        server_.emplace(http::Listener::local(socket_).take(),
+                        [this, talk = std::move(talk)](http::Incoming const& request, Wait const&) {
+                            target_ = request.target;
+                            return http::Answer{.talk = talk};
+                        });
+    }
+    std::string open(std::string_view command, Mapping const& arguments = {}) {
+        auto id = feeds.open(endpoint(command), arguments, Channel(page, 7), Wait(5s));
+        return id ? *id : id.failure().message();
+    }
+    // Whether the feed has gone, or goes soon.
+    bool ends(std::string const& id) {
+        for (int i = 0; i < 500; ++i, std::this_thread::sleep_for(10ms))
+            if (!feeds.ws_disconnect(id, {}, Wait())) return true;
+        return false;
+    }
+
+    TemporaryFolder folder_;
+    std::string const socket_ = folder_.path() / "core.sock";
+    std::string target_;
+    std::optional<http::Server> server_;
+    ThreadPool pool_{"test"};
+    Mihomo core_{{.protocol = Protocol::LocalSocket, .socket_path = socket_}};
+
+    std::shared_ptr<SlowPage> page = std::make_shared<SlowPage>();
+    Feeds feeds{core_, pool_};
+};
+
+TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
+    std::atomic<int> sent = 0;
+    serve([&](http::WebSocket& peer, Wait const& wait) {
+        // More than the sockets between can hold.
+        while (peer.send(std::string(1 << 20, '1'), wait)) ++sent;
+    });
+    auto id = open("ws_logs", {{"level", "info"}});
+    ASSERT_EQ(id.size(), 36u) << id;
+    EXPECT_EQ(target_, "/logs?level=info");
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(page->take().size(), 1u << 20);
+    std::this_thread::sleep_for(50ms);
+    EXPECT_LE(page->waiting(), 1u);
+    EXPECT_LE(sent, 6);
+    feeds.clear_all_ws_connections();
+}
+
+TEST_F(FeedsTest, TellThePageOnlyOfABreak) {
+    std::promise<void> go_on;
+    serve([&](http::WebSocket& peer, Wait const& wait) {
+        for (auto text : {"[[1,2]]", "plain"}) EXPECT_TRUE(peer.send(text, wait));
+        go_on.get_future().wait();
+    });
+    auto id = open("ws_connections_count");
+    EXPECT_EQ(page->take(), R"({"count":2})");
+    EXPECT_EQ(page->take(), R"("plain")");
+    LogCapture log;
+    go_on.set_value();
+    EXPECT_THAT(page->take(), testing::StartsWith(R"("Websocket error: )"));
+    EXPECT_TRUE(ends(id));
+    EXPECT_THAT(log.lines(), testing::Contains(testing::StartsWith("WARN websocket error: ")));
+
+    server_.reset();
+    serve([](http::WebSocket& peer, Wait const& wait) {
+        peer.send_close(1000, "");
+        peer.next(wait);
+    });
+    EXPECT_TRUE(ends(open("ws_traffic")));
+    EXPECT_EQ(page->waiting(), 0u);
+}
+
+TEST_F(FeedsTest, EndWithAGoodByeThatTheCoreMayIgnore) {
+    std::promise<Event::Kind> heard;
+    serve([&](http::WebSocket& peer, Wait const& wait) { heard.set_value(peer.next(wait).kind); });
+    auto id = open("ws_memory");
+    EXPECT_TRUE(feeds.ws_disconnect(id, {}, Wait()));
+    EXPECT_EQ(heard.get_future().get(), Event::closed);
+    EXPECT_TRUE(ends(id));
+    EXPECT_EQ(feeds.ws_disconnect(id, {}, Wait()).failure().message(),
+              "Connection not found for the given id: " + id);
+
+    server_.reset();
+    std::promise<void> go_on;
+    serve([&](http::WebSocket&, Wait const&) { go_on.get_future().wait(); });
+    id = open("ws_memory");
+    auto begin = std::chrono::steady_clock::now();
+    EXPECT_TRUE(feeds.ws_disconnect(id, 60ms, Wait()));
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, 60ms);
+    EXPECT_TRUE(ends(id));
+    go_on.set_value();
+}
+
+TEST_F(FeedsTest, EndAtOnceThoughTheCoreHangs) {
+    std::promise<void> go_on;
+    auto wakes = go_on.get_future().share();
+    std::counting_semaphore<> broken(0);
+    serve([&](http::WebSocket& peer, Wait const& wait) {
+        wakes.wait();
+        if (peer.next(wait).kind == Event::failed) broken.release();
+    });
+    std::vector<std::string> ids;
+    for (auto command : {"ws_memory", "ws_traffic", "ws_connections", "ws_connections"})
+        ids.push_back(open(command));
+    auto begin = std::chrono::steady_clock::now();
+    feeds.clear_all_ws_connections();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50ms);
+    for (auto const& id : ids) EXPECT_FALSE(feeds.ws_disconnect(id, {}, Wait()));
+    go_on.set_value();
+    for (auto const& id : ids) EXPECT_TRUE(broken.try_acquire_for(5s)) << id;
+}
+
+TEST_F(FeedsTest, EndWithThePage) {
+    std::promise<Event::Kind> heard;
+    serve([&](http::WebSocket& peer, Wait const& wait) { heard.set_value(peer.next(wait).kind); });
+    auto id = open("ws_traffic");
+    page->end();
+    EXPECT_EQ(heard.get_future().get(), Event::failed);
+    EXPECT_TRUE(ends(id));
+    EXPECT_FALSE(feeds.open(endpoint("ws_traffic"), {}, Channel(page, 7), Wait(5s)));
+}
+
+TEST_F(FeedsTest, SayWhyTheyCantBeOpened) {
+    EXPECT_EQ(open("ws_traffic"),
+              fmt::format("Failed Response, Failed to connect to named pipe: {}, No such file or directory",
+                          socket_));
+    server_.emplace(http::Listener::local(socket_).take(),
+                    [](http::Incoming const&, Wait const&) { return http::Answer{.status = 401}; });
+    EXPECT_EQ(open("ws_traffic"), "Websocket error: HTTP error: 401 Unauthorized");
+
+    MihomoConfig config{.secret = "a b&"};
+    EXPECT_EQ(*build_ws_url(config, "//logs?level=debug"),
+              "ws://127.0.0.1:9090/logs?token=a%20b%26&level=debug");
+    config.secret.reset();
+    EXPECT_EQ(*build_ws_url(config, "/traffic"), "ws://127.0.0.1:9090/traffic?token=");
+    config.host.reset();
+    EXPECT_EQ(build_ws_url(config, "/traffic").failure().message(), "Missing external_host parameter");
+}
+
+}  // namespace
+}  // namespace tolmo::corelink

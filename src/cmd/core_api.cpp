@@ -1,0 +1,116 @@
+#include <algorithm>
+
+#include "base/uuid.h"
+#include "cmd/commands.h"
+#include "corelink/feeds.h"
+#include "tracing-marlow/event.h"
+
+namespace tolmo {
+
+namespace {
+
+using corelink::Feeds;
+using corelink::Mihomo;
+
+constexpr std::string_view plugin = "plugin:mihomo|";
+
+// Commands that are more than their row in the table of endpoints.
+
+Result<> upgrade_core(Mihomo& core, corelink::CoreUpdaterChannel channel, bool force, Wait const& wait) {
+    auto upgraded =
+        core.ask(corelink::endpoint("upgrade_core"), {{"channel", text_of(channel)}, {"force", force}}, wait);
+    if (upgraded) return {};
+    // The core spells this in its own way, with its version behind it. The page looks for one text.
+    constexpr std::string_view newest = "already using latest version";
+    auto same = [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + 32 : a) == b; };
+    if (!std::ranges::search(upgraded.failure().message(), newest, same).empty())
+        return fail("Failed Response, {}", newest);
+    return upgraded.failure();
+}
+
+// A test makes the group choose by itself again, unless its fixed node is put back.
+Result<corelink::GroupDelays> delay_group(Mihomo& core, std::string group_name, std::string test_url,
+                                          std::uint32_t timeout, bool keep_fixed, Wait const& wait) {
+    std::optional<Text> fixed;
+    if (keep_fixed) fixed = TRY(core.get_group_by_name(group_name, wait)).fixed;
+    log_event(LogLevel::Debug, "corelink::commands", "delay group, fixed: {}", debug_text(fixed));
+    auto delays = TRY(core.delay_group(group_name, test_url, timeout, wait));
+    if (fixed && !fixed->empty()) TRY(core.select_node_for_group(group_name, *fixed, wait));
+    return delays;
+}
+
+Result<> ws_disconnect(Feeds& feeds, std::string id, std::optional<std::uint64_t> force_timeout,
+                       Wait const& wait) {
+    auto uuid = parse_uuid(id);
+    if (!uuid)
+        return fail("invalid args `id` for command `ws_disconnect`: UUID parsing failed: {}",
+                    uuid.failure().message());
+    constexpr std::uint64_t a_year = std::chrono::milliseconds(std::chrono::years(1)).count();
+    std::optional<Duration> force_after;
+    if (force_timeout) force_after = std::chrono::milliseconds(std::min(*force_timeout, a_year));
+    return feeds.ws_disconnect(*uuid, force_after, wait);
+}
+
+constexpr Command own_rows[] = {
+    command<&Mihomo::update_controller>("plugin:mihomo|update_controller", {"host", "port"}),
+    command<&Mihomo::update_secret>("plugin:mihomo|update_secret", {"secret"}),
+    command<upgrade_core>("plugin:mihomo|upgrade_core", {"channel", "force"}).fails_as_text(),
+    command<delay_group>("plugin:mihomo|delay_group", {"group_name", "test_url", "timeout", "keep_fixed"})
+        .fails_as_text(),
+    command<ws_disconnect>("plugin:mihomo|ws_disconnect", {"id", "force_timeout"}).fails_as_text(),
+    command<&Feeds::clear_all_ws_connections>("plugin:mihomo|clear_all_ws_connections"),
+};
+
+// All others do just what their row says.
+
+Value take(ipc::ArgumentReader& reader, std::string_view argument) {
+    if (argument == "timeout") return reader.take<std::uint32_t>();
+    if (argument == "force") return reader.take<bool>();
+    if (argument == "data") return reader.take<Value>();
+    if (argument == "level") return query_text(reader.take<corelink::LogLevel>());
+    return reader.take<Text>();
+}
+
+Result<Payload> run_row(CommandCall const& call) {
+    auto const& row = corelink::endpoint(call.command.name.substr(plugin.size()));
+    ipc::ArgumentReader reader(call);
+    Mapping arguments;
+    for (auto name : row.arguments()) arguments.set(name, take(reader, name));
+    std::optional<Channel> page;
+    if (row.is_feed()) page = reader.take<Channel>();
+    if (!reader.problem().empty()) return BadCall{reader.problem()};
+
+    if (page) return ipc::to_payload(call.services.get<Feeds>().open(row, arguments, *page, call.wait));
+    auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
+    if (!row.for_page) return Payload();
+    return Payload{TRY(row.for_page(answer).context("error decoding response body"))};
+}
+
+Command command_for(corelink::Endpoint const& row, std::string_view name) {
+    Command command{.name = name,
+                    .run = run_row,
+                    .check = [](Services const& services) { services.get<Mihomo>(), services.get<Feeds>(); },
+                    .is_task = true};
+    auto arguments = row.arguments();
+    if (row.is_feed()) arguments.push_back("onMessage");
+    std::ranges::copy(arguments, command.arguments.begin());
+    return command.fails_as_text();
+}
+
+}  // namespace
+
+std::span<Command const> core_api_commands() {
+    static std::vector<std::string> names;
+    static auto const commands = [] {
+        std::vector<Command> commands(std::begin(own_rows), std::end(own_rows));
+        for (auto const& row : corelink::endpoints())
+            names.push_back(fmt::format("{}{}", plugin, row.command));
+        for (std::size_t i = 0; i < names.size(); ++i)
+            if (std::ranges::find(own_rows, names[i], &Command::name) == std::end(own_rows))
+                commands.push_back(command_for(corelink::endpoints()[i], names[i]));
+        return commands;
+    }();
+    return commands;
+}
+
+}  // namespace tolmo
