@@ -19,7 +19,9 @@ target_link_libraries(precompiled fmt::fmt)
 set(ROOM_INCLUDES ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/libs ${CMAKE_SOURCE_DIR}/src ${CMAKE_BINARY_DIR}/generated)
 
 set(RUN_TEST ${CMAKE_SOURCE_DIR}/tests/own-machine)
-if(SANITIZE STREQUAL "thread")
+if(SANITIZE STREQUAL "address")
+  list(PREPEND RUN_TEST env LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks:print_suppressions=0)
+elseif(SANITIZE STREQUAL "thread")
   list(APPEND RUN_TEST setarch -R)  # it can't find its memory among widely scattered addresses
 endif()
 
