@@ -1,10 +1,9 @@
 #include "shell/gtk/page_view.h"
 
-#include <sys/random.h>
-
 #include <webkit2/webkit2.h>
 
 #include "base/base64.h"
+#include "base/random.h"
 #include "shell/gtk/page_script.h"
 
 namespace tolmo {
@@ -12,13 +11,6 @@ namespace tolmo {
 namespace {
 constexpr char view_key[] = "page-view";
 constexpr char handler_name[] = "program";
-
-std::string random_word() {
-    std::array<unsigned char, 16> bytes;
-    if (getrandom(bytes.data(), bytes.size(), 0) < 0)
-        throw std::runtime_error("the system has no random bytes");
-    return fmt::format("{:02x}", fmt::join(bytes, ""));
-}
 
 bool has_gpu() {
     std::error_code error;
@@ -54,7 +46,7 @@ std::string bytes_of(JSCValue* text) {
 }  // namespace
 
 PageView::PageView(GtkShell& shell, WindowSettings const& settings)
-    : shell_(shell), label_(settings.label), word_(random_word()), view_(new_view(shell)) {
+    : shell_(shell), label_(settings.label), word_(random_text(32, "0123456789abcdef")), view_(new_view(shell)) {
     g_object_set_data(G_OBJECT(view_), view_key, this);
     set_background(settings.background);
     add_scripts(settings.script);
