@@ -18,7 +18,8 @@ add_custom_command(
   OUTPUT ${page_carried}
   COMMAND node build.mjs ${CMAKE_BINARY_DIR}/dist
   COMMAND node carry.mjs ${CMAKE_BINARY_DIR}/dist ${page_carried}
-  DEPENDS ${page_sources} ${page}/index.html ${page}/build.mjs ${page}/carry.mjs ${page_installed}
+  DEPENDS ${page_sources} ${page}/index.html ${page}/build.mjs ${page}/carry.mjs ${CMAKE_SOURCE_DIR}/icons/128x128.png
+    ${page_installed}
   WORKING_DIRECTORY ${page}
   COMMENT "Building the web interface"
   VERBATIM)

@@ -15,6 +15,7 @@ namespace {
 Result<std::unique_ptr<GtkShell>> open_shell(bool automated) {
     return GtkShell::open({
         .name = std::string(app_name),
+        .icon = page_file("/icon.png")->content,
         .files = page_file,
         .page_data = TRY(app_home_dir()) / "page",
         .page_cache = TRY(cache_root()) / app_name,

@@ -44,7 +44,9 @@ function inPage(script) {
 before(async () => {
     const env = { ...process.env, HOME: home, LANGUAGE: "en" };
     for (const name of Object.keys(env)) if (/^XDG_.*_HOME$/.test(name)) delete env[name];
-    driver = spawn("WebKitWebDriver", ["--port=4444"], { env, stdio: ["ignore", "inherit", "inherit"] });
+    driver = spawn("WebKitWebDriver", ["--port=4444"], { env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
+    driver.stdout.pipe(process.stdout);
+    driver.stderr.pipe(process.stderr);
     await until(() => ask("GET", "/status").catch(() => false), "the driver's start");
     const options = { binary: PROGRAM, args: ["--automation"] };
     const capabilities = { alwaysMatch: { "webkitgtk:browserOptions": options } };
@@ -52,10 +54,8 @@ before(async () => {
 });
 
 after(async () => {
-    // Ends the program, too. The driver then misses the window that it wanted to close.
-    if (session) await ask("DELETE", session).catch(() => {});
-    driver.kill();
-    await once(driver, "exit");
+    process.kill(-driver.pid); // and the program, which it started
+    await once(driver, "close");
     rmSync(home, { recursive: true, force: true });
 });
 

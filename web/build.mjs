@@ -23,3 +23,4 @@ await build({
     logLevel: "warning",
 });
 await copyFile(join(here, "index.html"), join(folder, "index.html"));
+await copyFile(join(here, "../icons/128x128.png"), join(folder, "icon.png"));

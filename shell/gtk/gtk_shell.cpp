@@ -11,7 +11,25 @@
 #include "shell/gtk/page_window.h"
 #include "shell/gtk/web_context.h"
 
+#ifdef __SANITIZE_ADDRESS__
+// What the toolkit never gives back, by its own choice.
+extern "C" char const* __lsan_default_suppressions() {
+    return "leak:libfontconfig\nleak:libjavascriptcoregtk\nleak:libwebkit2gtk\nleak:libgtk-3\nleak:libgdk-"
+           "3\n";
+}
+#endif
+
 namespace tolmo {
+
+namespace {
+void use_icon(std::string const& png) {
+    auto* loader = gdk_pixbuf_loader_new();
+    gdk_pixbuf_loader_write(loader, reinterpret_cast<guchar const*>(png.data()), png.size(), nullptr);
+    gdk_pixbuf_loader_close(loader, nullptr);
+    if (auto* icon = gdk_pixbuf_loader_get_pixbuf(loader)) gtk_window_set_default_icon(icon);
+    g_object_unref(loader);
+}
+}  // namespace
 
 Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
     g_set_prgname(settings.name.c_str());
@@ -21,6 +39,7 @@ Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
 
 GtkShell::GtkShell(GtkShellSettings settings)
     : settings_(std::move(settings)), loop_(g_main_loop_new(nullptr, false)) {
+    use_icon(settings_.icon);
     follow_end_of_session();
 }
 

@@ -21,6 +21,7 @@ class PageWindow;
 
 struct GtkShellSettings {
     std::string name;  // by which the desktop knows the program
+    std::string icon;  // of its windows: a whole PNG file
     // The files of the page; called on the event loop's thread.
     std::function<std::optional<PageFile>(std::string_view path)> files;
     std::filesystem::path page_data, page_cache;  // where the page's own storage lies

@@ -46,12 +46,16 @@ std::string bytes_of(JSCValue* text) {
 }  // namespace
 
 PageView::PageView(GtkShell& shell, WindowSettings const& settings)
-    : shell_(shell), label_(settings.label), word_(random_text(32, "0123456789abcdef")), view_(new_view(shell)) {
+    : shell_(shell),
+      label_(settings.label),
+      word_(random_text(32, "0123456789abcdef")),
+      view_(new_view(shell)) {
     g_object_set_data(G_OBJECT(view_), view_key, this);
     set_background(settings.background);
     add_scripts(settings.script);
     follow_page();
     guard_address();
+    keep_menu_for_text();
     auto address = std::string(own_page) + settings.page.substr(settings.page.starts_with('/'));
     webkit_web_view_load_uri(view_, address.c_str());
 }
@@ -111,12 +115,17 @@ void PageView::follow_page() {
             if (auto* window = self->shell_.window(self->label_)) events.on_page_loaded(*window);
         });
     };
-    // A page whose process has died is started anew; its state is in the program, not there.
-    auto died = [](WebKitWebView* view, WebKitWebProcessTerminationReason, PageView*) {
-        webkit_web_view_reload(view);
+    auto died = [](WebKitWebView* view, WebKitWebProcessTerminationReason, PageView* self) {
+        self->died_ = true;
+        if (gtk_widget_get_mapped(GTK_WIDGET(view))) self->revive();
     };
     g_signal_connect(view_, "load-changed", G_CALLBACK(+changed), this);
     g_signal_connect(view_, "web-process-terminated", G_CALLBACK(+died), this);
+}
+
+// Its state is in the program, so nothing is lost. Nor is a hidden page loaded: that would show it.
+void PageView::revive() {
+    if (std::exchange(died_, false)) webkit_web_view_reload(view_);
 }
 
 // Only our own pages are shown here. A link to anywhere else opens in the desktop's browser, if a
@@ -138,6 +147,16 @@ void PageView::guard_address() {
         return true;
     };
     g_signal_connect(view_, "decide-policy", G_CALLBACK(+decide), this);
+}
+
+// A browser's menu makes no sense here, except where there is text to cut, copy and paste.
+void PageView::keep_menu_for_text() {
+    auto opens = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* place,
+                    void*) -> gboolean {
+        return !webkit_hit_test_result_context_is_editable(place) &&
+               !webkit_hit_test_result_context_is_selection(place);
+    };
+    g_signal_connect(view_, "context-menu", G_CALLBACK(+opens), nullptr);
 }
 
 void PageView::begin_page() {

@@ -21,11 +21,14 @@ public:
     void emit(std::string_view event, std::string_view json);
     std::optional<PageFile> take_large_answer(std::string_view path);
     void set_background(Color color);
+    // Starts the page anew if its process has died.
+    void revive();
 
 private:
     void add_scripts(std::string const& script);
     void follow_page();
     void guard_address();
+    void keep_menu_for_text();
     void begin_page();
     void receive(_JSCValue* message, _WebKitScriptMessageReply* reply);
 
@@ -34,6 +37,7 @@ private:
     std::string const word_;  // see page_script.h
     _WebKitWebView* view_;
     std::shared_ptr<LivePage> page_;
+    bool died_ = false;
 };
 
 }  // namespace tolmo

@@ -60,7 +60,11 @@ Size PageWindow::outer_size() const {
     return {frame.width * scale, frame.height * scale};
 }
 
-void PageWindow::show() { gtk_widget_show(GTK_WIDGET(window_)); }
+void PageWindow::show() {
+    view_.revive();
+    gtk_widget_show(GTK_WIDGET(window_));
+}
+
 void PageWindow::hide() { gtk_widget_hide(GTK_WIDGET(window_)); }
 
 void PageWindow::focus() {
