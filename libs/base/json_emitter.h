@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/output.h"
 #include "base/shape.h"
 #include "base/value.h"
 
@@ -12,28 +13,49 @@ namespace tolmo {
 class JsonEmitter {
 public:
     void plain(Value const& scalar);  // null, a boolean or a number
-    void text(std::string_view text) { append_quoted(next(), text); }
-    void begin_list() { next() += '['; }
-    void end_list() { out_ += ']'; }
-    void begin_mapping() { next() += '{'; }
-    void end_mapping() { out_ += '}'; }
-    void key(std::string_view key) {
-        append_quoted(next(), key);
-        out_ += ':';
+    void boolean(bool yes) {
+        begin_value();
+        if (yes)
+            out_.put("true");
+        else
+            out_.put("false");
     }
-    void key(FieldShape const& field) { next() += field.json_key; }
+    void text(std::string_view text) {
+        begin_value();
+        quote(text);
+    }
+    void begin_list() {
+        begin_value();
+        out_.put('[');
+    }
+    void end_list() { out_.put(']'); }
+    void begin_mapping() {
+        begin_value();
+        out_.put('{');
+    }
+    void end_mapping() { out_.put('}'); }
+    void key(std::string_view key) {
+        if (out_.last() != '{') out_.put(',');
+        quote(key);
+        out_.put(':');
+    }
+    void key(FieldShape const& field) {
+        std::string_view key = field.json_key;
+        if (out_.last() == '{') key.remove_prefix(1);
+        out_.put_padded(key);
+    }
 
-    std::string take() { return std::move(out_); }
+    std::string take() { return out_.take(); }
 
 private:
-    // Separates from what came before.
-    std::string& next() {
-        if (!out_.empty() && out_.back() != '{' && out_.back() != '[' && out_.back() != ':') out_ += ',';
-        return out_;
+    // Separates the items of a list.
+    void begin_value() {
+        auto last = out_.last();
+        if (last != ':' && last != '[' && last != '\0') out_.put(',');
     }
-    static void append_quoted(std::string& out, std::string_view text);
+    void quote(std::string_view text);
 
-    std::string out_;
+    Output out_;
 };
 
 void emit(Value const& value, JsonEmitter& out);

@@ -15,8 +15,8 @@ struct TreeSink {
     TreeBuilder tree;
 
     bool plain(Value scalar) { return tree.add(std::move(scalar)), true; }
-    bool text(std::string_view text) { return tree.add(text), true; }
-    bool key(std::string_view text) { return tree.add(text), true; }
+    bool text(std::string_view text) { return tree.add_text(text), true; }
+    bool key(std::string_view text) { return tree.add_text(text), true; }
     bool begin_mapping() { return tree.begin(), true; }
     bool end_mapping() { return tree.end_mapping(), true; }
     bool begin_list() { return tree.begin(), true; }
@@ -44,12 +44,14 @@ struct Handler {
     std::string parts;  // of a text with escapes, which arrives in pieces
 
     bool go_on(bool good, error_code& error) {
-        if (!good) error = boost::json::error::exception;  // the sink knows what is wrong
+        if (!good) [[unlikely]]
+            error = boost::json::error::exception;  // the sink knows what is wrong
         return good;
     }
     bool add_part(std::string_view part) { return parts += part, true; }
-    std::string_view whole(std::string_view rest) {
-        return parts.empty() ? rest : std::string_view(parts += rest);
+    std::string take_parts(std::string_view rest) {
+        parts += rest;
+        return std::exchange(parts, {});
     }
 
     bool on_document_begin(error_code&) { return true; }
@@ -60,15 +62,11 @@ struct Handler {
     bool on_array_end(std::size_t, error_code& error) { return go_on(sink.end_list(), error); }
     bool on_key_part(boost::json::string_view text, std::size_t, error_code&) { return add_part(text); }
     bool on_key(boost::json::string_view text, std::size_t, error_code& error) {
-        bool good = sink.key(whole(text));
-        parts.clear();
-        return go_on(good, error);
+        return go_on(parts.empty() ? sink.key(text) : sink.key(take_parts(text)), error);
     }
     bool on_string_part(boost::json::string_view text, std::size_t, error_code&) { return add_part(text); }
     bool on_string(boost::json::string_view text, std::size_t, error_code& error) {
-        bool good = sink.text(whole(text));
-        parts.clear();
-        return go_on(good, error);
+        return go_on(parts.empty() ? sink.text(text) : sink.text(take_parts(text)), error);
     }
     bool on_number_part(boost::json::string_view, error_code&) { return true; }
     bool on_int64(std::int64_t number, boost::json::string_view, error_code& error) {

@@ -18,6 +18,8 @@ TEST(Json, ComesBackAsItWas) {
               R"({"a":3,"b":2,"🇭x":"Ab\tc"})");
 }
 
+TEST(Json, RepairsWhatIsNoText) { EXPECT_EQ(write_json(Value("a\xff\xe9\xa6z")), "\"a\uFFFD\uFFFDz\""); }
+
 TEST(Json, RefusesWhatIsBroken) {
     EXPECT_THAT(again("{\"a\":\n 1x}"), testing::HasSubstr("at line 2 column 3"));
     for (std::string text : {"", "[1", "{} x", "\"\xff\"", "[01]", "'a'"})

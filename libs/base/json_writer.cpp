@@ -5,61 +5,103 @@
 
 namespace tolmo {
 
-void JsonEmitter::plain(Value const& scalar) {
-    auto& out = next();
-    if (scalar.is_boolean()) {
-        out += scalar.boolean(false) ? "true" : "false";
-    } else if (auto whole = scalar.integer()) {
-        out += fmt::format_int(*whole).c_str();
-    } else if (auto large = scalar.integer<std::uint64_t>()) {
-        out += fmt::format_int(*large).c_str();
-    } else if (auto real = scalar.number(); real && std::isfinite(*real)) {
-        auto start = out.size();
-        fmt::format_to(std::back_inserter(out), "{}", *real);
-        // Whole ones keep a sign that they are no whole numbers.
-        if (out.find_first_of(".e", start) == out.npos) out += ".0";
+namespace {
+
+// Whether one of eight bytes needs an escape: a control character, a quote or a backslash.
+bool needs_escape(std::uint64_t eight) {
+    constexpr std::uint64_t each = 0x0101010101010101;
+    // Marks the highest bit of each byte that is below the limit.
+    auto below = [](std::uint64_t bytes, std::uint64_t limit) { return (bytes - each * limit) & ~bytes; };
+    return (below(eight, 0x20) | below(eight ^ each * '"', 1) | below(eight ^ each * '\\', 1)) & each * 0x80;
+}
+
+// Copies a text and tells whether that was right: whether nothing in it needs an escape. It goes by
+// whole words; the last one may overlap the one before.
+bool copy_if_clean(char* to, std::string_view text) {
+    bool is_clean = true;
+    auto copy = [&]<class Word>(Word word, std::size_t at) {
+        std::memcpy(&word, text.data() + at, sizeof word);
+        std::memcpy(to + at, &word, sizeof word);
+        // A shorter word is filled up with what needs no escape.
+        auto rest = sizeof word < 8 ? 0x2020202020202020 << sizeof word * 8 % 64 : 0;
+        is_clean &= !needs_escape(word | rest);
+    };
+    auto const size = text.size();
+    if (size >= 8) {
+        for (std::size_t at = 0; at + 8 < size && is_clean; at += 8) copy(std::uint64_t(), at);
+        copy(std::uint64_t(), size - 8);
+    } else if (size >= 4) {
+        copy(std::uint32_t(), 0);
+        copy(std::uint32_t(), size - 4);
     } else {
-        out += "null";
+        for (std::size_t at = 0; at < size; ++at) copy(std::uint8_t(), at);
+    }
+    return is_clean;
+}
+
+void put_escaped(Output& out, std::string_view text) {
+    for (char c : text) {
+        switch (c) {
+            case '"':
+                out.put("\\\"");
+                break;
+            case '\\':
+                out.put("\\\\");
+                break;
+            case '\b':
+                out.put("\\b");
+                break;
+            case '\f':
+                out.put("\\f");
+                break;
+            case '\n':
+                out.put("\\n");
+                break;
+            case '\r':
+                out.put("\\r");
+                break;
+            case '\t':
+                out.put("\\t");
+                break;
+            default:
+                if (static_cast<std::uint8_t>(c) < 0x20)
+                    out.put(fmt::format("\\u{:04x}", static_cast<int>(c)));
+                else
+                    out.put(c);
+        }
     }
 }
 
-void JsonEmitter::append_quoted(std::string& out, std::string_view text) {
-    out += '"';
-    for (std::size_t start = 0;;) {
-        auto at = start;
-        while (at < text.size() && static_cast<unsigned char>(text[at]) >= 0x20 && text[at] != '"' &&
-               text[at] != '\\')
-            ++at;
-        out.append(text, start, at - start);
-        if (at == text.size()) break;
-        switch (auto c = text[at]) {
-            case '"':
-                out += "\\\"";
-                break;
-            case '\\':
-                out += "\\\\";
-                break;
-            case '\b':
-                out += "\\b";
-                break;
-            case '\f':
-                out += "\\f";
-                break;
-            case '\n':
-                out += "\\n";
-                break;
-            case '\r':
-                out += "\\r";
-                break;
-            case '\t':
-                out += "\\t";
-                break;
-            default:
-                out += fmt::format("\\u{:04x}", static_cast<int>(c));
-        }
-        start = at + 1;
+}  // namespace
+
+void JsonEmitter::plain(Value const& scalar) {
+    if (scalar.is_boolean()) return boolean(scalar.boolean(false));
+    begin_value();
+    if (auto whole = scalar.integer()) {
+        fmt::format_int digits(*whole);
+        out_.put({digits.data(), digits.size()});
+    } else if (auto large = scalar.integer<std::uint64_t>()) {
+        out_.put(fmt::to_string(*large));
+    } else if (auto real = scalar.number(); real && std::isfinite(*real)) {
+        auto digits = fmt::to_string(*real);
+        out_.put(digits);
+        // Whole ones keep a sign that they are no whole numbers.
+        if (digits.find_first_of(".e") == digits.npos) out_.put(".0");
+    } else {
+        out_.put("null");
     }
-    out += '"';
+}
+
+void JsonEmitter::quote(std::string_view text) {
+    auto* to = out_.room(text.size() + 2);
+    to[0] = '"';
+    if (copy_if_clean(to + 1, text)) {
+        to[text.size() + 1] = '"';
+        return out_.add(text.size() + 2);
+    }
+    out_.add(1);
+    put_escaped(out_, text);
+    out_.put('"');
 }
 
 void emit(Value const& value, JsonEmitter& out) {

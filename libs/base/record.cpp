@@ -9,7 +9,7 @@ bool is_absent(Shape const& shape, void const* source) {
         case Shape::Kind::optional:
             return !shape.as<OptionalShape>().get(source);
         case Shape::Kind::map:
-            return shape.as<MapShape>().is_empty(source);
+            return shape.as<MapShape>().size(source) == 0;
         case Shape::Kind::mapping:
             return static_cast<Mapping const*>(source)->empty();
         default:

@@ -22,7 +22,7 @@
 //     log("{}", debug_text(item));                  // Item { uid: "R1", type: … }
 //
 // A member can be a bool, a number, a Text or std::string, a Value or Mapping, an enumeration (see
-// base/enumeration.h), another record, a choice, and a std::optional, std::vector or std::map of
+// base/enumeration.h), another record, a choice, and a std::optional, std::vector, std::map or NameMap of
 // these. Records of a million texts read faster with Text.
 //
 // Reading. Unknown keys are skipped, a known key that stands twice is a failure. An optional field

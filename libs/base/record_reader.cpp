@@ -86,36 +86,45 @@ bool RecordReader::take_position(Frame& frame) {
 bool RecordReader::key(std::string_view key) {
     if (skipping_ > 0) return true;
     auto& frame = frames_.back();
-    if (frame.kind == Frame::Kind::tree) {
-        tree_.add(key);
-        return true;
-    }
-    if (frame.kind == Frame::Kind::map) {
-        auto const& map = frame.slot.shape->as<MapShape>();
-        slot_ = {map.item, map.insert(frame.slot.target, key), nullptr};
-        return true;
-    }
-    if (frame.kind == Frame::Kind::word) {
-        if (frame.items++ > 0) return fail("invalid value: map, expected map with a single key");
-        slot_ = {&shape_of<std::monostate>(), nullptr, nullptr};
-        return store_word(frame.slot, key);
-    }
+    if (frame.kind != Frame::Kind::record) return other_key(frame, key);
+
     auto const& record = frame.slot.shape->as<RecordShape>();
-    auto const* field = record.find(key, frame.last_field);
-    if (!field) {
-        slot_ = {};
-        if (!record.other_keys) return true;
-        other_key_ = key;
-        slot_ = {record.other_keys->shape, member(frame.slot.target, *record.other_keys), record.other_keys};
-        return true;
-    }
-    auto position = static_cast<std::size_t>(field - record.fields.data());
+    auto position = record.find(key, frame.last_field);
+    if (position == RecordShape::no_field) return other_key(frame, key);
     auto& seen = frame.seen[position / 64];
     auto bit = std::uint64_t{1} << position % 64;
     if (seen & bit) return fail(fmt::format("duplicate field `{}`", key));
     seen |= bit;
-    frame.last_field = field;
-    slot_ = {field->shape, member(frame.slot.target, *field), field};
+    frame.last_field = position;
+    auto const& field = record.fields[position];
+    slot_ = {field.shape, member(frame.slot.target, field), &field};
+    is_direct_ = true;
+    return true;
+}
+
+bool RecordReader::other_key(Frame& frame, std::string_view key) {
+    is_direct_ = false;
+    switch (frame.kind) {
+        case Frame::Kind::tree:
+            tree_.add_text(key);
+            return true;
+        case Frame::Kind::map: {
+            auto const& map = frame.slot.shape->as<MapShape>();
+            slot_ = {map.item, map.insert(frame.slot.target, texts_.make(key)), nullptr};
+            return true;
+        }
+        case Frame::Kind::word:
+            if (frame.items++ > 0) return fail("invalid value: map, expected map with a single key");
+            slot_ = {&shape_of<std::monostate>(), nullptr, nullptr};
+            return store_word(frame.slot, key);
+        default:
+            break;
+    }
+    slot_ = {};
+    if (auto const* other_keys = frame.slot.shape->as<RecordShape>().other_keys) {
+        other_key_ = key;
+        slot_ = {other_keys->shape, member(frame.slot.target, *other_keys), other_keys};
+    }
     return true;
 }
 
@@ -131,7 +140,7 @@ bool RecordReader::holds_other_keys(Slot const& slot) {
 
 // Single values
 
-bool RecordReader::plain(Value const& scalar) {
+bool RecordReader::place_plain(Value const& scalar) {
     if (skipping_ > 0) return true;
     if (is_in_tree()) {
         tree_.add(scalar);
@@ -141,10 +150,10 @@ bool RecordReader::plain(Value const& scalar) {
     return take_slot(slot) && (!slot.shape || store_plain(slot, scalar));
 }
 
-bool RecordReader::text(std::string_view text) {
+bool RecordReader::place_text(std::string_view text) {
     if (skipping_ > 0) return true;
     if (is_in_tree()) {
-        tree_.add(text);
+        tree_.add_text(text);
         return true;
     }
     Slot slot;
@@ -155,7 +164,10 @@ bool RecordReader::unquoted(std::string_view text) {
     if (skipping_ > 0) return true;
     auto resolved = resolve_plain_scalar(text);
     if (is_in_tree()) {
-        tree_.add(resolved ? *std::move(resolved) : Value(text));
+        if (resolved)
+            tree_.add(*std::move(resolved));
+        else
+            tree_.add_text(text);
         return true;
     }
     Slot slot;
@@ -315,6 +327,7 @@ bool RecordReader::begin_list() { return begin(false); }
 bool RecordReader::begin_mapping() { return begin(true); }
 
 bool RecordReader::begin(bool is_mapping) {
+    is_direct_ = false;
     if (skipping_ > 0) return ++skipping_, true;
     if (is_in_tree()) return begin_tree();
     Slot slot;
@@ -331,9 +344,11 @@ bool RecordReader::begin(bool is_mapping) {
             return push(Frame::Kind::positions, slot);
         case Shape::Kind::list:
             if (is_mapping) break;
+            slot.shape->as<ListShape>().reserve(slot.target, slot.shape->as<ListShape>().usual_size.get());
             return push(Frame::Kind::list, slot);
         case Shape::Kind::map:
             if (!is_mapping) break;
+            slot.shape->as<MapShape>().reserve(slot.target, slot.shape->as<MapShape>().usual_size.get());
             return push(Frame::Kind::map, slot);
         case Shape::Kind::enumeration:
             if (!is_mapping || !can_be_mapping(*slot.shape)) break;
@@ -357,20 +372,29 @@ bool RecordReader::begin_tree() {
 }
 
 bool RecordReader::end_list() {
+    is_direct_ = false;
     if (skipping_ > 0) return --skipping_, true;
     if (is_in_tree()) return end_in_tree(false);
     auto frame = frames_.back();
     frames_.pop_back();
-    return frame.kind != Frame::Kind::positions || check_length(frame);
+    if (frame.kind == Frame::Kind::positions) return check_length(frame);
+    auto const& list = frame.slot.shape->as<ListShape>();
+    list.usual_size.set(list.items(frame.slot.target).second);
+    return true;
 }
 
 bool RecordReader::end_mapping() {
+    is_direct_ = false;
     if (skipping_ > 0) return --skipping_, true;
     if (is_in_tree()) return end_in_tree(true);
     auto frame = frames_.back();
     frames_.pop_back();
     if (frame.kind == Frame::Kind::word && frame.items == 0)
         return fail("invalid value: map, expected map with a single key");
+    if (frame.kind == Frame::Kind::map) {
+        auto const& map = frame.slot.shape->as<MapShape>();
+        map.usual_size.set(map.size(frame.slot.target));
+    }
     return frame.kind != Frame::Kind::record || check_required(frame);
 }
 

@@ -18,8 +18,12 @@ public:
         : source_(source), slot_{&shape, target, nullptr} {}
 
     // Null, a boolean or a number.
-    bool plain(Value const& scalar);
-    bool text(std::string_view text);
+    bool plain(Value const& scalar) { return is_direct_ ? store_plain(slot_, scalar) : place_plain(scalar); }
+    bool text(std::string_view text) {
+        if (!is_direct_ || slot_.shape->kind != Shape::Kind::text) return place_text(text);
+        *static_cast<Text*>(slot_.target) = texts_.make(text);
+        return true;
+    }
     // An unquoted YAML scalar: what it means depends on what is expected.
     bool unquoted(std::string_view text);
 
@@ -50,12 +54,15 @@ private:
         };
         Kind kind;
         Slot slot;
-        FieldShape const* last_field = nullptr;
-        std::uint64_t seen[2] = {0, 0};
+        std::size_t last_field = RecordShape::no_field;
+        std::uint64_t seen[RecordShape::most_fields / 64] = {};
         std::size_t items = 0;
     };
 
     bool is_in_tree() const { return !frames_.empty() && frames_.back().kind == Frame::Kind::tree; }
+    bool place_plain(Value const& scalar);
+    bool place_text(std::string_view text);
+    bool other_key(Frame& frame, std::string_view key);
     static bool holds_other_keys(Slot const& slot);
     bool take_slot(Slot& slot);
     bool take_position(Frame& frame);
@@ -80,9 +87,11 @@ private:
     bool fail(std::string problem) { return problem_ = std::move(problem), false; }
 
     Source source_;
-    Slot slot_;  // where the next value goes, unless that is a new item of a list
+    Slot slot_;               // where the next value goes, unless that is a new item of a list
+    bool is_direct_ = false;  // a field or a named value, which needs no more looking
     std::vector<Frame> frames_;
     std::size_t skipping_ = 0;  // lists and mappings open within a skipped value
+    TextPool texts_;
     TreeBuilder tree_;
     Text other_key_;
     std::string_view choice_;  // when the record is one of its cases

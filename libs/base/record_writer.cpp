@@ -16,7 +16,7 @@ public:
             case Shape::Kind::unread:
                 return out_.plain({});
             case Shape::Kind::boolean:
-                return out_.plain(*static_cast<bool const*>(source));
+                return out_.boolean(*static_cast<bool const*>(source));
             case Shape::Kind::whole:
                 return out_.plain(whole(shape.as<WholeShape>(), source));
             case Shape::Kind::real:
@@ -94,10 +94,12 @@ private:
             auto const* value = member(source, field);
             if (field.is_omitted && is_absent(*field.shape, value)) continue;
             out_.key(field);
-            if (field.row->keeping && std::same_as<Emitter, YamlEmitter>)
-                write_kept(field, value);
-            else
-                write(*field.shape, value);
+            if constexpr (std::same_as<Emitter, YamlEmitter>)
+                if (field.row->keeping) {
+                    write_kept(field, value);
+                    continue;
+                }
+            write(*field.shape, value);
         }
         if (!shape.other_keys) return;
         for (auto const& [key, value] : *static_cast<Mapping const*>(member(source, *shape.other_keys))) {

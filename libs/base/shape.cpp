@@ -1,6 +1,9 @@
 #include "base/shape.h"
 
+#include <stdexcept>
+
 #include "base/json.h"
+#include "base/output.h"
 
 namespace tolmo {
 
@@ -45,7 +48,8 @@ static FieldShape resolve(Field const& row, Rules const& rules) {
     FieldShape field{.row = &row, .shape = &row.shape(), .offset = row.offset()};
     field.key_read = key(row.key_read, rules.keys_read);
     field.key_written = key(row.key_written, rules.keys_written);
-    field.json_key = write_json(Value(field.key_written)) + ':';
+    field.json_key = fmt::format(",{}:", write_json(Value(field.key_written)));
+    field.json_key.reserve(field.json_key.size() + Output::padding);
     field.is_required =
         field.shape->kind != Shape::Kind::optional && !row.has_default && !rules.all_defaulted;
     field.is_omitted = row.is_omitted || rules.all_omitted;
@@ -69,20 +73,18 @@ RecordShape::RecordShape(std::string_view name, void (*copy)(void*, void const*)
         has_required |= field.is_required;
         fields.push_back(std::move(field));
     }
+    if (fields.size() > most_fields) throw std::length_error(fmt::format("{} has too many fields", name));
     follower_ = std::make_unique<std::atomic<std::uint8_t>[]>(fields.size() + 1);
     for (std::size_t i = 0; i < fields.size(); ++i) follower_[i] = static_cast<std::uint8_t>(i);
 }
 
-FieldShape const* RecordShape::find(std::string_view key, FieldShape const* previous) const {
-    auto& follower = follower_[previous ? static_cast<std::size_t>(previous - fields.data()) + 1 : 0];
-    auto guess = follower.load(std::memory_order_relaxed);
-    if (guess < fields.size() && fields[guess].key_read == key) return &fields[guess];
-    for (auto const& field : fields) {
-        if (field.key_read != key) continue;
-        follower.store(static_cast<std::uint8_t>(&field - fields.data()), std::memory_order_relaxed);
-        return &field;
+std::size_t RecordShape::search(std::string_view key, std::size_t previous) const {
+    for (std::size_t position = 0; position < fields.size(); ++position) {
+        if (fields[position].key_read != key) continue;
+        follower_[previous + 1].store(static_cast<std::uint8_t>(position), std::memory_order_relaxed);
+        return position;
     }
-    return nullptr;
+    return no_field;
 }
 
 ChoiceShape::ChoiceShape(std::string_view name, void (*copy)(void*, void const*), std::vector<Case> cases,

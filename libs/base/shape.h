@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <concepts>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <optional>
@@ -21,6 +22,7 @@
 
 #include "base/enumeration.h"
 #include "base/failure.h"
+#include "base/name_map.h"
 #include "base/value.h"
 
 namespace tolmo {
@@ -81,19 +83,36 @@ struct OptionalShape : Shape {
     void const* (*get)(void const* optional);  // null when absent
 };
 
+// How many items the last list or map of a type had: mostly the next has as many, and room for them
+// is better made at once. Guessing wrong costs no more than growing by doubling.
+class UsualSize {
+public:
+    UsualSize() = default;
+    UsualSize(UsualSize const&) {}
+    std::size_t get() const { return size_.load(std::memory_order_relaxed); }
+    void set(std::size_t size) const { size_.store(size, std::memory_order_relaxed); }
+
+private:
+    mutable std::atomic<std::size_t> size_ = 0;
+};
+
 struct ListShape : Shape {
     Shape const* item;
     std::size_t item_size;
+    void (*reserve)(void* list, std::size_t size);
     void* (*append)(void* list);
     std::pair<void const*, std::size_t> (*items)(void const* list);  // the first one and their number
+    UsualSize usual_size = {};
 };
 
 struct MapShape : Shape {
     Shape const* item;
-    void* (*insert)(void* map, std::string_view key);  // a fresh value, in the place of an older one
+    void (*reserve)(void* map, std::size_t size);
+    void* (*insert)(void* map, Text key);  // a fresh value, in the place of an older one
     void (*visit)(void const* map, void* visitor,
                   void (*call)(void* visitor, std::string_view key, void const* item));
-    bool (*is_empty)(void const* map);
+    std::size_t (*size)(void const* map);
+    UsualSize usual_size = {};
 };
 
 struct PrintedShape : Shape {
@@ -172,7 +191,7 @@ struct FieldShape {
     std::size_t offset;
     std::string key_read;
     std::string key_written;
-    std::string json_key;  // with quotes and colon
+    std::string json_key;  // with a comma, quotes and a colon; see Output::put_padded
     bool is_required;
     bool is_omitted;
 };
@@ -181,8 +200,15 @@ struct RecordShape : Shape {
     RecordShape(std::string_view name, void (*copy)(void*, void const*), std::span<Field const> rows,
                 Rules rules);
 
-    // The field that fills this key, or null. Starts where it found the one after `previous` last time.
-    FieldShape const* find(std::string_view key, FieldShape const* previous) const;
+    static constexpr std::size_t most_fields = 128;
+    static constexpr std::size_t no_field = -1;
+
+    // The position of the field that fills this key, or `no_field`. Looks first at the one that
+    // followed the field at `previous` last time.
+    std::size_t find(std::string_view key, std::size_t previous) const {
+        auto guess = follower_[previous + 1].load(std::memory_order_relaxed);
+        return guess < fields.size() && same_key(fields[guess].key_read, key) ? guess : search(key, previous);
+    }
 
     std::string name;
     std::string expected_text;
@@ -192,9 +218,28 @@ struct RecordShape : Shape {
     bool has_required = false;
 
 private:
+    static bool same_key(std::string_view a, std::string_view b);
+    std::size_t search(std::string_view key, std::size_t previous) const;
+
     std::unique_ptr<std::atomic<std::uint8_t>[]> follower_;
     std::optional<FieldShape> other_keys_;
 };
+
+// Keys are short: two loads that may overlap compare most of them.
+inline bool RecordShape::same_key(std::string_view a, std::string_view b) {
+    if (a.size() != b.size()) return false;
+    if (a.size() < 4 || a.size() > 16) return a == b;
+    auto same = [&]<class Word>(Word x) {
+        Word y;
+        std::memcpy(&x, a.data(), sizeof x);
+        std::memcpy(&y, b.data(), sizeof y);
+        if (x != y) return false;
+        std::memcpy(&x, a.data() + a.size() - sizeof x, sizeof x);
+        std::memcpy(&y, b.data() + b.size() - sizeof y, sizeof y);
+        return x == y;
+    };
+    return a.size() < 8 ? same(std::uint32_t()) : same(std::uint64_t());
+}
 
 // One of several records, told apart by a tag.
 struct ChoiceShape : Shape {
@@ -362,6 +407,7 @@ struct Of<std::vector<T>> {
             {Shape::Kind::list, "a sequence", copy<List>},
             &shape_of<T>(),
             sizeof(T),
+            [](void* list, std::size_t size) { static_cast<List*>(list)->reserve(size); },
             [](void* list) -> void* { return &static_cast<List*>(list)->emplace_back(); },
             [](void const* list) {
                 auto const& items = *static_cast<List const*>(list);
@@ -377,15 +423,21 @@ struct OfMap {
         static MapShape const shape{
             {Shape::Kind::map, "a map", copy<Map>},
             &shape_of<typename Map::mapped_type>(),
-            [](void* map, std::string_view key) -> void* {
-                auto& item = (*static_cast<Map*>(map))[typename Map::key_type(key)];
-                item = typename Map::mapped_type{};
+            [](void* map, std::size_t size) {
+                if constexpr (requires(Map& map) { map.reserve(size); })
+                    static_cast<Map*>(map)->reserve(size);
+            },
+            [](void* map, Text key) -> void* {
+                auto& entries = *static_cast<Map*>(map);
+                auto before = entries.size();
+                auto& item = entries[typename Map::key_type(std::move(key))];
+                if (entries.size() == before) item = {};
                 return &item;
             },
             [](void const* map, void* visitor, void (*call)(void*, std::string_view, void const*)) {
                 for (auto const& [key, item] : *static_cast<Map const*>(map)) call(visitor, key, &item);
             },
-            [](void const* map) { return static_cast<Map const*>(map)->empty(); }};
+            [](void const* map) { return static_cast<Map const*>(map)->size(); }};
         return shape;
     }
 };
@@ -393,6 +445,8 @@ template <class... T>
 struct Of<std::map<T...>> : OfMap<std::map<T...>> {};
 template <class... T>
 struct Of<std::unordered_map<T...>> : OfMap<std::unordered_map<T...>> {};
+template <class T>
+struct Of<NameMap<T>> : OfMap<NameMap<T>> {};
 
 }  // namespace shapes
 

@@ -1,18 +1,34 @@
 #include "base/text.h"
 
-#include <cstring>
 #include <new>
+#include <random>
 #include <stdexcept>
+
+#include "base/hash.h"
+#include "base/text_pool.h"
 
 namespace tolmo {
 
-Text::Text(Copy, std::string_view text) {
-    if (text.size() <= inline_capacity) {
-        std::memcpy(&low_, text.data(), std::min<std::size_t>(text.size(), 8));
-        if (text.size() > 8) std::memcpy(&high_, text.data() + 8, text.size() - 8);
-        high_ |= static_cast<std::uint64_t>(text.size()) << 56;
-        return;
+std::uint64_t hash_seed;
+
+// Before anything that another file creates at start.
+[[gnu::constructor(101)]] static void choose_hash_seed() {
+    hash_seed = std::random_device()() | std::uint64_t{std::random_device()()} << 32 | 1;
+}
+
+std::size_t hash_of(std::string_view text) {
+    auto hash = hash_seed ^ text.size();
+    std::uint64_t eight;
+    for (; text.size() >= sizeof eight; text.remove_prefix(sizeof eight)) {
+        std::memcpy(&eight, text.data(), sizeof eight);
+        hash = mix(hash ^ eight, 0x9e3779b97f4a7c15);
     }
+    eight = 0;
+    if (!text.empty()) std::memcpy(&eight, text.data(), text.size());
+    return mix(hash ^ eight, hash_seed);
+}
+
+void Text::share(std::string_view text) {
     if (text.size() > UINT32_MAX) throw std::length_error("a text of more than 4 GiB");
     auto* memory = static_cast<char*>(::operator new(sizeof(Count) + text.size()));
     auto* count = new (memory) Count(1);
@@ -22,6 +38,19 @@ Text::Text(Copy, std::string_view text) {
 
 void Text::release() noexcept {
     if (block()->fetch_sub(1, std::memory_order_acq_rel) == 1) ::operator delete(block());
+}
+
+void TextPool::open() {
+    close();
+    auto* memory = static_cast<char*>(::operator new(size));
+    spare_ = size;
+    block_ = new (memory) Text::Count(spare_);
+    next_ = memory + sizeof(Text::Count);
+    end_ = memory + size;
+}
+
+void TextPool::close() {
+    if (block_ && block_->fetch_sub(spare_, std::memory_order_acq_rel) == spare_) ::operator delete(block_);
 }
 
 }  // namespace tolmo

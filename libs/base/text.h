@@ -13,6 +13,7 @@
 #include <compare>
 #include <concepts>
 #include <cstdint>
+#include <cstring>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -23,6 +24,9 @@
 namespace tolmo {
 
 class Text;
+
+// Different in every process: names come from outside, and nobody may choose them to collide.
+std::size_t hash_of(std::string_view text);
 
 template <class T>
 concept TextLike =
@@ -78,7 +82,16 @@ private:
     // The last byte is the length of an inline text, or this. (Value's own kinds lie between.)
     static constexpr std::uint64_t shared_tag = 0x80;
 
-    Text(Copy, std::string_view text);
+    Text(Copy, std::string_view text) {
+        if (text.size() > inline_capacity) {
+            share(text);
+            return;
+        }
+        if (text.empty()) return;
+        std::memcpy(&low_, text.data(), std::min<std::size_t>(text.size(), 8));
+        if (text.size() > 8) std::memcpy(&high_, text.data() + 8, text.size() - 8);
+        high_ |= static_cast<std::uint64_t>(text.size()) << 56;
+    }
     // Takes over one count of the block that holds `data`.
     Text(Count* block, char const* data, std::size_t size) noexcept
         : low_(reinterpret_cast<std::uintptr_t>(data)),
@@ -89,6 +102,7 @@ private:
     char const* inline_data() const { return reinterpret_cast<char const*>(this); }
     // A block begins with its count; the distance from there to the text is kept in 24 bits.
     Count* block() const { return reinterpret_cast<Count*>(low_ - (high_ >> 32 & 0xffffff)); }
+    void share(std::string_view text);
     void release() noexcept;
 
     // Inline: 15 bytes of text, zeros, the length. Shared: address; 32 bits of length, 24 of distance, the
@@ -103,7 +117,7 @@ static_assert(sizeof(Text) == 16);
 
 template <>
 struct std::hash<tolmo::Text> {
-    std::size_t operator()(tolmo::Text const& text) const { return std::hash<std::string_view>()(text); }
+    std::size_t operator()(tolmo::Text const& text) const { return tolmo::hash_of(text); }
 };
 
 template <>

@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "base/text_pool.h"
 #include "base/value.h"
 
 namespace tolmo {
@@ -14,6 +15,7 @@ class TreeBuilder {
 public:
     std::size_t depth() const { return starts_.size(); }
     void add(Value value) { finished_.push_back(std::move(value)); }
+    void add_text(std::string_view text) { finished_.emplace_back(texts_.make(text)); }
     void begin() { starts_.push_back(finished_.size()); }
     void end_list() {
         auto first = take_start();
@@ -25,12 +27,8 @@ public:
     // value counts.
     std::optional<Value> end_mapping() {
         auto first = take_start();
-        std::optional<Value> twice;
         Mapping mapping;
-        for (auto at = first; at != finished_.end(); at += 2) {
-            if (!twice && mapping.contains(at[0])) twice = at[0];
-            mapping.set(std::move(at[0]), std::move(at[1]));
-        }
+        auto twice = mapping.fill({first, finished_.end()});
         finished_.erase(first, finished_.end());
         add(std::move(mapping));
         return twice;
@@ -45,6 +43,7 @@ private:
         return finished_.begin() + static_cast<std::ptrdiff_t>(start);
     }
 
+    TextPool texts_;
     std::vector<Value> finished_;
     std::vector<std::size_t> starts_;
 };

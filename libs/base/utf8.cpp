@@ -41,6 +41,13 @@ std::optional<std::size_t> find_invalid_utf8(std::string_view bytes) {
             if (eight & 0x8080808080808080) break;
         }
         if (at == bytes.size()) break;
+        // Most others are of three bytes, none of them a special case.
+        auto byte = [&](std::size_t i) { return static_cast<std::uint8_t>(bytes[at + i]); };
+        if (at + 3 <= bytes.size() && byte(0) > 0xE0 && byte(0) < 0xED &&
+            (byte(1) & byte(2) & 0xC0) == 0x80 && ((byte(1) | byte(2)) & 0x40) == 0) {
+            at += 3;
+            continue;
+        }
         auto step = next_character(bytes.substr(at));
         if (!step.valid) return at;
         at += step.length;

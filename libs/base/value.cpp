@@ -1,8 +1,9 @@
 #include "base/value.h"
 
 #include <cmath>
-#include <random>
-#include <span>
+
+#include "base/hash.h"
+#include "base/position_index.h"
 
 namespace tolmo {
 
@@ -14,26 +15,6 @@ void retain(Count& count) { count.fetch_add(1, std::memory_order_relaxed); }
 bool release(Count& count) { return count.fetch_sub(1, std::memory_order_acq_rel) == 1; }
 // Whoever holds the only handle is the only one who could make another.
 bool is_only(Count const& count) { return count.load(std::memory_order_acquire) == 1; }
-
-std::size_t mix(std::uint64_t a, std::uint64_t b) {
-    auto product = static_cast<unsigned __int128>(a) * b;
-    return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
-}
-
-std::uint64_t const seed = std::random_device()() | std::uint64_t{std::random_device()()} << 32 | 1;
-
-std::size_t hash_text(std::string_view text) {
-    auto hash = seed ^ text.size();
-    while (text.size() > 8) {
-        std::uint64_t word;
-        std::memcpy(&word, text.data(), 8);
-        hash = mix(hash ^ word, 0x9e3779b97f4a7c15);
-        text.remove_prefix(8);
-    }
-    std::uint64_t last = 0;
-    std::memcpy(&last, text.data(), text.size());
-    return mix(hash ^ last, seed);
-}
 
 }  // namespace
 
@@ -72,63 +53,55 @@ bool operator==(List const& a, List const& b) {
 
 // Mappings
 
-// Small mappings are searched from the front; larger ones have a hash table of positions beside them.
 struct Mapping::Node {
-    static constexpr std::size_t unindexed = 16;
-    struct Slot {
-        std::uint32_t hash;
-        std::uint32_t position;  // counted from 1, 0 is a free slot
-    };
-
     Count count = 1;
     std::vector<Entry> entries;
-    std::vector<Slot> slots;  // empty, or a power of two above twice the entries
+    PositionIndex index;
 
-    template <class Equal>
-    Entry* find(std::size_t hash, Equal equal) {
-        if (slots.empty()) {
-            for (auto& entry : entries)
-                if (equal(entry.key)) return &entry;
-            return nullptr;
-        }
-        for (auto at = hash;; ++at) {
-            auto slot = slots[at & (slots.size() - 1)];
-            if (slot.position == 0) return nullptr;
-            if (slot.hash == static_cast<std::uint32_t>(hash) && equal(entries[slot.position - 1].key))
-                return &entries[slot.position - 1];
-        }
-    }
     Entry* find(Value const& key) {
-        return find(slots.empty() ? 0 : key.hash(), [&](Value const& other) { return other == key; });
+        return find([&] { return key.hash(); }, [&](Value const& other) { return other == key; });
     }
     Entry* find(std::string_view key) {
-        return find(slots.empty() ? 0 : hash_text(key), [&](Value const& other) {
-            auto* text = other.text();
-            return text && text->view() == key;
-        });
+        return find([&] { return hash_of(key); },
+                    [&](Value const& other) { return other.text() && other.text()->view() == key; });
+    }
+
+    auto hashes() const {
+        return [this](std::size_t position) { return entries[position].key.hash(); };
     }
 
     // Only for keys that aren't there yet.
     void append(Entry entry) {
         entries.push_back(std::move(entry));
-        if (entries.size() <= unindexed) return;
-        if (entries.size() * 2 > slots.size())
-            index();
-        else
-            index(entries.size());
+        index.grow(entries.size(), hashes());
     }
-    void index() {
-        slots.clear();
-        if (entries.size() <= unindexed) return;
-        slots.resize(std::bit_ceil(entries.size() * 3));
-        for (std::size_t position = 1; position <= entries.size(); ++position) index(position);
+
+    void remove(Entry* entry, bool in_order) {
+        auto position = static_cast<std::size_t>(entry - entries.data());
+        auto last = entries.size() - 1;
+        if (in_order) {
+            entries.erase(entries.begin() + static_cast<std::ptrdiff_t>(position));
+            return index.rebuild(entries.size(), hashes());
+        }
+        if (index.is_used()) {
+            index.remove(hashes()(position), position);
+            if (position != last) index.move(hashes()(last), last, position);
+        }
+        if (position != last) *entry = std::move(entries.back());
+        entries.pop_back();
     }
-    void index(std::size_t position) {
-        auto hash = entries[position - 1].key.hash();
-        auto at = hash;
-        while (slots[at & (slots.size() - 1)].position != 0) ++at;
-        slots[at & (slots.size() - 1)] = {static_cast<std::uint32_t>(hash),
-                                          static_cast<std::uint32_t>(position)};
+
+private:
+    template <class Hash, class Equal>
+    Entry* find(Hash hash, Equal equal) {
+        if (index.is_used()) {
+            auto found =
+                index.find(hash(), [&](std::size_t position) { return equal(entries[position].key); });
+            return found ? &entries[*found] : nullptr;
+        }
+        for (auto& entry : entries)
+            if (equal(entry.key)) return &entry;
+        return nullptr;
     }
 };
 
@@ -167,7 +140,7 @@ Mapping::Node& Mapping::own() {
         node_ = new Node;
     } else if (!is_only(node_->count)) {
         Mapping copy;
-        copy.node_ = new Node{.entries = node_->entries, .slots = node_->slots};
+        copy.node_ = new Node{.entries = node_->entries, .index = node_->index};
         std::swap(node_, copy.node_);
     }
     return *node_;
@@ -181,6 +154,24 @@ Value& Mapping::edit_or_add(Value key) {
 }
 
 void Mapping::set(Value key, Value value) { edit_or_add(std::move(key)) = std::move(value); }
+
+std::optional<Value> Mapping::fill(std::span<Value> keys_and_values) {
+    std::optional<Value> twice;
+    if (keys_and_values.empty()) return twice;
+    auto& node = own();
+    node.entries.reserve(keys_and_values.size() / 2);
+    for (std::size_t i = 0; i < keys_and_values.size(); i += 2) {
+        auto& key = keys_and_values[i];
+        auto& value = keys_and_values[i + 1];
+        if (auto* known = node.find(key)) {
+            if (!twice) twice = key;
+            known->value = std::move(value);
+        } else {
+            node.append({std::move(key), std::move(value)});
+        }
+    }
+    return twice;
+}
 
 Value* Mapping::edit(std::string_view key) {
     if (!contains(key)) return nullptr;
@@ -201,13 +192,7 @@ std::optional<Value> Mapping::remove_value(Value const& key, bool in_order) {
     auto& node = own();
     auto* entry = node.find(key);
     auto value = std::move(entry->value);
-    if (in_order) {
-        node.entries.erase(node.entries.begin() + (entry - node.entries.data()));
-    } else {
-        if (entry != &node.entries.back()) *entry = std::move(node.entries.back());
-        node.entries.pop_back();
-    }
-    node.index();
+    node.remove(entry, in_order);
     return value;
 }
 
@@ -319,39 +304,39 @@ Value const& Value::operator[](std::string_view key) const {
     return mapping ? (*mapping)[key] : null_value;
 }
 
-bool operator==(Value const& a, Value const& b) {
-    if (a.is_text()) return b.is_text() && a.text_ == b.text_;
+bool Value::is_equal(Value const& a, Value const& b) {
     if (a.type() != b.type()) return false;
     switch (a.type()) {
-        case Value::Type::list:
+        case Type::shared_text:
+            return a.text_ == b.text_;
+        case Type::list:
             return a.list_ == b.list_;
-        case Value::Type::mapping:
+        case Type::mapping:
             return a.mapping_ == b.mapping_;
-        case Value::Type::tagged:
-            return a.tagged_ == b.tagged_ ||
-                   (a.tagged_->tag == b.tagged_->tag && a.tagged_->value == b.tagged_->value);
-        case Value::Type::real: {
+        case Type::tagged:
+            return a.tagged_->tag == b.tagged_->tag && a.tagged_->value == b.tagged_->value;
+        case Type::real: {
             auto x = *a.number(), y = *b.number();
             return x == y || (std::isnan(x) && std::isnan(y));
         }
         default:
-            return a.raw_.low == b.raw_.low;
+            return false;
     }
 }
 
 std::size_t Value::hash() const {
-    auto start = seed ^ word(type());
+    auto start = hash_seed ^ word(type());
     switch (type()) {
         case Type::list:
-            for (auto const& item : list_) start = mix(start ^ item.hash(), seed);
+            for (auto const& item : list_) start = mix(start ^ item.hash(), hash_seed);
             return start;
         case Type::mapping: {
             std::size_t sum = 0;
-            for (auto const& [key, value] : mapping_) sum += mix(key.hash(), value.hash() ^ seed);
+            for (auto const& [key, value] : mapping_) sum += mix(key.hash(), value.hash() ^ hash_seed);
             return mix(start, sum);
         }
         case Type::tagged:
-            return mix(hash_text(tagged_->tag), tagged_->value.hash() ^ start);
+            return mix(hash_of(tagged_->tag), tagged_->value.hash() ^ start);
         case Type::real: {
             auto number = *this->number();
             return mix(start, std::isnan(number)
@@ -359,7 +344,7 @@ std::size_t Value::hash() const {
                                   : std::bit_cast<std::uint64_t>(number + 0.0));  // -0.0 + 0.0 is 0.0
         }
         default:
-            return is_text() ? hash_text(text_) : mix(start, raw_.low ^ 0x9e3779b97f4a7c15);
+            return is_text() ? hash_of(text_) : mix(start, raw_.low ^ 0x9e3779b97f4a7c15);
     }
 }
 

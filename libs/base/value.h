@@ -21,6 +21,7 @@
 #include <initializer_list>
 #include <limits>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/text.h"
@@ -112,7 +113,11 @@ public:
 
 private:
     friend class Value;
+    friend class TreeBuilder;
     struct Node;
+    // Takes keys and values, which stand in turn. Gives the first key that was there twice, if any; its
+    // last value counts.
+    std::optional<Value> fill(std::span<Value> keys_and_values);
     Value const* find_value(Value const& key) const;
     std::optional<Value> remove_value(Value const& key, bool in_order);
     Node& own();
@@ -197,7 +202,11 @@ public:
     Value const& operator[](std::string_view key) const;
 
     // Mappings are equal whatever their order; 1 and 1.0 are not.
-    friend bool operator==(Value const& a, Value const& b);
+    friend bool operator==(Value const& a, Value const& b) {
+        if (a.raw_.low == b.raw_.low && a.raw_.high == b.raw_.high) return true;
+        // A short text is nowhere else than in its value.
+        return a.type() >= Type::null && b.type() >= Type::null && is_equal(a, b);
+    }
     // The same for equal values, and different in every process, since keys come from outside.
     std::size_t hash() const;
 
@@ -223,6 +232,7 @@ private:
     static constexpr std::uint64_t word(Type type) { return static_cast<std::uint64_t>(type) << 56; }
     Type type() const { return static_cast<Type>(raw_.high >> 56); }
     bool is_text() const { return type() < Type::null || type() == Type::shared_text; }
+    static bool is_equal(Value const& a, Value const& b);
     void retain() const noexcept;
     void release() noexcept;
 

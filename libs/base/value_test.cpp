@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "base/json.h"
 #include "base/yaml.h"
 
@@ -24,12 +26,36 @@ TEST(Mapping, KeepsItsOrderThroughEveryChange) {
     EXPECT_EQ(json(mapping), R"({"a":1,"c":3,"d":4})");
 }
 
-TEST(Mapping, FindsEveryKeyOfALargeOneAfterRemovals) {
+TEST(Mapping, BehavesLikeAPlainListOfEntriesAtEverySize) {
+    std::mt19937 random(1);
     Mapping mapping;
-    for (int i = 0; i < 1000; ++i) mapping.set(fmt::format("proxy number {}", i), i);
-    for (int i = 0; i < 1000; i += 3) mapping.remove(fmt::format("proxy number {}", i));
-    for (int i = 0; i < 1000; ++i)
-        EXPECT_EQ(mapping[fmt::format("proxy number {}", i)], i % 3 ? Value(i) : Value()) << i;
+    std::vector<std::pair<std::string, int>> plain;
+    for (int step = 0; step < 5000; ++step) {
+        // First it mostly grows, then it mostly shrinks.
+        auto key = fmt::format("proxy number {}", random() % 300);
+        auto found = std::ranges::find(plain, key, &std::pair<std::string, int>::first);
+        if (random() % 5000 > static_cast<unsigned>(step)) {
+            mapping.set(key, step);
+            if (found != plain.end())
+                found->second = step;
+            else
+                plain.emplace_back(key, step);
+        } else if (found == plain.end()) {
+            EXPECT_FALSE(mapping.remove(key));
+        } else if (step % 2) {
+            EXPECT_EQ(mapping.remove(key), Value(found->second));
+            *found = plain.back();
+            plain.pop_back();
+        } else {
+            EXPECT_EQ(mapping.remove_in_order(key), Value(found->second));
+            plain.erase(found);
+        }
+        ASSERT_EQ(mapping.size(), plain.size());
+    }
+    for (std::size_t i = 0; i < plain.size(); ++i) {
+        EXPECT_EQ(mapping.begin()[i].key, plain[i].first);
+        EXPECT_EQ(mapping[plain[i].first], plain[i].second);
+    }
 }
 
 TEST(Value, CopiesAreIndependent) {

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/output.h"
 #include "base/shape.h"
 #include "base/value.h"
 
@@ -12,7 +13,8 @@ namespace tolmo {
 
 class YamlEmitter {
 public:
-    void plain(Value const& scalar) { append(spell(scalar)); }  // null, a boolean or a number
+    void plain(Value const& scalar);  // null, a boolean or a number
+    void boolean(bool yes) { append(yes ? "true" : "false"); }
     void text(std::string_view text);
     void tag(std::string_view tag);
     void begin_list() { begin(Kind::list); }
@@ -23,7 +25,7 @@ public:
     void key(FieldShape const& field) { key(field.key_written); }
     void any_key(Value const& key);
 
-    std::string take() { return std::move(out_); }
+    std::string take() { return out_.take(); }
 
 private:
     // What stands before the next value on its line. Collections begin a new line after a key or a tag.
@@ -43,9 +45,8 @@ private:
     void end_key(std::size_t start);
     void append(std::string_view scalar);
     void append_block(std::string_view text);
-    static std::string spell(Value const& scalar);
 
-    std::string out_;
+    Output out_;
     std::vector<Frame> frames_;
     Place place_ = Place::line_start;
 };

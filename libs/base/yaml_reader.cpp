@@ -41,8 +41,12 @@ private:
             case YamlEvent::Kind::scalar: {
                 std::optional<Value> value;
                 if (event.is_plain) value = resolve_plain_scalar(event.text);
-                tree_.add(value ? *std::move(value) : Value(event.text));
-                name({std::string(event.anchor), std::string(event.tag), nodes_ - 1});
+                if (value)
+                    tree_.add(*std::move(value));
+                else
+                    tree_.add_text(event.text);
+                if (!event.anchor.empty() || !event.tag.empty())
+                    name({std::string(event.anchor), std::string(event.tag), nodes_ - 1});
                 break;
             }
             case YamlEvent::Kind::alias:

@@ -43,8 +43,11 @@ std::optional<Value> parse_number(std::string_view text) {
     bool is_whole = base != 10 || std::ranges::all_of(digits, is_digit);
     if (is_whole) {
         if (base == 10 && digits.size() > 1 && digits[0] == '0') return std::nullopt;
-        if (!negative) return parse_all<std::uint64_t>(digits, base);
-        return parse_all<std::int64_t>("-" + std::string(digits), base);
+        auto number = parse_all<std::uint64_t>(digits, base);
+        if (!number || !negative) return number;
+        auto size = *number->integer<std::uint64_t>();
+        if (size > std::uint64_t{1} << 63) return std::nullopt;
+        return Value(static_cast<std::int64_t>(-size));
     }
     auto number = parse_all<double>(digits);
     if (number && negative) return Value(-*number->number());
