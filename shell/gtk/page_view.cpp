@@ -43,6 +43,12 @@ std::string bytes_of(JSCValue* text) {
     g_bytes_unref(bytes);
     return copy;
 }
+
+Payload payload_of(JSCValue* text, bool is_base64) {
+    auto data = bytes_of(text);
+    if (is_base64) data = from_base64(data).value_or("");
+    return {std::move(data), is_base64};
+}
 }  // namespace
 
 PageView::PageView(GtkShell& shell, WindowSettings const& settings)
@@ -171,13 +177,11 @@ void PageView::receive(JSCValue* message, WebKitScriptMessageReply* reply) {
     auto [word, command, arguments, bytes] = parts;
     if (page_ && bytes_of(word) == word_) {
         PageCall call{.command = bytes_of(command),
-                      .arguments = {bytes_of(arguments)},
+                      .arguments = payload_of(arguments, jsc_value_to_boolean(bytes)),
                       .window = label_,
                       .url = webkit_web_view_get_uri(view_),
                       .page = page_,
                       .answer = page_->answer_to(reply)};
-        if (jsc_value_to_boolean(bytes))
-            call.arguments = {from_base64(call.arguments.data).value_or(""), true};
         shell_.tell([&](ShellEvents& events) { events.on_call(std::move(call)); });
     } else {
         webkit_script_message_reply_return_error_message(reply, "only the program's own page may call");
