@@ -81,3 +81,28 @@ test("a frame in the page can't call the program", async () => {
             ".then((it) => 'heard: ' + it, String).then((it) => parent.postMessage(it, '*'))</script>" }));`;
     assert.equal(await ask("POST", `${session}/execute/async`, { script, args: [] }), "Error: only the program's own page may call");
 });
+
+test("a long list holds only the rows in view", async () => {
+    const { top, bottom } = await inPage(`
+        for (let i = 1; i <= 300; i++) __TOLMO_SHELL__.take(JSON.stringify([{ event: "profile-changed", payload: "profile " + i }]));
+        const frame = () => new Promise(requestAnimationFrame);
+        function look(list) {
+            const view = list.getBoundingClientRect();
+            const rows = [...list.querySelectorAll("[role=listitem]")];
+            const seen = rows.map((row) => [row.getBoundingClientRect(), row.querySelector(".detail").textContent])
+                .filter(([place]) => place.bottom > view.top && place.top < view.bottom).map(([, text]) => text);
+            return { rows: rows.length, first: seen.at(0), last: seen.at(-1) };
+        }
+        return (async () => {
+            await frame();
+            const list = document.querySelector("[role=list]");
+            const top = look(list);
+            list.scrollTop = list.scrollHeight;
+            await frame(); // which tells the list
+            await frame(); // in which it has drawn itself
+            return { top, bottom: look(list) };
+        })();`);
+    assert.equal(top.first, "profile 300");
+    assert.equal(bottom.last, "profile 1");
+    assert.ok(bottom.rows < 40, `${bottom.rows} rows exist`);
+});
