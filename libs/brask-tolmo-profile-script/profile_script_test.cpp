@@ -55,6 +55,7 @@ TEST(RunScript, EditsAConfiguration) {
              {"Object.prototype.toJSON = () => 1; Array.prototype.push = null; JSON.stringify = null;"
               "function main(config) { delete Object.prototype.toJSON; return config }",
               R"({"__proto__":{"a":1}})", R"({"__proto__":{"a":1}})"},
+             {"const main = () => ({raw: '\0'.length})"s, "{}", R"({"raw":1})"},
              {"function main() { return {list: [Array(3).fill(1)]} } // a comment", "{}",
               R"({"list":[[1,1,1]]})"},
          }) {

@@ -100,18 +100,18 @@ JSValueRef log(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t count
 }
 
 std::unordered_map<std::string_view, std::size_t> sent;  // the pieces of the request and their places
-std::vector<std::string> pieces;
-std::size_t pieces_size = 0;
+std::vector<std::string> returned;
+std::size_t returned_size = 0;
 
 JSValueRef add_piece(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t, JSValueRef const values[],
                      JSValueRef* error) {
     String json(JSValueCreateJSONString(context, values[0], 0, error));
     if (json) {
         auto text = without_half_pairs(read_string(json).text);
-        pieces_size += text.size();
-        if (pieces_size > most_value_bytes) answer(Outcome::too_large);
+        returned_size += text.size();
+        if (returned_size > most_value_bytes) answer(Outcome::too_large);
         auto same = sent.find(text);
-        pieces.push_back(same == sent.end() ? std::move(text) : '#' + std::to_string(same->second));
+        returned.push_back(same == sent.end() ? std::move(text) : '#' + std::to_string(same->second));
     }
     return JSValueMakeUndefined(context);
 }
@@ -177,7 +177,7 @@ void Context::answer_with(JSValueRef value) {
                            JSObjectMakeFunctionWithCallback(context_, nullptr, add_piece)};
     JSObjectCallAsFunction(context_, cut_, nullptr, 3, values, &error);
     if (error) answer(Outcome::failed, {text_of(context_, error)});
-    answer(pieces.empty() ? Outcome::other : Outcome::object, pieces);  // functions have no JSON text
+    answer(returned.empty() ? Outcome::other : Outcome::object, returned);  // functions have no JSON text
 }
 
 }  // namespace tolmo::engine
