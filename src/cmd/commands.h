@@ -8,6 +8,7 @@ namespace tolmo {
 std::span<Command const> app_commands();
 std::span<Command const> core_api_commands();
 std::span<Command const> dns_commands();
+std::span<Command const> listener_commands();
 std::span<Command const> network_commands();
 std::span<Command const> notice_commands();
 std::span<Command const> runtime_commands();

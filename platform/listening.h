@@ -1,0 +1,20 @@
+// Finding out whether a port is free, by taking it the way a server would.
+#pragma once
+
+#include "base/descriptor.h"
+#include "base/wait.h"
+#include "platform/address.h"
+
+namespace tolmo {
+
+enum class ListenerTransport : std::uint8_t { Tcp, Udp };
+
+// Holds the port until the descriptor goes. Fails with SystemError: EADDRINUSE also if somebody listens
+// on all addresses, but not for a port whose last server has just gone. An address of version 6 never
+// stands for one of version 4.
+Result<Descriptor> try_listen(SocketAddress const& address, ListenerTransport transport);
+
+// Whether connecting is refused, because nobody listens there.
+bool refuses_connections(SocketAddress const& address, Wait const& wait);
+
+}  // namespace tolmo

@@ -1,0 +1,22 @@
+#include "core/listener.h"
+
+#include "cmd/commands.h"
+
+namespace tolmo {
+
+namespace {
+
+ListenerProbeOutcome probe_listener(Wait const& wait, ListenerProbe request) {
+    return probe_listener_address(request, wait);
+}
+
+}  // namespace
+
+std::span<Command const> listener_commands() {
+    static constexpr Command rows[] = {
+        command<probe_listener>("probe_listener", {"request"}),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

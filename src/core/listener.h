@@ -1,0 +1,71 @@
+// Whether the ports of the core's listeners are free, tried with real sockets before the core is told to
+// take them. Nothing here fails: what can't be found out is an outcome too.
+#pragma once
+
+#include "base/record.h"
+#include "base/wait.h"
+#include "platform/listening.h"
+
+namespace tolmo {
+
+constexpr auto words(ListenerTransport) {
+    using enum ListenerTransport;
+    return std::array{word(Tcp, "tcp", "Tcp"), word(Udp, "udp", "Udp")};
+}
+
+namespace probe_outcome {
+
+struct Available {};
+// Somebody else has this port.
+struct Conflict {
+    std::uint16_t port;
+    ListenerTransport transport;
+
+    static constexpr auto fields = std::array{
+        field<&Conflict::port>("port"),
+        field<&Conflict::transport>("transport"),
+    };
+};
+// No listener can be opened like this.
+struct Invalid {
+    std::string message;
+    static constexpr auto fields = std::array{field<&Invalid::message>("message")};
+};
+// Nothing is known about the port.
+struct Indeterminate {
+    std::string message;
+    static constexpr auto fields = std::array{field<&Indeterminate::message>("message")};
+};
+
+}  // namespace probe_outcome
+
+struct ListenerProbeOutcome : std::variant<probe_outcome::Available, probe_outcome::Conflict,
+                                           probe_outcome::Invalid, probe_outcome::Indeterminate> {
+    using variant::variant;
+    static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "status"};
+};
+
+// Where a core with this configuration accepts connections.
+Result<std::vector<IpAddress>> derive_listener_scope(Mapping const& config);
+
+// The core's mixed listener on this port.
+ListenerProbeOutcome probe_mixed_port(std::vector<IpAddress> const& scope, std::uint16_t port,
+                                      Wait const& wait);
+
+// Only what the candidate opens beyond the listeners of the core that runs now, if one does.
+ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current, Mapping const& candidate,
+                                           Wait const& wait);
+
+// An address as somebody typed it: "127.0.0.1:7897", "localhost:7897", "[::1]:7897".
+struct ListenerProbe {
+    std::string address;
+    std::vector<ListenerTransport> transports;
+
+    static constexpr auto fields = std::array{
+        field<&ListenerProbe::address>("address"),
+        field<&ListenerProbe::transports>("transports"),
+    };
+};
+ListenerProbeOutcome probe_listener_address(ListenerProbe const& request, Wait const& wait);
+
+}  // namespace tolmo
