@@ -4,31 +4,52 @@
 
 #include <unistd.h>
 
+#include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
+#include "config/default_dns.h"
+#include "config/update_interval.h"
 #include "core/window/main_window.h"
-#include "platform/folders.h"
 #include "platform/sockets.h"
 #include "utils/dirs.h"
+#include "utils/log_retention.h"
+#include "utils/resources.h"
 
 namespace tolmo {
 
+namespace {
+
 // Our own core, until the companion service runs it.
-static corelink::MihomoConfig core_settings() {
+corelink::MihomoConfig core_settings() {
     auto socket = sidecar_socket();
     return {.protocol = corelink::Protocol::LocalSocket,
             .socket_path = socket ? std::optional(socket->string()) : std::nullopt};
 }
 
+void log_if_failed(Result<> const& step) {
+    if (!step) log_failure(LogCategory::Setup, step.failure());
+}
+
+MainWindowLook look_of(ITolmo const& settings) {
+    auto text = [](std::optional<Text> const& setting) {
+        return setting ? std::optional(setting->str()) : std::nullopt;
+    };
+    return {.start_page = text(settings.start_page), .theme_mode = text(settings.theme_mode)};
+}
+
+}  // namespace
+
 App::App(Shell& shell)
     : shell_(shell),
       core_(core_settings()),
       commands_(context_.grants, services(),
-                {app_commands(), core_api_commands(), dns_commands(), network_commands(), notice_commands(),
-                 runtime_commands(), system_commands()},
+                {app_commands(), core_api_commands(), dns_commands(), listener_commands(), network_commands(),
+                 notice_commands(), runtime_commands(), system_commands()},
                 pool_) {
+    log_if_failed(home_);
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
+    if (home_) tasks_.run([this](Wait const&) { clean_old_logs(config_.settings.data()->auto_log_clean); });
 }
 
 Services App::services() {
@@ -38,27 +59,49 @@ Services App::services() {
     all.add(notices_);
     all.add(failures_);
     all.add(discarded_keys_);
-    all.add(runtime_);
     all.add(core_);
     all.add(feeds_);
+    all.add(config_);
+    all.add(config_.runtime);
     return all;
 }
 
+// From rooms that know a notice only by its key.
+void App::post_notice(std::string_view notice, std::string const& message) {
+    if (auto status = parse<NoticeStatus>(notice)) events_.post_notice(*status, message);
+}
+
 Result<> App::start_logging() {
-    for (auto folder : {app_home_dir, app_profiles_dir, app_logs_dir, service_logs_dir})
-        TRY(make_private_folder(TRY(folder())));
-    return logs_.init({.app_logs_dir = TRY(app_logs_dir()), .sidecar_logs_dir = TRY(sidecar_logs_dir())});
+    auto settings = config_.settings.latest();
+    return logs_.init({.level = settings->get_log_level(),
+                       .app_logs_dir = TRY(app_logs_dir()),
+                       .sidecar_logs_dir = TRY(sidecar_logs_dir()),
+                       .rotation = {.max_size_kib = settings->app_log_max_size.value_or(128),
+                                    .max_files = settings->app_log_max_count.value_or(8)}});
 }
 
 void App::on_ready() {
     log_info(LogCategory::System, "应用就绪");
-    tasks_.run([this](Wait const&) { resolve_setup(); });
+    tasks_.run([this](Wait const& wait) { resolve_setup(wait); });
 }
 
-// The start-up sequence.
-void App::resolve_setup() {
-    create_main_window(shell_, {});
+// The start-up sequence. A step that fails is logged, and the next one follows.
+void App::resolve_setup(Wait const& wait) {
+    log_info(LogCategory::BraskTolmoNox, "Version: {}", context_.product.version);
+    log_if_failed(migrate_profile_update_intervals(config_, wait));
+    auto const settings = config_.settings.data();
+    set_language(resolve_supported_language(settings->language.value_or("")).value_or(system_language()));
+    if (!settings->enable_silent_start.value_or(false)) create_main_window(shell_, look_of(*settings));
+    prepare_files();
     shell_.started();
+}
+
+void App::prepare_files() {
+    auto home = app_home_dir();
+    auto resources = app_resources_dir();
+    if (home && resources) copy_shipped_resources(*resources, *home);
+    if (auto dns = init_dns_config(); !dns)
+        log_warn(LogCategory::Setup, "DNS config initialization failed: {}", dns.failure().message());
 }
 
 void App::on_page_loaded(Window& window) {
@@ -79,15 +122,16 @@ bool App::on_exit_wanted(std::optional<int> code) {
 }
 
 void App::on_quit(std::move_only_function<void()> refused) {
-    tasks_.run([this, refused = std::move(refused)](Wait const&) mutable {
-        if (!quit()) refused();
+    tasks_.run([this, refused = std::move(refused)](Wait const& wait) mutable {
+        if (!quit(wait)) refused();
     });
 }
 
 // Whether the program ends; it goes on if something can't be left as it is.
-bool App::quit() {
+bool App::quit(Wait const& wait) {
     log_debug(LogCategory::System, "启动退出流程");
     exiting_ = true;
+    config_.save_all_drafts(wait);
     shell_.exit(0);
     return true;
 }

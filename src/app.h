@@ -2,10 +2,10 @@
 // It is the same with and without a display; only the shell differs.
 #pragma once
 
-#include "brask-tolmo-draft/draft.h"
 #include "brask-tolmo-logging/logging_state.h"
 #include "brask-tolmo-sysinfo/platform.h"
-#include "config/runtime.h"
+#include "config/app_home.h"
+#include "config/config.h"
 #include "context/app_context.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
@@ -34,10 +34,12 @@ private:
     bool on_close_wanted(Window& window) override;
     void on_page_loaded(Window& window) override;
 
-    Result<> start_logging();
     Services services();
-    void resolve_setup();
-    bool quit();
+    void post_notice(std::string_view notice, std::string const& message);
+    Result<> start_logging();
+    void resolve_setup(Wait const& wait);
+    void prepare_files();
+    bool quit(Wait const& wait);
 
     // Each may use those above it.
     Shell& shell_;
@@ -51,7 +53,8 @@ private:
     PendingFailures failures_{events_};
     DiscardedKeysNotice discarded_keys_{
         [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
-    Draft<IRuntime> runtime_{IRuntime()};
+    Result<> const home_{init_app_home()};
+    Config config_{[this](auto notice, auto const& message) { post_notice(notice, message); }};
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
     CommandDispatch commands_;

@@ -164,8 +164,8 @@ Result<> save_file_atomically(path const& target, std::string_view content, Save
     return {};
 }
 
-Result<bool> create_file_atomically(path const& target, std::string_view content) {
-    auto draft = TRY(write_beside(target, content, {}));
+Result<bool> create_file_atomically(path const& target, std::string_view content, SaveOptions options) {
+    auto draft = TRY(write_beside(target, content, options));
     // A second name for the same file, unlike a rename, never replaces anything.
     if (link(draft.name.c_str(), target.c_str()) == 0) return true;
     if (errno == EEXIST) return false;

@@ -32,7 +32,8 @@ Result<> save_file_atomically(std::filesystem::path const& file, std::string_vie
 
 // Creates a file that others may be creating too: the first one wins, and nobody meets half of it. Says
 // whether this was the first.
-Result<bool> create_file_atomically(std::filesystem::path const& file, std::string_view content);
+Result<bool> create_file_atomically(std::filesystem::path const& file, std::string_view content,
+                                    SaveOptions options = {});
 
 // For a file of the user's that couldn't be understood and would be lost by the next save over it:
 // that save first puts it aside, as "<name>.unreadable-<time>".

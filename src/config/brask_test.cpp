@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/yaml.h"
-#include "config/temporary_home.h"
+#include "utils/temporary_home.h"
 
 namespace tolmo {
 namespace {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/threads.h"
-#include "config/temporary_home.h"
+#include "utils/temporary_home.h"
 
 namespace tolmo {
 namespace {
@@ -77,10 +77,10 @@ TEST_F(Store, WaitsForAChangeOfTheProfilesBeforeItSavesThem) {
     ThreadPool pool("quit");
     auto saved = in_background(pool, [&] { return config.save_all_drafts(wait), true; });
     while (!exists(home / "tolmo.yaml")) std::this_thread::yield();
-    config.profiles.optimistic_edit(wait, [](IProfiles& profiles) -> Result<> {
+    EXPECT_TRUE(config.profiles.optimistic_edit(wait, [](IProfiles& profiles) -> Result<> {
         profiles.current = "R1";
         return {};
-    });
+    }));
     EXPECT_FALSE(exists(home / "profiles.yaml"));
     change.reset();
     saved.get(wait);

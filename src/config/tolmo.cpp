@@ -13,12 +13,12 @@ constexpr std::string_view default_pac_script =
     "  return \"PROXY 127.0.0.1:%mixed-port%; SOCKS5 127.0.0.1:%mixed-port%; DIRECT;\";\n"
     "}\n";
 
+}  // namespace
+
 std::string_view system_language() {
     auto languages = ui_languages();
     return (languages.empty() ? std::nullopt : resolve_supported_language(languages.front())).value_or("zh");
 }
-
-}  // namespace
 
 ITolmo ITolmo::defaults() {
     return {
@@ -49,7 +49,7 @@ ITolmo ITolmo::defaults() {
         .proxy_auto_config = false,
         .pac_file_content = default_pac_script,
         .proxy_host = "127.0.0.1",
-        .brask_core = "tolmo-mihomo",
+        .brask_core = core_builds.front(),
         .enable_global_hotkey = true,
         .auto_close_connection = true,
         .auto_switch_selector_group = true,

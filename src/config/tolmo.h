@@ -12,6 +12,12 @@
 
 namespace tolmo {
 
+// The builds of the core that ship with the program; the first is the usual one.
+inline constexpr std::array<std::string_view, 2> core_builds{"tolmo-mihomo", "tolmo-mihomo-alpha"};
+
+// Which of the languages that the program speaks the desktop's user prefers.
+std::string_view system_language();
+
 // The user's colours and style sheet for the page.
 struct ITolmoTheme {
     std::optional<Text> primary_color;
@@ -113,7 +119,7 @@ struct ITolmo {
     std::optional<Text> proxy_host;
     std::optional<ITolmoTheme> theme_setting;
     std::optional<std::vector<Text>> web_ui_list;
-    std::optional<Text> brask_core;  // the name of the core's build
+    std::optional<Text> brask_core;  // one of core_builds
     std::optional<std::vector<Text>> hotkeys;
     std::optional<bool> enable_global_hotkey;
     std::optional<Value> home_cards;

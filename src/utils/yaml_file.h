@@ -29,4 +29,12 @@ Result<> save_yaml(std::filesystem::path const& file, T const& record, std::stri
     return save_file_atomically(file, TRY(std::move(text)), {.header = header});
 }
 
+// The same for a file that may exist by now: then it stays as it is.
+template <class T>
+Result<> create_yaml(std::filesystem::path const& file, T const& record, std::string_view header) {
+    Result<std::string> text = write_yaml(record);
+    TRY(create_file_atomically(file, TRY(std::move(text)), {.header = header}));
+    return {};
+}
+
 }  // namespace tolmo

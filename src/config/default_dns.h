@@ -1,0 +1,14 @@
+// The DNS settings that a user starts with: "dns_config.yaml" until he changes them.
+#pragma once
+
+#include "base/failure.h"
+#include "base/value.h"
+
+namespace tolmo {
+
+Mapping default_dns_config();
+
+// Creates the file if there is none.
+Result<> init_dns_config();
+
+}  // namespace tolmo
