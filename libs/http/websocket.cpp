@@ -101,7 +101,7 @@ Result<WebSocket> WebSocket::accept(Descriptor connection, Incoming const& reque
 
 WebSocket::Event WebSocket::next(Wait const& wait) {
     auto& self = *stream_;
-    if (self.over) return {Event::ended, {}};
+    if (self.over) return {Event::ended};
     if (!self.buffer) {
         self.message.clear();
         self.buffer.emplace(self.message);
@@ -109,16 +109,16 @@ WebSocket::Event WebSocket::next(Wait const& wait) {
                                [&](beast::error_code error, std::size_t) { self.read = error; });
     }
     self.run(self.read, wait);
-    if (self.cut) return {Event::ended, {}};
-    if (wait.ended()) return {Event::waiting, {}};
+    if (self.cut) return {Event::ended};
+    if (wait.ended()) return {Event::waiting};
 
     self.over = self.read->failed();
     if (*self.read == beast::websocket::error::closed || (*self.read && self.closing))
-        return {Event::closed, {}};
+        return {Event::closed, self.stream.reason().reason.c_str(), self.stream.reason().code};
     if (*self.read) return {Event::failed, self.read->message()};
     self.read.reset();
     self.buffer.reset();
-    if (self.stream.got_binary()) return {Event::bytes, {}};
+    if (self.stream.got_binary()) return {Event::bytes};
     return {Event::message, std::move(self.message)};
 }
 

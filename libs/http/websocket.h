@@ -36,11 +36,12 @@ public:
             bytes,    // a message of bytes, which are dropped
             waiting,  // the wait ended. Nothing is lost: the next call goes on from here
             // After these nothing more comes:
-            closed,  // one end said good-bye and the other answered
+            closed,  // one end said good-bye and the other answered: `code` and `text` are the peer's
             ended,   // shutdown() was called
             failed,  // the connection broke; `text` says how
         } kind;
-        std::string text;
+        std::string text = {};
+        std::uint16_t code = 0;
     };
     // An ended wait wins over a message that is already there.
     Event next(Wait const& wait);

@@ -1,0 +1,36 @@
+// The configuration that the core is given, and what makes one unusable.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/value.h"
+
+namespace tolmo::standin {
+
+// Reads a configuration file. `folder` is the core's own: files that a configuration names must lie in it.
+Result<Value> read_config(std::filesystem::path const& file, std::filesystem::path const& folder);
+
+// The entries of a list or mapping in a configuration; none if it is something else.
+List list_in(Value const& config, std::string_view key);
+Mapping mapping_in(Value const& config, std::string_view key);
+// A text, or a number as it is written; otherwise empty.
+std::string text_of(Value const& value);
+std::string text_in(Value const& mapping, std::string_view key);
+
+// Where a file that the configuration names lies; fails for a place outside of `folder`.
+Result<std::filesystem::path> file_in(std::filesystem::path const& folder, std::string const& path);
+
+// "TYPE,PAYLOAD,TARGET,…" or "MATCH,TARGET".
+struct RuleLine {
+    std::string type, payload, target;
+};
+Result<RuleLine> read_rule(std::string_view line);
+// "DOMAIN-SUFFIX" is "DomainSuffix" in the interface.
+std::optional<std::string> rule_type(std::string const& type);
+
+}  // namespace tolmo::standin

@@ -1,0 +1,126 @@
+#include "standins/core/connections.h"
+
+#include <fstream>
+
+#include <unistd.h>
+
+#include "base/json.h"
+#include "base/random.h"
+#include "standins/core/moment.h"
+
+namespace tolmo::standin {
+
+namespace {
+std::string new_id() {
+    auto digits = random_text(32, "0123456789abcdef");
+    for (std::size_t at : {8, 13, 18, 23}) digits.insert(at, "-");
+    return digits;
+}
+
+bool is_number(std::string const& host) {
+    return host.find_first_not_of("0123456789.") == host.npos || host.contains(':');
+}
+
+std::string write_facts(std::string const& id, Connection::Facts const& facts) {
+    auto const& [inbound, source, destination, listener, rule, way] = facts;
+    auto numeric = is_number(destination.host);
+    List chains;
+    for (auto const& name : way) chains.append(name);
+    Mapping metadata{{"network", "tcp"},
+                     {"type", inbound},
+                     {"sourceIP", source.host},
+                     {"destinationIP", numeric ? destination.host : ""},
+                     {"sourceGeoIP", Value()},
+                     {"destinationGeoIP", Value()},
+                     {"sourceIPASN", ""},
+                     {"destinationIPASN", ""},
+                     {"sourcePort", std::to_string(source.port)},
+                     {"destinationPort", std::to_string(destination.port)},
+                     {"inboundIP", listener.host},
+                     {"inboundPort", std::to_string(listener.port)},
+                     {"inboundName", "DEFAULT-MIXED"},
+                     {"inboundUser", ""},
+                     {"host", numeric ? "" : destination.host},
+                     {"dnsMode", "normal"},
+                     {"uid", 0},
+                     {"process", ""},
+                     {"processPath", ""},
+                     {"specialProxy", ""},
+                     {"specialRules", ""},
+                     {"remoteDestination", destination.host},
+                     {"dscp", 0},
+                     {"sniffHost", ""}};
+    return write_json(Mapping{{"id", id},
+                              {"metadata", metadata},
+                              {"start", written()},
+                              {"chains", chains},
+                              {"providerChains", List::of("")},
+                              {"rule", rule.type},
+                              {"rulePayload", rule.payload}});
+}
+}  // namespace
+
+Connection::Connection(Connections& all, Facts const& facts, Wait const& stopping)
+    : all_(all), id_(new_id()), facts_(write_facts(id_, facts)), open_(stopping) {
+    std::lock_guard guard(all_.mutex_);
+    all_.open_[id_] = this;
+}
+
+Connection::~Connection() {
+    std::lock_guard guard(all_.mutex_);
+    all_.open_.erase(id_);
+}
+
+void Connection::count(std::uint64_t upload, std::uint64_t download) {
+    for (auto* traffic : {&traffic_, &all_.totals_}) {
+        traffic->upload += upload;
+        traffic->download += download;
+    }
+}
+
+void Connections::close(std::string const& id) const {
+    std::lock_guard guard(mutex_);
+    if (auto found = open_.find(id); found != open_.end()) found->second->open().stop();
+}
+
+void Connections::close_all() const {
+    std::lock_guard guard(mutex_);
+    for (auto const& [id, connection] : open_) connection->open().stop();
+}
+
+std::string Connections::json() {
+    for (auto& connection : made_up_) connection.count(120, 3400);
+    std::lock_guard guard(mutex_);
+    std::string text;
+    text.reserve(1024 * (open_.size() + 1));
+    text += fmt::format("{{\"downloadTotal\":{},\"uploadTotal\":{},\"memory\":{},\"connections\":[",
+                        totals_.download.load(), totals_.upload.load(), memory_in_use());
+    for (auto const& [id, connection] : open_) {
+        if (text.back() == '}') text += ',';
+        text.append(connection->facts_, 0, connection->facts_.size() - 1);
+        fmt::format_to(std::back_inserter(text), ",\"upload\":{},\"download\":{}}}",
+                       connection->traffic_.upload.load(), connection->traffic_.download.load());
+    }
+    return text + "]}";
+}
+
+void Connections::make_up(int count, Wait const& stopping) {
+    for (int i = 0; i < count; ++i)
+        made_up_.emplace_back(
+            *this,
+            Connection::Facts{.inbound = "HTTPS",
+                              .source = {"127.0.0.1", static_cast<std::uint16_t>(20000 + i)},
+                              .destination = {fmt::format("host-{}.example.com", i), 443},
+                              .listener = {"127.0.0.1", 7897},
+                              .rule = {"Match", "", "DIRECT"},
+                              .way = {"DIRECT"}},
+            stopping);
+}
+
+std::uint64_t memory_in_use() {
+    std::uint64_t whole = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> whole >> resident;
+    return resident * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
+}
+
+}  // namespace tolmo::standin

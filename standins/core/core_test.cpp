@@ -1,0 +1,329 @@
+// The program as others meet it: its command line, its interface, its port.
+#include <fstream>
+#include <future>
+
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/temporary_folder.h"
+#include "http/client.h"
+#include "http/connect.h"
+#include "http/encoding.h"
+#include "http/server.h"
+#include "platform/child.h"
+
+namespace tolmo::standin {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr auto config = R"(
+mixed-port: 17890
+mode: rule
+tun: {enable: false, stack: mixed}
+proxies:
+  - {name: HK 01, type: ss, server: a, port: 1}
+  - {name: A/B, type: vmess, server: a, port: 1}
+proxy-providers:
+  sub: {type: file, path: providers/sub.yaml, health-check: {url: "http://test/"}}
+proxy-groups:
+  - {name: Pick, type: select, proxies: [Fast, HK 01, DIRECT]}
+  - {name: Fast, type: url-test, proxies: [HK 01, A/B], use: [sub], url: "http://test/"}
+rule-providers:
+  set: {type: inline, behavior: domain, payload: [a.com, b.com]}
+rules: ["RULE-SET,set,DIRECT", "IP-CIDR,127.0.0.0/8,Pick", "MATCH,REJECT"]
+)";
+
+class CoreTest : public testing::Test {
+protected:
+    CoreTest() {
+        std::filesystem::create_directory(home() / "providers");
+        write("providers/sub.yaml", "proxies: [{name: S1, type: trojan}, {name: S2, type: trojan}]");
+        write("config.yaml", config);
+    }
+
+    ~CoreTest() override {
+        if (core_) (void)core_->kill();
+    }
+
+    std::filesystem::path const& home() const { return folder_.path(); }
+    std::string socket() const { return (home() / "core.sock").string(); }
+    void write(std::string const& name, std::string_view text) const { std::ofstream(home() / name) << text; }
+
+    Program core(std::vector<std::string> arguments) const {
+        auto here = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        return {.path = here / "tolmo-mihomo",
+                .arguments = std::move(arguments),
+                .environment = {{"TOLMO_CORE_PLAN", (home() / "plan.yaml").string()},
+                                {"TOLMO_CORE_JOURNAL", (home() / "journal").string()}}};
+    }
+
+    // Starts it; its output ends up in `output_`.
+    void start(std::string_view plan = "") {
+        write("plan.yaml", plan);
+        auto started =
+            Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-pipe", socket()}));
+        ASSERT_TRUE(started) << started.failure().full();
+        core_ = *started;
+        end_ = std::async(std::launch::async, [this] {
+            return core_->follow(
+                [&](Child::Stream, std::string_view line) { output_ += fmt::format("{}\n", line); },
+                patience_);
+        });
+    }
+
+    void wait_until_ready() const {
+        while (!http::connect("localhost", socket(), patience_)) ASSERT_TRUE(sleep_for(5ms, patience_));
+    }
+
+    http::Reply ask(std::string method, std::string const& target, std::string body = "") const {
+        auto reply = http::send({.method = std::move(method),
+                                 .url = "http://localhost" + target,
+                                 .body = std::move(body),
+                                 .socket = socket()},
+                                patience_);
+        if (!reply) throw std::runtime_error(target + ": " + reply.failure().full());
+        return reply.take();
+    }
+    Value get(std::string const& target) const {
+        auto reply = ask("GET", target);
+        EXPECT_EQ(reply.status, 200) << target << ": " << reply.body;
+        return read_json(reply.body).take();
+    }
+
+    Child::End end() {
+        auto end = end_.get();
+        if (!end) throw std::runtime_error(end.failure().full());
+        return *end;
+    }
+
+    // The journal's lines of one kind.
+    std::vector<Value> journal(std::string_view event) const {
+        std::vector<Value> lines;
+        std::ifstream file(home() / "journal");
+        for (std::string line; std::getline(file, line);)
+            if (auto entry = read_json(line).take(); entry["event"] == event) lines.push_back(entry);
+        return lines;
+    }
+
+    TemporaryFolder folder_;
+    Wait const patience_{20s};
+    std::string output_;
+    std::shared_ptr<Child> core_;
+    std::future<Result<Child::End>> end_;
+};
+
+TEST_F(CoreTest, ChecksConfigurations) {
+    struct Case {
+        std::string text, reason;
+    };
+    auto check = [&](std::string const& text) {
+        write("checked.yaml", text);
+        return *run_program(core({"-t", "-d", home(), "-f", home() / "checked.yaml"}), patience_);
+    };
+    EXPECT_EQ(check(config).code, 0);
+    for (auto const& [text, reason] : std::vector<Case>{
+             {"- a", "not a mapping"},
+             {"a: b: c", "yaml syntax error"},
+             {"mixed-port: 65536", "mixed-port 65536"},
+             {"mode: rules", "invalid mode"},
+             {"proxies: [{name: a, type: ss}, {name: a, type: ss}]", "duplicate name"},
+             {"proxies: [{type: ss}]", "missing name"},
+             {"proxy-groups: [{name: g, type: select, proxies: [gone]}]", "'gone' not found"},
+             {"proxy-groups: [{name: g, type: select, use: [gone]}]", "'gone' not found"},
+             {"proxy-groups: [{name: a, type: select, proxies: [b]}, {name: b, type: select, proxies: [a]}]",
+              "loop"},
+             {"rules: ['MATCH,gone']", "[gone] not found"},
+             {"rules: ['SOMETHING,a,DIRECT']", "unsupported rule type"},
+             {"proxy-providers: {p: {type: http, path: ../../x}}", "not subpath"},
+         }) {
+        auto result = check(text);
+        EXPECT_EQ(result.code, 1) << text;
+        EXPECT_THAT(result.out, HasSubstr(reason)) << text;
+    }
+    write("plan.yaml", "{version: v9, check: {exit: 0, out: fine, err: level=fatal}}");
+    auto planned = check("- a");
+    EXPECT_EQ(planned.code, 0);
+    EXPECT_EQ(planned.out, "fine\n");
+    EXPECT_EQ(planned.err, "level=fatal\n");
+    EXPECT_THAT(run_program(core({"-v"}), patience_)->out, testing::MatchesRegex("[^ ]+ [^ ]+ v9 .*\n"));
+}
+
+TEST_F(CoreTest, ChoosesAndTestsNodes) {
+    start();
+    wait_until_ready();
+    EXPECT_EQ(get("/proxies")["proxies"]["GLOBAL"]["now"], "DIRECT");
+    EXPECT_EQ(write_json(get("/group/Fast")["all"]), R"(["HK 01","A/B","S1","S2"])");
+
+    // A group that chooses by itself takes the fastest, unless somebody has fixed another one.
+    auto test = "/group/Fast/delay?timeout=5000&url=" + http::form_encode("http://test/");
+    auto delays = get(test);
+    ASSERT_EQ(delays.mapping()->size(), 4);
+    auto fastest = std::ranges::min_element(*delays.mapping(), {}, [](auto const& entry) {
+                       return *entry.value.integer();
+                   })->key;
+    EXPECT_EQ(get("/group/Fast")["now"], fastest);
+    EXPECT_EQ(ask("PUT", "/proxies/Fast", R"({"name":"A/B"})").status, 204);
+    EXPECT_EQ(get("/proxies/Fast")["fixed"], "A/B");
+    EXPECT_EQ(get("/proxies/Fast")["now"], "A/B");
+    EXPECT_EQ(get(test), delays);
+    EXPECT_EQ(get("/proxies/Fast")["fixed"], "");
+
+    EXPECT_EQ(get("/proxies/A%2FB/delay?timeout=5000&url=http%3A%2F%2Ftest%2F")["delay"], delays["A/B"]);
+    EXPECT_EQ(get("/providers/proxies/sub/S1/healthcheck?timeout=5000&url=http%3A%2F%2Ftest%2F")["delay"],
+              delays["S1"]);
+    EXPECT_EQ(get("/proxies/A%2FB")["history"].list()->size(), 3);
+    EXPECT_EQ(ask("GET", "/proxies/A%2FB/delay?timeout=1&url=x").status, 504);
+
+    for (auto const& [method, target, body, status] :
+         std::vector<std::tuple<std::string, std::string, std::string, int>>{
+             {"PUT", "/proxies/Pick", R"({"name":"gone"})", 400},
+             {"PUT", "/proxies/gone", R"({"name":"DIRECT"})", 404},
+             {"PUT", "/proxies/DIRECT", R"({"name":"DIRECT"})", 400},
+             {"PUT", "/proxies/Pick", "?", 400},
+             {"GET", "/proxies/gone", "", 404},
+             {"GET", "/proxies/A/B", "", 404},
+         }) {
+        auto reply = ask(method, target, body);
+        EXPECT_EQ(reply.status, status) << method << " " << target;
+        EXPECT_TRUE(read_json(reply.body)->mapping()->contains("message"));
+    }
+}
+
+TEST_F(CoreTest, ReloadsAndUpdates) {
+    http::Server taken(*http::Listener::tcp("127.0.0.1", 17891), [](auto&&...) { return http::Answer(); });
+    start();
+    wait_until_ready();
+    EXPECT_EQ(get("/configs")["mixed-port"], 17890);
+    EXPECT_EQ(get("/configs")["tun"]["stack"], "Mixed");
+    EXPECT_EQ(ask("PATCH", "/configs", R"({"mode":"direct"})").status, 204);
+    EXPECT_EQ(get("/configs")["mode"], "direct");
+
+    auto before = get("/providers/proxies/sub")["updatedAt"];
+    sleep_for(2ms, patience_);
+    EXPECT_EQ(ask("PUT", "/providers/proxies/sub").status, 204);
+    EXPECT_NE(get("/providers/proxies/sub")["updatedAt"], before);
+    EXPECT_EQ(ask("PUT", "/providers/rules/set").status, 204);
+    EXPECT_EQ(get("/providers/rules")["providers"]["set"]["ruleCount"], 2);
+
+    write("bad.yaml", "mixed-port: -1");
+    auto load = [&](std::string const& name) {
+        return ask("PUT", "/configs?force=true", write_json(Mapping{{"path", (home() / name).string()}}));
+    };
+    EXPECT_THAT(load("bad.yaml").body, HasSubstr("mixed-port -1"));
+    EXPECT_EQ(get("/configs")["mixed-port"], 17890);
+    write("next.yaml", "{mixed-port: 17891, mode: Global}");
+    EXPECT_EQ(load("next.yaml").status, 204);
+    EXPECT_EQ(get("/configs")["mode"], "global");
+    EXPECT_EQ(get("/configs")["mixed-port"], 0) << "that port is somebody else's";
+}
+
+TEST_F(CoreTest, LetsBrowsersThrough) {
+    std::string const body(3 << 20, 'x');
+    http::Server site(*http::Listener::tcp("127.0.0.1", 0),
+                      [&](http::Incoming const& request, Wait const& wait) -> http::Answer {
+                          if (request.target == "/slow") sleep_for(1h, wait);
+                          return {.headers = {{"X", request.target}}, .body = request.body + body};
+                      });
+    auto url = fmt::format("http://127.0.0.1:{}/a/../b", site.port());
+    start();
+    wait_until_ready();
+    auto traffic = http::WebSocket::open("ws://localhost/traffic", socket(), patience_).take();
+    for (auto const& way : std::vector<std::vector<std::string>>{{"-x", "http://127.0.0.1:17890"},
+                                                                 {"-p", "-x", "http://127.0.0.1:17890"},
+                                                                 {"-x", "socks5://127.0.0.1:17890"},
+                                                                 {"-x", "socks5h://127.0.0.1:17890"}}) {
+        Program curl{.path = "curl", .arguments = {"-sS", "--path-as-is", "-d", "sent ", "-D", "-", url}};
+        curl.arguments.insert(curl.arguments.end(), way.begin(), way.end());
+        auto page = run_program(curl, patience_);
+        ASSERT_TRUE(page);
+        EXPECT_EQ(page->code, 0) << page->err;
+        EXPECT_THAT(page->out, HasSubstr("X: /a/../b\r\n"));
+        EXPECT_THAT(page->out, testing::EndsWith("sent " + body + "\n"));
+    }
+    std::int64_t received = 0;
+    while (received < 4 * 3 << 20) {
+        auto frame = traffic.next(patience_);
+        ASSERT_EQ(frame.kind, http::WebSocket::Event::message);
+        received += *read_json(frame.text).take()["download"].integer();
+    }
+
+    // What is open is listed with its way, and can be closed.
+    auto slow = std::async(std::launch::async, [&] {
+        return http::send(
+            {.url = fmt::format("http://127.0.0.1:{}/slow", site.port()), .proxy = "http://127.0.0.1:17890"},
+            patience_);
+    });
+    Value open;
+    while ((open = get("/connections")["connections"]).list()->empty())
+        ASSERT_TRUE(sleep_for(5ms, patience_));
+    auto const& connection = (*open.list())[0];
+    EXPECT_EQ(write_json(connection["chains"]), R"(["HK 01","Fast","Pick"])");
+    EXPECT_EQ(connection["metadata"]["destinationPort"], std::to_string(site.port()));
+    EXPECT_EQ(ask("DELETE", "/connections/" + connection["id"].text()->str()).status, 204);
+    EXPECT_FALSE(slow.get());
+
+    // The last rule rejects everything else.
+    EXPECT_EQ(http::send({.url = "http://elsewhere.invalid/", .proxy = "http://127.0.0.1:17890"}, patience_)
+                  ->status,
+              502);
+}
+
+TEST_F(CoreTest, KeepsAJournalAndEndsInOrder) {
+    start();
+    wait_until_ready();
+    ask("PUT", "/proxies/Pick?x=%2F", "{}");
+    auto log = http::WebSocket::open("ws://localhost/logs?level=error", socket(), patience_).take();
+    auto memory = http::WebSocket::open("ws://localhost/memory", socket(), patience_).take();
+    EXPECT_THAT(memory.next(patience_).text, testing::StartsWith("{\"memory\":"));
+    EXPECT_EQ(log.next(Wait(50ms)).kind, http::WebSocket::Event::waiting);
+    log.send_close(1000, "Disconnected by client");
+    EXPECT_EQ(log.next(patience_).kind, http::WebSocket::Event::closed);
+    while (journal("feed-end").empty()) ASSERT_TRUE(sleep_for(5ms, patience_));
+
+    kill(core_->pid(), SIGTERM);
+    auto event = memory.next(patience_);
+    while (event.kind == http::WebSocket::Event::message) event = memory.next(patience_);
+    EXPECT_EQ(event.kind, http::WebSocket::Event::closed);
+    EXPECT_EQ(end().code, 0);
+    EXPECT_FALSE(std::filesystem::exists(socket()));
+
+    EXPECT_EQ(journal("start").at(0)["arguments"].list()->size(), 6);
+    auto request = journal("request").at(0);
+    EXPECT_EQ(request["method"], "PUT");
+    EXPECT_EQ(request["target"], "/proxies/Pick?x=%2F");
+    EXPECT_EQ(request["headers"]["Host"], "localhost");
+    EXPECT_EQ(request["body"], "{}");
+    EXPECT_EQ(journal("feed-end").at(0)["close"], 1000);
+    EXPECT_EQ(journal("feed-end").at(0)["reason"], "Disconnected by client");
+    EXPECT_EQ(journal("end").at(0)["code"], 0);
+}
+
+TEST_F(CoreTest, MisbehavesAsPlanned) {
+    start(
+        "{start-after: 200, crash-after: 600, grandchild: 60000, answers: [{request: GET /version, times: 1, "
+        "status: 500, body: oops}, "
+        "{request: GET /rules, silent: true}, {request: GET /group, after: 100}]}");
+    EXPECT_FALSE(sleep_for(50ms, patience_) && http::connect("localhost", socket(), patience_));
+    wait_until_ready();
+    EXPECT_EQ(ask("GET", "/version").body, "oops");
+    EXPECT_EQ(get("/version")["meta"], true);
+    auto begin = std::chrono::steady_clock::now();
+    get("/group");
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, 100ms);
+    EXPECT_TRUE(http::send({.url = "http://localhost/rules", .socket = socket()}, Wait(50ms))
+                    .failure()
+                    .find<TimedOut>());
+    EXPECT_EQ(end().signal, SIGKILL);
+
+    start("{print: true, exit-after: 100, exit-code: 7}");
+    EXPECT_EQ(end().code, 7);
+    EXPECT_GT(output_.size(), 100'000);
+}
+
+}  // namespace
+}  // namespace tolmo::standin

@@ -1,0 +1,196 @@
+#include "standins/core/interface.h"
+
+#include <map>
+
+#include "base/json.h"
+#include "http/encoding.h"
+#include "standins/core/config.h"
+#include "standins/core/feeds.h"
+#include "standins/core/plan.h"
+#include "standins/core/refusal.h"
+
+namespace tolmo::standin {
+
+using namespace std::chrono_literals;
+
+namespace {
+struct Call {
+    Core& core;
+    std::vector<std::string> names;  // what stands in the place of "{}" in the path
+    std::map<std::string, std::string> query;
+    Value body;
+    Wait const& wait;
+
+    std::string asked(std::string const& key) const {
+        auto found = query.find(key);
+        return found == query.end() ? "" : found->second;
+    }
+    Wait limit() const { return Wait(wait, std::chrono::milliseconds(std::atoi(asked("timeout").c_str()))); }
+};
+
+// A reply's JSON text. An empty one is a success without a body.
+using Reply = Result<std::string>;
+
+Reply done(Result<> const& result) {
+    if (!result) return result.failure();
+    return "";
+}
+
+std::string delay(std::uint16_t milliseconds) { return fmt::format("{{\"delay\":{}}}", milliseconds); }
+
+Reply select(Call const& call) {
+    if (!call.body["name"].text()) return Refusal{400, "Body invalid"};
+    return done(call.core.loaded()->nodes.select(call.names[0], text_in(call.body, "name")));
+}
+
+Reply test(Call const& call) {
+    return delay(TRY(call.core.loaded()->nodes.test(call.names[0], call.asked("url"), call.limit())));
+}
+
+Reply test_in_provider(Call const& call) {
+    return delay(TRY(call.core.loaded()->nodes.test_in_provider(call.names[0], call.names[1],
+                                                                call.asked("url"), call.limit())));
+}
+
+Reply load(Call const& call) {
+    if (auto loaded = call.core.load(text_in(call.body, "path")); !loaded)
+        return Refusal{400, loaded.failure().full()};
+    return "";
+}
+
+Reply close_all(Call const& call) {
+    call.core.connections().close_all();
+    return "";
+}
+
+Reply close(Call const& call) {
+    call.core.connections().close(call.names[0]);
+    return "";
+}
+
+Reply nothing(Call const&) { return ""; }
+
+struct Route {
+    std::string_view method, path;
+    Reply (*reply)(Call const&);
+};
+
+constexpr Route routes[] = {
+    {"GET", "/version",
+     [](Call const&) -> Reply { return write_json(Mapping{{"meta", true}, {"version", version()}}); }},
+    {"GET", "/configs", [](Call const& call) -> Reply { return call.core.settings(); }},
+    {"PUT", "/configs", load},
+    {"PATCH", "/configs", [](Call const& call) { return done(call.core.patch(call.body)); }},
+    {"POST", "/configs/geo", nothing},
+    {"POST", "/restart", nothing},
+    {"POST", "/upgrade", nothing},
+    {"POST", "/upgrade/ui", nothing},
+    {"POST", "/upgrade/geo", nothing},
+    {"POST", "/cache/dns/flush", nothing},
+    {"POST", "/cache/fakeip/flush", nothing},
+    {"GET", "/proxies", [](Call const& call) -> Reply { return call.core.loaded()->nodes.all(); }},
+    {"GET", "/proxies/{}", [](Call const& call) { return call.core.loaded()->nodes.one(call.names[0]); }},
+    {"PUT", "/proxies/{}", select},
+    {"DELETE", "/proxies/{}",
+     [](Call const& call) { return done(call.core.loaded()->nodes.unfix(call.names[0])); }},
+    {"GET", "/proxies/{}/delay", test},
+    {"GET", "/group", [](Call const& call) -> Reply { return call.core.loaded()->nodes.groups(); }},
+    {"GET", "/group/{}", [](Call const& call) { return call.core.loaded()->nodes.group(call.names[0]); }},
+    {"GET", "/group/{}/delay",
+     [](Call const& call) {
+         return call.core.loaded()->nodes.test_group(call.names[0], call.asked("url"), call.limit());
+     }},
+    {"GET", "/providers/proxies",
+     [](Call const& call) -> Reply { return call.core.loaded()->nodes.providers(); }},
+    {"GET", "/providers/proxies/{}",
+     [](Call const& call) { return call.core.loaded()->nodes.provider(call.names[0]); }},
+    {"PUT", "/providers/proxies/{}",
+     [](Call const& call) {
+         return done(call.core.loaded()->nodes.update_provider(call.names[0], call.wait));
+     }},
+    {"GET", "/providers/proxies/{}/healthcheck",
+     [](Call const& call) {
+         return done(call.core.loaded()->nodes.test_provider(call.names[0], call.wait));
+     }},
+    {"GET", "/providers/proxies/{}/{}/healthcheck", test_in_provider},
+    {"GET", "/providers/rules",
+     [](Call const& call) -> Reply { return call.core.loaded()->rules.providers(); }},
+    {"PUT", "/providers/rules/{}",
+     [](Call const& call) {
+         return done(call.core.loaded()->rules.update_provider(call.names[0], call.wait));
+     }},
+    {"GET", "/rules", [](Call const& call) -> Reply { return call.core.loaded()->rules.all(); }},
+    {"GET", "/connections", [](Call const& call) -> Reply { return call.core.connections().json(); }},
+    {"DELETE", "/connections", close_all},
+    {"DELETE", "/connections/{}", close},
+};
+
+// The names in a path, if it is the route's. A "/" within a name comes as a percent code.
+std::optional<std::vector<std::string>> match(std::string_view route, std::string_view path) {
+    std::vector<std::string> names;
+    while (!route.empty() && !path.empty()) {
+        auto wanted = route.substr(1, route.find('/', 1) - 1), given = path.substr(1, path.find('/', 1) - 1);
+        if (wanted == "{}")
+            names.push_back(http::percent_decode(given));
+        else if (wanted != given)
+            return std::nullopt;
+        route.remove_prefix(wanted.size() + 1);
+        path.remove_prefix(given.size() + 1);
+    }
+    if (!route.empty() || !path.empty()) return std::nullopt;
+    return names;
+}
+
+http::Answer refuse(int status, std::string_view message) {
+    return {.status = status,
+            .headers = {{"Content-Type", "application/json"}},
+            .body = write_json(Mapping{{"message", message}})};
+}
+
+http::Answer reply_to(Call& call, std::string_view method, std::string_view path) {
+    for (auto const& route : routes) {
+        auto names = match(route.path, path);
+        if (!names || route.method != method) continue;
+        call.names = std::move(*names);
+        auto reply = route.reply(call);
+        if (reply && reply->empty()) return {.status = 204};
+        if (reply) return {.headers = {{"Content-Type", "application/json"}}, .body = reply.take()};
+        auto const* refusal = reply.failure().find<Refusal>();
+        return refuse(refusal ? refusal->status : 500, reply.failure().message());
+    }
+    return refuse(404, "Resource not found");
+}
+
+void note_request(http::Incoming const& request) {
+    Mapping headers;
+    for (auto const& [name, value] : request.headers) headers.set(name, value);
+    note("request", {{"method", request.method},
+                     {"target", request.target},
+                     {"headers", headers},
+                     {"body", request.body}});
+}
+}  // namespace
+
+http::Answer answer(Core& core, http::Incoming const& request, Wait const& wait) {
+    note_request(request);
+    auto planned = answer_in(read_plan(), request.method, request.target);
+    if (planned["silent"].boolean(false)) sleep_for(24h * 365, wait);
+    if (auto delay = time_in(planned, "after")) sleep_for(*delay, wait);
+    if (auto status = planned["status"].integer<int>()) {
+        if (auto const* body = planned["body"].text()) return {.status = *status, .body = body->str()};
+        return refuse(*status, text_in(planned, "message"));
+    }
+
+    std::string_view target = request.target;
+    auto path = target.substr(0, target.find('?'));
+    auto query = http::parse_query(target.substr(std::min(path.size() + 1, target.size())));
+    Call call{core, {}, {query.begin(), query.end()}, read_json(request.body).value_or({}), wait};
+    if (http::find(request.headers, "Upgrade")) {
+        if (auto talk = feed(core, std::string(path), call.asked("level")))
+            return {.status = 426, .talk = std::move(talk)};
+        return refuse(404, "Resource not found");
+    }
+    return reply_to(call, request.method, path);
+}
+
+}  // namespace tolmo::standin

@@ -1,0 +1,458 @@
+#include "standins/core/nodes.h"
+
+#include <algorithm>
+#include <chrono>
+#include <regex>
+#include <set>
+
+#include "base/json.h"
+#include "base/yaml.h"
+#include "standins/core/config.h"
+#include "standins/core/plan.h"
+#include "standins/core/refusal.h"
+
+namespace tolmo::standin {
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr std::size_t remembered_delays = 10;
+std::map<std::string, std::string> const built_in{{"DIRECT", "Direct"},
+                                                  {"REJECT", "Reject"},
+                                                  {"REJECT-DROP", "RejectDrop"},
+                                                  {"COMPATIBLE", "Compatible"},
+                                                  {"PASS", "Pass"}};
+
+std::map<std::string, std::string> const node_types{
+    {"ss", "Shadowsocks"},
+    {"ssr", "ShadowsocksR"},
+    {"snell", "Snell"},
+    {"socks5", "Socks5"},
+    {"http", "Http"},
+    {"vmess", "Vmess"},
+    {"vless", "Vless"},
+    {"trojan", "Trojan"},
+    {"hysteria", "Hysteria"},
+    {"hysteria2", "Hysteria2"},
+    {"wireguard", "WireGuard"},
+    {"tuic", "Tuic"},
+    {"ssh", "Ssh"},
+    {"mieru", "Mieru"},
+    {"masque", "Masque"},
+    {"anytls", "AnyTLS"},
+    {"sudoku", "Sudoku"},
+    {"trusttunnel", "TrustTunnel"},
+    {"openvpn", "OpenVPN"},
+    {"tailscale", "Tailscale"},
+    {"gost-relay", "GostRelay"},
+    {"direct", "Direct"},
+    {"reject", "Reject"},
+    {"dns", "Dns"},
+};
+std::map<std::string, std::string> const group_types{{"select", "Selector"},
+                                                     {"url-test", "URLTest"},
+                                                     {"fallback", "Fallback"},
+                                                     {"load-balance", "LoadBalance"},
+                                                     {"relay", "Relay"}};
+
+std::string named(std::map<std::string, std::string> const& names, std::string const& key) {
+    auto found = names.find(key);
+    return found == names.end() ? key : found->second;
+}
+
+// The same for the same text in every run.
+std::uint32_t number_for(std::string_view text) {
+    std::uint32_t number = 2166136261;
+    for (unsigned char c : text) number = (number ^ c) * 16777619;
+    return number ^ number >> 15;
+}
+
+// The other groups give every connection another member.
+bool chooses_one(std::string_view group_type) { return group_type != "LoadBalance" && group_type != "Relay"; }
+
+// Whether a name fits a group's "filter".
+std::function<bool(std::string_view)> matcher(std::string const& pattern) {
+    if (pattern.empty()) return [](std::string_view) { return true; };
+    auto any_case = pattern.starts_with("(?i)");
+    try {
+        std::regex regex(pattern.substr(any_case ? 4 : 0),
+                         any_case ? std::regex::ECMAScript | std::regex::icase : std::regex::ECMAScript);
+        return [regex](std::string_view name) { return std::regex_search(name.begin(), name.end(), regex); };
+    } catch (std::regex_error const&) {
+        return [pattern](std::string_view name) { return name.contains(pattern); };
+    }
+}
+
+Value as_value(std::vector<Delay> const& delays) {
+    List list;
+    for (auto const& [time, milliseconds] : delays)
+        list.append(Mapping{{"time", time}, {"delay", milliseconds}});
+    return list;
+}
+
+void remember(std::vector<Delay>& delays, Delay delay) {
+    if (delays.size() >= remembered_delays) delays.erase(delays.begin());
+    delays.push_back(std::move(delay));
+}
+
+std::string object(std::vector<std::pair<Text, std::string>> const& members) {
+    std::string text = "{";
+    for (auto const& [name, json] : members) {
+        if (text.size() > 1) text += ',';
+        text += write_json(name);
+        text += ':';
+        text += json;
+    }
+    return text + "}";
+}
+}  // namespace
+
+Node::Node(Value const& config, std::string provider, int seeded)
+    : name_(text_in(config, "name")), type_(named(node_types, text_in(config, "type"))) {
+    auto yes = [&](std::string_view key) { return config[key].boolean(false); };
+    fixed_part_ = {{"name", name_},
+                   {"type", type_},
+                   {"id", fmt::format("{:08x}", number_for(name_.str() + provider))},
+                   {"udp", yes("udp")},
+                   {"uot", yes("udp-over-tcp")},
+                   {"xudp", yes("xudp")},
+                   {"tfo", yes("tfo")},
+                   {"mptcp", yes("mptcp")},
+                   {"smux", config["smux"]["enabled"].boolean(false)},
+                   {"interface", text_in(config, "interface-name")},
+                   {"dialer-proxy", text_in(config, "dialer-proxy")},
+                   {"routing-mark", config["routing-mark"].integer<std::int32_t>().value_or(0)},
+                   {"provider-name", std::move(provider)}};
+    for (int i = seeded; i > 0; --i) {
+        auto delay = static_cast<std::uint16_t>(20 + number_for(fmt::format("{}{}", name_, i)) % 280);
+        history_.push_back({written(std::chrono::system_clock::now() - i * 1min), delay});
+    }
+    write();
+}
+
+std::uint16_t Node::last_delay(std::string const& url) const {
+    auto found = by_url_.find(url);
+    auto const& delays = found == by_url_.end() ? history_ : found->second;
+    return delays.empty() ? 0 : delays.back().milliseconds;
+}
+
+void Node::record(std::string const& url, std::uint16_t milliseconds) {
+    Delay delay{written(), milliseconds};
+    remember(by_url_[url], delay);
+    remember(history_, std::move(delay));
+    write();
+}
+
+void Node::write() {
+    Mapping record{{"alive", alive()}, {"history", as_value(history_)}};
+    Mapping extra;
+    for (auto const& [url, delays] : by_url_)
+        extra.set(url, Mapping{{"alive", delays.back().milliseconds > 0}, {"history", as_value(delays)}});
+    record.set("extra", extra);
+    for (auto const& [key, value] : fixed_part_) record.set(key, value);
+    json_ = write_json(record);
+}
+
+Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const& folder)
+    : dead_([&] {
+          std::vector<std::string> names;
+          for (auto const& name : list_in(plan, "dead")) names.push_back(text_of(name));
+          return names;
+      }()),
+      seeded_(plan["history"].integer<int>().value_or(0)) {
+    for (auto const& [name, type] : built_in)
+        add_node(Mapping{{"name", name}, {"type", type}, {"udp", true}});
+    auto everything = List::of("DIRECT", "REJECT");
+    for (auto const& proxy : list_in(config, "proxies")) {
+        add_node(proxy);
+        everything.append(nodes_.back()->name());
+    }
+    for (auto const& [name, provider] : mapping_in(config, "proxy-providers")) {
+        auto key = text_of(name);
+        Provider made{key, ProviderFile(provider, folder), text_in(provider["health-check"], "url"), {}};
+        fill(providers_.emplace(key, std::move(made)).first->second);
+    }
+    for (auto const& group : list_in(config, "proxy-groups")) {
+        groups_.push_back({group, text_in(group, "name"), named(group_types, text_in(group, "type")), ""});
+        everything.append(groups_.back().name);
+    }
+    if (!find_group("GLOBAL"))
+        groups_.push_back({Mapping{{"proxies", everything}}, "GLOBAL", "Selector", ""});
+}
+
+void Nodes::add_node(Value const& config) {
+    nodes_.push_back(std::make_shared<Node>(config, "", seeded_));
+    by_name_[nodes_.back()->name()] = nodes_.back();
+}
+
+void Nodes::fill(Provider& provider) const {
+    auto proxies = provider.file.payload();
+    if (auto read = read_yaml(provider.file.text()); proxies.empty() && read)
+        proxies = list_in(*read, "proxies");
+    provider.nodes.clear();
+    for (auto const& proxy : proxies)
+        provider.nodes.push_back(std::make_shared<Node>(proxy, provider.name, seeded_));
+}
+
+Nodes::Group const* Nodes::find_group(std::string_view name) const {
+    auto found = std::ranges::find(groups_, name, &Group::name);
+    return found == groups_.end() ? nullptr : &*found;
+}
+
+std::vector<Nodes::Member> Nodes::members(Group const& group) const {
+    std::vector<Member> members;
+    auto add = [&](Text const& name) {
+        auto node = by_name_.find(name);
+        members.push_back({name, node == by_name_.end() ? nullptr : node->second});
+    };
+    for (auto const& name : list_in(group.config, "proxies")) add(text_of(name));
+
+    auto with_all = group.config["include-all"].boolean(false);
+    auto filter = matcher(text_in(group.config, "filter")),
+         exclude = matcher(text_in(group.config, "exclude-filter"));
+    auto excludes = !text_in(group.config, "exclude-filter").empty();
+    auto add_filtered = [&](std::shared_ptr<Node> const& node) {
+        if (filter(node->name()) && !(excludes && exclude(node->name())))
+            members.push_back({node->name(), node});
+    };
+    if (with_all || group.config["include-all-proxies"].boolean(false))
+        for (auto const& node : nodes_)
+            if (!built_in.contains(node->name().str())) add_filtered(node);
+    if (with_all || group.config["include-all-providers"].boolean(false)) {
+        for (auto const& [name, provider] : providers_) std::ranges::for_each(provider.nodes, add_filtered);
+    } else {
+        for (auto const& name : list_in(group.config, "use"))
+            std::ranges::for_each(providers_.at(text_of(name)).nodes, add_filtered);
+    }
+    if (members.empty()) add("COMPATIBLE");
+    return members;
+}
+
+Nodes::Member const& Nodes::chosen(Group const& group, std::vector<Member> const& members) const {
+    if (auto found = std::ranges::find(members, group.selected, &Member::name); found != members.end())
+        return *found;
+    auto url = text_in(group.config, "url");
+    auto delay = [&](Member const& member) {
+        auto last = node_behind(member)->last_delay(url);
+        return last > 0 ? last : 0x10000;
+    };
+    if (group.type == "URLTest") return *std::ranges::min_element(members, {}, delay);
+    auto found =
+        std::ranges::find_if(members, [&](auto const& member) { return node_behind(member)->alive(); });
+    return group.type == "Fallback" && found != members.end() ? *found : members.front();
+}
+
+std::shared_ptr<Node> Nodes::node_behind(Member const& member) const {
+    if (member.node) return member.node;
+    auto const* group = find_group(member.name);
+    auto all = members(*group);
+    return node_behind(chosen(*group, all));
+}
+
+std::vector<std::string> Nodes::way_from(std::string const& target) const {
+    std::lock_guard guard(mutex_);
+    std::vector<std::string> way{target};
+    while (auto const* group = find_group(way.front())) {
+        auto all = members(*group);
+        way.insert(way.begin(), chosen(*group, all).name.str());
+    }
+    return way;
+}
+
+std::string Nodes::json(Group const& group) const {
+    auto all = members(group);
+    List names;
+    for (auto const& member : all) names.append(member.name);
+    auto const& now = chosen(group, all);
+    Mapping record{{"alive", node_behind(now)->alive()},
+                   {"all", names},
+                   {"expectedStatus", text_in(group.config, "expected-status")},
+                   {"extra", Mapping()},
+                   {"hidden", group.config["hidden"].boolean(false)},
+                   {"history", List()},
+                   {"icon", text_in(group.config, "icon")},
+                   {"name", group.name},
+                   {"testUrl", text_in(group.config, "url")},
+                   {"type", group.type},
+                   {"udp", true}};
+    if (chooses_one(group.type)) record.set("now", now.name);
+    if (group.type == "URLTest" || group.type == "Fallback") record.set("fixed", group.selected);
+    return write_json(record);
+}
+
+std::string Nodes::json(Provider const& provider) const {
+    std::string proxies;
+    for (auto const& node : provider.nodes) proxies += (proxies.empty() ? "" : ",") + node->json();
+    Mapping record{{"name", provider.name},
+                   {"type", "Proxy"},
+                   {"vehicleType", provider.file.vehicle()},
+                   {"testUrl", provider.test_url},
+                   {"expectedStatus", "*"},
+                   {"updatedAt", written(provider.file.updated_at())}};
+    if (!provider.file.figures().is_null()) record.set("subscriptionInfo", provider.file.figures());
+    auto text = write_json(record);
+    text.pop_back();
+    return text + ",\"proxies\":[" + proxies + "]}";
+}
+
+std::string Nodes::all() const {
+    std::lock_guard guard(mutex_);
+    std::vector<std::pair<Text, std::string>> records;
+    for (auto const& node : nodes_) records.emplace_back(node->name(), node->json());
+    for (auto const& group : groups_) records.emplace_back(group.name, json(group));
+    return "{\"proxies\":" + object(records) + "}";
+}
+
+std::string Nodes::groups() const {
+    std::lock_guard guard(mutex_);
+    std::string text;
+    for (auto const& group : groups_) text += (text.empty() ? "" : ",") + json(group);
+    return "{\"proxies\":[" + text + "]}";
+}
+
+std::string Nodes::providers() const {
+    std::lock_guard guard(mutex_);
+    std::vector<std::pair<Text, std::string>> records;
+    for (auto const& [name, provider] : providers_) records.emplace_back(name, json(provider));
+    // The core also lists what stands in the configuration itself as a provider.
+    Provider own{"default", ProviderFile(Mapping{{"type", "compatible"}}, {}), "", nodes_};
+    records.emplace_back(own.name, json(own));
+    return "{\"providers\":" + object(records) + "}";
+}
+
+Result<std::string> Nodes::one(std::string const& name) const {
+    std::lock_guard guard(mutex_);
+    if (auto node = by_name_.find(name); node != by_name_.end()) return node->second->json();
+    if (auto const* group = find_group(name)) return json(*group);
+    return not_found();
+}
+
+Result<std::string> Nodes::group(std::string const& name) const {
+    std::lock_guard guard(mutex_);
+    if (auto const* group = find_group(name)) return json(*group);
+    return not_found();
+}
+
+Result<std::string> Nodes::provider(std::string const& name) const {
+    std::lock_guard guard(mutex_);
+    auto found = providers_.find(name);
+    if (found == providers_.end()) return not_found();
+    return json(found->second);
+}
+
+Result<> Nodes::select(std::string const& group, std::string const& member) {
+    std::lock_guard guard(mutex_);
+    auto found = std::ranges::find(groups_, group, &Group::name);
+    if (found == groups_.end())
+        return by_name_.contains(group) ? Refusal{400, "Must be a Selector"} : not_found();
+    if (!chooses_one(found->type)) return Refusal{400, "Must be a Selector"};
+    auto all = members(*found);
+    if (std::ranges::find(all, member, &Member::name) == all.end())
+        return Refusal{400, "Selector update error: proxy not exist"};
+    found->selected = member;
+    return {};
+}
+
+Result<> Nodes::unfix(std::string const& group) {
+    std::lock_guard guard(mutex_);
+    auto found = std::ranges::find(groups_, group, &Group::name);
+    if (found == groups_.end()) return not_found();
+    if (found->type != "Selector") found->selected.clear();
+    return {};
+}
+
+Result<std::uint16_t> Nodes::test(std::string const& name, std::string const& url, Wait const& limit) {
+    std::unique_lock lock(mutex_);
+    if (!by_name_.contains(name) && !find_group(name)) return not_found();
+    auto known = by_name_.find(name);
+    auto node = node_behind({name, known == by_name_.end() ? nullptr : known->second});
+    lock.unlock();
+    return test({node}, url, limit).front();
+}
+
+Result<std::uint16_t> Nodes::test_in_provider(std::string const& provider, std::string const& name,
+                                              std::string const& url, Wait const& limit) {
+    std::unique_lock lock(mutex_);
+    auto found = providers_.find(provider);
+    if (found == providers_.end()) return not_found();
+    auto node = std::ranges::find(found->second.nodes, name, [](auto const& node) { return node->name(); });
+    if (node == found->second.nodes.end()) return not_found();
+    auto tested = *node;
+    lock.unlock();
+    return test({tested}, url, limit).front();
+}
+
+Result<std::string> Nodes::test_group(std::string const& name, std::string const& url, Wait const& limit) {
+    TRY(unfix(name));
+    std::unique_lock lock(mutex_);
+    auto all = members(*find_group(name));
+    std::vector<std::shared_ptr<Node>> nodes;
+    for (auto const& member : all) nodes.push_back(node_behind(member));
+    lock.unlock();
+
+    auto delays = test(nodes, url, limit);
+    Mapping answered;
+    for (std::size_t i = 0; i < all.size(); ++i)
+        if (delays[i]) answered.set(all[i].name, *delays[i]);
+    if (answered.empty()) return Refusal{504, "get delay: all proxies timeout"};
+    return write_json(answered);
+}
+
+Result<> Nodes::test_provider(std::string const& name, Wait const& wait) {
+    std::unique_lock lock(mutex_);
+    auto found = providers_.find(name);
+    if (found == providers_.end()) return not_found();
+    auto nodes = found->second.nodes;
+    auto url = found->second.test_url;
+    lock.unlock();
+    test(nodes, url, Wait(wait, 5s));
+    return {};
+}
+
+// All at once, so it takes as long as the slowest of them.
+std::vector<Result<std::uint16_t>> Nodes::test(std::vector<std::shared_ptr<Node>> const& nodes,
+                                               std::string const& url, Wait const& limit) {
+    std::vector<std::uint16_t> delays;
+    for (auto const& node : nodes) {
+        auto fails =
+            node->type().starts_with("Reject") || std::ranges::find(dead_, node->name()) != dead_.end();
+        delays.push_back(fails ? 0 : 20 + number_for(node->name().str() + url) % 280);
+    }
+    auto begin = Clock::now();
+    sleep_for(std::chrono::milliseconds(std::ranges::max(delays)), limit);
+    auto waited = Clock::now() - begin;
+
+    std::vector<Result<std::uint16_t>> results;
+    std::lock_guard guard(mutex_);
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+        auto timed_out = std::chrono::milliseconds(delays[i]) > waited;
+        nodes[i]->record(url, timed_out ? 0 : delays[i]);
+        if (timed_out)
+            results.push_back(Refusal{504, "Timeout"});
+        else if (delays[i] == 0)
+            results.push_back(Refusal{503, "An error occurred in the delay test"});
+        else
+            results.push_back(delays[i]);
+    }
+    return results;
+}
+
+Result<> Nodes::update_provider(std::string const& name, Wait const& wait) {
+    std::unique_lock lock(mutex_);
+    auto found = providers_.find(name);
+    if (found == providers_.end()) return not_found();
+    auto file = found->second.file;
+    lock.unlock();
+    if (auto updated = file.update(wait); !updated) return Refusal{503, updated.failure().full()};
+    lock.lock();
+    found->second.file = std::move(file);
+    fill(found->second);
+    return {};
+}
+
+void Nodes::fetch_missing(Wait const& wait) {
+    for (auto const& [name, provider] : providers_)
+        if (provider.file.is_missing()) (void)update_provider(name, wait);
+}
+
+}  // namespace tolmo::standin

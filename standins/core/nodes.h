@@ -1,0 +1,123 @@
+// The proxies that the core knows: nodes, the groups that choose among them, and providers of more.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/value.h"
+#include "base/wait.h"
+#include "standins/core/provider_file.h"
+
+namespace tolmo::standin {
+
+struct Delay {
+    std::string time;
+    std::uint16_t milliseconds;  // 0: the test failed
+};
+
+// Anything that can carry a connection.
+class Node {
+public:
+    // `seeded` delays are made up, as if the node had been tested before.
+    Node(Value const& config, std::string provider, int seeded);
+
+    Text const& name() const { return name_; }
+    std::string const& type() const { return type_; }
+    bool alive() const { return history_.empty() || history_.back().milliseconds > 0; }
+    std::uint16_t last_delay(std::string const& url) const;
+    void record(std::string const& url, std::uint16_t milliseconds);
+    // Its record as JSON; kept ready, since a core can have many thousands.
+    std::string const& json() const { return json_; }
+
+private:
+    void write();
+
+    Text name_;
+    std::string type_;
+    Mapping fixed_part_;
+    std::vector<Delay> history_;
+    std::map<std::string, std::vector<Delay>> by_url_;
+    std::string json_;
+};
+
+struct Provider {
+    std::string name;
+    ProviderFile file;
+    std::string test_url;
+    std::vector<std::shared_ptr<Node>> nodes;
+};
+
+class Nodes {
+public:
+    Nodes(Value const& config, Value const& plan, std::filesystem::path const& folder);
+
+    // Replies as JSON texts; a name that isn't there is refused.
+    std::string all() const;
+    std::string groups() const;
+    Result<std::string> one(std::string const& name) const;
+    Result<std::string> group(std::string const& name) const;
+    std::string providers() const;
+    Result<std::string> provider(std::string const& name) const;
+
+    Result<> select(std::string const& group, std::string const& member);
+    Result<> unfix(std::string const& group);
+
+    // Tests take as long as the delays that they find.
+    Result<std::uint16_t> test(std::string const& name, std::string const& url, Wait const& limit);
+    Result<std::uint16_t> test_in_provider(std::string const& provider, std::string const& node,
+                                           std::string const& url, Wait const& limit);
+    // The members that answered, with their delays, as JSON. Frees a fixed choice.
+    Result<std::string> test_group(std::string const& name, std::string const& url, Wait const& limit);
+    Result<> test_provider(std::string const& name, Wait const& wait);
+
+    Result<> update_provider(std::string const& name, Wait const& wait);
+    // Fetches the lists that aren't on the disk yet.
+    void fetch_missing(Wait const& wait);
+
+    // What a connection sent to `target` goes through: the node first, then its groups up to `target`.
+    std::vector<std::string> way_from(std::string const& target) const;
+
+private:
+    struct Group {
+        Value config;
+        std::string name, type;
+        std::string selected;  // by the user: a selector's choice, elsewhere a fixed one
+    };
+    struct Member {
+        Text name;
+        std::shared_ptr<Node> node;  // none for a group
+    };
+
+    void add_node(Value const& config);
+    void fill(Provider& provider) const;
+    Group const* find_group(std::string_view name) const;
+    std::vector<Member> members(Group const& group) const;
+    // The member in use.
+    Member const& chosen(Group const& group, std::vector<Member> const& members) const;
+    std::shared_ptr<Node> node_behind(Member const& member) const;
+    std::string json(Group const& group) const;
+    std::string json(Provider const& provider) const;
+    std::vector<Result<std::uint16_t>> test(std::vector<std::shared_ptr<Node>> const& nodes,
+                                            std::string const& url, Wait const& limit);
+
+    std::vector<std::string> const dead_;  // nodes whose tests fail, as the plan wants it
+    int const seeded_;
+
+    mutable std::mutex mutex_;
+    std::vector<std::shared_ptr<Node>> nodes_;
+    std::vector<Group> groups_;
+    std::unordered_map<Text, std::shared_ptr<Node>> by_name_;
+    std::map<std::string, Provider> providers_;
+};
+
+}  // namespace tolmo::standin

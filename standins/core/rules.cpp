@@ -1,0 +1,115 @@
+#include "standins/core/rules.h"
+
+#include <algorithm>
+
+#include <arpa/inet.h>
+
+#include "base/json.h"
+#include "base/yaml.h"
+#include "standins/core/config.h"
+#include "standins/core/refusal.h"
+
+namespace tolmo::standin {
+
+namespace {
+// "10.0.0.0/8" or "fc00::/7"
+bool is_within(std::string const& range, std::string const& address) {
+    auto slash = range.find('/');
+    auto base = range.substr(0, slash);
+    auto family = base.contains(':') ? AF_INET6 : AF_INET;
+    std::array<unsigned char, 16> from{}, is{};
+    if (inet_pton(family, base.c_str(), from.data()) != 1 ||
+        inet_pton(family, address.c_str(), is.data()) != 1)
+        return false;
+    int bits = slash == range.npos ? (family == AF_INET ? 32 : 128) : std::atoi(range.c_str() + slash + 1);
+    for (std::size_t i = 0; i < from.size() && bits > 0; ++i, bits -= 8) {
+        auto mask = bits >= 8 ? 0xff : 0xff00 >> bits & 0xff;
+        if ((from[i] ^ is[i]) & mask) return false;
+    }
+    return true;
+}
+
+bool fits(Rule const& rule, std::string const& host, std::uint16_t port) {
+    auto const& [type, payload, target] = rule;
+    if (type == "Match") return true;
+    if (type == "Domain") return host == payload;
+    if (type == "DomainSuffix") return host == payload || host.ends_with("." + payload);
+    if (type == "DomainKeyword") return host.contains(payload);
+    if (type == "IPCIDR") return is_within(payload, host);
+    if (type == "DstPort") return payload == std::to_string(port);
+    return type == "Network" && (payload == "tcp" || payload == "TCP");
+}
+
+std::size_t entries_in(ProviderFile const& file, std::string const& format) {
+    if (!file.payload().empty()) return file.payload().size();
+    auto text = file.text();
+    if (format == "text") return std::ranges::count(text, '\n');
+    auto read = format == "mrs" ? Value() : read_yaml(text).value_or({});
+    return list_in(read, "payload").size();
+}
+}  // namespace
+
+Rules::Rules(Value const& config, std::filesystem::path const& folder) {
+    for (auto const& line : list_in(config, "rules")) {
+        auto rule = read_rule(text_of(line)).take();
+        rules_.push_back({*rule_type(rule.type), rule.payload, rule.target});
+    }
+    for (auto const& [name, provider] : mapping_in(config, "rule-providers"))
+        providers_.emplace(text_of(name), Provider{provider, ProviderFile(provider, folder)});
+}
+
+Rule Rules::match(std::string const& host, std::uint16_t port) const {
+    auto found = std::ranges::find_if(rules_, [&](Rule const& rule) { return fits(rule, host, port); });
+    return found == rules_.end() ? Rule{"", "", "DIRECT"} : *found;
+}
+
+std::string Rules::all() const {
+    List list;
+    for (auto const& [type, payload, target] : rules_)
+        list.append(Mapping{
+            {"index", list.size()}, {"type", type}, {"payload", payload}, {"proxy", target}, {"size", -1}});
+    return write_json(Mapping{{"rules", list}});
+}
+
+std::string Rules::providers() const {
+    static std::map<std::string, std::string> const behaviors{
+        {"domain", "Domain"}, {"ipcidr", "IPCIDR"}, {"classical", "Classical"}};
+    static std::map<std::string, std::string> const formats{{"text", "TextRule"}, {"mrs", "MrsRule"}};
+    auto named = [](auto const& names, std::string const& key, std::string const& otherwise) {
+        auto found = names.find(key);
+        return found == names.end() ? otherwise : found->second;
+    };
+    std::lock_guard guard(mutex_);
+    Mapping all;
+    for (auto const& [name, provider] : providers_) {
+        auto format = text_in(provider.config, "format");
+        all.set(name,
+                Mapping{{"behavior", named(behaviors, text_in(provider.config, "behavior"), "Classical")},
+                        {"format", named(formats, format, "YamlRule")},
+                        {"name", name},
+                        {"ruleCount", entries_in(provider.file, format)},
+                        {"type", "Rule"},
+                        {"updatedAt", written(provider.file.updated_at())},
+                        {"vehicleType", provider.file.vehicle()}});
+    }
+    return write_json(Mapping{{"providers", all}});
+}
+
+Result<> Rules::update_provider(std::string const& name, Wait const& wait) {
+    std::unique_lock lock(mutex_);
+    auto found = providers_.find(name);
+    if (found == providers_.end()) return not_found();
+    auto file = found->second.file;
+    lock.unlock();
+    if (auto updated = file.update(wait); !updated) return Refusal{503, updated.failure().full()};
+    lock.lock();
+    found->second.file = std::move(file);
+    return {};
+}
+
+void Rules::fetch_missing(Wait const& wait) {
+    for (auto const& [name, provider] : providers_)
+        if (provider.file.is_missing()) (void)update_provider(name, wait);
+}
+
+}  // namespace tolmo::standin
