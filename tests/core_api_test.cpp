@@ -45,7 +45,7 @@ TEST_F(CoreApi, ATestOfAGroupKeepsItsFixedNode) {
         {"groupName", "My Group"}, {"testUrl", "x:"}, {"timeout", 9}, {"keepFixed", true}};
     answers["GET /group/My%20Group"].body = R"({"fixed":"N"})";
     answers["GET /group/My%20Group/delay"].body = R"({"N":120,"M":0})";
-    EXPECT_EQ(call("delay_group", arguments), R"({"M":0,"N":120})");
+    EXPECT_EQ(call("delay_group", arguments), R"({"N":120,"M":0})");
     EXPECT_THAT(asked,
                 ElementsAre("GET /group/My%20Group ", "GET /group/My%20Group/delay?url=x%3A&timeout=9 ",
                             R"(PUT /proxies/My%20Group {"name":"N"})"));

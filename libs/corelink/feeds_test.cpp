@@ -1,6 +1,7 @@
 #include "corelink/feeds.h"
 
 #include <future>
+#include <latch>
 #include <semaphore>
 
 #include <gmock/gmock.h>
@@ -49,12 +50,13 @@ class FeedsTest : public testing::Test {
 protected:
     using Talk = std::function<void(http::WebSocket&, Wait const&)>;
 
-    void serve(Talk talk) {
-        server_.emplace(http::Listener::local(socket_).take(),
-                        [this, talk = std::move(talk)](http::Incoming const& request, Wait const&) {
-                            target_ = request.target;
-                            return http::Answer{.talk = talk};
-                        });
+    // A core whose feeds talk as the test wants. It ends before what `talk` refers to.
+    http::Server serve(Talk talk) {
+        return {http::Listener::local(socket_).take(),
+                [this, talk = std::move(talk)](http::Incoming const& request, Wait const&) {
+                    target_ = request.target;
+                    return http::Answer{.talk = talk};
+                }};
     }
     std::string open(std::string_view command, Mapping const& arguments = {}) {
         auto id = feeds.open(endpoint(command), arguments, Channel(page, 7), Wait(5s));
@@ -70,7 +72,6 @@ protected:
     TemporaryFolder folder_;
     std::string const socket_ = folder_.path() / "core.sock";
     std::string target_;
-    std::optional<http::Server> server_;
     ThreadPool pool_{"test"};
     Mihomo core_{{.protocol = Protocol::LocalSocket, .socket_path = socket_}};
 
@@ -80,7 +81,7 @@ protected:
 
 TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
     std::atomic<int> sent = 0;
-    serve([&](http::WebSocket& peer, Wait const& wait) {
+    auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
         // More than the sockets between can hold.
         while (peer.send(std::string(1 << 20, '1'), wait)) ++sent;
     });
@@ -94,9 +95,9 @@ TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
     feeds.clear_all_ws_connections();
 }
 
-TEST_F(FeedsTest, TellThePageOnlyOfABreak) {
+TEST_F(FeedsTest, TellThePageWhenTheyBreak) {
     std::promise<void> go_on;
-    serve([&](http::WebSocket& peer, Wait const& wait) {
+    auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
         for (auto text : {"[[1,2]]", "plain"}) EXPECT_TRUE(peer.send(text, wait));
         go_on.get_future().wait();
     });
@@ -108,9 +109,10 @@ TEST_F(FeedsTest, TellThePageOnlyOfABreak) {
     EXPECT_THAT(page->take(), testing::StartsWith(R"("Websocket error: )"));
     EXPECT_TRUE(ends(id));
     EXPECT_THAT(log.lines(), testing::Contains(testing::StartsWith("WARN websocket error: ")));
+}
 
-    server_.reset();
-    serve([](http::WebSocket& peer, Wait const& wait) {
+TEST_F(FeedsTest, EndSilentlyWithAGoodByeOfTheCore) {
+    auto core = serve([](http::WebSocket& peer, Wait const& wait) {
         peer.send_close(1000, "");
         peer.next(wait);
     });
@@ -118,32 +120,33 @@ TEST_F(FeedsTest, TellThePageOnlyOfABreak) {
     EXPECT_EQ(page->waiting(), 0u);
 }
 
-TEST_F(FeedsTest, EndWithAGoodByeThatTheCoreMayIgnore) {
+TEST_F(FeedsTest, EndWithAGoodByeToTheCore) {
     std::promise<Event::Kind> heard;
-    serve([&](http::WebSocket& peer, Wait const& wait) { heard.set_value(peer.next(wait).kind); });
+    auto core =
+        serve([&](http::WebSocket& peer, Wait const& wait) { heard.set_value(peer.next(wait).kind); });
     auto id = open("ws_memory");
     EXPECT_TRUE(feeds.ws_disconnect(id, {}, Wait()));
     EXPECT_EQ(heard.get_future().get(), Event::closed);
     EXPECT_TRUE(ends(id));
     EXPECT_EQ(feeds.ws_disconnect(id, {}, Wait()).failure().message(),
               "Connection not found for the given id: " + id);
+}
 
-    server_.reset();
-    std::promise<void> go_on;
-    serve([&](http::WebSocket&, Wait const&) { go_on.get_future().wait(); });
-    id = open("ws_memory");
+TEST_F(FeedsTest, EndByForceIfTheCoreIgnoresThat) {
+    std::latch done(1);
+    auto core = serve([&](http::WebSocket&, Wait const&) { done.wait(); });
+    auto id = open("ws_memory");
     auto begin = std::chrono::steady_clock::now();
     EXPECT_TRUE(feeds.ws_disconnect(id, 60ms, Wait()));
     EXPECT_GE(std::chrono::steady_clock::now() - begin, 60ms);
     EXPECT_TRUE(ends(id));
-    go_on.set_value();
+    done.count_down();
 }
 
 TEST_F(FeedsTest, EndAtOnceThoughTheCoreHangs) {
-    std::promise<void> go_on;
-    auto wakes = go_on.get_future().share();
+    std::latch wakes(1);
     std::counting_semaphore<> broken(0);
-    serve([&](http::WebSocket& peer, Wait const& wait) {
+    auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
         wakes.wait();
         if (peer.next(wait).kind == Event::failed) broken.release();
     });
@@ -154,16 +157,18 @@ TEST_F(FeedsTest, EndAtOnceThoughTheCoreHangs) {
     feeds.clear_all_ws_connections();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 50ms);
     for (auto const& id : ids) EXPECT_FALSE(feeds.ws_disconnect(id, {}, Wait()));
-    go_on.set_value();
+    wakes.count_down();
     for (auto const& id : ids) EXPECT_TRUE(broken.try_acquire_for(5s)) << id;
 }
 
 TEST_F(FeedsTest, EndWithThePage) {
-    std::promise<Event::Kind> heard;
-    serve([&](http::WebSocket& peer, Wait const& wait) { heard.set_value(peer.next(wait).kind); });
+    std::counting_semaphore<> broken(0);
+    auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
+        if (peer.next(wait).kind == Event::failed) broken.release();
+    });
     auto id = open("ws_traffic");
     page->end();
-    EXPECT_EQ(heard.get_future().get(), Event::failed);
+    EXPECT_TRUE(broken.try_acquire_for(5s));
     EXPECT_TRUE(ends(id));
     EXPECT_FALSE(feeds.open(endpoint("ws_traffic"), {}, Channel(page, 7), Wait(5s)));
 }
@@ -172,17 +177,19 @@ TEST_F(FeedsTest, SayWhyTheyCantBeOpened) {
     EXPECT_EQ(open("ws_traffic"),
               fmt::format("Failed Response, Failed to connect to named pipe: {}, No such file or directory",
                           socket_));
-    server_.emplace(http::Listener::local(socket_).take(),
-                    [](http::Incoming const&, Wait const&) { return http::Answer{.status = 401}; });
+    http::Server core(http::Listener::local(socket_).take(),
+                      [](http::Incoming const&, Wait const&) { return http::Answer{.status = 401}; });
     EXPECT_EQ(open("ws_traffic"), "Websocket error: HTTP error: 401 Unauthorized");
+}
 
+TEST(FeedAddress, HoldsTheSecretOnlyOverTheNetwork) {
     MihomoConfig config{.secret = "a b&"};
     EXPECT_EQ(*build_ws_url(config, "//logs?level=debug"),
               "ws://127.0.0.1:9090/logs?token=a%20b%26&level=debug");
-    config.secret.reset();
-    EXPECT_EQ(*build_ws_url(config, "/traffic"), "ws://127.0.0.1:9090/traffic?token=");
-    config.host.reset();
-    EXPECT_EQ(build_ws_url(config, "/traffic").failure().message(), "Missing external_host parameter");
+    config.protocol = Protocol::LocalSocket;
+    EXPECT_EQ(*build_ws_url(config, "/logs?level=debug"), "ws://localhost/logs?level=debug");
+    EXPECT_EQ(*build_ws_url({}, "/traffic"), "ws://127.0.0.1:9090/traffic?token=");
+    EXPECT_EQ(build_ws_url({.host = {}}, "/traffic").failure().message(), "Missing external_host parameter");
 }
 
 }  // namespace

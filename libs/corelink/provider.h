@@ -66,14 +66,14 @@ struct ProxyProvider {
 };
 
 struct RuleProviders {
-    std::map<Text, RuleProvider> providers;
+    NameMap<RuleProvider> providers;
 
     static constexpr auto rules = as_named;
     static constexpr auto fields = std::array{field<&RuleProviders::providers>()};
 };
 
 struct ProxyProviders {
-    std::map<Text, ProxyProvider> providers;
+    NameMap<ProxyProvider> providers;
 
     static constexpr auto rules = as_named;
     static constexpr auto fields = std::array{field<&ProxyProviders::providers>()};

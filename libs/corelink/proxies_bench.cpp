@@ -1,14 +1,19 @@
-// How long the list of all nodes takes on its way from the core to the page, against the bare scan of
-// the same text: `get_proxies` for 20,000 nodes with 10 delays each.
+// How long the core's list of 20,000 nodes with 10 delays each takes on its way to the page, as a multiple
+// of what the parsing library needs for only walking the events of the same text: at most 4. Build the
+// preset `release` and run `libs_corelink_bench`.
+//
+// Times are the best of many runs, since others use the machine too.
 #include <benchmark/benchmark.h>
-#include <boost/json/basic_parser_impl.hpp>
 
-#include "corelink/proxy.h"
+#include <boost/json/basic_parser_impl.hpp>
+#include <chrono>
+
+#include "corelink/endpoints.h"
 
 namespace tolmo::corelink {
 namespace {
 
-std::string make_reply() {
+std::string make_answer() {
     std::string text = R"({"proxies":{)";
     for (int i = 0; i < 20'000; ++i) {
         auto name = fmt::format("🇭🇰 香港 {:05}", i);
@@ -24,13 +29,12 @@ std::string make_reply() {
     }
     return text + "}}";
 }
-std::string const reply = make_reply();
 
-struct Events {
-    static constexpr std::size_t max_object_size = -1, max_array_size = -1, max_key_size = -1,
-                                 max_string_size = -1;
+struct Nothing {
     using Text = boost::json::string_view;
     using Error = boost::json::error_code;
+    static constexpr std::size_t max_object_size = -1, max_array_size = -1, max_key_size = -1,
+                                 max_string_size = -1;
     bool on_document_begin(Error&) { return true; }
     bool on_document_end(Error&) { return true; }
     bool on_object_begin(Error&) { return true; }
@@ -51,27 +55,33 @@ struct Events {
     bool on_comment(Text, Error&) { return true; }
 };
 
-void scan(benchmark::State& state) {
+void walk(std::string const& text) {
+    boost::json::basic_parser<Nothing> parser{{}};
+    boost::json::error_code error;
+    parser.write_some(false, text.data(), text.size(), error);
+    if (error) throw std::runtime_error("the answer is no JSON");
+}
+
+double milliseconds(auto work) {
+    auto begin = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count();
+}
+
+void get_proxies(benchmark::State& state) {
+    auto const answer = make_answer();
+    auto const& row = endpoint("get_proxies");
+    double bare = 1e9, whole = 1e9;
     for (auto _ : state) {
-        boost::json::basic_parser<Events> parser{boost::json::parse_options()};
-        boost::json::error_code error;
-        benchmark::DoNotOptimize(parser.write_some(false, reply.data(), reply.size(), error));
+        bare = std::min(bare, milliseconds([&] { walk(answer); }));
+        whole = std::min(whole, milliseconds([&] { benchmark::DoNotOptimize(row.for_page(answer)); }));
     }
-    state.SetBytesProcessed(state.iterations() * reply.size());
+    state.counters["MB"] = static_cast<double>(answer.size()) / 1e6;
+    state.counters["walk_ms"] = bare;
+    state.counters["ms"] = whole;
+    state.counters["ratio"] = whole / bare;
 }
-BENCHMARK(scan)->Unit(benchmark::kMillisecond);
-
-void read(benchmark::State& state) {
-    for (auto _ : state) benchmark::DoNotOptimize(read_json<Proxies>(reply));
-    state.SetBytesProcessed(state.iterations() * reply.size());
-}
-BENCHMARK(read)->Unit(benchmark::kMillisecond);
-
-void read_and_write(benchmark::State& state) {
-    for (auto _ : state) benchmark::DoNotOptimize(write_json(*read_json<Proxies>(reply)));
-    state.SetBytesProcessed(state.iterations() * reply.size());
-}
-BENCHMARK(read_and_write)->Unit(benchmark::kMillisecond);
+BENCHMARK(get_proxies)->Unit(benchmark::kMillisecond)->MinWarmUpTime(0.5)->MinTime(2);
 
 }  // namespace
 }  // namespace tolmo::corelink

@@ -41,7 +41,7 @@ struct Proxy {
     std::optional<Text> id;
     bool alive = false;
     std::vector<DelayHistory> history;
-    std::map<Text, Extra> extra;  // by test address
+    NameMap<Extra> extra;  // by test address
     Text name;
     bool udp = false;
     bool uot = false;
@@ -87,7 +87,7 @@ struct Proxy {
 
 // All nodes and groups by name.
 struct Proxies {
-    std::map<Text, Proxy> proxies;
+    NameMap<Proxy> proxies;
 
     static constexpr auto rules = as_named;
     static constexpr auto fields = std::array{field<&Proxies::proxies>()};
@@ -102,7 +102,7 @@ struct Groups {
 };
 
 // The delays of a group's members.
-using GroupDelays = std::map<Text, std::uint32_t>;
+using GroupDelays = NameMap<std::uint32_t>;
 
 struct ProxyDelay {
     std::uint32_t delay = 0;  // in milliseconds; 0: no answer
