@@ -130,6 +130,14 @@ TEST_F(ValidatorTest, GivesTheCoreItsFolderAndTheFile) {
                     "INFO [Validate] -------- 验证结束 --------"));
 }
 
+TEST_F(ValidatorTest, BelievesTheCore) {
+    core_name_ = "tolmo-mihomo";
+    std::string const node = "{name: a, type: direct}";
+    EXPECT_EQ(check("a.yaml", fmt::format("mode: rule\nproxies: [{}]\n", node)), valid);
+    EXPECT_THAT(check("a.yaml", fmt::format("mode: rule\nproxies: [{0}, {0}]\n", node)),
+                HasSubstr(R"("kind":"coreRejected")"));
+}
+
 TEST_F(ValidatorTest, FailsWithoutACore) {
     EXPECT_THAT(shown(validator_.run_core_config_check("x.yaml", Wait(30s))),
                 testing::StartsWith(fmt::format("failed to run validation core {} for config x.yaml in data "
