@@ -41,6 +41,7 @@
 //     .marks(restart | tray)      bits of the owner's own, see marks_of
 //     .machine_word()             a std::size_t, which is otherwise a u64
 //     .unnamed()                  the only field of a case that holds just a value
+//     .flattened()                a record whose fields stand in its place
 //     .doc(" For readers.")
 //
 // A record may say, for all its fields:

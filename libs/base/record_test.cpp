@@ -121,6 +121,16 @@ struct Proxy {
     };
 };
 
+struct Measured {
+    Text name;
+    Delay latest;
+
+    static constexpr auto fields = std::array{
+        field<&Measured::name>("name"),
+        field<&Measured::latest>("latest").flattened(),
+    };
+};
+
 // A choice.
 
 struct Ready {};
@@ -323,6 +333,11 @@ TEST(Record, AnswersKeepWhatTheyDontKnow) {
              {R"({"mode":{}})", "invalid value: map, expected map with a single key"},
          })
         EXPECT_THAT(json_again<Proxy>(text), StartsWith(problem)) << text;
+}
+
+TEST(Record, FlattenedFieldsStandInTheirRecordsPlace) {
+    EXPECT_EQ(json_again<Measured>(R"({"delay":5,"name":"a","time":"t"})"),
+              R"({"name":"a","time":"t","delay":5})");
 }
 
 TEST(Record, NestingIsBoundedWhereSomethingIsKept) {

@@ -1,5 +1,6 @@
 #include "base/shape.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "base/json.h"
@@ -70,9 +71,16 @@ RecordShape::RecordShape(std::string_view name, void (*copy)(void*, void const*)
             other_keys = &*other_keys_;
             continue;
         }
-        has_required |= field.is_required;
+        if (row.is_flattened) {
+            for (auto part : field.shape->as<RecordShape>().fields) {
+                part.offset += field.offset;
+                fields.push_back(std::move(part));
+            }
+            continue;
+        }
         fields.push_back(std::move(field));
     }
+    has_required = std::ranges::any_of(fields, &FieldShape::is_required);
     if (fields.size() > most_fields) throw std::length_error(fmt::format("{} has too many fields", name));
     follower_ = std::make_unique<std::atomic<std::uint8_t>[]>(fields.size() + 1);
     for (std::size_t i = 0; i < fields.size(); ++i) follower_[i] = static_cast<std::uint8_t>(i);

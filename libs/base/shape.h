@@ -146,6 +146,7 @@ struct Field {
     bool is_in_memory = false;
     bool is_unnamed = false;
     bool is_machine_word = false;
+    bool is_flattened = false;
     bool holds_other_keys = false;
 
     constexpr Field key(std::string_view key) const {
@@ -159,6 +160,7 @@ struct Field {
     constexpr Field in_memory() const { return with(&Field::is_in_memory, true); }
     constexpr Field unnamed() const { return with(&Field::is_unnamed, true); }
     constexpr Field machine_word() const { return with(&Field::is_machine_word, true); }
+    constexpr Field flattened() const { return with(&Field::is_flattened, true); }
     constexpr Field kept_as(Keeping const& keeping) const { return with(&Field::keeping, &keeping); }
     constexpr Field marks(std::uint32_t bits) const { return with(&Field::mark_bits, bits); }
     constexpr Field doc(std::string_view text) const { return with(&Field::doc_text, text); }
