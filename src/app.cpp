@@ -44,7 +44,7 @@ App::App(Shell& shell)
       core_(core_settings()),
       commands_(context_.grants, services(),
                 {app_commands(), core_api_commands(), dns_commands(), listener_commands(), network_commands(),
-                 notice_commands(), runtime_commands(), system_commands()},
+                 notice_commands(), proxy_commands(), runtime_commands(), system_commands()},
                 pool_) {
     log_if_failed(home_);
     if (auto started = start_logging(); !started)
@@ -55,6 +55,7 @@ App::App(Shell& shell)
 Services App::services() {
     Services all;
     all.add(shell_);
+    all.add(pool_);
     all.add(platform_);
     all.add(notices_);
     all.add(failures_);
