@@ -4,10 +4,10 @@
 #include <future>
 
 #include <gmock/gmock.h>
-#include <stdlib.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "base/temporary_folder.h"
 #include "http/connect.h"
 #include "http/server.h"
 #include "platform/child.h"
@@ -19,12 +19,9 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 std::string socket_path() {
-    static auto const folder = [] {
-        std::string made = "/tmp/http-test-XXXXXX";
-        return std::string(mkdtemp(made.data()));
-    }();
+    static TemporaryFolder const folder;
     static int count = 0;
-    return fmt::format("{}/{}", folder, ++count);
+    return folder.path() / std::to_string(++count);
 }
 
 // Answers with the request as it came in.

@@ -19,9 +19,10 @@ using namespace std::chrono_literals;
 namespace {
 constexpr int queue = 512;
 
+// The file's number, or 0 if it isn't a socket.
 std::uint64_t number_of(std::string const& file) {
     struct stat status{};
-    return stat(file.c_str(), &status) == 0 ? status.st_ino : 0;
+    return lstat(file.c_str(), &status) == 0 && S_ISSOCK(status.st_mode) ? status.st_ino : 0;
 }
 }  // namespace
 
@@ -32,7 +33,7 @@ Result<Listener> Listener::local(std::string path) {
     std::memcpy(address.sun_path, path.data(), path.size());
 
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    unlink(path.c_str());
+    if (number_of(path) != 0) unlink(path.c_str());
     // The file takes its mode over from the socket, so nobody else can slip in between.
     if (!socket || fchmod(socket.get(), 0600) != 0 ||
         bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||

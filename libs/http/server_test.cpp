@@ -7,6 +7,8 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 
+#include "base/files.h"
+#include "base/temporary_folder.h"
 #include "http/client.h"
 #include "http/connect.h"
 
@@ -62,7 +64,8 @@ TEST(Server, StopsWithoutWaitingForIdleClients) {
 }
 
 TEST(Listener, OwnsItsSocketFile) {
-    auto path = std::string(testing::TempDir()) + "listener-test.sock";
+    TemporaryFolder folder;
+    auto path = (folder.path() / "socket").string();
     struct stat status{};
     {
         auto old = Listener::local(path);
@@ -79,6 +82,10 @@ TEST(Listener, OwnsItsSocketFile) {
         EXPECT_TRUE(connect("localhost", path, Wait(1s)));
     }
     EXPECT_FALSE(std::filesystem::exists(path));
+
+    ASSERT_TRUE(save_file_atomically(path, "somebody's text"));
+    EXPECT_FALSE(Listener::local(path));
+    EXPECT_TRUE(std::filesystem::exists(path));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/temporary_folder.h"
 #include "http/client.h"
 #include "http/server.h"
 
@@ -28,7 +29,8 @@ protected:
         return opened.take();
     }
 
-    std::string const path_ = testing::TempDir() + "websocket-test.sock";
+    TemporaryFolder folder_;
+    std::string const path_ = folder_.path() / "socket";
     std::unique_ptr<Server> server_;
 };
 

@@ -200,6 +200,9 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     wait_until_ready();
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
     EXPECT_EQ(get("/configs")["tun"]["stack"], "Mixed");
+    for (auto target : {"/configs/geo", "/restart", "/upgrade?channel=auto&force=true", "/upgrade/ui",
+                        "/upgrade/geo", "/cache/dns/flush", "/cache/fakeip/flush"})
+        EXPECT_EQ(ask("POST", target).status, 204) << target;
     EXPECT_EQ(ask("PATCH", "/configs", R"({"mode":"direct"})").status, 204);
     EXPECT_EQ(get("/configs")["mode"], "direct");
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <regex>
-#include <set>
 
 #include "base/json.h"
 #include "base/yaml.h"
@@ -16,56 +16,17 @@ namespace tolmo::standin {
 using namespace std::chrono_literals;
 
 namespace {
-constexpr std::size_t remembered_delays = 10;
 std::map<std::string, std::string> const built_in{{"DIRECT", "Direct"},
                                                   {"REJECT", "Reject"},
                                                   {"REJECT-DROP", "RejectDrop"},
                                                   {"COMPATIBLE", "Compatible"},
                                                   {"PASS", "Pass"}};
 
-std::map<std::string, std::string> const node_types{
-    {"ss", "Shadowsocks"},
-    {"ssr", "ShadowsocksR"},
-    {"snell", "Snell"},
-    {"socks5", "Socks5"},
-    {"http", "Http"},
-    {"vmess", "Vmess"},
-    {"vless", "Vless"},
-    {"trojan", "Trojan"},
-    {"hysteria", "Hysteria"},
-    {"hysteria2", "Hysteria2"},
-    {"wireguard", "WireGuard"},
-    {"tuic", "Tuic"},
-    {"ssh", "Ssh"},
-    {"mieru", "Mieru"},
-    {"masque", "Masque"},
-    {"anytls", "AnyTLS"},
-    {"sudoku", "Sudoku"},
-    {"trusttunnel", "TrustTunnel"},
-    {"openvpn", "OpenVPN"},
-    {"tailscale", "Tailscale"},
-    {"gost-relay", "GostRelay"},
-    {"direct", "Direct"},
-    {"reject", "Reject"},
-    {"dns", "Dns"},
-};
 std::map<std::string, std::string> const group_types{{"select", "Selector"},
                                                      {"url-test", "URLTest"},
                                                      {"fallback", "Fallback"},
                                                      {"load-balance", "LoadBalance"},
                                                      {"relay", "Relay"}};
-
-std::string named(std::map<std::string, std::string> const& names, std::string const& key) {
-    auto found = names.find(key);
-    return found == names.end() ? key : found->second;
-}
-
-// The same for the same text in every run.
-std::uint32_t number_for(std::string_view text) {
-    std::uint32_t number = 2166136261;
-    for (unsigned char c : text) number = (number ^ c) * 16777619;
-    return number ^ number >> 15;
-}
 
 // The other groups give every connection another member.
 bool chooses_one(std::string_view group_type) { return group_type != "LoadBalance" && group_type != "Relay"; }
@@ -83,18 +44,6 @@ std::function<bool(std::string_view)> matcher(std::string const& pattern) {
     }
 }
 
-Value as_value(std::vector<Delay> const& delays) {
-    List list;
-    for (auto const& [time, milliseconds] : delays)
-        list.append(Mapping{{"time", time}, {"delay", milliseconds}});
-    return list;
-}
-
-void remember(std::vector<Delay>& delays, Delay delay) {
-    if (delays.size() >= remembered_delays) delays.erase(delays.begin());
-    delays.push_back(std::move(delay));
-}
-
 std::string object(std::vector<std::pair<Text, std::string>> const& members) {
     std::string text = "{";
     for (auto const& [name, json] : members) {
@@ -106,52 +55,6 @@ std::string object(std::vector<std::pair<Text, std::string>> const& members) {
     return text + "}";
 }
 }  // namespace
-
-Node::Node(Value const& config, std::string provider, int seeded)
-    : name_(text_in(config, "name")), type_(named(node_types, text_in(config, "type"))) {
-    auto yes = [&](std::string_view key) { return config[key].boolean(false); };
-    fixed_part_ = {{"name", name_},
-                   {"type", type_},
-                   {"id", fmt::format("{:08x}", number_for(name_.str() + provider))},
-                   {"udp", yes("udp")},
-                   {"uot", yes("udp-over-tcp")},
-                   {"xudp", yes("xudp")},
-                   {"tfo", yes("tfo")},
-                   {"mptcp", yes("mptcp")},
-                   {"smux", config["smux"]["enabled"].boolean(false)},
-                   {"interface", text_in(config, "interface-name")},
-                   {"dialer-proxy", text_in(config, "dialer-proxy")},
-                   {"routing-mark", config["routing-mark"].integer<std::int32_t>().value_or(0)},
-                   {"provider-name", std::move(provider)}};
-    for (int i = seeded; i > 0; --i) {
-        auto delay = static_cast<std::uint16_t>(20 + number_for(fmt::format("{}{}", name_, i)) % 280);
-        history_.push_back({written(std::chrono::system_clock::now() - i * 1min), delay});
-    }
-    write();
-}
-
-std::uint16_t Node::last_delay(std::string const& url) const {
-    auto found = by_url_.find(url);
-    auto const& delays = found == by_url_.end() ? history_ : found->second;
-    return delays.empty() ? 0 : delays.back().milliseconds;
-}
-
-void Node::record(std::string const& url, std::uint16_t milliseconds) {
-    Delay delay{written(), milliseconds};
-    remember(by_url_[url], delay);
-    remember(history_, std::move(delay));
-    write();
-}
-
-void Node::write() {
-    Mapping record{{"alive", alive()}, {"history", as_value(history_)}};
-    Mapping extra;
-    for (auto const& [url, delays] : by_url_)
-        extra.set(url, Mapping{{"alive", delays.back().milliseconds > 0}, {"history", as_value(delays)}});
-    record.set("extra", extra);
-    for (auto const& [key, value] : fixed_part_) record.set(key, value);
-    json_ = write_json(record);
-}
 
 Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const& folder)
     : dead_([&] {
@@ -173,7 +76,7 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
         fill(providers_.emplace(key, std::move(made)).first->second);
     }
     for (auto const& group : list_in(config, "proxy-groups")) {
-        groups_.push_back({group, text_in(group, "name"), named(group_types, text_in(group, "type")), ""});
+        groups_.push_back({group, text_in(group, "name"), group_types.at(text_in(group, "type")), ""});
         everything.append(groups_.back().name);
     }
     if (!find_group("GLOBAL"))
@@ -405,7 +308,7 @@ Result<> Nodes::test_provider(std::string const& name, Wait const& wait) {
     auto nodes = found->second.nodes;
     auto url = found->second.test_url;
     lock.unlock();
-    test(nodes, url, Wait(wait, 5s));
+    if (!nodes.empty()) test(nodes, url, Wait(wait, 5s));
     return {};
 }
 
@@ -416,7 +319,7 @@ std::vector<Result<std::uint16_t>> Nodes::test(std::vector<std::shared_ptr<Node>
     for (auto const& node : nodes) {
         auto fails =
             node->type().starts_with("Reject") || std::ranges::find(dead_, node->name()) != dead_.end();
-        delays.push_back(fails ? 0 : 20 + number_for(node->name().str() + url) % 280);
+        delays.push_back(fails ? 0 : node->delay_to(url));
     }
     auto begin = Clock::now();
     sleep_for(std::chrono::milliseconds(std::ranges::max(delays)), limit);
@@ -451,8 +354,13 @@ Result<> Nodes::update_provider(std::string const& name, Wait const& wait) {
 }
 
 void Nodes::fetch_missing(Wait const& wait) {
-    for (auto const& [name, provider] : providers_)
-        if (provider.file.is_missing()) (void)update_provider(name, wait);
+    std::vector<std::string> missing;
+    {
+        std::lock_guard guard(mutex_);
+        for (auto const& [name, provider] : providers_)
+            if (provider.file.is_missing()) missing.push_back(name);
+    }
+    for (auto const& name : missing) (void)update_provider(name, wait);
 }
 
 }  // namespace tolmo::standin

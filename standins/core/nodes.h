@@ -1,13 +1,11 @@
-// The proxies that the core knows: nodes, the groups that choose among them, and providers of more.
+// The nodes of a configuration, the groups that choose among them, and the providers of more.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -16,39 +14,10 @@
 #include "base/failure.h"
 #include "base/value.h"
 #include "base/wait.h"
+#include "standins/core/node.h"
 #include "standins/core/provider_file.h"
 
 namespace tolmo::standin {
-
-struct Delay {
-    std::string time;
-    std::uint16_t milliseconds;  // 0: the test failed
-};
-
-// Anything that can carry a connection.
-class Node {
-public:
-    // `seeded` delays are made up, as if the node had been tested before.
-    Node(Value const& config, std::string provider, int seeded);
-
-    Text const& name() const { return name_; }
-    std::string const& type() const { return type_; }
-    bool alive() const { return history_.empty() || history_.back().milliseconds > 0; }
-    std::uint16_t last_delay(std::string const& url) const;
-    void record(std::string const& url, std::uint16_t milliseconds);
-    // Its record as JSON; kept ready, since a core can have many thousands.
-    std::string const& json() const { return json_; }
-
-private:
-    void write();
-
-    Text name_;
-    std::string type_;
-    Mapping fixed_part_;
-    std::vector<Delay> history_;
-    std::map<std::string, std::vector<Delay>> by_url_;
-    std::string json_;
-};
 
 struct Provider {
     std::string name;

@@ -108,8 +108,13 @@ Result<> Rules::update_provider(std::string const& name, Wait const& wait) {
 }
 
 void Rules::fetch_missing(Wait const& wait) {
-    for (auto const& [name, provider] : providers_)
-        if (provider.file.is_missing()) (void)update_provider(name, wait);
+    std::vector<std::string> missing;
+    {
+        std::lock_guard guard(mutex_);
+        for (auto const& [name, provider] : providers_)
+            if (provider.file.is_missing()) missing.push_back(name);
+    }
+    for (auto const& name : missing) (void)update_provider(name, wait);
 }
 
 }  // namespace tolmo::standin
