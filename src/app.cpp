@@ -42,10 +42,11 @@ MainWindowLook look_of(ITolmo const& settings) {
 App::App(Shell& shell)
     : shell_(shell),
       core_(core_settings()),
-      commands_(context_.grants, services(),
-                {app_commands(), core_api_commands(), dns_commands(), listener_commands(), network_commands(),
-                 notice_commands(), proxy_commands(), runtime_commands(), system_commands()},
-                pool_) {
+      commands_(
+          context_.grants, services(),
+          {app_commands(), core_api_commands(), dns_commands(), listener_commands(), network_commands(),
+           notice_commands(), profile_commands(), proxy_commands(), runtime_commands(), system_commands()},
+          pool_) {
     log_if_failed(home_);
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
@@ -57,6 +58,7 @@ Services App::services() {
     all.add(shell_);
     all.add(pool_);
     all.add(platform_);
+    all.add(events_);
     all.add(notices_);
     all.add(failures_);
     all.add(discarded_keys_);
@@ -64,6 +66,7 @@ Services App::services() {
     all.add(feeds_);
     all.add(config_);
     all.add(config_.runtime);
+    all.add(validator_);
     return all;
 }
 

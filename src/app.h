@@ -10,6 +10,7 @@
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
+#include "core/validate/validator.h"
 #include "corelink/feeds.h"
 #include "enhance/discarded_keys.h"
 #include "ipc/dispatch.h"
@@ -57,6 +58,12 @@ private:
     Config config_{[this](auto notice, auto const& message) { post_notice(notice, message); }};
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
+    Validator validator_{{
+        .exiting = exiting_,
+        .core_name =
+            [this] { return config_.settings.latest()->brask_core.value_or(core_builds.front()).str(); },
+        .prepare_files = [](Wait const&) {},
+    }};
     CommandDispatch commands_;
     Tasks tasks_{pool_};
 };

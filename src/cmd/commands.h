@@ -11,6 +11,7 @@ std::span<Command const> dns_commands();
 std::span<Command const> listener_commands();
 std::span<Command const> network_commands();
 std::span<Command const> notice_commands();
+std::span<Command const> profile_commands();
 std::span<Command const> proxy_commands();
 std::span<Command const> runtime_commands();
 std::span<Command const> system_commands();

@@ -1,7 +1,7 @@
 #include "enhance/profile_files.h"
 
 #include "base/files.h"
-#include "utils/dirs.h"
+#include "config/profile_list.h"
 
 namespace tolmo {
 
@@ -21,11 +21,9 @@ std::optional<ChainType> chain_type(std::string_view name) {
     return found == types.end() ? std::nullopt : std::optional(found->second);
 }
 
-// The list of profiles may come from elsewhere, so its file names may lead anywhere.
 Result<fs::path> file_of(PrfItem const& item) {
     if (!item.file) return fail("failed to get the file field");
-    TRY(validate_profile_file_name(*item.file));
-    return TRY(app_profiles_dir()) / item.file->view();
+    return profile_file_path(*item.file);
 }
 
 }  // namespace

@@ -1,0 +1,50 @@
+#include "feat/profile.h"
+
+#include "base/files.h"
+#include "cmd/commands.h"
+#include "config/profile_list.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+namespace {
+
+IProfiles get_profiles(Config& config, Wait const&) { return *config.profiles.data(); }
+
+// A file that isn't there yet is an empty one.
+Result<std::string> read_item_file(Config& config, Wait const&, std::string const& uid) {
+    auto profiles = config.profiles.latest();
+    auto const& item = *TRY(profiles->get_item(uid));
+    if (item.file && is_missing(TRY(profile_file_path(*item.file)))) return "";
+    return read_profile_file(item);
+}
+
+Result<> view_profile(Config& config, Shell& shell, Wait const&, std::string const& uid) {
+    auto profiles = config.profiles.latest();
+    auto const& item = *TRY(profiles->get_item(uid));
+    if (!item.file) return fail("the file field is null");
+    auto file = TRY(profile_file_path(*item.file));
+    std::error_code unknown;
+    if (!exists(file, unknown)) return fail("file not found \"{}\"", shown(file));
+    return shell.ask([&] { return shell.desktop().open(file); });
+}
+
+}  // namespace
+
+std::span<Command const> profile_commands() {
+    static constexpr Command rows[] = {
+        command<get_profiles>("get_profiles"),
+        command<view_profile>("view_profile", {"index"}).fails("PROFILE_OPEN_FAILED"),
+        command<patch_profile>("patch_profile", {"index", "profile"}).fails("PROFILE_UPDATE_FAILED"),
+        command<create_profile>("create_profile", {"item", "file_data"})
+            .fails_briefly("PROFILE_CREATE_FAILED"),
+        command<reorder_profile>("reorder_profile", {"active_id", "over_id"})
+            .fails_briefly("PROFILE_REORDER_FAILED"),
+        command<delete_profile>("delete_profile", {"index"}).fails("PROFILE_DELETE_FAILED"),
+        command<read_item_file>("read_profile_file", {"index"}).fails("PROFILE_READ_FAILED"),
+        command<save_profile_file>("save_profile_file", {"index", "file_data"}).doc(" 保存profiles的配置"),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,77 @@
+#include "config/profile_items.h"
+
+#include "utils/uid.h"
+
+namespace tolmo {
+
+namespace {
+
+struct Kind {
+    std::string_view letter;  // with which its uids begin
+    std::string_view type;
+    std::string_view content;
+};
+
+constexpr Kind merge_kind{"m", "merge", "# Profile Enhancement Merge Template for Nimbro\n\n"};
+constexpr std::string_view shared_merge = "profile:\n  store-selected: true\n";
+constexpr Kind script_kind{"s", "script",
+                           "// Define main function (script entry)\n\n"
+                           "function main(config, profileName) {\n  return config;\n}\n"};
+constexpr Kind rules_kind{"r", "rules",
+                          "# Profile Enhancement Rules Template for Nimbro\n\n"
+                          "prepend: []\n\nappend: []\n\ndelete: []\n"};
+constexpr Kind proxies_kind{"p", "proxies",
+                            "# Profile Enhancement Proxies Template for Nimbro\n\n"
+                            "prepend: []\n\nappend: []\n\ndelete: []\n"};
+constexpr Kind groups_kind{"g", "groups",
+                           "# Profile Enhancement Groups Template for Nimbro\n\n"
+                           "prepend: []\n\nappend: []\n\ndelete: []\n"};
+// In the order of companion_rows.
+constexpr std::array companion_kinds = {merge_kind, script_kind, rules_kind, proxies_kind, groups_kind};
+
+constexpr Kind local_kind{"L", "local",
+                          "# Profile Template for Nimbro\n\nproxies: []\n\nproxy-groups: []\n\nrules: []\n"};
+
+std::uint64_t now() { return static_cast<std::uint64_t>(std::time(nullptr)); }
+
+PrfItem new_item(Kind const& kind, std::optional<std::string_view> uid = {}) {
+    Text name = uid ? Text(*uid) : Text(make_uid(kind.letter));
+    return {
+        .uid = name,
+        .itype = kind.type,
+        .file = fmt::format("{}.{}", name, kind.type == "script" ? "js" : "yaml"),
+        .updated = now(),
+        .file_data = kind.content,
+    };
+}
+
+}  // namespace
+
+PrfItem new_merge(std::optional<std::string_view> uid) {
+    auto item = new_item(merge_kind, uid);
+    if (uid) item.file_data = fmt::format("{}{}", merge_kind.content, shared_merge);
+    return item;
+}
+
+PrfItem new_script(std::optional<std::string_view> uid) { return new_item(script_kind, uid); }
+
+PrfItem new_local_profile(ProfileCreate const& form, std::optional<Text> content) {
+    auto item = new_item(local_kind);
+    item.name = form.name.value_or("Local File");
+    item.desc = form.desc.value_or("");
+    item.option = form.option.value_or(PrfOption());
+    if (content) item.file_data = std::move(content);
+    return item;
+}
+
+void add_companions(IProfiles& profiles, PrfOption& option) {
+    for (std::size_t i = 0; i < companion_kinds.size(); ++i) {
+        auto& uid = option.*companion_rows[i].uid;
+        if (uid) continue;
+        auto companion = new_item(companion_kinds[i]);
+        uid = companion.uid;
+        profiles.push_item(std::move(companion));
+    }
+}
+
+}  // namespace tolmo

@@ -1,0 +1,60 @@
+#include "config/profile_list.h"
+
+#include "base/files.h"
+#include "brask-tolmo-logging/log.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+// Its content needn't stay in memory after that.
+Result<> write_new_file(PrfItem& item) {
+    if (!item.file) return fail("the file should not be null");
+    auto file = TRY(profile_file_path(*item.file));
+    TRY(save_file_atomically(file, *item.file_data).context("failed to write to file \"{}\"", *item.file));
+    item.file_data.reset();
+    return {};
+}
+
+}  // namespace
+
+Result<bool> edit_profiles(Config& config, Wait const& wait,
+                           std::function<Result<bool>(IProfiles&)> const& edit) {
+    return config.profiles.optimistic_edit(wait, [&](IProfiles& profiles) -> Result<bool> {
+        bool must_save = TRY(edit(profiles));
+        if (profiles.items)
+            for (auto& item : *profiles.items)
+                if (item.file_data) TRY(write_new_file(item));
+        if (must_save) TRY(save_profiles(profiles));
+        return must_save;
+    });
+}
+
+Result<> save_committed_profiles(Config& config, Wait const& wait) {
+    TRY(edit_profiles(config, wait, [](IProfiles&) -> Result<bool> { return true; }));
+    return {};
+}
+
+Result<std::filesystem::path> profile_file_path(std::string_view name) {
+    TRY(validate_profile_file_name(name));
+    return TRY(app_profiles_dir()) / name;
+}
+
+Result<std::string> read_profile_file(PrfItem const& item) {
+    if (!item.file) return fail("could not find the file");
+    auto file = TRY(profile_file_path(*item.file));
+    return read_text(file).context("failed to read the file \"{}\"", shown(file));
+}
+
+void remove_profile_files(std::vector<Text> const& names) {
+    for (auto const& name : names) {
+        auto file = profile_file_path(name);
+        auto removed = file ? remove_file_if_exists(*file) : Result<>(file.failure());
+        if (!removed)
+            log_warn(LogCategory::Config, "Failed to remove deleted profile file {}: {}", name,
+                     removed.failure().full());
+    }
+}
+
+}  // namespace tolmo

@@ -1,0 +1,33 @@
+// The stored list of profiles with the files of its items.
+//
+//     TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+//         TRY(profiles.patch_item(uid, patch));
+//         return true;
+//     }));
+#pragma once
+
+#include <functional>
+
+#include "config/config.h"
+
+namespace tolmo {
+
+// The one way to change the list. `edit` gets a copy of the committed list and says whether "profiles.yaml"
+// is to be saved with it; this says the same. The files of new items are written first. The copy counts
+// once all of that is done; if anything fails, or somebody else commits a list meanwhile (DraftConflict),
+// the old one stays. `edit` may wait, but not change the list in another way.
+Result<bool> edit_profiles(Config& config, Wait const& wait,
+                           std::function<Result<bool>(IProfiles&)> const& edit);
+
+// Writes "profiles.yaml" after edits that left that for later.
+Result<> save_committed_profiles(Config& config, Wait const& wait);
+
+// Where an item's file lies. The list may come from elsewhere, so its names may lead anywhere: every path
+// to such a file is made here, and refused if it would leave the folder.
+Result<std::filesystem::path> profile_file_path(std::string_view name);
+
+Result<std::string> read_profile_file(PrfItem const& item);
+// Those that can't be removed stay, and are logged.
+void remove_profile_files(std::vector<Text> const& names);
+
+}  // namespace tolmo

@@ -1,0 +1,102 @@
+#include "config/profile_list.h"
+
+#include <gmock/gmock.h>
+
+#include "config/profile_items.h"
+#include "utils/temporary_home.h"
+
+namespace tolmo {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::MatchesRegex;
+using testing::StartsWith;
+
+class ProfileList : public testing::Test {
+protected:
+    ProfileList() { make_private_folder(app_profiles_dir().take()).take(); }
+
+    Result<bool> add(std::vector<PrfItem> items) {
+        return edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+            for (auto const& item : items) profiles.push_item(item);
+            return true;
+        });
+    }
+
+    TemporaryHome home;
+    Config config{[](auto, auto const&) {}};
+    Wait wait;
+};
+
+TEST_F(ProfileList, GetsNewItemsWithTheirFiles) {
+    edit_profiles(config, wait, [](IProfiles& profiles) -> Result<bool> {
+        PrfOption option{.merge = "Merge", .rule_edits = "r1"};
+        add_companions(profiles, option);
+        EXPECT_THAT(option.script->str(), MatchesRegex("s[0-9a-zA-Z]{11}"));
+        EXPECT_EQ(option.rule_edits, "r1");
+        profiles.push_item(new_merge("Merge"));
+        return false;
+    }).take();
+
+    std::string contents;
+    for (auto const& item : *config.profiles.data()->items) {
+        EXPECT_FALSE(item.file_data);
+        contents += fmt::format("== {}{}\n{}", *item.itype, fs::path(item.file->view()).extension().string(),
+                                read_profile_file(item).take());
+    }
+    EXPECT_EQ(contents, R"(== script.js
+// Define main function (script entry)
+
+function main(config, profileName) {
+  return config;
+}
+== proxies.yaml
+# Profile Enhancement Proxies Template for Nimbro
+
+prepend: []
+
+append: []
+
+delete: []
+== groups.yaml
+# Profile Enhancement Groups Template for Nimbro
+
+prepend: []
+
+append: []
+
+delete: []
+== merge.yaml
+# Profile Enhancement Merge Template for Nimbro
+
+profile:
+  store-selected: true
+)");
+    EXPECT_FALSE(exists(home / "profiles.yaml"));
+    save_committed_profiles(config, wait).take();
+    EXPECT_THAT(home.read("profiles.yaml"), StartsWith("# Profiles Config for Nimbro\n\ncurrent: null\n"));
+}
+
+TEST_F(ProfileList, StaysAsItWasIfAFileCannotBeWritten) {
+    add({{.uid = "L1", .file = "L1.yaml", .file_data = "a: 1"}}).take();
+    auto before = home.read("profiles.yaml");
+    create_directory(home / "profiles/L2.yaml");
+    EXPECT_EQ(add({{.uid = "L2", .file = "L2.yaml", .file_data = "b: 1"}}).failure().message(),
+              "failed to write to file \"L2.yaml\"");
+    EXPECT_EQ(add({{.uid = "L2", .file_data = "b: 1"}}).failure().message(), "the file should not be null");
+    EXPECT_EQ(config.profiles.data()->items->size(), 1u);
+    EXPECT_EQ(home.read("profiles.yaml"), before);
+}
+
+TEST_F(ProfileList, NeverLeavesItsFolder) {
+    constexpr auto refusal = "profile file must be a single filename";
+    home.write("outside.yaml", "secret");
+    PrfItem item{.uid = "L1", .file = "../outside.yaml", .file_data = "a: 1"};
+    EXPECT_EQ(add({item}).failure().message(), refusal);
+    EXPECT_EQ(read_profile_file(item).failure().message(), refusal);
+    remove_profile_files({*item.file});
+    EXPECT_EQ(home.read("outside.yaml"), "secret");
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,110 @@
+#include "core/selection/selected_nodes_plan.h"
+
+#include <set>
+
+namespace tolmo {
+
+namespace {
+
+using corelink::Proxies;
+using corelink::Proxy;
+using corelink::ProxyType;
+
+bool has_members(Proxy const& group) { return group.all && !group.all->empty(); }
+
+bool has_member(Proxy const& group, std::optional<Text> const& node) {
+    return node && group.all && std::ranges::count(*group.all, *node) > 0;
+}
+
+bool is_selectable(Proxy const& group) {
+    using enum ProxyType;
+    constexpr std::array selectable = {Selector, Fallback, URLTest, LoadBalance};
+    return std::ranges::any_of(selectable, [&](ProxyType type) { return group.type == type; });
+}
+
+// Of several records for a group, the last one.
+std::vector<PrfSelected> last_of_each_group(std::vector<PrfSelected> const& selected) {
+    std::vector<PrfSelected> kept;
+    std::set<Text> seen;
+    for (auto record = selected.rbegin(); record != selected.rend(); ++record)
+        if (record->name && seen.insert(*record->name).second) kept.push_back(*record);
+    std::ranges::reverse(kept);
+    return kept;
+}
+
+// Whether the report before this one leaves any hope that the group will have the node.
+bool may_still_come(Text const& group, Text const& node, Proxies const* earlier) {
+    auto const* before = earlier ? earlier->proxies.find(group) : nullptr;
+    return !before || !has_members(*before) || has_member(*before, node);
+}
+
+// The node to remember for a group: the same one, or the one that it uses. None to forget the group.
+std::optional<Text> node_to_keep(Text const& group, Text const& node, Proxies const* earlier,
+                                 Proxies const& newest) {
+    auto const* now = newest.proxies.find(group);
+    if (!now) return !earlier || earlier->proxies.find(group) ? std::optional(node) : std::nullopt;
+    if (!has_members(*now)) return node;
+    bool is_listed = has_member(*now, node);
+    if (is_selectable(*now) && (is_listed || may_still_come(group, node, earlier))) return node;
+    if (has_member(*now, now->now)) return now->now;
+    return is_listed ? std::optional(node) : std::nullopt;
+}
+
+bool can_be_activated(Text const& group, Text const& node, Proxies const& newest) {
+    auto const* now = newest.proxies.find(group);
+    return now && is_selectable(*now) && has_member(*now, node) && now->now != node;
+}
+
+}  // namespace
+
+SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& selected, Proxies const* earlier,
+                                            Proxies const& newest) {
+    SelectedNodesPlan plan;
+    auto records = last_of_each_group(selected);
+    plan.repaired_count = selected.size() - records.size();
+    for (auto const& [group, node] : records) {
+        auto kept = node ? node_to_keep(*group, *node, earlier, newest) : std::nullopt;
+        if (!kept || kept != node) ++plan.repaired_count;
+        if (!kept) continue;
+        plan.selected.push_back({group, kept});
+        if (can_be_activated(*group, *kept, newest)) plan.activations.push_back({*group, *kept});
+    }
+    return plan;
+}
+
+bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, Proxies const& proxies) {
+    return std::ranges::any_of(selected, [&](PrfSelected const& record) {
+        if (!record.name || !record.now) return false;
+        auto const* group = proxies.proxies.find(*record.name);
+        return !group || !has_member(*group, record.now);
+    });
+}
+
+std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, Proxies const& proxies) {
+    std::vector<Text> groups;
+    for (auto const& [name, node] : selected) {
+        if (!name || !node) continue;
+        auto const* group = proxies.proxies.find(*name);
+        if (!group || group->now != node) groups.push_back(*name);
+    }
+    return groups;
+}
+
+std::optional<Text> pick_global_mode_node(Proxies const& proxies) {
+    auto is_default = [](Text const& node) { return node == "DIRECT" || node == "REJECT"; };
+    auto const* global = proxies.proxies.find("GLOBAL");
+    if (!global || !global->now || !is_default(*global->now) || !has_members(*global)) return std::nullopt;
+    for (auto const& name : *global->all)
+        if (auto const* group = proxies.proxies.find(name);
+            group && group->hidden != true && is_selectable(*group))
+            return name;
+    auto node = std::ranges::find_if_not(*global->all, is_default);
+    return node == global->all->end() ? std::nullopt : std::optional(*node);
+}
+
+bool activation_not_yet_applied(AppliedActivations const& applied, NodeActivation const& activation) {
+    auto found = applied.find(activation.group);
+    return found == applied.end() || found->second != activation.node;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,53 @@
+// What to do about the nodes that a profile remembers for its groups, judging by what the core reports.
+// These are the decisions alone; nothing here asks the core or changes the profile.
+//
+// The core loads some nodes only after its start. So a choice that it doesn't list is given up only if two
+// reports in a row list the group's members without it.
+#pragma once
+
+#include "brask-tolmo-profile/profiles.h"
+#include "corelink/proxy.h"
+
+namespace tolmo {
+
+struct NodeActivation {
+    Text group;
+    Text node;
+
+    static constexpr auto fields = std::array{
+        field<&NodeActivation::group>("group"),
+        field<&NodeActivation::node>("node"),
+    };
+};
+
+struct SelectedNodesPlan {
+    std::vector<PrfSelected> selected;        // to remember from now on
+    std::vector<NodeActivation> activations;  // to send to the core
+    std::size_t repaired_count = 0;           // how many records were changed or dropped
+
+    static constexpr auto fields = std::array{
+        field<&SelectedNodesPlan::selected>("selected"),
+        field<&SelectedNodesPlan::activations>("activations"),
+        field<&SelectedNodesPlan::repaired_count>("repaired_count"),
+    };
+};
+
+// `earlier` is a report from the same run, or null.
+SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& selected,
+                                            corelink::Proxies const* earlier,
+                                            corelink::Proxies const& newest);
+// Whether a second report is needed before anything is given up.
+bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
+
+// The groups that don't use their remembered node yet.
+std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
+
+// What "GLOBAL" should use in place of its built-in default, with which everything or nothing would go
+// through the core. None if somebody has chosen already, or there is nothing better.
+std::optional<Text> pick_global_mode_node(corelink::Proxies const& proxies);
+
+// What the core has accepted in this run, by group. It isn't sent again.
+using AppliedActivations = std::map<Text, Text>;
+bool activation_not_yet_applied(AppliedActivations const& applied, NodeActivation const& activation);
+
+}  // namespace tolmo

@@ -1,0 +1,108 @@
+#include "core/selection/selected_nodes_plan.h"
+
+#include <gmock/gmock.h>
+
+#include "base/yaml.h"
+
+namespace tolmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+corelink::Proxies proxies(std::string_view yaml) {
+    return from_value<corelink::Proxies>(Mapping{{"proxies", read_yaml(yaml).take()}}).take();
+}
+
+// "A/x B/y": groups with their nodes; either may be missing.
+std::vector<PrfSelected> remembered(std::string_view text) {
+    std::vector<PrfSelected> selected;
+    auto const words = read_yaml(fmt::format("[{}]", text)).take();
+    for (auto const& word : *words.list()) {
+        auto record = word.text()->view();
+        auto slash = record.find('/');
+        auto part = [](std::string_view text) {
+            return text.empty() ? std::nullopt : std::optional<Text>(text);
+        };
+        selected.push_back({part(record.substr(0, slash)), part(record.substr(slash + 1))});
+    }
+    return selected;
+}
+
+std::string shown(SelectedNodesPlan const& plan) {
+    std::string text;
+    for (auto const& [group, node] : plan.selected) text += fmt::format("{}/{} ", *group, *node);
+    text += "|";
+    for (auto const& [group, node] : plan.activations) text += fmt::format(" {}/{}", group, node);
+    return text + fmt::format(" | {}", plan.repaired_count);
+}
+
+TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
+    constexpr auto group = "{G: {type: Selector, all: [a, b], now: a}}";
+    constexpr auto with_c = "{G: {type: Selector, all: [a, b, c], now: a}}";
+    constexpr auto empty = "{G: {type: Selector, now: a}}";
+    constexpr auto relay = "{G: {type: Relay, all: [a, b], now: b}}";
+    constexpr auto lost = "{G: {type: URLTest, all: [a, b], now: gone}}";
+    struct Case {
+        std::string_view remembered, earlier, newest, plan;
+    };
+    for (auto const& [records, earlier, newest, plan] : std::initializer_list<Case>{
+             {"", "", "{}", "| | 0"},
+             {"A/x, B/y, A/z", "", "{}", "B/y A/z | | 1"},
+             {"G/, /a", "", group, "| | 2"},
+             {"G/b", "", group, "G/b | G/b | 0"},
+             {"G/a", "", group, "G/a | | 0"},
+             {"G/b", "", "{}", "G/b | | 0"},
+             {"G/b", group, "{}", "G/b | | 0"},
+             {"G/b", "{}", "{}", "| | 1"},
+             {"G/b", group, empty, "G/b | | 0"},
+             {"G/c", "", group, "G/c | | 0"},
+             {"G/c", empty, group, "G/c | | 0"},
+             {"G/c", with_c, group, "G/c | | 0"},
+             {"G/c", group, group, "G/a | | 1"},
+             {"G/c", group, lost, "| | 1"},
+             {"G/a", "", relay, "G/b | | 1"},
+             {"G/b", "", relay, "G/b | | 0"},
+             {"G/a", "", "{G: {type: Relay, all: [a]}}", "G/a | | 0"},
+             {"G/c", "", "{G: {type: New, all: [a]}}", "| | 1"},
+         }) {
+        std::optional<corelink::Proxies> before;
+        if (!earlier.empty()) before = proxies(earlier);
+        EXPECT_EQ(shown(build_selected_nodes_plan(remembered(records), before ? &*before : nullptr,
+                                                  proxies(newest))),
+                  plan)
+            << records << " " << earlier << " " << newest;
+    }
+}
+
+TEST(SelectedNodesPlan, KnowsWhatIsMissing) {
+    auto now = proxies("{G: {type: Selector, all: [a, b], now: a}, H: {type: Selector}}");
+    EXPECT_FALSE(plan_needs_confirmation(remembered("G/a, G/b, H/"), now));
+    for (auto records : {"G/c", "H/a", "I/a"})
+        EXPECT_TRUE(plan_needs_confirmation(remembered(records), now)) << records;
+    EXPECT_THAT(pending_groups(remembered("G/a, G/b, H/a, I/a, G/, /a"), now), ElementsAre("G", "H", "I"));
+
+    AppliedActivations const applied{{"G", "a"}};
+    EXPECT_FALSE(activation_not_yet_applied(applied, {"G", "a"}));
+    EXPECT_TRUE(activation_not_yet_applied(applied, {"G", "b"}));
+    EXPECT_TRUE(activation_not_yet_applied(applied, {"H", "a"}));
+}
+
+TEST(SelectedNodesPlan, FindsABetterNodeForGlobalMode) {
+    auto pick = [](std::string_view members, std::string_view now = "DIRECT") {
+        return pick_global_mode_node(proxies(fmt::format(R"(
+            GLOBAL: {{type: Selector, now: {}, all: [{}]}}
+            Proxy: {{type: Selector, hidden: true}}
+            Auto: {{type: URLTest}}
+            node1: {{type: Vmess}})",
+                                                         now, members)));
+    };
+    EXPECT_EQ(pick("DIRECT, REJECT, Proxy, node1, Auto"), "Auto");
+    EXPECT_EQ(pick("DIRECT, node1", "REJECT"), "node1");
+    EXPECT_EQ(pick("DIRECT, REJECT"), std::nullopt);
+    EXPECT_EQ(pick("Auto", "node1"), std::nullopt);
+    EXPECT_EQ(pick_global_mode_node({}), std::nullopt);
+}
+
+}  // namespace
+}  // namespace tolmo

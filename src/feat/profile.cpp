@@ -1,0 +1,117 @@
+#include "feat/profile.h"
+
+#include "base/files.h"
+#include "base/json.h"
+#include "brask-tolmo-logging/log.h"
+#include "config/profile_items.h"
+#include "config/profile_list.h"
+#include "core/validate/notice.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+// Says whether it was the current profile. Files go last: a list may refuse to change.
+Result<bool> remove_item(Config& config, Wait const& wait, std::string const& uid) {
+    auto const changing = TRY(config.profile_change_lock.lock(wait));
+    IProfiles::Deletion deletion;
+    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        deletion = TRY(profiles.delete_item(uid));
+        return true;
+    }));
+    remove_profile_files(deletion.files);
+    return deletion.was_current;
+}
+
+}  // namespace
+
+Result<> create_profile(Config& config, Wait const& wait, ProfileCreate const& form,
+                        std::optional<std::string> const& content) {
+    if (!form.itype) return fail("type should not be null");
+    if (form.itype != "local") return fail("invalid profile item type \"{}\"", *form.itype);
+    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        auto profile = new_local_profile(form, content);
+        add_companions(profiles, *profile.option);
+        profiles.push_item(std::move(profile));
+        return false;
+    }));
+    // The profile is there by now, so it is worth saying why only its list isn't.
+    if (auto saved = save_committed_profiles(config, wait); !saved) return fail("{}", saved.failure().full());
+    return {};
+}
+
+Result<> patch_profile(Config& config, Wait const& wait, std::string const& uid, ProfilePatch const& patch) {
+    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        if (patch.file) TRY(validate_profile_file_name(*patch.file));
+        TRY(profiles.patch_item(uid, patch));
+        return true;
+    }));
+    return {};
+}
+
+Result<> reorder_profile(Config& config, Wait const& wait, std::string const& active_uid,
+                         std::string const& over_uid) {
+    auto moved = edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        return profiles.reorder(active_uid, over_uid);
+    });
+    if (!moved) {
+        log_error(LogCategory::Cmd, "重新排序配置文件失败: {} -> {}: {}", active_uid, over_uid,
+                  moved.failure().full());
+        return moved.failure();
+    }
+    log_info(LogCategory::Cmd, "重新排序配置文件: {} -> {}", active_uid, over_uid);
+    return {};
+}
+
+Result<> delete_profile(Config& config, PageEvents& events, Wait const& wait, std::string const& uid) {
+    if (!TRY(remove_item(config, wait, uid))) return {};
+    events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (auto current = config.profiles.data()->current)
+        events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*current));
+    return {};
+}
+
+// Saving an item's file
+
+namespace {
+
+struct KindRow {
+    ProfileFileKind kind;
+    std::string_view label;
+};
+
+KindRow kind_of(PrfItem const& item) {
+    if (item.itype == "script" || item.file->view().ends_with(".js"))
+        return {ProfileFileKind::Script, "脚本文件"};
+    if (item.itype == "merge") return {ProfileFileKind::Merge, "合并配置文件"};
+    return {ProfileFileKind::Yaml, "YAML配置文件"};
+}
+
+}  // namespace
+
+Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, PageEvents& events,
+                                            Wait const& wait, std::string const& uid,
+                                            std::optional<std::string> const& content) {
+    if (!content) return ValidationOutcome();
+    auto profiles = config.profiles.latest();
+    auto const& item = *TRY(profiles->get_item(uid));
+    if (!item.file) return fail("file field is null");
+    auto file = TRY(profile_file_path(*item.file));
+    std::optional<std::string> previous;
+    if (!is_missing(file)) previous = TRY(read_profile_file(item));
+
+    TRY(save_file_atomically(file, *content));
+    auto outcome = validator.validate_profile_file(file, item.itype == "merge", wait);
+    if (outcome && outcome->is_valid()) return outcome;
+
+    if (!outcome)
+        log_error(LogCategory::Config, "[cmd配置save] 验证过程发生错误: {}", outcome.failure().full());
+    else
+        log_warn(LogCategory::Config, "[cmd配置save] 文件验证失败: {}", outcome->text());
+    TRY(previous ? save_file_atomically(file, *previous) : remove_file_if_exists(file));
+    if (outcome) notify_validation_outcome(events, *outcome, kind_of(item).kind, kind_of(item).label);
+    return outcome;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,29 @@
+// What the user does with his profiles and the items that he lays over them.
+#pragma once
+
+#include "config/config.h"
+#include "core/notify/page_events.h"
+#include "core/validate/validator.h"
+
+namespace tolmo {
+
+// Adds a profile with the items that can be laid over it. `content` is that of a local one's file.
+Result<> create_profile(Config& config, Wait const& wait, ProfileCreate const& form,
+                        std::optional<std::string> const& content);
+
+Result<> patch_profile(Config& config, Wait const& wait, std::string const& uid, ProfilePatch const& patch);
+
+// Moves an item to the place of another.
+Result<> reorder_profile(Config& config, Wait const& wait, std::string const& active_uid,
+                         std::string const& over_uid);
+
+// Removes an item and what was laid over it alone, with their files.
+Result<> delete_profile(Config& config, PageEvents& events, Wait const& wait, std::string const& uid);
+
+// Replaces the content of an item's file, unless the new one is invalid: then the user is told why.
+// Without a new content nothing happens.
+Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, PageEvents& events,
+                                            Wait const& wait, std::string const& uid,
+                                            std::optional<std::string> const& content);
+
+}  // namespace tolmo

@@ -1,0 +1,162 @@
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "base/yaml.h"
+#include "tests/driven_program.h"
+
+namespace tolmo {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class ProfilesTest : public testing::Test {
+protected:
+    // The program's folder, before it is started.
+    std::filesystem::path data() const { return home_.path() / ".local/share/app.brask.tolmo"; }
+    void write(std::string const& name, std::string_view text) const {
+        create_directories((data() / name).parent_path());
+        std::ofstream(data() / name) << text;
+    }
+
+    static void create(DrivenProgram& program, Mapping item, Value content = {}) {
+        program.call("create_profile", {{"item", std::move(item)}, {"fileData", std::move(content)}});
+    }
+    static std::string failure(DrivenProgram& program, std::string_view command, Mapping arguments) {
+        auto failure = program.call_in_vain(command, std::move(arguments));
+        return fmt::format("{} {}", *failure["code"].text(), *failure["detail"].text());
+    }
+    static std::vector<std::string> names(DrivenProgram& program) {
+        std::vector<std::string> names;
+        auto const profiles = program.call("get_profiles");
+        for (auto const& item : *profiles["items"].list())
+            if (auto const* name = item["name"].text()) names.push_back(name->str());
+        return names;
+    }
+
+    TemporaryFolder home_;
+};
+
+TEST_F(ProfilesTest, AreCreatedChangedAndDeleted) {
+    DrivenProgram program(home_.path());
+    create(program, {{"type", "local"}, {"name", "one"}, {"option", Mapping{{"update_interval", 60}}}},
+           "a: 1");
+    create(program, {{"type", "local"}});
+    auto profiles = program.call("get_profiles");
+    auto const& items = *profiles["items"].list();
+    Value const first = items[5], second = items[11];
+    EXPECT_EQ(profiles["current"], first["uid"]);
+    EXPECT_EQ(first["option"]["update_interval"], Value(60));
+    EXPECT_EQ(first["option"]["groups"], items[4]["uid"]);
+    EXPECT_THAT(names(program), ElementsAre("one", "Local File"));
+
+    program.call("patch_profile", {{"index", second["uid"]}, {"profile", Mapping{{"name", "two"}}}});
+    program.call("reorder_profile", {{"activeId", second["uid"]}, {"overId", first["uid"]}});
+    EXPECT_THAT(names(program), ElementsAre("two", "one"));
+
+    EXPECT_EQ(program.call("read_profile_file", {{"index", first["uid"]}}), Value("a: 1"));
+    program.call("view_profile", {{"index", first["uid"]}});
+    auto file = data() / "profiles" / first["file"].text()->str();
+    EXPECT_EQ(program.wait_for_act("open")["target"], Value(file.string()));
+
+    program.call("delete_profile", {{"index", first["uid"]}});
+    EXPECT_EQ(program.wait_for_event("profile-changed"), second["uid"]);
+    EXPECT_FALSE(exists(file));
+    EXPECT_EQ(program.call("read_profile_file", {{"index", second["uid"]}}),
+              Value("# Profile Template for Nimbro\n\nproxies: []\n\nproxy-groups: []\n\nrules: []\n"));
+    program.end();
+
+    DrivenProgram again(home_.path());
+    EXPECT_THAT(names(again), ElementsAre("two"));
+}
+
+TEST_F(ProfilesTest, SayWhyTheyStayAsTheyAre) {
+    DrivenProgram program(home_.path());
+    auto create_in_vain = [&](Mapping item) { return failure(program, "create_profile", {{"item", item}}); };
+    EXPECT_EQ(create_in_vain({}), "PROFILE_CREATE_FAILED type should not be null");
+    EXPECT_EQ(create_in_vain({{"type", "Local"}}),
+              "PROFILE_CREATE_FAILED invalid profile item type \"Local\"");
+    Mapping const missing{{"index", "L1"}, {"profile", Mapping{{"name", "x"}}}};
+    for (auto [command, text] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"patch_profile", "PROFILE_UPDATE_FAILED failed to find the profile item \"uid:L1\""},
+             {"delete_profile", "PROFILE_DELETE_FAILED failed to get the profile item \"uid:L1\""},
+             {"read_profile_file", "PROFILE_READ_FAILED failed to get the profile item \"uid:L1\""},
+             {"view_profile", "PROFILE_OPEN_FAILED failed to get the profile item \"uid:L1\""},
+         })
+        EXPECT_EQ(failure(program, command, missing), text);
+}
+
+TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
+    write("profiles.yaml", R"(items:
+- {uid: m1, type: merge, file: m1.yaml}
+- {uid: s1, type: script, file: s1.js}
+- {uid: L1, type: local, file: L1.yaml}
+)");
+    write("profiles/m1.yaml", "a: 1");
+    DrivenProgram program(home_.path());
+    auto save = [&](Value uid, Value content) {
+        return program.call("save_profile_file", {{"index", uid}, {"fileData", content}});
+    };
+    Value const valid = Mapping{{"status", "valid"}};
+    EXPECT_EQ(save("m1", {}), valid);
+    EXPECT_EQ(save("m1", "b: [")["kind"], Value("yamlSyntax"));
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
+              Value("config_validate::merge_syntax_error"));
+    EXPECT_EQ(program.call("read_profile_file", {{"index", "m1"}}), Value("a: 1"));
+    EXPECT_EQ(save("m1", "b: 1"), valid);
+    EXPECT_EQ(program.call("read_profile_file", {{"index", "m1"}}), Value("b: 1"));
+
+    EXPECT_EQ(save("s1", "let a = 1")["kind"], Value("scriptMissingMain"));
+    EXPECT_FALSE(exists(data() / "profiles/s1.js"));
+    EXPECT_EQ(program.call("read_profile_file", {{"index", "s1"}}), Value(""));
+    EXPECT_EQ(save("s1", "function main(config) { return config }"), valid);
+
+    // A whole configuration is judged by the core.
+    std::string const node = "{name: a, type: direct}";
+    EXPECT_EQ(save("L1", fmt::format("proxies: [{}]", node)), valid);
+    EXPECT_EQ(save("L1", fmt::format("proxies: [{0}, {0}]", node))["kind"], Value("coreRejected"));
+}
+
+TEST_F(ProfilesTest, LeaveFilesOutsideTheirFolderAlone) {
+    write("profiles.yaml", "items: [{uid: L1, type: local, file: ../outside.yaml}]");
+    write("outside.yaml", "secret");
+    DrivenProgram program(home_.path());
+    constexpr std::string_view refusal = "profile file must be a single filename";
+    for (auto command : {"read_profile_file", "view_profile", "save_profile_file"})
+        EXPECT_EQ(program.call_in_vain(command, {{"index", "L1"}, {"fileData", "x"}})["detail"],
+                  Value(refusal));
+    EXPECT_EQ(failure(program, "patch_profile", {{"index", "L1"}, {"profile", Mapping{{"file", "../x"}}}}),
+              fmt::format("PROFILE_UPDATE_FAILED {}", refusal));
+    program.call("delete_profile", {{"index", "L1"}});
+    EXPECT_EQ(read_text(data() / "outside.yaml").take(), "secret");
+}
+
+// Whenever the program is killed, the list is whole, and all of its items have their files.
+TEST_F(ProfilesTest, SurviveTheProgramsSuddenEnd) {
+    std::size_t count = 0;
+    for (int run = 0; run < 10; ++run) {
+        DrivenProgram program(home_.path());
+        create(program, {{"type", "local"}});
+        std::thread killer([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(run * 2));
+            program.kill();
+        });
+        try {
+            for (;;) create(program, {{"type", "local"}});
+        } catch (std::exception const&) {
+        }
+        killer.join();
+
+        auto profiles = read_yaml(read_text(data() / "profiles.yaml").take()).take();
+        auto const& items = *profiles["items"].list();
+        EXPECT_GT(items.size(), count);
+        EXPECT_EQ(items.size() % 6, 0u);
+        count = items.size();
+        for (auto const& item : items) EXPECT_TRUE(exists(data() / "profiles" / item["file"].text()->str()));
+    }
+}
+
+}  // namespace
+}  // namespace tolmo
