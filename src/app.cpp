@@ -66,6 +66,7 @@ Services App::services() {
     all.add(feeds_);
     all.add(config_);
     all.add(config_.runtime);
+    all.add(selected_nodes_);
     all.add(validator_);
     return all;
 }

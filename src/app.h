@@ -10,6 +10,7 @@
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "core/validate/validator.h"
 #include "corelink/feeds.h"
 #include "enhance/discarded_keys.h"
@@ -58,6 +59,7 @@ private:
     Config config_{[this](auto notice, auto const& message) { post_notice(notice, message); }};
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
+    SelectedNodesActivator selected_nodes_;
     Validator validator_{{
         .exiting = exiting_,
         .core_name =

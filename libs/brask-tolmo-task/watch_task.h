@@ -10,11 +10,9 @@
 #pragma once
 
 #include <functional>
-#include <memory>
-#include <mutex>
-#include <optional>
 
 #include "base/threads.h"
+#include "brask-tolmo-task/latest_value.h"
 
 namespace tolmo {
 
@@ -34,35 +32,18 @@ public:
               std::move(name), [this, started_at](Wait const& wait) { run(wait, started_at); }, started_at) {}
 
     // Never waits for a run.
-    void set(std::optional<T> value) {
-        std::shared_ptr<Wait> outdated;
-        {
-            std::lock_guard guard(mutex_);
-            value_ = std::move(value);
-            outdated = std::exchange(current_, nullptr);
-            changed_.notify_one();
-        }
-        if (outdated) outdated->stop();
-    }
+    void set(std::optional<T> value) { values_.set(std::move(value)); }
 
 private:
     void run(Wait const& wait, std::source_location started_at) {
-        std::unique_lock lock(mutex_);
-        while (wait_until(changed_, lock, wait, [&] { return value_.has_value(); }) && !wait.ended()) {
-            auto value = *std::exchange(value_, std::nullopt);
-            auto current = current_ = std::make_shared<Wait>(wait);
-            lock.unlock();
-            if (!run_contained([&] { body_(value, *current); }, started_at)) after_exception_(value);
-            lock.lock();
-        }
+        while (auto taken = values_.take(wait))
+            if (!run_contained([&] { body_(taken->value, *taken->current); }, started_at))
+                after_exception_(taken->value);
     }
 
     Body const body_;
     AfterException const after_exception_;
-    std::mutex mutex_;
-    std::condition_variable_any changed_;
-    std::optional<T> value_;
-    std::shared_ptr<Wait> current_;  // of the run that has the latest value
+    LatestValue<T> values_;
     LoopThread loop_;
 };
 

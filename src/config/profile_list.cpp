@@ -52,8 +52,8 @@ void remove_profile_files(std::vector<Text> const& names) {
         auto file = profile_file_path(name);
         auto removed = file ? remove_file_if_exists(*file) : Result<>(file.failure());
         if (!removed)
-            log_warn(LogCategory::Config, "Failed to remove deleted profile file {}: {}", name,
-                     removed.failure().full());
+            log_warn(LogCategory::Config, "Failed to remove deleted profile file {}: {}",
+                     file ? shown(*file) : name.str(), removed.failure().full());
     }
 }
 

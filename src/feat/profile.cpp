@@ -41,12 +41,14 @@ Result<> create_profile(Config& config, Wait const& wait, ProfileCreate const& f
     return {};
 }
 
-Result<> patch_profile(Config& config, Wait const& wait, std::string const& uid, ProfilePatch const& patch) {
+Result<> patch_profile(Config& config, SelectedNodesActivator& activator, Wait const& wait,
+                       std::string const& uid, ProfilePatch const& patch) {
+    if (patch.file) TRY(validate_profile_file_name(*patch.file));
     TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
-        if (patch.file) TRY(validate_profile_file_name(*patch.file));
         TRY(profiles.patch_item(uid, patch));
         return true;
     }));
+    if (patch.selected) activator.withdraw();  // it would put the former nodes back
     return {};
 }
 
@@ -110,7 +112,8 @@ Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator
     else
         log_warn(LogCategory::Config, "[cmd配置save] 文件验证失败: {}", outcome->text());
     TRY(previous ? save_file_atomically(file, *previous) : remove_file_if_exists(file));
-    if (outcome) notify_validation_outcome(events, *outcome, kind_of(item).kind, kind_of(item).label);
+    auto [kind, label] = kind_of(item);
+    if (outcome) notify_validation_outcome(events, *outcome, kind, label);
     return outcome;
 }
 

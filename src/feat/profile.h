@@ -3,6 +3,7 @@
 
 #include "config/config.h"
 #include "core/notify/page_events.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "core/validate/validator.h"
 
 namespace tolmo {
@@ -11,7 +12,9 @@ namespace tolmo {
 Result<> create_profile(Config& config, Wait const& wait, ProfileCreate const& form,
                         std::optional<std::string> const& content);
 
-Result<> patch_profile(Config& config, Wait const& wait, std::string const& uid, ProfilePatch const& patch);
+// What is absent in the patch stays. The core isn't told.
+Result<> patch_profile(Config& config, SelectedNodesActivator& activator, Wait const& wait,
+                       std::string const& uid, ProfilePatch const& patch);
 
 // Moves an item to the place of another.
 Result<> reorder_profile(Config& config, Wait const& wait, std::string const& active_uid,

@@ -4,27 +4,12 @@
 #include "base/json.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
+#include "core/notify/recording_shell.h"
 
 namespace tolmo {
 namespace {
 
 using ::testing::ElementsAre;
-
-// Keeps what is sent to the page.
-struct RecordingShell : Shell {
-    std::mutex mutex;
-    std::vector<std::string> events;
-
-    int run(ShellEvents&) override { return 0; }
-    void exit(int) override {}
-    void post(std::move_only_function<void()>) override {}
-    Result<Window*> create_window(WindowSettings) override { return nullptr; }
-    Window* window(std::string_view) override { return nullptr; }
-    void emit(std::string event, std::string json) override {
-        std::lock_guard guard(mutex);
-        events.push_back(event + " " + json);
-    }
-};
 
 class Notify : public ::testing::Test {
 protected:

@@ -1,0 +1,14 @@
+// Remembering which node the user has chosen in a group.
+#pragma once
+
+#include "config/config.h"
+#include "core/notify/page_events.h"
+#include "core/selection/selected_nodes_activator.h"
+
+namespace tolmo {
+
+// For the current profile; without one there is nothing to remember it for.
+Result<> save_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
+                            Wait const& wait, std::string_view group, std::string_view node);
+
+}  // namespace tolmo

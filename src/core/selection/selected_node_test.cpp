@@ -1,0 +1,49 @@
+#include "core/selection/selected_node.h"
+
+#include <gmock/gmock.h>
+
+#include "config/profile_list.h"
+#include "core/notify/recording_shell.h"
+#include "tracing-marlow/capture.h"
+#include "utils/temporary_home.h"
+
+namespace tolmo {
+namespace {
+
+TEST(SelectedNode, IsRememberedForTheCurrentProfile) {
+    LogCapture const log;  // or others get to see what it says of missing files
+    TemporaryHome home;
+    home.write("profiles.yaml", "current: L1\nitems: [{uid: L1, selected: [{name: G, now: a}]}]");
+    Config config([](auto, auto const&) {});
+    RecordingShell shell;
+    std::atomic<bool> exiting = false;
+    ThreadPool pool("test");
+    PageEvents events(shell, exiting, pool);
+    SelectedNodesActivator activator;
+    Wait const wait;
+    // Whether that takes back what was to be replayed.
+    auto save = [&](std::string_view group, std::string_view node) {
+        auto waiter = std::make_shared<int>();
+        std::weak_ptr<int> const replay = waiter;
+        activator.submit({std::move(waiter)});
+        save_selected_node(config, activator, events, wait, group, node).take();
+        return replay.expired();
+    };
+
+    auto before = home.read("profiles.yaml");
+    EXPECT_FALSE(save("G", "a"));
+    EXPECT_EQ(home.read("profiles.yaml"), before);
+    EXPECT_TRUE(save("G", "b"));
+    EXPECT_TRUE(save("H", "c"));
+    EXPECT_THAT(home.read("profiles.yaml"),
+                testing::HasSubstr("  - name: G\n    now: b\n  - name: H\n    now: c\n"));
+
+    edit_profiles(config, wait, [](IProfiles& profiles) -> Result<bool> {
+        profiles.current.reset();
+        return false;
+    }).take();
+    EXPECT_FALSE(save("G", "c"));
+}
+
+}  // namespace
+}  // namespace tolmo
