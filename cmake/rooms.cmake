@@ -1,5 +1,6 @@
 # room(FOLDER USES TARGET...) — everything in FOLDER as one library, its `*_test.cpp` as one test
-# program, its `*_bench.cpp` as one measurement. Rooms are named by their folder: `libs/base`.
+# program, its `*_bench.cpp` as one measurement, and in the preset `fuzz` each `*_fuzz.cpp` as a fuzzer.
+# Rooms are named by their folder: `libs/base`.
 #   PRIVATE ...     what only its .cpp files see: an outside library that the room hides
 #   WITHOUT REGEX   leaves out the paths that match, such as "src/cmd/app.cpp"
 #   TEST_USES ...   what only the tests need
@@ -47,6 +48,8 @@ function(room folder)
   endif()
   set(tests ${sources})
   set(benches ${sources})
+  set(fuzzers ${sources})
+  list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
   list(FILTER benches INCLUDE REGEX "_bench\\.cpp$")
   list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz)\\.cpp$")
@@ -74,6 +77,14 @@ function(room folder)
     add_executable(${target}_bench ${benches})
     precompile(${target}_bench)
     target_link_libraries(${target}_bench ${target} ${test_uses} benchmark::benchmark_main)
+  endif()
+  if(SANITIZE STREQUAL "fuzzer")
+    foreach(source IN LISTS fuzzers)
+      cmake_path(GET source STEM name)
+      add_executable(${name} ${source})
+      precompile(${name})
+      target_link_libraries(${name} ${target} -fsanitize=fuzzer)
+    endforeach()
   endif()
 endfunction()
 

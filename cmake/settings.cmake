@@ -8,8 +8,8 @@ add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fpch-preproce
 # Log lines and failures name their source file within the tree. ccache hands on relative paths.
 add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=)
 
-# Set by the presets `asan` and `tsan`.
-set(SANITIZE "" CACHE STRING "address or thread")
+# Set by the presets `asan`, `tsan` and `fuzz`.
+set(SANITIZE "" CACHE STRING "address, thread or fuzzer")
 if(SANITIZE STREQUAL "address")
   # The compiler's warnings about uninitialized values go astray in what the sanitizers add.
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
@@ -18,6 +18,9 @@ if(SANITIZE STREQUAL "address")
 elseif(SANITIZE STREQUAL "thread")
   add_compile_options(-fsanitize=thread -Wno-tsan)
   add_link_options(-fsanitize=thread)
+elseif(SANITIZE STREQUAL "fuzzer")
+  add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined)
+  add_link_options(-fsanitize=address,undefined)
 endif()
 
 enable_testing()

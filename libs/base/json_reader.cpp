@@ -1,4 +1,6 @@
 #include <boost/json/basic_parser_impl.hpp>
+#include <charconv>
+#include <cmath>
 
 #include "base/json.h"
 #include "base/record.h"
@@ -75,8 +77,12 @@ struct Handler {
     bool on_uint64(std::uint64_t number, boost::json::string_view, error_code& error) {
         return go_on(sink.plain(number), error);
     }
-    bool on_double(double number, boost::json::string_view, error_code& error) {
-        return go_on(sink.plain(number), error);
+    bool on_double(double number, boost::json::string_view text, error_code& error) {
+        // The parser's own number can be off by a last bit.
+        std::from_chars(text.data(), text.data() + text.size(), number);
+        if (std::isfinite(number)) return go_on(sink.plain(number), error);
+        error = boost::json::error::exponent_overflow;
+        return false;
     }
     bool on_bool(bool yes, error_code& error) { return go_on(sink.plain(yes), error); }
     bool on_null(error_code& error) { return go_on(sink.plain({}), error); }
@@ -93,6 +99,7 @@ std::string describe(error_code code, std::string_view text, std::size_t at) {
         return text.find_first_not_of(blanks) == text.npos ? "EOF while parsing a value"
                                                            : "unexpected end of the text";
     if (code == error::extra_data) return "trailing characters";
+    if (code == error::exponent_overflow) return "number out of range";
     if (code == error::too_deep) return "recursion limit exceeded";
     auto before = text.substr(0, at).find_last_not_of(blanks);
     if (before != text.npos && text[before] == ',' && at < text.size() &&

@@ -12,7 +12,7 @@ std::string again(std::string_view json) {
 
 TEST(Json, ComesBackAsItWas) {
     for (std::string text : {R"({"b":[1,-2,2.5,1e+300,true,null,{}],"a":"🇭🇰 \"x\" \n\u0001"})", "[]", "\"\"",
-                             "18446744073709551615", "1.0"})
+                             "18446744073709551615", "1.0", "1.8446744467440738e+22", "5e-324"})
         EXPECT_EQ(again(text), text);
     EXPECT_EQ(again(R"( {"a" : 1, "b" : 2, "a" : 3, "\ud83c\uddedx": "\u0041b\tc"} )"),
               R"({"a":3,"b":2,"🇭x":"Ab\tc"})");
@@ -22,7 +22,7 @@ TEST(Json, RepairsWhatIsNoText) { EXPECT_EQ(write_json(Value("a\xff\xe9\xa6z")),
 
 TEST(Json, RefusesWhatIsBroken) {
     EXPECT_THAT(again("{\"a\":\n 1x}"), testing::HasSubstr("at line 2 column 3"));
-    for (std::string text : {"", "[1", "{} x", "\"\xff\"", "[01]", "'a'"})
+    for (std::string text : {"", "[1", "{} x", "\"\xff\"", "[01]", "'a'", "1e400"})
         EXPECT_THAT(again(text), testing::StartsWith("failure: ")) << text;
     EXPECT_THAT(again(std::string(100'000, '[')), testing::StartsWith("failure: "));
 }

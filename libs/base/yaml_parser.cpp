@@ -2,12 +2,35 @@
 
 #include <yaml.h>
 
+#include <algorithm>
+
 namespace tolmo {
 
 namespace {
 
 // Beyond this the library takes very long, and its readers run out of stack.
 constexpr std::size_t deepest = 1000;
+
+// `%TAG` lines name prefixes for tags. The library compares each with all others before its first
+// event, and copies the prefix into every tag, so a small text could keep it busy for minutes.
+constexpr std::size_t most_in_tag_lines = 100;
+
+bool at_line_start(std::string_view before) {
+    constexpr std::string_view breaks[] = {"\n",           "\r",           "\xc2\x85",
+                                           "\xe2\x80\xa8", "\xe2\x80\xa9", "\xef\xbb\xbf"};
+    return before.empty() || std::ranges::any_of(breaks, [&](auto end) { return before.ends_with(end); });
+}
+
+bool has_long_tag_lines(std::string_view text) {
+    std::size_t total = 0;
+    for (auto at = text.find("%TAG"); at != text.npos; at = text.find("%TAG", at + 1)) {
+        if (!at_line_start(text.substr(0, at))) continue;
+        auto line = text.substr(at, most_in_tag_lines);
+        total += std::min(line.find('\n'), line.size());
+        if (total >= most_in_tag_lines) return true;
+    }
+    return false;
+}
 
 std::string_view view(yaml_char_t const* text) {
     return text ? std::string_view(reinterpret_cast<char const*>(text)) : std::string_view();
@@ -32,6 +55,7 @@ struct YamlParser::Library {
 YamlParser::YamlParser(std::string_view text) : library_(std::make_unique<Library>()) {
     auto* parser = &library_->parser;
     if (!yaml_parser_initialize(parser)) throw std::bad_alloc();
+    if (has_long_tag_lines(text)) failure_ = Failure("too much in %TAG lines");
     yaml_parser_set_encoding(parser, YAML_UTF8_ENCODING);
     yaml_parser_set_input_string(parser, reinterpret_cast<unsigned char const*>(text.data()), text.size());
 }
@@ -60,6 +84,7 @@ Failure YamlParser::failure_here(std::string_view problem) const {
 }
 
 bool YamlParser::next(YamlEvent& event) {
+    if (failure_) return false;
     auto const& read = library_->event;
     if (!has_begun_) {
         has_begun_ = true;

@@ -20,8 +20,13 @@ struct YamlEvent {
     bool is_plain;            // a scalar without quotes
     std::string_view text;    // of a scalar, or an alias' anchor; until the next event
     std::string_view anchor;  // empty when there is none
-    std::string_view tag;     // with its exclamation mark; empty for those of YAML's own types
+    std::string_view tag;     // empty for those of YAML's own types
 };
+
+// Aliases are cheap to write and can stand for a great deal: what they stand for is counted, and at
+// this much the reader gives up.
+constexpr std::size_t most_behind_aliases = 50'000'000;
+inline std::size_t weight(std::string_view text) { return 16 + text.size(); }
 
 class YamlParser {
 public:

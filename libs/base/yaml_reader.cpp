@@ -1,5 +1,6 @@
 #include <map>
 
+#include "base/json.h"
 #include "base/tree_builder.h"
 #include "base/yaml.h"
 #include "base/yaml_parser.h"
@@ -10,8 +11,6 @@ namespace tolmo {
 namespace {
 
 constexpr std::size_t deepest = 128;
-// Aliases share what they stand for, but whoever walks the tree meets it each time.
-constexpr std::size_t most_alias_nodes = 1'000'000;
 
 class Reader {
 public:
@@ -27,16 +26,18 @@ public:
 private:
     struct Anchor {
         Value value;
-        std::size_t nodes;
+        std::size_t weight;
+        std::size_t height;  // 0 for a scalar
     };
     struct Open {
         std::string anchor;
         std::string tag;
-        std::size_t nodes_before;
+        std::size_t weight_before;
+        std::size_t height = 1;
     };
 
-    Result<void> take(YamlEvent const& event) {
-        ++nodes_;
+    Result<> take(YamlEvent const& event) {
+        auto const weight_before = std::exchange(weight_, weight_ + weight(event.text));
         switch (event.kind) {
             case YamlEvent::Kind::scalar: {
                 std::optional<Value> value;
@@ -46,62 +47,71 @@ private:
                 else
                     tree_.add_text(event.text);
                 if (!event.anchor.empty() || !event.tag.empty())
-                    name({std::string(event.anchor), std::string(event.tag), nodes_ - 1});
-                break;
+                    finish({std::string(event.anchor), std::string(event.tag), weight_before, 0});
+                return {};
             }
             case YamlEvent::Kind::alias:
                 return add_alias(event.text);
             case YamlEvent::Kind::begin_list:
             case YamlEvent::Kind::begin_mapping:
-                if (tree_.depth() == deepest)
-                    return parser_.failure_here(fmt::format("nested deeper than {} levels", deepest));
-                open_.push_back({std::string(event.anchor), std::string(event.tag), nodes_ - 1});
+                TRY(check_depth(1));
+                open_.push_back({std::string(event.anchor), std::string(event.tag), weight_before});
                 tree_.begin();
-                break;
+                return {};
             case YamlEvent::Kind::end_list:
                 tree_.end_list();
-                end();
                 break;
             case YamlEvent::Kind::end_mapping:
-                if (auto twice = tree_.end_mapping()) {
-                    auto key = write_yaml(*twice);
-                    key.pop_back();
-                    return parser_.failure_here(
-                        fmt::format("duplicate entry with key {} in the mapping that ends", key));
-                }
-                end();
+                if (auto twice = tree_.end_mapping())
+                    return parser_.failure_here(fmt::format(
+                        "duplicate entry with key {} in the mapping that ends", write_json(*twice)));
                 break;
         }
-        return {};
-    }
-
-    Result<void> add_alias(std::string_view anchor) {
-        auto found = anchors_.find(anchor);
-        if (found == anchors_.end())
-            return parser_.failure_here(fmt::format("unknown anchor \"{}\"", anchor));
-        nodes_ += found->second.nodes;
-        alias_nodes_ += found->second.nodes;
-        if (alias_nodes_ > most_alias_nodes) return parser_.failure_here("too many aliases");
-        tree_.add(found->second.value);
-        return {};
-    }
-
-    void end() {
-        name(std::move(open_.back()));
+        auto ended = std::move(open_.back());
         open_.pop_back();
+        grow(ended.height);
+        finish(std::move(ended));
+        return {};
     }
-    // Puts the tag on the value just finished, and remembers it under its anchor.
-    void name(Open node) {
-        if (!node.tag.empty()) tree_.last() = Value::tagged(node.tag, std::move(tree_.last()));
-        if (!node.anchor.empty()) anchors_[node.anchor] = {tree_.last(), nodes_ - node.nodes_before};
+
+    Result<> add_alias(std::string_view name) {
+        auto found = anchors_.find(name);
+        if (found == anchors_.end()) return parser_.failure_here(fmt::format("unknown anchor \"{}\"", name));
+        auto const& anchor = found->second;
+        TRY(check_depth(anchor.height));
+        grow(anchor.height);
+        weight_ += anchor.weight;
+        behind_aliases_ += anchor.weight;
+        if (behind_aliases_ > most_behind_aliases) return parser_.failure_here("too many aliases");
+        tree_.add(anchor.value);
+        return {};
+    }
+
+    Result<> check_depth(std::size_t height) {
+        if (tree_.depth() + height <= deepest) return {};
+        return parser_.failure_here(fmt::format("nested deeper than {} levels", deepest));
+    }
+    // The list or mapping that is open holds something of this height.
+    void grow(std::size_t height) {
+        if (!open_.empty()) open_.back().height = std::max(open_.back().height, height + 1);
+    }
+
+    // Puts the tag on the value just read, and remembers it under its anchor.
+    void finish(Open node) {
+        if (!node.tag.empty()) {
+            if (node.tag[0] != '!') node.tag.insert(0, 1, '!');
+            tree_.last() = Value::tagged(node.tag, std::move(tree_.last()));
+        }
+        if (!node.anchor.empty())
+            anchors_[node.anchor] = {tree_.last(), weight_ - node.weight_before, node.height};
     }
 
     YamlParser parser_;
     TreeBuilder tree_;
     std::vector<Open> open_;
     std::map<std::string, Anchor, std::less<>> anchors_;
-    std::size_t nodes_ = 0;
-    std::size_t alias_nodes_ = 0;
+    std::size_t weight_ = 0;
+    std::size_t behind_aliases_ = 0;
 };
 
 }  // namespace

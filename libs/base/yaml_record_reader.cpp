@@ -8,8 +8,6 @@ namespace tolmo::shapes {
 
 namespace {
 
-constexpr std::size_t most_alias_events = 1'000'000;
-
 // Plays a document to a RecordReader, which wants keys apart from values. What stands under an
 // anchor is recorded, and played again for each alias.
 class Player {
@@ -79,10 +77,10 @@ private:
         auto found = anchors_.find(anchor);
         if (found == anchors_.end()) return fail(fmt::format("unknown anchor \"{}\"", anchor));
         auto [from, to] = found->second;
-        replayed_ += to - from;
-        if (replayed_ > most_alias_events) return fail("too many aliases");
         for (auto i = from; i < to; ++i) {
             auto event = recorded_[i];  // a copy, since taking it may record it once more
+            behind_aliases_ += weight(event.text);
+            if (behind_aliases_ > most_behind_aliases) return fail("too many aliases");
             if (!take({.kind = event.kind, .is_plain = event.is_plain, .text = event.text})) return false;
         }
         return true;
@@ -96,7 +94,7 @@ private:
     std::vector<Recorded> recorded_;
     std::map<std::string, std::pair<std::size_t, std::size_t>, std::less<>> anchors_;
     std::size_t recording_ = 0;  // anchored nodes that are still open
-    std::size_t replayed_ = 0;
+    std::size_t behind_aliases_ = 0;
     std::string problem_;
 };
 

@@ -7,6 +7,14 @@
 namespace tolmo {
 namespace {
 
+using testing::StartsWith;
+
+std::string repeat(std::string_view text, std::size_t times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+}
+
 std::string as_json(std::string_view yaml) {
     auto value = read_yaml(yaml);
     return value.ok() ? write_json(*value) : "failure: " + value.failure().full();
@@ -51,17 +59,20 @@ TEST(Yaml, WhatIsWrittenReadsBack) {
                 {"tagged", Value::tagged("!x", Mapping{{"a", 1}})},
                 {long_key, long_key},
                 {Value(List::of(1)), Value()},
+                {"odd tags", List::of(Value::tagged("!a!b", 1), Value::tagged("!a, %é", 1))},
                 {"tags", List::of(Value::tagged("!x", List::of(1)), Value::tagged("!y", 1))},
                 {Value(), 1},
                 {true, 1.0},
                 {2, 1e300}};
-    for (auto text :
-         {"null",  "~",        "true",         "12",           "0123",  "1e3",   ".inf",  "-",    "- a",
-          "a: b",  "a #b",     "#a",           "a:",           ":a",    "?",     " a",    "a ",   "'a'",
-          "\"a\"", "a\nb",     "a\n",          "\n",           " a\nb", "a \nb", "\ta",   "a\tb", "\x01",
-          "\x7f",  "\xc2\x85", "🇭🇰 香港 01",   "<<",           "=",     "---",   "--- a", "...",  "&a",
-          "*a",    "!a",       "%a",           "@a",           "`a",    "[a",    "a]",    "{a",   "a}",
-          "a,b",   ", a",      "\xef\xbb\xbf", "\xe2\x80\xa8", "a\\b",  "it's",  "a\rb"}) {
+    for (auto text : {"null",       "~",      "true",   "12",    "0123",         "1e3",          ".inf",
+                      "-",          "- a",    "a: b",   "a #b",  "#a",           "a:",           ":a",
+                      "?",          " a",     "a ",     "'a'",   "\"a\"",        "a\nb",         "a\nb\n\n",
+                      "\n\n a",     "\ta\nb", "a\t\nb", "₨%TAG", "1_000",        "a\n",          "\n",
+                      " a\nb",      "a \nb",  "\ta",    "a\tb",  "\x01",         "\x7f",         "\xc2\x85",
+                      "🇭🇰 香港 01", "<<",     "=",      "---",   "--- a",        "...",          "&a",
+                      "*a",         "!a",     "%a",     "@a",    "`a",           "[a",           "a]",
+                      "{a",         "a}",     "a,b",    ", a",   "\xef\xbb\xbf", "\xe2\x80\xa8", "a\\b",
+                      "it's",       "a\rb"}) {
         all.set(text, text);
         Value alone = text;
         EXPECT_EQ(read_yaml(write_yaml(alone)).take(), alone) << write_yaml(alone);
@@ -74,17 +85,28 @@ TEST(Yaml, WhatIsWrittenReadsBack) {
 }
 
 TEST(Yaml, RefusesWhatCouldHurt) {
-    EXPECT_THAT(as_json(std::string(100'000, '[')), testing::StartsWith("failure: nested deeper"));
+    EXPECT_THAT(as_json(std::string(100'000, '[')), StartsWith("failure: nested deeper"));
     std::string bomb = "a0: &a0 [1,1,1,1,1,1,1,1,1,1]\n";
     for (int i = 1; i < 12; ++i)
         bomb += fmt::format("a{0}: &a{0} [*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1}]\n", i,
                             i - 1);
-    EXPECT_THAT(as_json(bomb), testing::StartsWith("failure: too many aliases"));
-    EXPECT_THAT(as_json("a: \xff"), testing::StartsWith("failure: "));
-    EXPECT_THAT(as_json("a: 1\nb: 2\na: 3"), testing::StartsWith("failure: duplicate entry with key a"));
-    EXPECT_THAT(as_json("a: [1,"), testing::StartsWith("failure: did not find expected"));
-    EXPECT_THAT(as_json("a: 1\n---\nb: 1"),
-                testing::StartsWith("failure: a second document begins at line 2"));
+    EXPECT_THAT(as_json(bomb), StartsWith("failure: too many aliases"));
+    // Each alias takes two bytes and stands for a megabyte.
+    EXPECT_THAT(as_json("[&a " + std::string(1'000'000, 'x') + repeat(", *a", 1000) + "]"),
+                StartsWith("failure: too many aliases"));
+    // Each level lies within the next.
+    std::string tower = "- &a0 []\n";
+    for (int i = 1; i < 1000; ++i) tower += fmt::format("- &a{} [*a{}]\n", i, i - 1);
+    EXPECT_THAT(as_json(tower), StartsWith("failure: nested deeper"));
+    EXPECT_THAT(as_json(repeat("%TAG !a! b\n", 100'000) + "--- 1"),
+                StartsWith("failure: too much in %TAG lines"));
+    EXPECT_THAT(as_json("%TAG !a! " + std::string(100'000, 'x') + "\n---\n" + repeat("- !a!b 1\n", 100'000)),
+                StartsWith("failure: too much in %TAG lines"));
+    EXPECT_EQ(as_json("%TAG !e! tag:example.com,2000:\n--- !e!a 1"), R"({"!tag:example.com,2000:a":1})");
+    EXPECT_THAT(as_json("a: \xff"), StartsWith("failure: "));
+    EXPECT_THAT(as_json("a: 1\nb: 2\na: 3"), StartsWith("failure: duplicate entry with key \"a\""));
+    EXPECT_THAT(as_json("a: [1,"), StartsWith("failure: did not find expected"));
+    EXPECT_THAT(as_json("a: 1\n---\nb: 1"), StartsWith("failure: a second document begins at line 2"));
 }
 
 TEST(Yaml, Merges) {

@@ -129,13 +129,12 @@ void put_on_one_line(Output& out, std::string_view text, YamlStyle style) {
 
 void put_block(Output& out, std::string_view text, std::size_t indent) {
     out.put('|');
-    if (text[0] == ' ' || text[0] == '\n') out.put('2');  // else the first line tells the indentation
+    if (std::string_view(" \t\n").contains(text[0])) out.put('2');  // else the first line tells the indentation
     if (text.back() != '\n')
         out.put('-');
     else if (text.ends_with("\n\n"))
         out.put('+');
-    else
-        text.remove_suffix(1);
+    if (text.back() == '\n') text.remove_suffix(1);  // the writer ends every scalar with one
     for (std::size_t start = 0; start <= text.size();) {
         auto end = std::min(text.find('\n', start), text.size());
         out.put('\n');
@@ -143,6 +142,21 @@ void put_block(Output& out, std::string_view text, std::size_t indent) {
         out.put(text.substr(start, end - start));
         start = end + 1;
     }
+}
+
+void put_tag(Output& out, std::string_view tag) {
+    auto is_plain = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+               std::string_view("_-.:/").contains(c);
+    };
+    if (tag.size() > 1 && std::ranges::all_of(tag.substr(1), is_plain)) return out.put(tag);
+    out.put("!<");
+    for (char c : tag)
+        if (is_plain(c) || c == '!')
+            out.put(c);
+        else
+            out.put(fmt::format("%{:02x}", static_cast<std::uint8_t>(c)));
+    out.put('>');
 }
 
 }  // namespace tolmo

@@ -17,4 +17,6 @@ void put_on_one_line(Output& out, std::string_view text, YamlStyle style);
 // All lines after the first are indented.
 void put_block(Output& out, std::string_view text, std::size_t indent);
 
+void put_tag(Output& out, std::string_view tag);
+
 }  // namespace tolmo

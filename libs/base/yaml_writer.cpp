@@ -102,7 +102,7 @@ void YamlEmitter::end_key(std::size_t start) {
 
 void YamlEmitter::tag(std::string_view tag) {
     begin_value();
-    out_.put(tag);
+    put_tag(out_, tag);
     place_ = Place::after_tag;
 }
 

@@ -83,7 +83,8 @@ TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
     std::atomic<int> sent = 0;
     auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
         // More than the sockets between can hold.
-        while (peer.send(std::string(1 << 20, '1'), wait)) ++sent;
+        auto message = '"' + std::string((1 << 20) - 2, 'x') + '"';
+        while (peer.send(message, wait)) ++sent;
     });
     auto id = open("ws_logs", {{"level", "info"}});
     ASSERT_EQ(id.size(), 36u) << id;
