@@ -1,6 +1,7 @@
 #include "http/client.h"
 
 #include <algorithm>
+#include <exception>
 #include <memory>
 
 #include "http/transfer.h"
@@ -32,6 +33,7 @@ private:
     Reply reply_;
     std::uint64_t received_ = 0;
     std::optional<Failure> refused_;  // why the body was no longer taken
+    std::exception_ptr thrown_;
     std::unique_ptr<curl_slist, FreeList> headers_;
     Transfer transfer_;
 };
@@ -51,6 +53,7 @@ Result<Reply> Exchange::run(Wait const& wait) {
     TRY(set_headers());
 
     auto done = transfer_.run(wait);
+    if (thrown_) std::rethrow_exception(thrown_);
     if (refused_) return *refused_;
     TRY(std::move(done));
     read_head();
@@ -109,9 +112,13 @@ Result<> Exchange::set_headers() {
 
 std::size_t Exchange::on_body(char* data, std::size_t, std::size_t size, void* self) {
     auto& exchange = *static_cast<Exchange*>(self);
-    auto taken = exchange.take({data, size});
-    if (taken) return size;
-    exchange.refused_ = taken.failure();
+    try {
+        auto taken = exchange.take({data, size});
+        if (taken) return size;
+        exchange.refused_ = taken.failure();
+    } catch (...) {
+        exchange.thrown_ = std::current_exception();  // it must not pass through libcurl
+    }
     return CURL_WRITEFUNC_ERROR;
 }
 

@@ -160,6 +160,9 @@ TEST(Client, HandsLargeBodiesOnPieceByPiece) {
         {.url = url(server), .on_body = [](auto&&...) -> Result<> { return fail("disk full"); }}, Wait(30s));
     ASSERT_FALSE(given_up);
     EXPECT_EQ(given_up.failure().full(), "disk full");
+
+    auto mistaken = [](auto&&...) -> Result<> { throw std::logic_error("a mistake"); };
+    EXPECT_THROW((void)send({.url = url(server), .on_body = mistaken}, Wait(30s)), std::logic_error);
 }
 
 TEST(Client, EndsWithItsWaitAtOnce) {
