@@ -153,6 +153,12 @@ Result<std::string> read_text(path const& name) {
     return text;
 }
 
+Result<FileStamp> stamp_of(path const& file) {
+    struct stat status{};
+    if (stat(file.c_str(), &status) != 0) return SystemError();
+    return FileStamp{status.st_size, status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+}
+
 Result<> save_file_atomically(path const& target, std::string_view content, SaveOptions options) {
     auto draft = TRY(write_beside(target, content, options));
     TRY(keep_permissions(target, draft));

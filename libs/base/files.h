@@ -20,6 +20,16 @@ Result<std::string> read_bytes(std::filesystem::path const& file);
 // The same, for UTF-8 and nothing else.
 Result<std::string> read_text(std::filesystem::path const& file);
 
+// Tells whether a file has changed since. Two changes within a few milliseconds that leave its size look
+// like one.
+struct FileStamp {
+    std::int64_t size;
+    std::int64_t changed;  // in nanoseconds since 1970
+    bool operator==(FileStamp const&) const = default;
+};
+// Follows links.
+Result<FileStamp> stamp_of(std::filesystem::path const& file);
+
 struct SaveOptions {
     std::string_view header = {};  // a first line, followed by an empty one
     // Whether the content must outlast a power cut. What can be made anew does without: it is faster.

@@ -1,13 +1,11 @@
 // What was made of files, for as long as they stay as they were.
 #pragma once
 
-#include <sys/stat.h>
-
 #include <filesystem>
 #include <map>
 #include <mutex>
 
-#include "base/system_error.h"
+#include "base/files.h"
 
 namespace tolmo {
 
@@ -35,22 +33,10 @@ public:
     }
 
 private:
-    struct Stamp {
-        off_t size;
-        time_t seconds;
-        long nanoseconds;
-        bool operator==(Stamp const&) const = default;
-    };
     struct Known {
-        Stamp stamp;
+        FileStamp stamp;
         T value;
     };
-
-    static Result<Stamp> stamp_of(std::filesystem::path const& file) {
-        struct stat status{};
-        if (stat(file.c_str(), &status) != 0) return SystemError();
-        return Stamp{status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
-    }
 
     std::size_t const limit_;
     std::mutex mutex_;

@@ -190,10 +190,12 @@ TEST_F(ValidatorTest, LooksOnlyAtTheSyntaxOfMergeDocuments) {
 }
 
 TEST_F(ValidatorTest, GivesAScriptFiveSeconds) {
-    auto start = Clock::now();
+    std::jthread time([] {
+        std::this_thread::sleep_for(100ms);
+        Clock::pass(5s);
+    });
     EXPECT_EQ(check("a.js", "while (true) {}"),
               invalid("scriptSyntax", "Script syntax error: syntax check timed out"));
-    EXPECT_LT(Clock::now() - start, 6s);
 }
 
 TEST_F(ValidatorTest, TouchesNothingWhileTheProgramEnds) {
@@ -203,6 +205,88 @@ TEST_F(ValidatorTest, TouchesNothingWhileTheProgramEnds) {
     constexpr auto skipped = R"({"status":"skipped","reason":"exiting"})";
     EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(30s))), skipped);
     EXPECT_EQ(shown(validator_.run_core_config_check("/nowhere", Wait(30s))), skipped);
+}
+
+class RuntimeValidation : public ValidatorTest {
+protected:
+    RuntimeValidation() { create_directories(folder_); }
+
+    void core_notes_its_arguments_and(std::string const& script) {
+        core_does(fmt::format("echo \"$@\" >> {}; {}", calls_.string(), script));
+    }
+    // How often the core has been started with what it should be.
+    std::ptrdiff_t starts() const {
+        auto line = fmt::format("-t -d {} -f {}\n", folder_.string(), copy_.string());
+        auto calls = read_text(calls_).value_or("");
+        std::ptrdiff_t count = 0;
+        for (; calls.starts_with(line); ++count) calls.erase(0, line.size());
+        EXPECT_EQ(calls, "");
+        return count;
+    }
+    std::string validate(std::string_view yaml) {
+        return shown(validator_.validate_runtime_config(yaml, Wait(30s)));
+    }
+
+    std::filesystem::path const folder_ = app_home_dir().take();
+    std::filesystem::path const copy_ = folder_ / "brask-tolmo-check.yaml";
+    std::filesystem::path const calls_ = home_.path() / "calls";
+};
+
+TEST_F(RuntimeValidation, AsksTheCoreOnlyForNews) {
+    core_notes_its_arguments_and("exit 0");
+    auto change_geodata = [&] { std::ofstream(folder_ / "geoip.dat", std::ios::app) << "x"; };
+    auto upgrade_core = [&] { core_notes_its_arguments_and("exit  0"); };
+    struct Case {
+        std::string_view yaml;
+        std::function<void()> before;
+        int starts;
+    };
+    for (auto const& [yaml, before, expected] : std::vector<Case>{
+             {"a: 1\n", {}, 1},
+             {"a: 1\n", {}, 1},
+             {"a: 1\n\n", {}, 2},
+             {"a: 1\n\n", change_geodata, 3},
+             {"a: 1\n\n", upgrade_core, 4},
+             {"a: 1\n\n", {}, 4},
+         }) {
+        if (before) before();
+        EXPECT_EQ(validate(yaml), valid);
+        EXPECT_EQ(starts(), expected);
+        EXPECT_FALSE(exists(copy_));
+    }
+    EXPECT_EQ(prepared_, 6);
+}
+
+TEST_F(RuntimeValidation, KeepsWhatTheCoreRejects) {
+    core_notes_its_arguments_and("echo no; exit 1");
+    constexpr auto yaml = "a: 1\n\n# the end";
+    for (int starts_expected : {1, 2}) {
+        EXPECT_EQ(validate(yaml), invalid("coreRejected", "no\\n"));
+        EXPECT_EQ(starts(), starts_expected);
+        EXPECT_EQ(read_text(copy_).take(), yaml);
+    }
+    exiting_ = true;
+    EXPECT_EQ(validate("b: 1"), R"({"status":"skipped","reason":"exiting"})");
+    EXPECT_EQ(read_text(copy_).take(), "b: 1");
+}
+
+TEST_F(RuntimeValidation, IsMadeOneAtATime) {
+    core_notes_its_arguments_and("sleep 30");
+    Wait first;
+    std::jthread running(
+        [&] { EXPECT_EQ(shown(validator_.validate_runtime_config("a: 1", first)), Stopped().message()); });
+    while (!exists(calls_)) std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(validate("b: 1"), R"({"status":"busy"})");
+    EXPECT_EQ(read_text(copy_).take(), "a: 1");
+    first.stop();
+    running.join();
+
+    core_does("exit 0");
+    EXPECT_EQ(validate("b: 1"), valid);
+    std::filesystem::remove_all(folder_);
+    EXPECT_THAT(validate("c: 1"), HasSubstr("brask-tolmo-check.yaml"));
+    create_directories(folder_);
+    EXPECT_EQ(validate("c: 1"), valid);
 }
 
 }  // namespace

@@ -4,7 +4,8 @@
 #include <atomic>
 #include <functional>
 
-#include "base/wait.h"
+#include "base/files.h"
+#include "base/locks.h"
 #include "core/validate/outcome.h"
 
 namespace tolmo {
@@ -29,8 +30,23 @@ public:
     Result<ValidationOutcome> validate_profile_file(std::string const& file, bool is_merge_file,
                                                     Wait const& wait) const;
 
+    // Asks the core about the configuration that it is to run with next, unless it has accepted the very
+    // same before. Says "busy" at once while another one is being checked.
+    Result<ValidationOutcome> validate_runtime_config(std::string_view yaml, Wait const& wait);
+
 private:
+    // All that the core's verdict depends on.
+    struct Fingerprint {
+        std::string text;  // its digest
+        std::string core;
+        std::vector<std::optional<FileStamp>> files{};  // the core itself, and its data
+        bool operator==(Fingerprint const&) const = default;
+    };
+    Fingerprint runtime_fingerprint(std::string_view yaml) const;
+
     Needs const needs_;
+    TaskLock<struct RuntimeCheck> runtime_check_;
+    std::optional<Fingerprint> last_valid_;  // under runtime_check_
 };
 
 }  // namespace tolmo

@@ -1,0 +1,54 @@
+#include "base/files.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/destination.h"
+#include "core/validate/validator.h"
+#include "platform/child.h"
+#include "platform/digest.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr auto category = LogCategory::Validate;
+
+std::optional<FileStamp> stamp_if_there(std::filesystem::path const& file) {
+    auto stamp = stamp_of(file);
+    return stamp ? std::optional(*stamp) : std::nullopt;
+}
+
+}  // namespace
+
+Validator::Fingerprint Validator::runtime_fingerprint(std::string_view yaml) const {
+    Fingerprint all{.text = sha256_hex(yaml), .core = needs_.core_name()};
+    if (auto program = sibling_program(all.core)) all.files.push_back(stamp_if_there(*program));
+    if (auto home = app_home_dir())
+        for (auto name : runtime_geodata_files) all.files.push_back(stamp_if_there(*home / name));
+    return all;
+}
+
+Result<ValidationOutcome> Validator::validate_runtime_config(std::string_view yaml, Wait const& wait) {
+    auto only_one = runtime_check_.try_lock();
+    if (!only_one) {
+        log_info(category, "验证已在进行中，跳过新的验证请求");
+        return ValidationOutcome(validation::Busy());
+    }
+    log_info(category, "生成临时配置文件用于验证");
+    needs_.prepare_files(wait);
+    auto fingerprint = runtime_fingerprint(yaml);
+    if (fingerprint == last_valid_) {
+        log_info(category, "配置与上次通过验证的字节一致，跳过内核检查");
+        return ValidationOutcome();
+    }
+
+    auto copy = TRY(app_home_dir()) / "brask-tolmo-check.yaml";
+    TRY(save_file_atomically(copy, yaml, {.lasting = false}));
+    auto outcome = TRY(run_core_config_check(TRY(path_to_string(copy)), wait));
+    if (!outcome.is_valid()) return outcome;  // the copy stays, for whoever wants to know why
+    last_valid_ = std::move(fingerprint);
+    std::error_code ignored;
+    std::filesystem::remove(copy, ignored);
+    return outcome;
+}
+
+}  // namespace tolmo
