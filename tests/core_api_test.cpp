@@ -27,10 +27,15 @@ protected:
     }
     // What the page gets, or what its call is rejected with.
     std::string call(std::string_view command, Mapping arguments = {}) {
+        meet_core();
         auto answer =
             program.ask({{"cmd", fmt::format("plugin:mihomo|{}", command)}, {"args", std::move(arguments)}});
+        meet_core();
         return write_json(answer[answer.mapping()->contains("ok") ? "ok" : "err"]);
     }
+
+    // The core's thread and the test's take turns, but only through another process.
+    void meet_core() { std::lock_guard guard(mutex_); }
 
     DrivenProgram program;
     std::mutex mutex_;

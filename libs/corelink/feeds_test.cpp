@@ -54,12 +54,14 @@ protected:
     http::Server serve(Talk talk) {
         return {http::Listener::local(socket_).take(),
                 [this, talk = std::move(talk)](http::Incoming const& request, Wait const&) {
+                    std::lock_guard guard(mutex_);
                     target_ = request.target;
                     return http::Answer{.talk = talk};
                 }};
     }
     std::string open(std::string_view command, Mapping const& arguments = {}) {
         auto id = feeds.open(endpoint(command), arguments, Channel(page, 7), Wait(5s));
+        std::lock_guard guard(mutex_);
         return id ? *id : id.failure().message();
     }
     // Whether the feed has gone, or goes soon.
@@ -71,7 +73,8 @@ protected:
 
     TemporaryFolder folder_;
     std::string const socket_ = folder_.path() / "core.sock";
-    std::string target_;
+    std::mutex mutex_;
+    std::string target_;  // of the last request; under the mutex until open() returns
     ThreadPool pool_{"test"};
     Mihomo core_{{.protocol = Protocol::LocalSocket, .socket_path = socket_}};
 
