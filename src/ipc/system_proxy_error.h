@@ -46,4 +46,11 @@ private:
     }
 };
 
+// Marks the failure of a change that went half through; it lies above the failure itself.
+struct SystemProxyPartlyApplied {
+    std::string message() const {
+        return "the system proxy was left partly applied; turning it off was attempted";
+    }
+};
+
 }  // namespace tolmo
