@@ -8,6 +8,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
 #include "config/default_dns.h"
+#include "config/profile_list.h"
 #include "config/update_interval.h"
 #include "core/window/main_window.h"
 #include "platform/sockets.h"
@@ -94,6 +95,7 @@ void App::on_ready() {
 void App::resolve_setup(Wait const& wait) {
     log_info(LogCategory::BraskTolmoNox, "Version: {}", context_.product.version);
     log_if_failed(migrate_profile_update_intervals(config_, wait));
+    log_if_failed(add_shared_items(config_, wait));
     auto const settings = config_.settings.data();
     set_language(resolve_supported_language(settings->language.value_or("")).value_or(system_language()));
     if (!settings->enable_silent_start.value_or(false)) create_main_window(shell_, look_of(*settings));

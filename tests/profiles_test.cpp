@@ -41,15 +41,16 @@ protected:
 
 TEST_F(ProfilesTest, AreCreatedChangedAndDeleted) {
     DrivenProgram program(home_.path());
+    program.shell("started");
     create(program, {{"type", "local"}, {"name", "one"}, {"option", Mapping{{"update_interval", 60}}}},
            "a: 1");
     create(program, {{"type", "local"}});
     auto profiles = program.call("get_profiles");
     auto const& items = *profiles["items"].list();
-    Value const first = items[5], second = items[11];
+    Value const first = items[7], second = items[13];
     EXPECT_EQ(profiles["current"], first["uid"]);
     EXPECT_EQ(first["option"]["update_interval"], Value(60));
-    EXPECT_EQ(first["option"]["groups"], items[4]["uid"]);
+    EXPECT_EQ(first["option"]["groups"], items[6]["uid"]);
     EXPECT_THAT(names(program), ElementsAre("one", "Local File"));
 
     program.call("patch_profile", {{"index", second["uid"]}, {"profile", Mapping{{"name", "two"}}}});
@@ -138,6 +139,7 @@ TEST_F(ProfilesTest, SurviveTheProgramsSuddenEnd) {
     std::size_t count = 0;
     for (int run = 0; run < 10; ++run) {
         DrivenProgram program(home_.path());
+        program.shell("started");
         create(program, {{"type", "local"}});
         std::thread killer([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(run * 2));
@@ -152,7 +154,7 @@ TEST_F(ProfilesTest, SurviveTheProgramsSuddenEnd) {
         auto profiles = read_yaml(read_text(data() / "profiles.yaml").take()).take();
         auto const& items = *profiles["items"].list();
         EXPECT_GT(items.size(), count);
-        EXPECT_EQ(items.size() % 6, 0u);
+        EXPECT_EQ(items.size() % 6, 2u);  // besides those that all profiles share
         count = items.size();
         for (auto const& item : items) EXPECT_TRUE(exists(data() / "profiles" / item["file"].text()->str()));
     }

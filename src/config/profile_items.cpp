@@ -13,7 +13,6 @@ struct Kind {
 };
 
 constexpr Kind merge_kind{"m", "merge", "# Profile Enhancement Merge Template for Nimbro\n\n"};
-constexpr std::string_view shared_merge = "profile:\n  store-selected: true\n";
 constexpr Kind script_kind{"s", "script",
                            "// Define main function (script entry)\n\n"
                            "function main(config, profileName) {\n  return config;\n}\n"};
@@ -47,13 +46,11 @@ PrfItem new_item(Kind const& kind, std::optional<std::string_view> uid = {}) {
 
 }  // namespace
 
-PrfItem new_merge(std::optional<std::string_view> uid) {
-    auto item = new_item(merge_kind, uid);
-    if (uid) item.file_data = fmt::format("{}{}", merge_kind.content, shared_merge);
-    return item;
+std::vector<PrfItem> new_shared_items() {
+    std::vector items{new_item(merge_kind, "Merge"), new_item(script_kind, "Script")};
+    items[0].file_data = fmt::format("{}{}", merge_kind.content, "profile:\n  store-selected: true\n");
+    return items;
 }
-
-PrfItem new_script(std::optional<std::string_view> uid) { return new_item(script_kind, uid); }
 
 PrfItem new_local_profile(ProfileCreate const& form, std::optional<Text> content) {
     auto item = new_item(local_kind);

@@ -6,9 +6,8 @@
 
 namespace tolmo {
 
-// With a uid, it is the one that all profiles share (see `companion_rows`).
-PrfItem new_merge(std::optional<std::string_view> uid = {});
-PrfItem new_script(std::optional<std::string_view> uid = {});
+// The merge document and the script that all profiles share.
+std::vector<PrfItem> new_shared_items();
 
 // A profile of the user's own, without a content of his an empty one.
 PrfItem new_local_profile(ProfileCreate const& form, std::optional<Text> content);

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
+#include "config/profile_items.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -33,6 +34,25 @@ Result<bool> edit_profiles(Config& config, Wait const& wait,
 
 Result<> save_committed_profiles(Config& config, Wait const& wait) {
     TRY(edit_profiles(config, wait, [](IProfiles&) -> Result<bool> { return true; }));
+    return {};
+}
+
+Result<> add_shared_items(Config& config, Wait const& wait) {
+    if (!config.profiles.data()->items) {
+        log_warn(LogCategory::Config, "Profile items 无法加载，跳过默认项初始化以保留现有配置文件");
+        return {};
+    }
+    TRY(edit_profiles(config, wait, [](IProfiles& profiles) -> Result<bool> {
+        bool has_all = true;
+        for (auto& item : new_shared_items()) {
+            if (profiles.get_item(*item.uid)) continue;
+            has_all = false;
+            // A list that was lost must not take the user's own content with it.
+            if (!is_missing(TRY(profile_file_path(*item.file)))) item.file_data.reset();
+            profiles.push_item(item);
+        }
+        return !has_all;
+    }));
     return {};
 }
 

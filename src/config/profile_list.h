@@ -22,6 +22,10 @@ Result<bool> edit_profiles(Config& config, Wait const& wait,
 // Writes "profiles.yaml" after edits that left that for later.
 Result<> save_committed_profiles(Config& config, Wait const& wait);
 
+// Adds the items that all profiles share, unless they are there. If the list couldn't be read, neither can
+// be known, and it stays as it is.
+Result<> add_shared_items(Config& config, Wait const& wait);
+
 // Where an item's file lies. The list may come from elsewhere, so its names may lead anywhere: every path
 // to such a file is made here, and refused if it would leave the folder.
 Result<std::filesystem::path> profile_file_path(std::string_view name);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "config/app_home.h"
 #include "config/profile_items.h"
 #include "utils/temporary_home.h"
 
@@ -9,13 +10,12 @@ namespace tolmo {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::StartsWith;
 
 class ProfileList : public testing::Test {
 protected:
-    ProfileList() { make_private_folder(app_profiles_dir().take()).take(); }
-
     Result<bool> add(std::vector<PrfItem> items) {
         return edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
             for (auto const& item : items) profiles.push_item(item);
@@ -24,6 +24,7 @@ protected:
     }
 
     TemporaryHome home;
+    Result<> const prepared = init_app_home();
     Config config{[](auto, auto const&) {}};
     Wait wait;
 };
@@ -34,7 +35,6 @@ TEST_F(ProfileList, GetsNewItemsWithTheirFiles) {
         add_companions(profiles, option);
         EXPECT_THAT(option.script->str(), MatchesRegex("s[0-9a-zA-Z]{11}"));
         EXPECT_EQ(option.rule_edits, "r1");
-        profiles.push_item(new_merge("Merge"));
         return false;
     }).take();
 
@@ -66,15 +66,33 @@ prepend: []
 append: []
 
 delete: []
-== merge.yaml
-# Profile Enhancement Merge Template for Nimbro
-
-profile:
-  store-selected: true
 )");
-    EXPECT_FALSE(exists(home / "profiles.yaml"));
+    EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("items: null"));
     save_committed_profiles(config, wait).take();
-    EXPECT_THAT(home.read("profiles.yaml"), StartsWith("# Profiles Config for Nimbro\n\ncurrent: null\n"));
+    EXPECT_THAT(home.read("profiles.yaml"),
+                StartsWith("# Profiles Config for Nimbro\n\ncurrent: null\nitems:\n- uid: s"));
+}
+
+TEST_F(ProfileList, HasTheItemsThatAllProfilesShare) {
+    home.write("profiles/Script.js", "// the user's own");
+    add_shared_items(config, wait).take();
+    EXPECT_EQ(home.read("profiles/Merge.yaml"),
+              "# Profile Enhancement Merge Template for Nimbro\n\nprofile:\n  store-selected: true\n");
+    EXPECT_EQ(home.read("profiles/Script.js"), "// the user's own");
+
+    auto saved = home.read("profiles.yaml");
+    home.write("profiles/Merge.yaml", "a: 1");
+    add_shared_items(config, wait).take();
+    EXPECT_EQ(home.read("profiles.yaml"), saved);
+    EXPECT_EQ(home.read("profiles/Merge.yaml"), "a: 1");
+}
+
+TEST_F(ProfileList, AddsNothingToOneThatCouldNotBeRead) {
+    home.write("profiles.yaml", "items: [");
+    Config broken([](auto, auto const&) {});
+    add_shared_items(broken, wait).take();
+    EXPECT_FALSE(broken.profiles.data()->items);
+    EXPECT_EQ(home.read("profiles.yaml"), "items: [");
 }
 
 TEST_F(ProfileList, StaysAsItWasIfAFileCannotBeWritten) {

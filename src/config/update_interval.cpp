@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
+#include "config/profile_list.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -29,12 +30,12 @@ Result<> migrate_profile_update_intervals(Config& config, Wait const& wait) {
     if (!is_missing(marker)) return {};
 
     auto held = TRY(config.profile_change_lock.lock(wait));
-    auto raised = TRY(config.profiles.optimistic_edit(wait, [](IProfiles& profiles) -> Result<std::uint64_t> {
+    std::uint64_t raised = 0;
+    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
         if (!profiles.items)
             return fail("profiles.yaml was not loaded; refusing to record the migration as done");
-        auto raised = raise_profile_update_intervals(*profiles.items);
-        if (raised > 0) TRY(save_profiles(profiles));
-        return raised;
+        raised = raise_profile_update_intervals(*profiles.items);
+        return raised > 0;
     }));
     if (raised > 0)
         log_info(LogCategory::Setup, "已将 {} 个订阅的自动更新间隔提升到 {} 分钟", raised, shortest);
