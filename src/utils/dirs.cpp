@@ -29,6 +29,7 @@ Result<path> app_home_dir() {
 Result<path> brask_config_path() { return TRY(app_home_dir()) / "config.yaml"; }
 Result<path> tolmo_config_path() { return TRY(app_home_dir()) / "tolmo.yaml"; }
 Result<path> dns_config_path() { return TRY(app_home_dir()) / "dns_config.yaml"; }
+Result<path> runtime_config_path() { return TRY(app_home_dir()) / "brask-tolmo.yaml"; }
 Result<path> profiles_path() { return TRY(app_home_dir()) / "profiles.yaml"; }
 Result<path> app_profiles_dir() { return TRY(app_home_dir()) / "profiles"; }
 Result<path> app_icons_dir() { return TRY(app_home_dir()) / "icons"; }

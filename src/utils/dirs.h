@@ -12,11 +12,12 @@
 namespace tolmo {
 
 Result<std::filesystem::path> app_home_dir();
-Result<std::filesystem::path> brask_config_path();  // the core's base configuration
-Result<std::filesystem::path> tolmo_config_path();  // the settings
-Result<std::filesystem::path> dns_config_path();    // the user's own DNS settings
-Result<std::filesystem::path> profiles_path();      // the list of profiles
-Result<std::filesystem::path> app_profiles_dir();   // and their files
+Result<std::filesystem::path> brask_config_path();    // the core's base configuration
+Result<std::filesystem::path> tolmo_config_path();    // the settings
+Result<std::filesystem::path> dns_config_path();      // the user's own DNS settings
+Result<std::filesystem::path> runtime_config_path();  // what the core runs with
+Result<std::filesystem::path> profiles_path();        // the list of profiles
+Result<std::filesystem::path> app_profiles_dir();     // and their files
 Result<std::filesystem::path> app_icons_dir();
 Result<std::filesystem::path> local_backup_dir();  // created
 

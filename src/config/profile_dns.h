@@ -1,0 +1,16 @@
+// For which profiles the user's own DNS settings are on.
+#pragma once
+
+#include "config/runtime.h"
+#include "config/tolmo.h"
+
+namespace tolmo {
+
+// What holds for a profile: its own entry, else the general switch.
+ProfileDnsSettings resolve_profile_dns_settings(ITolmo const& settings, std::string_view profile_uid);
+
+// Brings a profile's entry in line with what the last build made of it; says whether that changed it. If
+// the user has changed his mind since that build, his word stands.
+bool write_back_dns_override_state(DnsOverrideState const& state, ITolmo& settings);
+
+}  // namespace tolmo

@@ -1,0 +1,57 @@
+#include "config/snapshot.h"
+
+#include <fmt/ranges.h>
+
+#include "base/files.h"
+#include "base/system_error.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+using std::filesystem::path;
+
+Result<std::optional<std::string>> read_if_there(path const& file) {
+    auto content = read_bytes(file);
+    if (content) return std::optional(content.take());
+    auto const* error = content.failure().find<SystemError>();
+    if (error && error->code == ENOENT) return std::nullopt;
+    return content.failure();
+}
+
+Result<> put_back(path const& file, std::optional<std::string> const& content) {
+    if (!content) return remove_file_if_exists(file);
+    if (auto now = read_if_there(file); now && *now == content) return {};
+    return save_file_atomically(file, *content);
+}
+
+}  // namespace
+
+Result<ConfigSnapshot> ConfigSnapshot::capture() {
+    ConfigSnapshot snapshot;
+    for (auto const& file :
+         {TRY(brask_config_path()), TRY(tolmo_config_path()), TRY(runtime_config_path())}) {
+        auto content = TRY(read_if_there(file).context("failed to snapshot {}", shown(file)));
+        snapshot.entries_.push_back({file, std::move(content), is_to_be_set_aside(file)});
+    }
+    return snapshot;
+}
+
+void ConfigSnapshot::forget(path const& file) {
+    std::erase_if(entries_, [&](Entry const& entry) { return entry.file == file; });
+}
+
+Result<> ConfigSnapshot::restore() const {
+    std::vector<std::string> problems;
+    for (auto const& entry : entries_) {
+        if (auto restored = put_back(entry.file, entry.content); !restored)
+            problems.push_back(fmt::format("{}: {}", shown(entry.file), restored.failure().full()));
+        else if (entry.is_to_be_set_aside)
+            set_aside_before_saving(entry.file);
+    }
+    if (problems.empty()) return {};
+    return fail("{}", fmt::join(problems, "; "));
+}
+
+}  // namespace tolmo

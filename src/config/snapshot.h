@@ -1,0 +1,34 @@
+// The configuration's files as they were before a change, to be put back if it fails.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+class ConfigSnapshot {
+public:
+    // "config.yaml", "tolmo.yaml" and the runtime configuration. Only a file that is there and can't be
+    // read makes it fail.
+    static Result<ConfigSnapshot> capture();
+
+    // Leaves a file as it will be.
+    void forget(std::filesystem::path const& file);
+
+    // Tries every file, and fails with all that went wrong.
+    Result<> restore() const;
+
+private:
+    struct Entry {
+        std::filesystem::path file;
+        std::optional<std::string> content;  // none if there was no file
+        bool is_to_be_set_aside;
+    };
+    std::vector<Entry> entries_;
+};
+
+}  // namespace tolmo

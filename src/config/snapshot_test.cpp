@@ -1,0 +1,42 @@
+#include "config/snapshot.h"
+
+#include <gmock/gmock.h>
+
+#include "utils/temporary_home.h"
+
+namespace tolmo {
+namespace {
+
+TEST(Snapshot, PutsTheFilesBackAsTheyWere) {
+    TemporaryHome home;
+    home.write("config.yaml", "\xFF any bytes");
+    home.write("tolmo.yaml", "");
+    auto snapshot = ConfigSnapshot::capture().take();
+    for (auto name : {"config.yaml", "tolmo.yaml", "brask-tolmo.yaml"}) home.write(name, "new");
+    ASSERT_TRUE(snapshot.restore());
+    EXPECT_EQ(home.read("config.yaml"), "\xFF any bytes");
+    EXPECT_EQ(home.read("tolmo.yaml"), "");
+    EXPECT_FALSE(exists(home / "brask-tolmo.yaml"));
+
+    home.write("brask-tolmo.yaml", "what the core now runs with");
+    snapshot.forget(home / "brask-tolmo.yaml");
+    ASSERT_TRUE(snapshot.restore());
+    EXPECT_TRUE(exists(home / "brask-tolmo.yaml"));
+}
+
+TEST(Snapshot, NamesTheFilesThatItCanNotTakeOrPutBack) {
+    TemporaryHome home;
+    home.write("tolmo.yaml", "old");
+    auto snapshot = ConfigSnapshot::capture().take();
+    std::filesystem::create_directories(home / "brask-tolmo.yaml/in the way");
+    EXPECT_EQ(ConfigSnapshot::capture().failure().message(),
+              "failed to snapshot " + (home / "brask-tolmo.yaml").string());
+
+    home.write("tolmo.yaml", "new");
+    EXPECT_THAT(snapshot.restore().failure().message(),
+                testing::StartsWith((home / "brask-tolmo.yaml").string() + ": "));
+    EXPECT_EQ(home.read("tolmo.yaml"), "old");
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,41 @@
+// The configuration that the core runs with, from the store to the core's file: built into the store's
+// runtime layer, written as text, and saved where the core reads it.
+//
+//     TRY(generator.generate_runtime_config(wait));        // into the layer's draft
+//     auto file = TRY(generator.generate_runtime_file());
+//     …tell the core, then apply or discard the draft…
+//
+// It takes no lock: whoever must keep changes apart holds the store's config_change_lock.
+#pragma once
+
+#include "config/config.h"
+#include "enhance/enhance.h"
+
+namespace tolmo {
+
+class RuntimeGenerator {
+public:
+    RuntimeGenerator(Config& config, EnhanceChain& chain) : config_(config), chain_(chain) {}
+
+    // A failure leaves the layer as it was. The first one is for a list that isn't stored yet.
+    Result<> build_runtime_config(IProfiles const& profiles, Wait const& wait);
+    Result<> generate_runtime_config(Wait const& wait);
+    // Only if there is none yet, trying again for some seconds.
+    Result<> ensure_runtime_config_initialized(Wait const& wait);
+
+    // Of the draft if there is one. The same configuration is written only once, whatever the order of its
+    // keys.
+    Result<std::shared_ptr<std::string const>> render_runtime_yaml();
+    Result<std::filesystem::path> write_runtime_file(std::string_view yaml);
+    Result<std::filesystem::path> generate_runtime_file();
+
+private:
+    Config& config_;
+    EnhanceChain& chain_;
+
+    std::mutex mutex_;
+    Mapping rendered_config_;
+    std::shared_ptr<std::string const> rendered_;
+};
+
+}  // namespace tolmo
