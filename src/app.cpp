@@ -11,6 +11,7 @@
 #include "config/profile_list.h"
 #include "config/update_interval.h"
 #include "core/window/main_window.h"
+#include "feat/startup_runtime.h"
 #include "platform/sockets.h"
 #include "utils/dirs.h"
 #include "utils/log_retention.h"
@@ -43,11 +44,21 @@ MainWindowLook look_of(ITolmo const& settings) {
 App::App(Shell& shell)
     : shell_(shell),
       core_(core_settings()),
-      commands_(
-          context_.grants, services(),
-          {app_commands(), core_api_commands(), dns_commands(), listener_commands(), network_commands(),
-           notice_commands(), profile_commands(), proxy_commands(), runtime_commands(), system_commands()},
-          pool_) {
+      commands_(context_.grants, services(),
+                {
+                    app_commands(),
+                    config_commands(),
+                    core_api_commands(),
+                    dns_commands(),
+                    listener_commands(),
+                    network_commands(),
+                    notice_commands(),
+                    profile_commands(),
+                    proxy_commands(),
+                    runtime_commands(),
+                    system_commands(),
+                },
+                pool_) {
     log_if_failed(home_);
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
@@ -69,6 +80,8 @@ Services App::services() {
     all.add(config_.runtime);
     all.add(selected_nodes_);
     all.add(validator_);
+    all.add(updater_);
+    all.add(core_logs_);
     return all;
 }
 
@@ -82,8 +95,7 @@ Result<> App::start_logging() {
     return logs_.init({.level = settings->get_log_level(),
                        .app_logs_dir = TRY(app_logs_dir()),
                        .sidecar_logs_dir = TRY(sidecar_logs_dir()),
-                       .rotation = {.max_size_kib = settings->app_log_max_size.value_or(128),
-                                    .max_files = settings->app_log_max_count.value_or(8)}});
+                       .rotation = settings->log_rotation()});
 }
 
 void App::on_ready() {
@@ -100,6 +112,7 @@ void App::resolve_setup(Wait const& wait) {
     set_language(resolve_supported_language(settings->language.value_or("")).value_or(system_language()));
     if (!settings->enable_silent_start.value_or(false)) create_main_window(shell_, look_of(*settings));
     prepare_files();
+    prepare_runtime(wait);
     shell_.started();
 }
 
@@ -109,6 +122,14 @@ void App::prepare_files() {
     if (home && resources) copy_shipped_resources(*resources, *home);
     if (auto dns = init_dns_config(); !dns)
         log_warn(LogCategory::Setup, "DNS config initialization failed: {}", dns.failure().message());
+}
+
+void App::prepare_runtime(Wait const& wait) {
+    log_if_failed(prepare_runtime_config(config_, runtime_, events_, wait));
+    if (auto synced = dns_override_.sync_dns_override(wait); !synced)
+        log_failure(LogCategory::Config, synced.failure());
+    if (auto built = runtime_.ensure_runtime_config_initialized(wait); !built)
+        log_error(LogCategory::Setup, "Config init verification failed: {}", built.failure().full());
 }
 
 void App::on_page_loaded(Window& window) {

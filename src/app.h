@@ -2,10 +2,10 @@
 // It is the same with and without a display; only the shell differs.
 #pragma once
 
+#include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/logging_state.h"
 #include "brask-tolmo-sysinfo/platform.h"
 #include "config/app_home.h"
-#include "config/config.h"
 #include "context/app_context.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
@@ -13,7 +13,8 @@
 #include "core/selection/selected_nodes_activator.h"
 #include "core/validate/validator.h"
 #include "corelink/feeds.h"
-#include "enhance/discarded_keys.h"
+#include "enhance/runtime_generator.h"
+#include "feat/config_update.h"
 #include "ipc/dispatch.h"
 #include "shell/shell.h"
 
@@ -41,6 +42,7 @@ private:
     Result<> start_logging();
     void resolve_setup(Wait const& wait);
     void prepare_files();
+    void prepare_runtime(Wait const& wait);
     bool quit(Wait const& wait);
 
     // Each may use those above it.
@@ -56,7 +58,14 @@ private:
     DiscardedKeysNotice discarded_keys_{
         [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
     Result<> const home_{init_app_home()};
-    Config config_{[this](auto notice, auto const& message) { post_notice(notice, message); }};
+    PostNotice const post_notice_{
+        [this](std::string_view notice, std::string const& message) { post_notice(notice, message); }};
+    Config config_{post_notice_};
+    EnhanceChain chain_{post_notice_, discarded_keys_};
+    RuntimeGenerator runtime_{config_, chain_};
+    DnsOverrideSync dns_override_{config_, events_, notices_};
+    ConfigUpdater updater_{{config_, runtime_, events_, logs_, dns_override_}};
+    CoreLogBuffer core_logs_;
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
     SelectedNodesActivator selected_nodes_;

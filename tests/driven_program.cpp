@@ -48,6 +48,7 @@ DrivenProgram::~DrivenProgram() {
 }
 
 void DrivenProgram::start() {
+    std::signal(SIGPIPE, SIG_IGN);  // a program that has ended is an exception
     int in[2], out[2];
     if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) give_up("no pipes");
     input_ = in[1];

@@ -6,6 +6,7 @@
 namespace tolmo {
 
 std::span<Command const> app_commands();
+std::span<Command const> config_commands();
 std::span<Command const> core_api_commands();
 std::span<Command const> dns_commands();
 std::span<Command const> listener_commands();

@@ -9,6 +9,7 @@
 #include "config/encrypted_text.h"
 #include "config/settings_effect.h"
 #include "tracing-marlow/event.h"
+#include "tracing-marlow/rotating_file.h"
 
 namespace tolmo {
 
@@ -81,6 +82,7 @@ struct ITolmo {
     static ITolmo defaults();
 
     LogLevel get_log_level() const;
+    LogRotation log_rotation() const;
 
     std::optional<Text> app_log_level;
     std::optional<std::uint64_t> app_log_max_size;

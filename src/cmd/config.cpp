@@ -1,0 +1,49 @@
+#include "brask-tolmo-logging/core_log_buffer.h"
+#include "cmd/commands.h"
+#include "feat/config_update.h"
+
+namespace tolmo {
+
+namespace {
+
+ITolmo get_tolmo_config(Config& config, Wait const&) { return *config.settings.data(); }
+
+// A failure names what was asked of the system's proxy, if anything was.
+Result<> patch_tolmo_config(ConfigUpdater& updater, Wait const& wait, ITolmo const& payload) {
+    auto patched = updater.patch_tolmo(payload, wait);
+    if (patched || !payload.enable_system_proxy) return patched;
+    auto failure = to_command_failure(patched.failure(), {.with_causes = true, .proxy_code = true});
+    failure.operation = *payload.enable_system_proxy ? FailedOperation::SystemProxyEnable
+                                                     : FailedOperation::SystemProxyDisable;
+    return failure;
+}
+
+BraskInfo get_brask_info(Config& config, Wait const&) {
+    return BraskInfo::from_config(config.core_config.data()->config);
+}
+
+std::optional<Text> get_brask_mode(Config& config, Wait const&) {
+    return config.core_config.data()->get_mode();
+}
+
+// What the core has printed lately.
+std::vector<std::string> get_brask_logs(CoreLogBuffer& logs, Wait const&) { return logs.snapshot(); }
+
+}  // namespace
+
+std::span<Command const> config_commands() {
+    static constexpr Command rows[] = {
+        command<get_brask_info>("get_brask_info"),
+        command<&ConfigUpdater::patch_brask_config>("patch_brask_config", {"payload"})
+            .fails("BRASK_CONFIG_UPDATE_FAILED")
+            .or_proxy_code(),
+        command<get_brask_logs>("get_brask_logs"),
+        command<get_brask_mode>("get_brask_mode")
+            .doc(" Reads the saved mode without depending on strict mihomo `/configs` deserialization."),
+        command<get_tolmo_config>("get_tolmo_config").doc(" 获取Tolmo配置"),
+        command<patch_tolmo_config>("patch_tolmo_config", {"payload"}).or_proxy_code().doc(" 修改Tolmo配置"),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,79 @@
+#include "feat/config_update.h"
+
+#include "brask-tolmo-draft/transaction.h"
+#include "brask-tolmo-i18n/translation.h"
+#include "config/snapshot.h"
+#include "ipc/rollback_failure.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+using enum SettingsEffect;
+
+Result<> ConfigUpdater::patch_tolmo(ITolmo const& patch, Wait const& wait) {
+    auto& settings = needs_.config.settings;
+    auto held = TRY(needs_.config.config_change_lock.lock(wait));
+    auto following = marks_of(patch);
+    TRY(execute_config_update(held, settings, [&]() -> Result<> {
+        settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
+        TRY(apply_effects(following, patch, wait));
+        return save_settings(*settings.latest());
+    }));
+    if (following & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+    return {};
+}
+
+Result<> ConfigUpdater::patch_brask_config(Mapping const& patch, Wait const& wait) {
+    auto& core = needs_.config.core_config;
+    auto held = needs_.config.config_change_lock.try_lock();
+    if (!held) return fail("configuration update is already running");
+    TRY(execute_config_update(*held, core, [&]() -> Result<> {
+        core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+        TRY(apply_effects(effects(UpdateCoreConfig), {}, wait));
+        return save_core_config(*core.latest());
+    }));
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    return {};
+}
+
+// `change` edits the layer's draft, does what follows from it and saves its file.
+Result<> ConfigUpdater::execute_config_update(ConfigChangeLock::Held const&, ConfigLayer& layer,
+                                              std::function<Result<>()> const& change) {
+    auto& runtime = needs_.config.runtime;
+    auto drafts = std::optional(TRY(begin_layer_transaction({&layer, &runtime})));
+    auto const running = runtime.data();
+    auto snapshot = TRY(ConfigSnapshot::capture());
+
+    auto changed = change();
+    needs_.dns_override.trigger();
+    if (changed) {
+        commit_layer_transaction(*std::move(drafts));
+        return {};
+    }
+    drafts.reset();
+    if (runtime.data() != running) {
+        // The core has already gone over to a new configuration, and keeps its file.
+        snapshot.forget(TRY(runtime_config_path()));
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    }
+    if (auto restored = snapshot.restore(); !restored)
+        return attach_rollback_failure(changed.failure(), restored.failure());
+    return changed;
+}
+
+// What a change brings about in the running program, in the order of SettingsEffect. Effects on what
+// doesn't exist yet, such as the running core, the system's proxy and the tray, have their place here.
+Result<> ConfigUpdater::apply_effects(std::uint32_t all, ITolmo const& patch, Wait const& wait) {
+    if (all & effects(RestartCore, UpdateCoreConfig)) {
+        TRY(needs_.runtime.generate_runtime_config(wait));
+        TRY(needs_.runtime.generate_runtime_file());
+    }
+    if (all & effects(Language)) set_language(*patch.language);
+    if (all & effects(AppLogLevel)) needs_.logs.reload_tracing_filter(patch.get_log_level());
+    if (all & effects(LogFiles))
+        TRY(needs_.logs.update_rotation(needs_.config.settings.latest()->log_rotation()));
+    return {};
+}
+
+}  // namespace tolmo

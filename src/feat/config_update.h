@@ -1,0 +1,36 @@
+// Changes of the settings and of the core's base configuration. Each is made as a whole: what is stored,
+// what follows from it in the running program, and the files. If any of that fails, all is as it was.
+#pragma once
+
+#include "brask-tolmo-logging/logging_state.h"
+#include "core/notify/page_events.h"
+#include "enhance/runtime_generator.h"
+#include "feat/dns_override_sync.h"
+
+namespace tolmo {
+
+class ConfigUpdater {
+public:
+    struct Needs {
+        Config& config;
+        RuntimeGenerator& runtime;
+        PageEvents& events;
+        LoggingState& logs;
+        DnsOverrideSync& dns_override;
+    };
+    explicit ConfigUpdater(Needs needs) : needs_(needs) {}
+
+    // Waits for its turn.
+    Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
+    // Refuses while another change is under way.
+    Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
+
+private:
+    Result<> execute_config_update(ConfigChangeLock::Held const& held, ConfigLayer& layer,
+                                   std::function<Result<>()> const& change);
+    Result<> apply_effects(std::uint32_t effects, ITolmo const& patch, Wait const& wait);
+
+    Needs const needs_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,37 @@
+#include "feat/dns_override_sync.h"
+
+#include "brask-tolmo-draft/transaction.h"
+#include "brask-tolmo-logging/log.h"
+#include "config/profile_dns.h"
+
+namespace tolmo {
+
+DnsOverrideSync::DnsOverrideSync(Config& config, PageEvents& events, PendingNotices& notices)
+    : config_(config),
+      events_(events),
+      notices_(notices),
+      task_(
+          "dns-override-sync",
+          [this](Wait const& wait) {
+              if (auto synced = sync_dns_override(wait); !synced)
+                  log_failure(LogCategory::Config, synced.failure());
+          },
+          [] { log_error(LogCategory::Config, "DNS override synchronization panicked"); }) {}
+
+Result<> DnsOverrideSync::sync_dns_override(Wait const& wait) {
+    auto held = TRY(config_.config_change_lock.lock(wait));
+    auto const state = config_.runtime.data()->dns_override;
+    if (!state) return {};
+
+    auto draft = TRY(begin_layer_transaction({&config_.settings}));
+    if (!config_.settings.draft_mut(
+            [&](ITolmo& settings) { return write_back_dns_override_state(*state, settings); }))
+        return {};
+    commit_layer_transaction(std::move(draft));
+    if (state->enabled && !state->applied) notices_.set_dns_override_notice();
+    auto saved = save_settings(*config_.settings.data());
+    events_.announce_refresh(TolmoEvent::RefreshTolmo);
+    return saved;
+}
+
+}  // namespace tolmo
