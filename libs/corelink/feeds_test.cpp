@@ -53,15 +53,12 @@ protected:
     // A core whose feeds talk as the test wants. It ends before what `talk` refers to.
     http::Server serve(Talk talk) {
         return {http::Listener::local(socket_).take(),
-                [this, talk = std::move(talk)](http::Incoming const& request, Wait const&) {
-                    std::lock_guard guard(mutex_);
-                    target_ = request.target;
+                [talk = std::move(talk)](http::Incoming const&, Wait const&) {
                     return http::Answer{.talk = talk};
                 }};
     }
     std::string open(std::string_view command, Mapping const& arguments = {}) {
         auto id = feeds.open(endpoint(command), arguments, Channel(page, 7), Wait(5s));
-        std::lock_guard guard(mutex_);
         return id ? *id : id.failure().message();
     }
     // Whether the feed has gone, or goes soon.
@@ -73,8 +70,6 @@ protected:
 
     TemporaryFolder folder_;
     std::string const socket_ = folder_.path() / "core.sock";
-    std::mutex mutex_;
-    std::string target_;  // of the last request; under the mutex until open() returns
     ThreadPool pool_{"test"};
     Mihomo core_{{.protocol = Protocol::LocalSocket, .socket_path = socket_}};
 
@@ -91,7 +86,6 @@ TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
     });
     auto id = open("ws_logs", {{"level", "info"}});
     ASSERT_EQ(id.size(), 36u) << id;
-    EXPECT_EQ(target_, "/logs?level=info");
     for (int i = 0; i < 3; ++i) EXPECT_EQ(page->take().size(), 1u << 20);
     std::this_thread::sleep_for(50ms);
     EXPECT_LE(page->waiting(), 1u);

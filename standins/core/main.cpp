@@ -65,9 +65,13 @@ void leave_grandchild(std::chrono::milliseconds time) {
 
 // Whether one came in time.
 bool wait_for_signal(sigset_t const& signals, std::optional<std::chrono::milliseconds> limit) {
-    if (!limit) return sigwaitinfo(&signals, nullptr) > 0;
-    timespec time{limit->count() / 1000, limit->count() % 1000 * 1'000'000};
-    return sigtimedwait(&signals, nullptr, &time) > 0;
+    timespec time{};
+    if (limit) time = {limit->count() / 1000, limit->count() % 1000 * 1'000'000};
+    int signal = 0;
+    do  // once more when a test has stopped us and let us go on
+        signal = limit ? sigtimedwait(&signals, nullptr, &time) : sigwaitinfo(&signals, nullptr);
+    while (signal < 0 && errno == EINTR);
+    return signal > 0;
 }
 
 // What the plan has in store for the running core; returns at SIGTERM or at the planned end.

@@ -1,0 +1,60 @@
+#include "tests/running_core.h"
+
+#include <csignal>
+#include <fstream>
+
+#include "base/json.h"
+#include "http/connect.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+RunningCore::RunningCore(DrivenProgram& program, std::string_view config, std::string_view plan)
+    : folder_(program.home() / "core"), socket_(program.home() / "run/brask-tolmo/core.sock") {
+    program.shell("started");  // then the socket's folder is there
+    std::filesystem::create_directory(folder_);
+    std::ofstream(folder_ / "config.yaml") << config;
+    this->plan(plan);
+    start();
+}
+
+void RunningCore::plan(std::string_view yaml) const { std::ofstream(folder_ / "plan.yaml") << yaml; }
+
+void RunningCore::start() {
+    core_ =
+        Child::start({.path = sibling_program("tolmo-mihomo").take(),
+                      .arguments = {"-d", folder_, "-f", folder_ / "config.yaml", "-ext-ctl-pipe", socket_},
+                      .environment = {{"TOLMO_CORE_PLAN", folder_ / "plan.yaml"},
+                                      {"TOLMO_CORE_JOURNAL", folder_ / "journal"}}})
+            .take();
+    Wait patience(30s);
+    while (!http::connect("localhost", socket_, patience))
+        if (!sleep_for(2ms, patience)) throw std::runtime_error("the core doesn't listen");
+}
+
+void RunningCore::signal(int number) const { ::kill(core_->pid(), number); }
+
+void RunningCore::kill() {
+    signal(SIGKILL);
+    core_->wait_for_end(Wait(30s));
+}
+
+std::vector<Value> RunningCore::journal(std::string_view event) const {
+    std::vector<Value> entries;
+    std::ifstream file(folder_ / "journal");
+    for (std::string line; std::getline(file, line);)
+        if (auto entry = read_json(line); entry && (*entry)["event"] == Value(event))
+            entries.push_back(entry.take());
+    return entries;
+}
+
+std::vector<std::string> RunningCore::requests() const {
+    std::vector<std::string> all;
+    for (auto const& entry : journal("request"))
+        all.push_back(
+            fmt::format("{} {} {}", *entry["method"].text(), *entry["target"].text(), *entry["body"].text()));
+    return all;
+}
+
+}  // namespace tolmo
