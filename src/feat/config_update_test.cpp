@@ -1,0 +1,81 @@
+#include "feat/config_update.h"
+
+#include <gmock/gmock.h>
+
+#include "brask-tolmo-draft/transaction.h"
+#include "core/notify/recording_shell.h"
+#include "utils/temporary_home.h"
+
+namespace tolmo {
+namespace {
+
+using testing::HasSubstr;
+
+class ConfigUpdate : public testing::Test {
+protected:
+    static void no_notice(std::string_view, std::string const&) {}
+
+    // What the page was told, one event after the other.
+    bool was_told(std::string_view event) {
+        std::lock_guard guard(shell.mutex);
+        return std::ranges::any_of(shell.events, [&](auto const& told) { return told.contains(event); });
+    }
+
+    TemporaryHome home;
+    Wait wait;
+    RecordingShell shell;
+    std::atomic<bool> exiting = false;
+    ThreadPool pool{"test"};
+    LoggingState logs;
+    PageEvents events{shell, exiting, pool};
+    PendingNotices notices{events};
+    DiscardedKeysNotice discarded_keys{[] {}};
+    Config config{no_notice};
+    EnhanceChain chain{no_notice, discarded_keys};
+    RuntimeGenerator runtime{config, chain};
+    DnsOverrideSync dns_override{config, events, notices};
+    ConfigUpdater updater{{config, runtime, events, logs, dns_override}};
+};
+
+TEST_F(ConfigUpdate, TakesTurns) {
+    auto other = config.config_change_lock.lock(wait).take();
+    EXPECT_EQ(updater.patch_brask_config({{"mode", "global"}}, wait).failure().message(),
+              "configuration update is already running");
+    EXPECT_EQ(config.core_config.data()->get_mode(), "rule");
+
+    auto patched = in_background(pool, [&] { return updater.patch_tolmo({.language = "fa"}, wait); });
+    EXPECT_FALSE(patched.get(Wait(std::chrono::milliseconds(20))));
+    { auto ended = std::move(other); }
+    EXPECT_TRUE(patched.get(wait)->ok());
+    EXPECT_EQ(config.settings.data()->language, "fa");
+    EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa\n"));
+}
+
+TEST_F(ConfigUpdate, GivesUpForWhoeverHoldsTheLayer) {
+    auto other = begin_layer_transaction({&config.runtime});
+    EXPECT_EQ(updater.patch_tolmo({.language = "fa"}, wait).failure().message(),
+              "configuration layer app_lib::config::runtime::IRuntime is being changed elsewhere");
+    EXPECT_FALSE(exists(home / "tolmo.yaml"));
+}
+
+TEST_F(ConfigUpdate, TellsWhenTheDnsOverrideCouldNotApply) {
+    config.settings.draft_mut([](ITolmo& settings) { settings.enable_dns_settings = true; });
+    config.settings.apply();
+    config.runtime.replace_draft(
+        {.dns_override = {{.fingerprint = "F", .profile_uid = "R1", .applied = false, .enabled = true}}});
+    ASSERT_TRUE(dns_override.sync_dns_override(wait));
+    EXPECT_TRUE(config.settings.data()->profile_dns_settings.empty()) << "the build isn't committed";
+
+    config.runtime.apply();
+    ASSERT_TRUE(dns_override.sync_dns_override(wait));
+    EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("profile_dns_settings:\n  R1:\n    enabled: false\n"));
+    EXPECT_TRUE(was_told("dns_override::auto_disabled"));
+    EXPECT_TRUE(notices.take_dns_override_notice());
+
+    auto settled = config.settings.data();
+    ASSERT_TRUE(dns_override.sync_dns_override(wait));
+    EXPECT_EQ(config.settings.data(), settled);
+}
+
+}  // namespace
+}  // namespace tolmo
