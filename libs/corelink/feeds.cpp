@@ -32,10 +32,9 @@ Result<http::WebSocket> connect(MihomoConfig const& config, std::string const& u
     auto const* reason = socket.failure().find<http::NoReply>();
     if (!is_local || !reason || reason->system_error == 0)
         return fail("Websocket error: {}", socket.failure().message());
-    auto text = fmt::format("Failed to connect to named pipe: {}, {}", *config.socket_path,
-                            SystemError(reason->system_error).message());
-    log_event(debug, "corelink::stream", "{}", text);
-    return fail("Failed Response, {}", text);
+    auto why = fmt::format("{}, {}", *config.socket_path, SystemError(reason->system_error).message());
+    log_event(debug, "corelink::stream", "failed to connect to named pipe: {}", why);
+    return fail("Failed Response, Failed to connect to named pipe: {}", why);
 }
 
 }  // namespace
