@@ -80,7 +80,9 @@ Services App::services() {
     all.add(config_.runtime);
     all.add(selected_nodes_);
     all.add(validator_);
+    all.add(runtime_updater_);
     all.add(updater_);
+    all.add(chain_.files());
     all.add(core_logs_);
     return all;
 }
@@ -125,7 +127,7 @@ void App::prepare_files() {
 }
 
 void App::prepare_runtime(Wait const& wait) {
-    log_if_failed(prepare_runtime_config(config_, runtime_, events_, wait));
+    log_if_failed(prepare_runtime_config(config_, runtime_, validator_, events_, wait));
     if (auto synced = dns_override_.sync_dns_override(wait); !synced)
         log_failure(LogCategory::Config, synced.failure());
     if (auto built = runtime_.ensure_runtime_config_initialized(wait); !built)

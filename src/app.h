@@ -7,6 +7,7 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "config/app_home.h"
 #include "context/app_context.h"
+#include "core/manager/apply_config.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
@@ -15,6 +16,7 @@
 #include "corelink/feeds.h"
 #include "enhance/runtime_generator.h"
 #include "feat/config_update.h"
+#include "feat/dns_override_sync.h"
 #include "ipc/dispatch.h"
 #include "shell/shell.h"
 
@@ -64,7 +66,6 @@ private:
     EnhanceChain chain_{post_notice_, discarded_keys_};
     RuntimeGenerator runtime_{config_, chain_};
     DnsOverrideSync dns_override_{config_, events_, notices_};
-    ConfigUpdater updater_{{config_, runtime_, events_, logs_, dns_override_}};
     CoreLogBuffer core_logs_;
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
@@ -75,6 +76,16 @@ private:
             [this] { return config_.settings.latest()->brask_core.value_or(core_builds.front()).str(); },
         .prepare_files = [](Wait const&) {},
     }};
+    RuntimeUpdater runtime_updater_{{
+        .config = config_,
+        .generator = runtime_,
+        .validator = validator_,
+        .exiting = exiting_,
+        .apply_config_to_core = [this](auto const& file,
+                                       Wait const& wait) { return apply_config_to_core(core_, file, wait); },
+        .on_end = [this] { dns_override_.trigger(); },
+    }};
+    ConfigUpdater updater_{{config_, runtime_, runtime_updater_, events_, logs_}};
     CommandDispatch commands_;
     Tasks tasks_{pool_};
 };

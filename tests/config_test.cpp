@@ -133,7 +133,7 @@ TEST_F(Configuration, IsAsBeforeWhenAChangeFails) {
 // Each change writes the same number into two fields, far apart in a large file.
 TEST_F(Configuration, IsOldOrNewWhenTheProgramIsKilled) {
     std::mt19937 chance(42);
-    int number = 0, known = 0;
+    int number = 0, known = 0, core_known = 0;
     for (int round = 0; round < 25; ++round) {
         DrivenProgram program(home.path());
         program.shell("started");
@@ -148,7 +148,9 @@ TEST_F(Configuration, IsOldOrNewWhenTheProgramIsKilled) {
                              patch({{"proxy_host", fmt::format("{}", number)},
                                     {"pac_file_content", std::string(50'000, 'x')},
                                     {"system_proxy_bypass", fmt::format("{}", number)}}));
+                if (number % 8 != 0) continue;  // the core is asked about these, which takes long
                 program.call("patch_brask_config", patch({{"number", number}}));
+                core_known = number;
             }
         } catch (std::runtime_error const&) {
             killer.join();
@@ -156,9 +158,12 @@ TEST_F(Configuration, IsOldOrNewWhenTheProgramIsKilled) {
         auto settings = document("tolmo.yaml");
         if (known > 0) {
             EXPECT_EQ(settings["proxy_host"], settings["system_proxy_bypass"]);
-            auto is_old_or_new = testing::AllOf(testing::Ge(known), testing::Le(number));
-            EXPECT_THAT(std::stoi(settings["proxy_host"].text()->str()), is_old_or_new);
-            EXPECT_THAT(*document("config.yaml")["number"].integer(), is_old_or_new);
+            EXPECT_THAT(std::stoi(settings["proxy_host"].text()->str()),
+                        testing::AllOf(testing::Ge(known), testing::Le(number)));
+        }
+        if (core_known > 0) {
+            EXPECT_THAT(*document("config.yaml")["number"].integer(),
+                        testing::AllOf(testing::Ge(core_known), testing::Le(number)));
         }
         for (auto name : {"brask-tolmo.yaml", "profiles.yaml", "dns_config.yaml"}) document(name);
     }

@@ -1,8 +1,11 @@
 #include "feat/profile.h"
 
 #include "base/files.h"
+#include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
 #include "config/profile_list.h"
+#include "core/manager/runtime_updater.h"
+#include "core/validate/notice.h"
 #include "shell/shell.h"
 
 namespace tolmo {
@@ -10,6 +13,20 @@ namespace tolmo {
 namespace {
 
 IProfiles get_profiles(Config& config, Wait const&) { return *config.profiles.data(); }
+
+// Builds the configuration anew and makes the core run with it.
+Result<ValidationOutcome> enhance_profiles(RuntimeUpdater& updater, PageEvents& events, Wait const& wait) {
+    auto outcome = updater.update_config(wait);
+    if (!outcome) {
+        log_error(LogCategory::Cmd, "enhance profiles failed: {}", outcome.failure().full());
+    } else if (outcome->is_valid()) {
+        events.announce_refresh(TolmoEvent::RefreshBrask);
+    } else {
+        log_warn(LogCategory::Cmd, "Reactivate profiles command failed validation: {}", outcome->text());
+        notify_validation_outcome(events, *outcome, ProfileFileKind::Yaml, "运行时配置");
+    }
+    return outcome;
+}
 
 // A file that isn't there yet is an empty one.
 Result<std::string> read_item_file(Config& config, Wait const&, std::string const& uid) {
@@ -34,6 +51,7 @@ Result<> view_profile(Config& config, Shell& shell, Wait const&, std::string con
 std::span<Command const> profile_commands() {
     static constexpr Command rows[] = {
         command<get_profiles>("get_profiles"),
+        command<enhance_profiles>("enhance_profiles").fails_briefly("PROFILE_ENHANCE_FAILED"),
         command<view_profile>("view_profile", {"index"}).fails("PROFILE_OPEN_FAILED"),
         command<patch_profile>("patch_profile", {"index", "profile"}).fails("PROFILE_UPDATE_FAILED"),
         command<create_profile>("create_profile", {"item", "file_data"})

@@ -3,6 +3,7 @@
 #include "cmd/commands.h"
 #include "config/mihomo_yaml.h"
 #include "config/proxy_chain.h"
+#include "core/manager/runtime_updater.h"
 
 namespace tolmo {
 
@@ -31,6 +32,17 @@ Result<std::string> get_runtime_proxy_chain_config(Runtime& runtime, Wait const&
     return render_mihomo_yaml(Mapping{{"proxies", proxy_chain_to(*proxies, exit_node)}});
 }
 
+// The chain goes with the next build of the configuration.
+Result<ValidationOutcome> update_proxy_chain(RuntimeUpdater& updater, Wait const& wait,
+                                             std::optional<Value> const& chain) {
+    return updater.edit_config(
+        [&](Mapping& config) {
+            auto* proxies = config.edit("proxies");
+            if (proxies && proxies->list()) set_proxy_chain(*proxies->list(), chain.value_or(Value()));
+        },
+        wait);
+}
+
 }  // namespace
 
 std::span<Command const> runtime_commands() {
@@ -39,6 +51,7 @@ std::span<Command const> runtime_commands() {
         command<get_runtime_yaml>("get_runtime_yaml"),
         command<get_runtime_logs>("get_runtime_logs"),
         command<get_runtime_proxy_chain_config>("get_runtime_proxy_chain_config", {"proxy_chain_exit_node"}),
+        command<update_proxy_chain>("update_proxy_chain_config_in_runtime", {"proxy_chain_config"}),
     };
     return rows;
 }

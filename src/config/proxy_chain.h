@@ -8,4 +8,7 @@ namespace tolmo {
 // The proxies from the first hop to `exit_node`; none if that one is dialled directly.
 List proxy_chain_to(List const& proxies, std::string_view exit_node);
 
+// Makes this the only chain: a list of names from the first hop to the exit node. Anything else is none.
+void set_proxy_chain(List& proxies, Value const& chain);
+
 }  // namespace tolmo

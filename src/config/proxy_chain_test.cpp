@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/json.h"
 #include "base/yaml.h"
 
 namespace tolmo {
@@ -30,6 +31,26 @@ TEST(ProxyChain, EndsInACircle) {
     EXPECT_THAT(chain("[{name: A, dialer-proxy: B}, {name: B, dialer-proxy: A}]", "A"),
                 ElementsAre("B", "A"));
     EXPECT_THAT(chain("[{name: A, dialer-proxy: A}]", "A"), ElementsAre("A"));
+}
+
+TEST(ProxyChain, IsReplaced) {
+    auto after = [](std::string_view chain) {
+        auto proxies = *read_yaml(
+                            "[x, {name: D, dialer-proxy: A, port: 1, tls: true}, {name: A}, !t {name: T}, "
+                            "{name: B, dialer-proxy: D}, {name: B}, {name: 5, dialer-proxy: null}]")
+                            .take()
+                            .list();
+        set_proxy_chain(proxies, read_yaml(chain).take());
+        return write_json(Value(proxies));
+    };
+    constexpr auto none = R"(["x",{"name":"D","tls":true,"port":1},{"name":"A"},{"!t":{"name":"T"}},)";
+    EXPECT_EQ(after("[A, B, gone, 5]"),
+              fmt::format(
+                  R"({}{{"name":"B","dialer-proxy":"A"}},{{"name":"B"}},{{"name":5,"dialer-proxy":"gone"}}])",
+                  none));
+    for (auto chain : {"~", "A", "[A]", "[A, T, ~]"})
+        EXPECT_EQ(after(chain), fmt::format(R"({}{{"name":"B"}},{{"name":"B"}},{{"name":5}}])", none))
+            << chain;
 }
 
 }  // namespace

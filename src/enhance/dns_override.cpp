@@ -5,8 +5,8 @@
 #include "base/white_space.h"
 #include "base/yaml.h"
 #include "brask-tolmo-config-render/keys.h"
-#include "brask-tolmo-logging/log.h"
 #include "platform/digest.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -15,12 +15,6 @@ namespace {
 bool has_content(Value const& value) {
     return (value.text() && !is_blank(*value.text())) || (value.list() && !value.list()->empty()) ||
            (value.mapping() && !value.mapping()->empty());
-}
-
-Result<Mapping> read_mapping_file(std::filesystem::path const& file) {
-    auto document = TRY(read_yaml(TRY(read_text(file))));
-    if (!document.mapping()) return fail("it holds no mapping");
-    return *document.mapping();
 }
 
 }  // namespace
@@ -46,12 +40,10 @@ DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional
             .enabled = enabled};
 }
 
-std::optional<Mapping> read_dns_override_file(std::filesystem::path const& file) {
-    auto document = read_mapping_file(file);
-    if (document) return document.take();
-    log_warn(LogCategory::Config, "the DNS override is on, but {} can't be used: {}", shown(file),
-             document.failure().full());
-    return std::nullopt;
+Result<Mapping> read_dns_override_file() {
+    auto settings = TRY(read_yaml(TRY(read_text(TRY(dns_config_path())))));
+    if (!settings.mapping()) return fail("the DNS settings are no mapping");
+    return *settings.mapping();
 }
 
 }  // namespace tolmo

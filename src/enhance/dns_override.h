@@ -4,8 +4,6 @@
 // agreed to exactly that: his confirmation is the fingerprint of those keys.
 #pragma once
 
-#include <filesystem>
-
 #include "base/failure.h"
 #include "config/runtime.h"
 
@@ -19,7 +17,7 @@ Result<std::optional<std::string>> profile_dns_fingerprint(std::string_view prof
 DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional<std::string> fingerprint,
                                           bool enabled, std::optional<std::string> confirmation);
 
-// The user's settings. A file that can't be used counts as none; the log says so.
-std::optional<Mapping> read_dns_override_file(std::filesystem::path const& file);
+// The user's settings.
+Result<Mapping> read_dns_override_file();
 
 }  // namespace tolmo

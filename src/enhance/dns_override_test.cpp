@@ -4,8 +4,11 @@
 
 #include <fstream>
 
+#include "base/json.h"
+#include "base/temporary_environment.h"
 #include "base/temporary_folder.h"
 #include "base/yaml.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 namespace {
@@ -52,16 +55,21 @@ TEST(DnsOverride, AppliesOnceTheUserHasAgreed) {
     EXPECT_FALSE(applied("f", false, "f"));
 }
 
-TEST(DnsOverride, AFileThatCannotBeUsedIsNone) {
-    TemporaryFolder folder;
+TEST(DnsOverride, IsAMapping) {
+    TemporaryFolder home;
+    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
+    auto const file = dns_config_path().take();
+    create_directories(file.parent_path());
+    EXPECT_FALSE(read_dns_override_file());
     auto read = [&](std::string_view content) {
-        std::ofstream(folder.path() / "dns_config.yaml") << content;
-        return read_dns_override_file(folder.path() / "dns_config.yaml");
+        std::ofstream(file) << content;
+        auto mapping = read_dns_override_file();
+        return mapping ? write_json(mapping.take()) : mapping.failure().message();
     };
-    EXPECT_EQ(read("dns: {ipv6: true}").value()["dns"]["ipv6"], Value(true));
-    for (auto content : {"", "# only this", "[a]", "a: [", "\xff: 1"})
-        EXPECT_EQ(read(content), std::nullopt) << content;
-    EXPECT_EQ(read_dns_override_file(folder.path() / "gone.yaml"), std::nullopt);
+    EXPECT_EQ(read("dns: {ipv6: true}"), R"({"dns":{"ipv6":true}})");
+    for (auto content : {"", "# only this", "[a]"})
+        EXPECT_EQ(read(content), "the DNS settings are no mapping");
+    for (auto content : {"a: [", "\xff: 1"}) EXPECT_FALSE(read(content).starts_with("{"));
 }
 
 }  // namespace

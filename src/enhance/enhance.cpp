@@ -1,7 +1,7 @@
 #include "enhance/enhance.h"
 
+#include "brask-tolmo-logging/log.h"
 #include "enhance/dns_override.h"
-#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -31,6 +31,18 @@ Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles)
     return inputs;
 }
 
+namespace {
+
+std::optional<Mapping> dns_override_or_none() {
+    auto file = read_dns_override_file();
+    if (file) return file.take();
+    log_warn(LogCategory::Config, "the DNS override is on, but its file can't be used: {}",
+             file.failure().full());
+    return std::nullopt;
+}
+
+}  // namespace
+
 Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const& base_config,
                                        EnhanceSettings const& settings, Wait const& wait) {
     RenderInputs inputs{
@@ -43,8 +55,7 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     auto uid = profiles.current.value_or("").str();
     auto fingerprint = TRY(profile_dns_fingerprint(uid, inputs.profile.config));
     auto dns = build_dns_override_state(uid, fingerprint, settings.dns_override, settings.dns_confirmation);
-    if (auto file = dns_config_path(); file && dns.applied)
-        inputs.dns_override = read_dns_override_file(*file);
+    if (dns.applied) inputs.dns_override = dns_override_or_none();
 
     auto rendered = render_config(std::move(inputs), wait);
     // A script that was cut off with the build looks like one that failed; nobody must run with that.

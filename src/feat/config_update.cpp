@@ -14,9 +14,9 @@ Result<> ConfigUpdater::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     auto& settings = needs_.config.settings;
     auto held = TRY(needs_.config.config_change_lock.lock(wait));
     auto following = marks_of(patch);
-    TRY(execute_config_update(held, settings, [&]() -> Result<> {
+    TRY(execute_config_update(held, settings, [&](Turn const& turn) -> Result<> {
         settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        TRY(apply_effects(following, patch, wait));
+        TRY(apply_effects(turn, following, patch, wait));
         return save_settings(*settings.latest());
     }));
     if (following & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
@@ -28,9 +28,9 @@ Result<> ConfigUpdater::patch_brask_config(Mapping const& patch, Wait const& wai
     auto& core = needs_.config.core_config;
     auto held = needs_.config.config_change_lock.try_lock();
     if (!held) return fail("configuration update is already running");
-    TRY(execute_config_update(*held, core, [&]() -> Result<> {
+    TRY(execute_config_update(*held, core, [&](Turn const& turn) -> Result<> {
         core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
-        TRY(apply_effects(effects(UpdateCoreConfig), {}, wait));
+        TRY(apply_effects(turn, effects(UpdateCoreConfig), {}, wait));
         return save_core_config(*core.latest());
     }));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
@@ -39,14 +39,15 @@ Result<> ConfigUpdater::patch_brask_config(Mapping const& patch, Wait const& wai
 
 // `change` edits the layer's draft, does what follows from it and saves its file.
 Result<> ConfigUpdater::execute_config_update(ConfigChangeLock::Held const&, ConfigLayer& layer,
-                                              std::function<Result<>()> const& change) {
+                                              std::function<Result<>(Turn const&)> const& change) {
+    auto const turn = needs_.updater.take_turn();
+    if (!turn) return fail("configuration update is already running");
     auto& runtime = needs_.config.runtime;
     auto drafts = std::optional(TRY(begin_layer_transaction({&layer, &runtime})));
     auto const running = runtime.data();
     auto snapshot = TRY(ConfigSnapshot::capture());
 
-    auto changed = change();
-    needs_.dns_override.trigger();
+    auto changed = change(turn);
     if (changed) {
         commit_layer_transaction(*std::move(drafts));
         return {};
@@ -64,15 +65,20 @@ Result<> ConfigUpdater::execute_config_update(ConfigChangeLock::Held const&, Con
 
 // What a change brings about in the running program, in the order of SettingsEffect. Effects on what
 // doesn't exist yet, such as the running core, the system's proxy and the tray, have their place here.
-Result<> ConfigUpdater::apply_effects(std::uint32_t all, ITolmo const& patch, Wait const& wait) {
-    if (all & effects(RestartCore, UpdateCoreConfig)) {
-        TRY(needs_.runtime.generate_runtime_config(wait));
-        TRY(needs_.runtime.generate_runtime_file());
-    }
+Result<> ConfigUpdater::apply_effects(Turn const& turn, std::uint32_t all, ITolmo const& patch,
+                                      Wait const& wait) {
+    if (all & effects(RestartCore, UpdateCoreConfig)) TRY(update_core_config(turn, wait));
     if (all & effects(Language)) set_language(*patch.language);
     if (all & effects(AppLogLevel)) needs_.logs.reload_tracing_filter(patch.get_log_level());
     if (all & effects(LogFiles))
         TRY(needs_.logs.update_rotation(needs_.config.settings.latest()->log_rotation()));
+    return {};
+}
+
+Result<> ConfigUpdater::update_core_config(Turn const& turn, Wait const& wait) {
+    TRY(needs_.runtime.generate_runtime_config(wait));
+    auto outcome = TRY(needs_.updater.apply_runtime_draft(turn, wait));
+    if (!outcome.is_valid()) return fail("{}", outcome.text());
     return {};
 }
 

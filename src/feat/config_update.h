@@ -3,9 +3,8 @@
 #pragma once
 
 #include "brask-tolmo-logging/logging_state.h"
+#include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
-#include "enhance/runtime_generator.h"
-#include "feat/dns_override_sync.h"
 
 namespace tolmo {
 
@@ -14,9 +13,9 @@ public:
     struct Needs {
         Config& config;
         RuntimeGenerator& runtime;
+        RuntimeUpdater& updater;
         PageEvents& events;
         LoggingState& logs;
-        DnsOverrideSync& dns_override;
     };
     explicit ConfigUpdater(Needs needs) : needs_(needs) {}
 
@@ -26,9 +25,11 @@ public:
     Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
 
 private:
+    using Turn = RuntimeUpdater::Turn;
     Result<> execute_config_update(ConfigChangeLock::Held const& held, ConfigLayer& layer,
-                                   std::function<Result<>()> const& change);
-    Result<> apply_effects(std::uint32_t effects, ITolmo const& patch, Wait const& wait);
+                                   std::function<Result<>(Turn const&)> const& change);
+    Result<> apply_effects(Turn const& turn, std::uint32_t effects, ITolmo const& patch, Wait const& wait);
+    Result<> update_core_config(Turn const& turn, Wait const& wait);
 
     Needs const needs_;
 };

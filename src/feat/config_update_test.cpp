@@ -4,6 +4,7 @@
 
 #include "brask-tolmo-draft/transaction.h"
 #include "core/notify/recording_shell.h"
+#include "feat/dns_override_sync.h"
 #include "utils/temporary_home.h"
 
 namespace tolmo {
@@ -34,7 +35,11 @@ protected:
     EnhanceChain chain{no_notice, discarded_keys};
     RuntimeGenerator runtime{config, chain};
     DnsOverrideSync dns_override{config, events, notices};
-    ConfigUpdater updater{{config, runtime, events, logs, dns_override}};
+    Validator validator{{exiting, [] { return "no-core"; }, [](Wait const&) {}}};
+    RuntimeUpdater runtime_updater{{config, runtime, validator, exiting,
+                                    [](std::filesystem::path const&, Wait const&) { return Result<>(); },
+                                    [this] { dns_override.trigger(); }}};
+    ConfigUpdater updater{{config, runtime, runtime_updater, events, logs}};
 };
 
 TEST_F(ConfigUpdate, TakesTurns) {
@@ -51,7 +56,12 @@ TEST_F(ConfigUpdate, TakesTurns) {
     EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa\n"));
 }
 
-TEST_F(ConfigUpdate, GivesUpForWhoeverHoldsTheLayer) {
+TEST_F(ConfigUpdate, GivesUpForWhoeverIsFirst) {
+    {
+        auto core = runtime_updater.take_turn();
+        EXPECT_EQ(updater.patch_tolmo({.language = "fa"}, wait).failure().message(),
+                  "configuration update is already running");
+    }
     auto other = begin_layer_transaction({&config.runtime});
     EXPECT_EQ(updater.patch_tolmo({.language = "fa"}, wait).failure().message(),
               "configuration layer app_lib::config::runtime::IRuntime is being changed elsewhere");

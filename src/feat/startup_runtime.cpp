@@ -14,17 +14,28 @@ struct Notice {
 };
 
 // Gives what the user must know if the profile's configuration can't be used.
-std::optional<Notice> generate(RuntimeGenerator& generator, Wait const& wait) {
+std::optional<Notice> generate(RuntimeGenerator& generator, Validator& validator, Wait const& wait) {
+    constexpr auto category = LogCategory::Config;
     if (auto built = generator.generate_runtime_config(wait); !built) {
         auto const& problem = built.failure().message();
-        log_error(LogCategory::Config, "生成运行时配置失败: {}", problem);
+        log_error(category, "生成运行时配置失败: {}", problem);
         return Notice{NoticeStatus::ConfigValidateBootError, problem};
     }
-    if (auto written = generator.generate_runtime_file(); !written) {
-        log_warn(LogCategory::Config, "生成配置文件失败，使用默认配置: {}", written.failure().message());
+    auto yaml = generator.render_runtime_yaml();
+    if (auto written = yaml ? generator.write_runtime_file(**yaml) : yaml.failure(); !written) {
+        log_warn(category, "生成配置文件失败，使用默认配置: {}", written.failure().message());
         return Notice{NoticeStatus::ConfigValidateError, ""};
     }
-    log_debug(LogCategory::Config, "生成运行时配置成功");
+    auto outcome = validator.validate_runtime_config(**yaml, wait);
+    if (!outcome) {
+        log_warn(category, "验证过程执行失败: {}", outcome.failure().full());
+        return Notice{NoticeStatus::ConfigValidateProcessTerminated, ""};
+    }
+    if (!outcome->is_valid()) {
+        log_warn(category, "[首次启动] 配置验证未通过，使用默认最小配置启动: {}", outcome->text());
+        return Notice{NoticeStatus::ConfigValidateBootError, outcome->text()};
+    }
+    log_debug(category, "配置验证成功");
     return std::nullopt;
 }
 
@@ -36,9 +47,9 @@ Result<> write_base_config_alone(Config& config) {
 
 // Gives what the user must know, if anything.
 Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGenerator& generator,
-                                                    Wait const& wait) {
+                                                    Validator& validator, Wait const& wait) {
     auto held = TRY(config.config_change_lock.lock(wait));
-    auto notice = generate(generator, wait);
+    auto notice = generate(generator, validator, wait);
     if (notice) TRY(write_base_config_alone(config));
     config.runtime.apply();
     return notice;
@@ -46,9 +57,9 @@ Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGener
 
 }  // namespace
 
-Result<> prepare_runtime_config(Config& config, RuntimeGenerator& generator, PageEvents& events,
-                                Wait const& wait) {
-    auto notice = TRY(settle_runtime_config(config, generator, wait));
+Result<> prepare_runtime_config(Config& config, RuntimeGenerator& generator, Validator& validator,
+                                PageEvents& events, Wait const& wait) {
+    auto notice = TRY(settle_runtime_config(config, generator, validator, wait));
     if (!notice) return {};
     events.post_notice(notice->status, notice->message);
     // Once more for a page that was still loading.

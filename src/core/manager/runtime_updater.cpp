@@ -1,0 +1,54 @@
+#include "core/manager/runtime_updater.h"
+
+#include "brask-tolmo-logging/log.h"
+
+namespace tolmo {
+
+void RuntimeUpdater::EndTurn::operator()(RuntimeUpdater* updater) const {
+    updater->is_taken_ = false;
+    updater->needs_.on_end();
+}
+
+RuntimeUpdater::Turn RuntimeUpdater::take_turn() { return Turn(is_taken_.exchange(true) ? nullptr : this); }
+
+Result<ValidationOutcome> RuntimeUpdater::update_config(Wait const& wait) {
+    return change([&] { return needs_.generator.generate_runtime_config(wait); }, wait);
+}
+
+Result<> RuntimeUpdater::update_config_and_require_valid(Wait const& wait) {
+    auto outcome = TRY(update_config(wait));
+    if (!outcome.is_valid()) return fail("{}", outcome.text());
+    return {};
+}
+
+Result<ValidationOutcome> RuntimeUpdater::edit_config(std::function<void(Mapping&)> const& edit,
+                                                      Wait const& wait) {
+    auto edit_draft = [&](IRuntime& draft) {
+        if (draft.config) edit(*draft.config);
+        return Result<>();
+    };
+    return change([&] { return needs_.config.runtime.draft_mut(edit_draft); }, wait);
+}
+
+Result<ValidationOutcome> RuntimeUpdater::change(std::function<Result<>()> const& prepare, Wait const& wait) {
+    if (needs_.exiting) return ValidationOutcome(validation::Skipped{ValidationSkipReason::Exiting});
+    auto turn = take_turn();
+    if (!turn) {
+        log_debug(LogCategory::Core, "Configuration update is already running");
+        return ValidationOutcome(validation::Busy());
+    }
+    auto draft = TRY(begin_layer_transaction({&needs_.config.runtime}));
+    if (auto prepared = prepare(); !prepared) return ValidationOutcome::invalid(prepared.failure().message());
+    return apply_runtime_draft(turn, wait);
+}
+
+Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Turn const&, Wait const& wait) {
+    auto const yaml = TRY(needs_.generator.render_runtime_yaml());
+    auto outcome = TRY(needs_.validator.validate_runtime_config(*yaml, wait));
+    if (!outcome.is_valid()) return outcome;
+    TRY(needs_.apply_config_to_core(TRY(needs_.generator.write_runtime_file(*yaml)), wait));
+    needs_.config.runtime.apply();
+    return outcome;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,106 @@
+#include "core/manager/runtime_updater.h"
+
+#include <gmock/gmock.h>
+
+#include "utils/temporary_home.h"
+
+namespace tolmo {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Updates : public testing::Test {
+protected:
+    static void no_notice(std::string_view, std::string const&) {}
+
+    void set_core_config(std::string_view key, Value value) {
+        config.core_config.draft_mut([&](IBraskTemp& core) { core.config.set(key, value); });
+        config.core_config.apply();
+    }
+    // The mode in the configuration that counts, and in the core's file.
+    std::string mode() {
+        auto const runtime = config.runtime.latest();
+        EXPECT_EQ(runtime, config.runtime.data()) << "a draft is left";
+        auto mode = (*runtime->config)["mode"].text()->str();
+        EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("mode: " + mode));
+        return mode;
+    }
+
+    TemporaryHome home;
+    Wait wait;
+    std::atomic<bool> exiting = false;
+    DiscardedKeysNotice discarded_keys{[] {}};
+    Config config{no_notice};
+    EnhanceChain chain{no_notice, discarded_keys};
+    RuntimeGenerator generator{config, chain};
+    Validator validator{{exiting, [] { return "tolmo-mihomo"; }, [](Wait const&) {}}};
+
+    std::vector<std::filesystem::path> applied;
+    bool core_refuses = false;
+    int turns = 0;
+    RuntimeUpdater updater{{
+        .config = config,
+        .generator = generator,
+        .validator = validator,
+        .exiting = exiting,
+        .apply_config_to_core =
+            [this](std::filesystem::path const& file, Wait const&) {
+                applied.push_back(file);
+                return core_refuses ? fail("no") : Result<>();
+            },
+        .on_end = [this] { ++turns; },
+    }};
+};
+
+TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
+    EXPECT_TRUE(updater.update_config(wait)->is_valid());
+    EXPECT_EQ(mode(), "rule");
+    EXPECT_THAT(applied, testing::ElementsAre(home / "brask-tolmo.yaml"));
+
+    EXPECT_TRUE(updater.edit_config([](Mapping& core) { core.set("mode", "direct"); }, wait)->is_valid());
+    EXPECT_EQ(mode(), "direct");
+
+    set_core_config("mode", "global");
+    set_core_config("mixed-port", 0x10000);
+    auto refused = updater.update_config(wait).take();
+    EXPECT_EQ(std::get<validation::Invalid>(refused).kind, ValidationErrorKind::CoreRejected);
+    EXPECT_EQ(updater.update_config_and_require_valid(wait).failure().message(), refused.text());
+    EXPECT_EQ(mode(), "direct");
+    EXPECT_EQ(applied.size(), 2);
+
+    set_core_config("mixed-port", 7897);
+    core_refuses = true;
+    EXPECT_EQ(updater.update_config(wait).failure().message(), "no");
+    EXPECT_EQ((*config.runtime.latest()->config)["mode"], Value("direct"));
+    core_refuses = false;
+    EXPECT_TRUE(updater.update_config(wait)->is_valid());
+    EXPECT_EQ(mode(), "global");
+    EXPECT_EQ(turns, 6);
+}
+
+TEST_F(Updates, AreMadeOneAtATime) {
+    {
+        auto first = updater.take_turn();
+        EXPECT_FALSE(updater.take_turn());
+        EXPECT_EQ(updater.update_config_and_require_valid(wait).failure().message(),
+                  "Configuration validation is already running");
+        EXPECT_EQ(turns, 0);
+    }
+    EXPECT_EQ(turns, 1);
+    EXPECT_TRUE(updater.take_turn());
+
+    exiting = true;
+    EXPECT_THAT(updater.update_config(wait)->text(), StartsWith("Configuration validation skipped: "));
+    EXPECT_TRUE(applied.empty());
+}
+
+TEST_F(Updates, SayWhyTheProfileCanNotBeUsed) {
+    config.profiles.replace_draft(IProfiles{.current = "gone"});
+    auto outcome = updater.update_config(wait).take();
+    EXPECT_EQ(outcome.text(), "failed to get current profile \"gone\"");
+    EXPECT_EQ(config.runtime.latest()->config, std::nullopt);
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,85 @@
+#include "feat/dns.h"
+
+#include "base/files.h"
+#include "brask-tolmo-logging/log.h"
+#include "enhance/dns_override.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr auto category = LogCategory::Config;
+
+Result<> check_dns_config_file() {
+    auto const file = TRY(dns_config_path());
+    std::error_code unknown;
+    if (!exists(file, unknown)) {
+        log_warn(category, "DNS config file not found: {}", shown(file));
+        return fail("DNS config file not found");
+    }
+    auto settings = read_dns_override_file();
+    if (settings) return {};
+    log_error(category, "Failed to read DNS config {}: {}", shown(file), settings.failure().full());
+    return settings.failure();
+}
+
+// In the draft of the settings.
+void choose(Config& config, Text const& profile_uid, ProfileDnsSettings choice) {
+    config.settings.draft_mut([&](ITolmo& settings) {
+        settings.profile_dns_settings.insert_or_assign(profile_uid, std::move(choice));
+    });
+}
+
+}  // namespace
+
+Result<> apply_dns_config(RuntimeUpdater& updater, PageEvents& events, Wait const& wait, bool apply) {
+    if (apply)
+        TRY(check_dns_config_file());
+    else
+        log_info(category, "DNS settings disabled, regenerating config");
+    if (auto updated = updater.update_config_and_require_valid(wait); !updated) {
+        log_error(category, "failed to apply the {}: {}", apply ? "config with DNS" : "regenerated config",
+                  updated.failure().full());
+        return updated;
+    }
+    log_info(category, "{}", apply ? "DNS config successfully applied" : "Config regenerated successfully");
+    events.announce_refresh(TolmoEvent::RefreshBrask);
+    return {};
+}
+
+Result<DnsOverrideOutcome> set_dns_override(Config& config, ProfileFiles& files, RuntimeUpdater& updater,
+                                            PageEvents& events, Wait const& wait, Text const& profile_uid,
+                                            bool enabled, std::optional<std::string> const& confirmation) {
+    using dns_override::ConfirmationRequired;
+    auto const same_profile = TRY(config.profile_change_lock.lock(wait));
+    auto const one_change = TRY(config.config_change_lock.lock(wait));
+    auto const profiles = config.profiles.data();
+    if (profiles->current != profile_uid) return fail("The active profile changed; retry the DNS setting");
+    auto const profile = TRY(files.read_current_profile(*profiles));
+    auto const fingerprint = TRY(profile_dns_fingerprint(profile_uid, profile));
+    if (enabled) {
+        if (fingerprint && confirmation != fingerprint)
+            return DnsOverrideOutcome(ConfirmationRequired{*fingerprint});
+        TRY(read_dns_override_file());
+    }
+
+    auto settings = TRY(begin_layer_transaction({&config.settings}));
+    choose(config, profile_uid, {.enabled = enabled, .confirmation = enabled ? fingerprint : std::nullopt});
+    TRY(updater.update_config_and_require_valid(wait));
+    DnsOverrideOutcome outcome;
+    if (auto const& built = config.runtime.data()->dns_override; enabled && built && !built->applied) {
+        // The profile has changed since we read it.
+        choose(config, profile_uid, {.enabled = false});
+        if (built->fingerprint) outcome = ConfirmationRequired{*built->fingerprint};
+    }
+    commit_layer_transaction(std::move(settings));
+
+    auto saved = save_settings(*config.settings.data());
+    events.announce_refresh(TolmoEvent::RefreshTolmo);
+    events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (!saved) return saved.failure();
+    return outcome;
+}
+
+}  // namespace tolmo
