@@ -1,6 +1,7 @@
 #include "tests/driven_program.h"
 
 #include <csignal>
+#include <ostream>
 
 #include <fcntl.h>
 #include <spawn.h>
@@ -17,13 +18,21 @@ constexpr auto patience = std::chrono::seconds(30);
 
 [[noreturn]] void give_up(std::string const& why) { throw std::runtime_error(why); }
 
-// Nothing of the user's desktop, and all folders below `home`.
+// Nothing of the user's desktop, and all folders below `home`. Cores find their plan there and keep their
+// journal (see tests/running_core.h).
 std::vector<std::string> environment(std::filesystem::path const& home) {
     auto runtime = home / "run";
     std::filesystem::create_directory(runtime);
     std::filesystem::permissions(runtime, std::filesystem::perms::owner_all);
-    return {fmt::format("HOME={}", home.string()), fmt::format("XDG_RUNTIME_DIR={}", runtime.string()),
-            fmt::format("PATH={}", getenv("PATH")), "LANG=C.UTF-8", "LANGUAGE=en"};
+    auto core = home / "core";
+    std::filesystem::create_directory(core);
+    return {fmt::format("HOME={}", home.string()),
+            fmt::format("XDG_RUNTIME_DIR={}", runtime.string()),
+            fmt::format("PATH={}", getenv("PATH")),
+            "LANG=C.UTF-8",
+            "LANGUAGE=en",
+            fmt::format("TOLMO_CORE_PLAN={}", (core / "plan.yaml").string()),
+            fmt::format("TOLMO_CORE_JOURNAL={}", (core / "journal").string())};
 }
 
 std::vector<char*> pointers(std::vector<std::string>& texts) {
@@ -169,5 +178,7 @@ int DrivenProgram::await_end() {
     reader_.join();
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
+
+void PrintTo(Value const& value, std::ostream* out) { *out << write_json(value); }
 
 }  // namespace tolmo

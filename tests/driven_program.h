@@ -70,4 +70,7 @@ private:
     std::thread reader_;
 };
 
+// For the messages of failed tests.
+void PrintTo(Value const& value, std::ostream* out);
+
 }  // namespace tolmo

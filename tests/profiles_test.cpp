@@ -1,10 +1,7 @@
-#include <fstream>
-
 #include <gmock/gmock.h>
 
-#include "base/files.h"
-#include "base/yaml.h"
 #include "tests/driven_program.h"
+#include "tests/program_home.h"
 
 namespace tolmo {
 namespace {
@@ -14,13 +11,6 @@ using testing::HasSubstr;
 
 class ProfilesTest : public testing::Test {
 protected:
-    // The program's folder, before it is started.
-    std::filesystem::path data() const { return home_.path() / ".local/share/app.brask.tolmo"; }
-    void write(std::string const& name, std::string_view text) const {
-        create_directories((data() / name).parent_path());
-        std::ofstream(data() / name) << text;
-    }
-
     static void create(DrivenProgram& program, Mapping item, Value content = {}) {
         program.call("create_profile", {{"item", std::move(item)}, {"fileData", std::move(content)}});
     }
@@ -36,11 +26,11 @@ protected:
         return names;
     }
 
-    TemporaryFolder home_;
+    ProgramHome home;
 };
 
 TEST_F(ProfilesTest, AreCreatedChangedAndDeleted) {
-    DrivenProgram program(home_.path());
+    DrivenProgram program(home.path());
     program.shell("started");
     create(program, {{"type", "local"}, {"name", "one"}, {"option", Mapping{{"update_interval", 60}}}},
            "a: 1");
@@ -59,7 +49,7 @@ TEST_F(ProfilesTest, AreCreatedChangedAndDeleted) {
 
     EXPECT_EQ(program.call("read_profile_file", {{"index", first["uid"]}}), Value("a: 1"));
     program.call("view_profile", {{"index", first["uid"]}});
-    auto file = data() / "profiles" / first["file"].text()->str();
+    auto file = home / "profiles" / first["file"].text()->str();
     EXPECT_EQ(program.wait_for_act("open")["target"], Value(file.string()));
 
     program.call("delete_profile", {{"index", first["uid"]}});
@@ -69,12 +59,12 @@ TEST_F(ProfilesTest, AreCreatedChangedAndDeleted) {
               Value("# Profile Template for Nimbro\n\nproxies: []\n\nproxy-groups: []\n\nrules: []\n"));
     program.end();
 
-    DrivenProgram again(home_.path());
+    DrivenProgram again(home.path());
     EXPECT_THAT(names(again), ElementsAre("two"));
 }
 
 TEST_F(ProfilesTest, SayWhyTheyStayAsTheyAre) {
-    DrivenProgram program(home_.path());
+    DrivenProgram program(home.path());
     auto create_in_vain = [&](Mapping item) { return failure(program, "create_profile", {{"item", item}}); };
     EXPECT_EQ(create_in_vain({}), "PROFILE_CREATE_FAILED type should not be null");
     EXPECT_EQ(create_in_vain({{"type", "Local"}}),
@@ -90,13 +80,13 @@ TEST_F(ProfilesTest, SayWhyTheyStayAsTheyAre) {
 }
 
 TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
-    write("profiles.yaml", R"(items:
+    home.write("profiles.yaml", R"(items:
 - {uid: m1, type: merge, file: m1.yaml}
 - {uid: s1, type: script, file: s1.js}
 - {uid: L1, type: local, file: L1.yaml}
 )");
-    write("profiles/m1.yaml", "a: 1");
-    DrivenProgram program(home_.path());
+    home.write("profiles/m1.yaml", "a: 1");
+    DrivenProgram program(home.path());
     auto save = [&](Value uid, Value content) {
         return program.call("save_profile_file", {{"index", uid}, {"fileData", content}});
     };
@@ -110,7 +100,7 @@ TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     EXPECT_EQ(program.call("read_profile_file", {{"index", "m1"}}), Value("b: 1"));
 
     EXPECT_EQ(save("s1", "let a = 1")["kind"], Value("scriptMissingMain"));
-    EXPECT_FALSE(exists(data() / "profiles/s1.js"));
+    EXPECT_FALSE(exists(home / "profiles/s1.js"));
     EXPECT_EQ(program.call("read_profile_file", {{"index", "s1"}}), Value(""));
     EXPECT_EQ(save("s1", "function main(config) { return config }"), valid);
 
@@ -121,9 +111,9 @@ TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
 }
 
 TEST_F(ProfilesTest, LeaveFilesOutsideTheirFolderAlone) {
-    write("profiles.yaml", "items: [{uid: L1, type: local, file: ../outside.yaml}]");
-    write("outside.yaml", "secret");
-    DrivenProgram program(home_.path());
+    home.write("profiles.yaml", "items: [{uid: L1, type: local, file: ../outside.yaml}]");
+    home.write("outside.yaml", "secret");
+    DrivenProgram program(home.path());
     constexpr std::string_view refusal = "profile file must be a single filename";
     for (auto command : {"read_profile_file", "view_profile", "save_profile_file"})
         EXPECT_EQ(program.call_in_vain(command, {{"index", "L1"}, {"fileData", "x"}})["detail"],
@@ -131,14 +121,14 @@ TEST_F(ProfilesTest, LeaveFilesOutsideTheirFolderAlone) {
     EXPECT_EQ(failure(program, "patch_profile", {{"index", "L1"}, {"profile", Mapping{{"file", "../x"}}}}),
               fmt::format("PROFILE_UPDATE_FAILED {}", refusal));
     program.call("delete_profile", {{"index", "L1"}});
-    EXPECT_EQ(read_text(data() / "outside.yaml").take(), "secret");
+    EXPECT_EQ(home.read("outside.yaml"), "secret");
 }
 
 // Whenever the program is killed, the list is whole, and all of its items have their files.
 TEST_F(ProfilesTest, SurviveTheProgramsSuddenEnd) {
     std::size_t count = 0;
     for (int run = 0; run < 10; ++run) {
-        DrivenProgram program(home_.path());
+        DrivenProgram program(home.path());
         program.shell("started");
         create(program, {{"type", "local"}});
         std::thread killer([&] {
@@ -151,12 +141,12 @@ TEST_F(ProfilesTest, SurviveTheProgramsSuddenEnd) {
         }
         killer.join();
 
-        auto profiles = read_yaml(read_text(data() / "profiles.yaml").take()).take();
+        auto profiles = home.document("profiles.yaml");
         auto const& items = *profiles["items"].list();
         EXPECT_GT(items.size(), count);
         EXPECT_EQ(items.size() % 6, 2u);  // besides those that all profiles share
         count = items.size();
-        for (auto const& item : items) EXPECT_TRUE(exists(data() / "profiles" / item["file"].text()->str()));
+        for (auto const& item : items) EXPECT_TRUE(exists(home / "profiles" / item["file"].text()->str()));
     }
 }
 

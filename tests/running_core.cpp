@@ -13,7 +13,6 @@ using namespace std::chrono_literals;
 RunningCore::RunningCore(DrivenProgram& program, std::string_view config, std::string_view plan)
     : folder_(program.home() / "core"), socket_(program.home() / "run/brask-tolmo/core.sock") {
     program.shell("started");  // then the socket's folder is there
-    std::filesystem::create_directory(folder_);
     std::ofstream(folder_ / "config.yaml") << config;
     this->plan(plan);
     start();
@@ -40,9 +39,9 @@ void RunningCore::kill() {
     core_->wait_for_end(Wait(30s));
 }
 
-std::vector<Value> RunningCore::journal(std::string_view event) const {
+std::vector<Value> core_journal(std::filesystem::path const& home, std::string_view event) {
     std::vector<Value> entries;
-    std::ifstream file(folder_ / "journal");
+    std::ifstream file(home / "core/journal");
     for (std::string line; std::getline(file, line);)
         if (auto entry = read_json(line); entry && (*entry)["event"] == Value(event))
             entries.push_back(entry.take());

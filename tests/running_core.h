@@ -13,6 +13,9 @@
 
 namespace tolmo {
 
+// What the journal of all cores in this home says of such events: "start", "request", …
+std::vector<Value> core_journal(std::filesystem::path const& home, std::string_view event);
+
 class RunningCore {
 public:
     RunningCore(DrivenProgram& program, std::string_view config, std::string_view plan = "");
@@ -22,7 +25,9 @@ public:
 
     // Method, target and body of each request so far, and what the journal says of other events.
     std::vector<std::string> requests() const;
-    std::vector<Value> journal(std::string_view event) const;
+    std::vector<Value> journal(std::string_view event) const {
+        return core_journal(folder_.parent_path(), event);
+    }
 
     // Sends it a signal, such as SIGSTOP.
     void signal(int number) const;

@@ -1,18 +1,133 @@
+// The way from a profile to the configuration that the core runs with.
 #include <gmock/gmock.h>
 
-#include "tests/driven_program.h"
+#include "base/json.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
 
 namespace tolmo {
 namespace {
 
-TEST(RuntimeConfig, IsThereFromTheStart) {
-    DrivenProgram program;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::SizeIs;
+
+Value const valid = Mapping{{"status", "valid"}};
+
+class RuntimeConfig : public testing::Test {
+protected:
+    RuntimeConfig() {
+        home.write("profiles.yaml", R"(
+current: Rk3tQ8mZp2Lw
+items:
+- {uid: Rk3tQ8mZp2Lw, type: remote, name: mine, file: R.yaml, option: {merge: m1, script: s1}}
+- {uid: m1, type: merge, file: m1.yaml}
+- {uid: s1, type: script, file: s1.js}
+)");
+        home.write("profiles/R.yaml", "proxies: [{name: A, type: direct}, {name: B, type: direct}]");
+    }
+
+    // Each start of the core that checked a configuration.
+    std::vector<std::string> checks() const {
+        std::vector<std::string> all;
+        for (auto const& start : core_journal(home.path(), "start"))
+            if (auto const& arguments = start["arguments"]; arguments.list()->begin()[0] == Value("-t"))
+                all.push_back(write_json(arguments));
+        return all;
+    }
+
+    ProgramHome home;
+};
+
+TEST_F(RuntimeConfig, HasWhatTheProfileAndItsLayersSay) {
+    home.write("profiles/m1.yaml", "mixed-port: 1\ntun: {stack: system}");
+    home.write("profiles/s1.js",
+               "function main(config, name) { console.log(name); return {...config, name} }");
+    DrivenProgram program(home.path());
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message"),
+              Value(List::of("enhance::discarded_keys", "")));
     program.shell("started");
+    EXPECT_EQ(program.call("take_discarded_keys_notice"), Value("mixed-port, tun.stack"));
+    EXPECT_EQ(program.call("get_runtime_config")["name"], Value("mine"));
     EXPECT_EQ(program.call("get_runtime_config")["mixed-port"], Value(7897));
-    EXPECT_THAT(program.call("get_runtime_yaml").text()->str(), testing::HasSubstr("mixed-port: 7897\n"));
-    EXPECT_TRUE(program.call("get_runtime_logs").mapping());
-    EXPECT_EQ(program.call("get_runtime_proxy_chain_config", {{"proxyChainExitNode", "A"}}),
-              Value("proxies: []\n"));
+    EXPECT_THAT(program.call("get_runtime_yaml").text()->str(), HasSubstr("name: mine\n"));
+    EXPECT_EQ(home.document("brask-tolmo.yaml"), *program.call("get_runtime_config").mapping());
+    auto const logs = program.call("get_runtime_logs");
+    EXPECT_EQ(write_json(logs["s1"]), R"([["log","\"mine\""]])");
+    EXPECT_THAT(*logs["m1"].list(), SizeIs(2));
+    for (auto const& entry : *logs["m1"].list()) EXPECT_EQ(entry.list()->begin()[0], Value("warn"));
+
+    EXPECT_EQ(program.call("enhance_profiles"), valid);
+    EXPECT_EQ(program.call("take_discarded_keys_notice"), Value());
+}
+
+TEST_F(RuntimeConfig, IsCheckedByTheCoreOnceForEachThatIsNew) {
+    auto const copy = home / "brask-tolmo-check.yaml";
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto const check =
+        fmt::format(R"(["-t","-d","{}","-f","{}"])", copy.parent_path().string(), copy.string());
+    EXPECT_THAT(checks(), ElementsAre(check));
+    EXPECT_EQ(program.call("enhance_profiles"), valid);
+    EXPECT_THAT(checks(), SizeIs(1));
+    home.write("geoip.dat", "new");
+    EXPECT_EQ(program.call("enhance_profiles"), valid);
+    EXPECT_THAT(checks(), ElementsAre(check, check));
+    EXPECT_FALSE(exists(copy));
+
+    auto const running = home.read("brask-tolmo.yaml");
+    home.write("profiles/R.yaml", "proxies: [{name: A, type: direct}, {name: A, type: direct}]");
+    EXPECT_EQ(program.call("enhance_profiles")["kind"], Value("coreRejected"));
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
+              Value("config_validate::error"));
+    EXPECT_THAT(home.read("brask-tolmo-check.yaml"), HasSubstr("- name: A\n  type: direct\n- name: A\n"));
+    EXPECT_EQ(home.read("brask-tolmo.yaml"), running);
+    EXPECT_THAT(*program.call("get_runtime_config")["proxies"].list(), SizeIs(2));
+
+    home.write("profiles/R.yaml", "proxies: [");
+    EXPECT_EQ(program.call("enhance_profiles")["kind"], Value("fileRead"));
+}
+
+TEST_F(RuntimeConfig, IsTheBaseAloneIfTheCoreRejectsTheProfileAtTheStart) {
+    home.write("profiles/R.yaml", "proxies: [{name: A, type: direct}, {name: A, type: direct}]");
+    DrivenProgram program(home.path());
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
+              Value("config_validate::boot_error"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), testing::StartsWith("# Nimbro Runtime\n\nmixed-port: 7897\n"));
+    EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value());
+}
+
+TEST_F(RuntimeConfig, TakesAChainOfProxiesUntilItIsBuiltAnew) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto set_chain = [&](Value chain) {
+        EXPECT_EQ(program.call("update_proxy_chain_config_in_runtime", {{"proxyChainConfig", chain}}), valid);
+        return program.call("get_runtime_proxy_chain_config", {{"proxyChainExitNode", "B"}});
+    };
+    Value const chain = "proxies:\n- name: A\n  type: direct\n- name: B\n  type: direct\n  dialer-proxy: A\n";
+    Value const none = "proxies: []\n";
+    EXPECT_EQ(set_chain(List::of("A", "B")), chain);
+    EXPECT_EQ(home.document("brask-tolmo.yaml"), *program.call("get_runtime_config").mapping());
+    EXPECT_EQ(set_chain({}), none);
+    EXPECT_EQ(set_chain(List::of("A", "B")), chain);
+    program.call("enhance_profiles");
+    EXPECT_EQ(program.call("get_runtime_proxy_chain_config", {{"proxyChainExitNode", "B"}}), none);
+}
+
+TEST_F(RuntimeConfig, IsLoadedByTheRunningCore) {
+    DrivenProgram program(home.path());
+    RunningCore core(program, "mixed-port: 17890");
+    auto const request =
+        fmt::format(R"(PUT /configs?force=true {{"path":"{}"}})", (home / "brask-tolmo.yaml").string());
+    EXPECT_EQ(program.call("enhance_profiles"), valid);
+    EXPECT_THAT(core.requests(), ElementsAre(request));
+
+    home.write("profiles/R.yaml", "proxies: [{name: C, type: direct}]");
+    core.plan("answers: [{status: 400, message: no}]");
+    EXPECT_EQ(
+        program.call_in_vain("enhance_profiles"),
+        Value(Mapping{{"code", "PROFILE_ENHANCE_FAILED"}, {"detail", "failed to apply the configuration"}}));
+    EXPECT_THAT(*program.call("get_runtime_config")["proxies"].list(), SizeIs(2));
 }
 
 }  // namespace

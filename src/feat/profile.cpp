@@ -78,22 +78,29 @@ Result<> delete_profile(Config& config, PageEvents& events, Wait const& wait, st
 
 namespace {
 
-struct KindRow {
+// What a new content has to pass, and the words for it in the log.
+struct Check {
     ProfileFileKind kind;
-    std::string_view label;
+    std::string_view label, failed, refused;
 };
 
-KindRow kind_of(PrfItem const& item) {
+constexpr Check runtime_check{ProfileFileKind::Yaml, "运行时配置", "运行时配置应用错误",
+                              "运行时配置应用失败"};
+
+Check file_check(PrfItem const& item) {
+    constexpr std::string_view failed = "验证过程发生错误", refused = "文件验证失败";
     if (item.itype == "script" || item.file->view().ends_with(".js"))
-        return {ProfileFileKind::Script, "脚本文件"};
-    if (item.itype == "merge") return {ProfileFileKind::Merge, "合并配置文件"};
-    return {ProfileFileKind::Yaml, "YAML配置文件"};
+        return {ProfileFileKind::Script, "脚本文件", failed, refused};
+    if (item.itype == "merge") return {ProfileFileKind::Merge, "合并配置文件", failed, refused};
+    return {ProfileFileKind::Yaml, "YAML配置文件", failed, refused};
 }
+
+bool is_valid(Result<ValidationOutcome> const& outcome) { return outcome && outcome->is_valid(); }
 
 }  // namespace
 
-Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, PageEvents& events,
-                                            Wait const& wait, std::string const& uid,
+Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, RuntimeUpdater& updater,
+                                            PageEvents& events, Wait const& wait, std::string const& uid,
                                             std::optional<std::string> const& content) {
     if (!content) return ValidationOutcome();
     auto profiles = config.profiles.latest();
@@ -104,16 +111,22 @@ Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator
     if (!is_missing(file)) previous = TRY(read_profile_file(item));
 
     TRY(save_file_atomically(file, *content));
+    auto check = file_check(item);
     auto outcome = validator.validate_profile_file(file, item.itype == "merge", wait);
-    if (outcome && outcome->is_valid()) return outcome;
+    if (is_valid(outcome) && profiles->is_current_or_companion(uid)) {
+        log_info(LogCategory::Config, "[cmd配置save] 保存项影响当前运行时配置，开始统一应用");
+        check = runtime_check;
+        outcome = updater.update_config(wait);
+        if (is_valid(outcome)) events.announce_refresh(TolmoEvent::RefreshBrask);
+    }
+    if (is_valid(outcome)) return outcome;
 
     if (!outcome)
-        log_error(LogCategory::Config, "[cmd配置save] 验证过程发生错误: {}", outcome.failure().full());
+        log_error(LogCategory::Config, "[cmd配置save] {}: {}", check.failed, outcome.failure().full());
     else
-        log_warn(LogCategory::Config, "[cmd配置save] 文件验证失败: {}", outcome->text());
+        log_warn(LogCategory::Config, "[cmd配置save] {}: {}", check.refused, outcome->text());
     TRY(previous ? save_file_atomically(file, *previous) : remove_file_if_exists(file));
-    auto [kind, label] = kind_of(item);
-    if (outcome) notify_validation_outcome(events, *outcome, kind, label);
+    if (outcome) notify_validation_outcome(events, *outcome, check.kind, check.label);
     return outcome;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "config/config.h"
+#include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
 #include "core/selection/selected_nodes_activator.h"
 #include "core/validate/validator.h"
@@ -23,10 +24,10 @@ Result<> reorder_profile(Config& config, Wait const& wait, std::string const& ac
 // Removes an item and what was laid over it alone, with their files.
 Result<> delete_profile(Config& config, PageEvents& events, Wait const& wait, std::string const& uid);
 
-// Replaces the content of an item's file, unless the new one is invalid: then the user is told why.
-// Without a new content nothing happens.
-Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, PageEvents& events,
-                                            Wait const& wait, std::string const& uid,
+// Replaces the content of an item's file, and makes the core run with it if it is in use. If the new content
+// is invalid, the old one stays and the user is told why. Without a new one nothing happens.
+Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, RuntimeUpdater& updater,
+                                            PageEvents& events, Wait const& wait, std::string const& uid,
                                             std::optional<std::string> const& content);
 
 }  // namespace tolmo

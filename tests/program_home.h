@@ -1,0 +1,35 @@
+// A home for the driven program, with files that are there before it starts, and whatever it leaves:
+//
+//     ProgramHome home;
+//     home.write("tolmo.yaml", "language: fa");
+//     DrivenProgram program(home.path());
+#pragma once
+
+#include <fstream>
+
+#include "base/files.h"
+#include "base/temporary_folder.h"
+#include "base/yaml.h"
+
+namespace tolmo {
+
+class ProgramHome {
+public:
+    std::filesystem::path const& path() const { return folder_.path(); }
+
+    // In the folder with the program's own files.
+    std::filesystem::path operator/(std::string_view name) const {
+        return path() / ".local/share/app.brask.tolmo" / name;
+    }
+    void write(std::string_view name, std::string_view content) const {
+        create_directories((*this / name).parent_path());
+        std::ofstream(*this / name) << content;
+    }
+    std::string read(std::string_view name) const { return read_bytes(*this / name).take(); }
+    Mapping document(std::string_view name) const { return *read_yaml(read(name)).take().mapping(); }
+
+private:
+    TemporaryFolder folder_;
+};
+
+}  // namespace tolmo
