@@ -115,6 +115,7 @@ void App::resolve_setup(Wait const& wait) {
     if (!settings->enable_silent_start.value_or(false)) create_main_window(shell_, look_of(*settings));
     prepare_files();
     prepare_runtime(wait);
+    start_core(wait);
     shell_.started();
 }
 
@@ -132,6 +133,13 @@ void App::prepare_runtime(Wait const& wait) {
         log_failure(LogCategory::Config, synced.failure());
     if (auto built = runtime_.ensure_runtime_config_initialized(wait); !built)
         log_error(LogCategory::Setup, "Config init verification failed: {}", built.failure().full());
+}
+
+void App::start_core(Wait const& wait) {
+    auto started = sidecar_.start_core_by_sidecar(wait);
+    if (started) return events_.announce_refresh(TolmoEvent::RefreshProxy);
+    log_error(LogCategory::Core, "core manager initialization failed: {}", started.failure().full());
+    failures_.set_sidecar_failure(started.failure().full());
 }
 
 void App::on_page_loaded(Window& window) {

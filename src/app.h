@@ -8,6 +8,7 @@
 #include "config/app_home.h"
 #include "context/app_context.h"
 #include "core/manager/apply_config.h"
+#include "core/manager/sidecar.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
@@ -45,6 +46,7 @@ private:
     void resolve_setup(Wait const& wait);
     void prepare_files();
     void prepare_runtime(Wait const& wait);
+    void start_core(Wait const& wait);
     bool quit(Wait const& wait);
 
     // Each may use those above it.
@@ -69,6 +71,7 @@ private:
     CoreLogBuffer core_logs_;
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
+    Sidecar sidecar_{{config_, runtime_, core_, logs_, core_logs_, pool_}};
     SelectedNodesActivator selected_nodes_;
     Validator validator_{{
         .exiting = exiting_,

@@ -79,7 +79,6 @@ TEST_F(Configuration, FollowsThePage) {
     EXPECT_EQ(home.document("config.yaml")["dns"], Value(Mapping{{"enable", true}}));
     EXPECT_EQ(home.document("brask-tolmo.yaml")["mode"], Value("global"));
     EXPECT_EQ(program.call("get_brask_info")["mixed_port"], Value(7897));
-    EXPECT_EQ(program.call("get_brask_logs"), Value(List()));
 }
 
 TEST_F(Configuration, OutlivesAStartThatCanNotReadIt) {

@@ -12,7 +12,8 @@ using namespace std::chrono_literals;
 
 RunningCore::RunningCore(DrivenProgram& program, std::string_view config, std::string_view plan)
     : folder_(program.home() / "core"), socket_(program.home() / "run/brask-tolmo/core.sock") {
-    program.shell("started");  // then the socket's folder is there
+    program.shell("started");  // and has started a core of its own, which this one replaces
+    std::filesystem::remove(folder_ / "journal");
     std::ofstream(folder_ / "config.yaml") << config;
     this->plan(plan);
     start();
@@ -21,6 +22,7 @@ RunningCore::RunningCore(DrivenProgram& program, std::string_view config, std::s
 void RunningCore::plan(std::string_view yaml) const { std::ofstream(folder_ / "plan.yaml") << yaml; }
 
 void RunningCore::start() {
+    std::filesystem::remove(socket_);
     core_ =
         Child::start({.path = sibling_program("tolmo-mihomo").take(),
                       .arguments = {"-d", folder_, "-f", folder_ / "config.yaml", "-ext-ctl-pipe", socket_},
