@@ -19,7 +19,7 @@ public:
                 out_ += *static_cast<bool const*>(source) ? "true" : "false";
                 break;
             case Shape::Kind::whole:
-                out_ += write_json(whole(shape.as<WholeShape>(), source));
+                out_ += write_json(shape.as<WholeShape>().get(source));
                 break;
             case Shape::Kind::real:
                 out_ += write_json(Value(*static_cast<double const*>(source)));

@@ -11,8 +11,8 @@
 //     enum class PendingAction { Install, ForceReinstall };
 //     constexpr auto words(PendingAction) {
 //         return std::array{
-//             word(PendingAction::Install, "install", "Install"),   // the second is for people, see
-//             debug_text word(PendingAction::ForceReinstall, "forceReinstall", "ForceReinstall"),
+//             word(PendingAction::Install, "install", "Install"),   // and its name for debug_text
+//             word(PendingAction::ForceReinstall, "forceReinstall", "ForceReinstall"),
 //         };
 //     }
 //

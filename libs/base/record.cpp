@@ -17,31 +17,6 @@ bool is_absent(Shape const& shape, void const* source) {
     }
 }
 
-Value whole(WholeShape const& shape, void const* source) {
-    auto read = [&]<class T>(T number) {
-        std::memcpy(&number, source, sizeof number);
-        return Value(number);
-    };
-    switch (shape.size * (shape.is_signed ? -1 : 1)) {
-        case -1:
-            return read(std::int8_t());
-        case -2:
-            return read(std::int16_t());
-        case -4:
-            return read(std::int32_t());
-        case -8:
-            return read(std::int64_t());
-        case 1:
-            return read(std::uint8_t());
-        case 2:
-            return read(std::uint16_t());
-        case 4:
-            return read(std::uint32_t());
-        default:
-            return read(std::uint64_t());
-    }
-}
-
 Word const& word_at(EnumerationShape const& shape, void const* source) {
     std::size_t position = 0;
     std::memcpy(&position, source, shape.size);

@@ -115,7 +115,6 @@ inline void const* member(void const* record, FieldShape const& field) {
     return static_cast<char const*>(record) + field.offset;
 }
 bool is_absent(Shape const& shape, void const* source);
-Value whole(WholeShape const& shape, void const* source);
 Word const& word_at(EnumerationShape const& shape, void const* source);
 }  // namespace shapes
 

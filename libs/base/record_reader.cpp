@@ -45,13 +45,6 @@ bool can_be_mapping(Shape const& shape) {
            shape.as<EnumerationShape>().words.front().other_spelling.empty();
 }
 
-template <class T>
-bool store_if_fits(void* target, Value const& number) {
-    auto fitting = number.integer<T>();
-    if (fitting) *static_cast<T*>(target) = *fitting;
-    return fitting.has_value();
-}
-
 }  // namespace
 
 // Where the next value goes
@@ -217,7 +210,9 @@ bool RecordReader::store_plain(Slot const& slot, Value const& scalar) {
             return true;
         case Shape::Kind::whole:
             if (scalar.kind() != Value::Kind::integer) break;
-            return store_whole(slot, scalar);
+            if (slot.shape->as<WholeShape>().set(slot.target, scalar)) return true;
+            return fail(
+                fmt::format("invalid value: {}, expected {}", describe(scalar, source_), expected(slot)));
         case Shape::Kind::real:
             if (!scalar.is_number()) break;
             *static_cast<double*>(slot.target) = *scalar.number();
@@ -233,39 +228,6 @@ bool RecordReader::store_plain(Slot const& slot, Value const& scalar) {
     return wrong_type(describe(scalar, source_), slot);
 }
 
-bool RecordReader::store_whole(Slot const& slot, Value const& number) {
-    auto const& whole = slot.shape->as<WholeShape>();
-    bool fits = false;
-    switch (whole.size * (whole.is_signed ? -1 : 1)) {
-        case -1:
-            fits = store_if_fits<std::int8_t>(slot.target, number);
-            break;
-        case -2:
-            fits = store_if_fits<std::int16_t>(slot.target, number);
-            break;
-        case -4:
-            fits = store_if_fits<std::int32_t>(slot.target, number);
-            break;
-        case -8:
-            fits = store_if_fits<std::int64_t>(slot.target, number);
-            break;
-        case 1:
-            fits = store_if_fits<std::uint8_t>(slot.target, number);
-            break;
-        case 2:
-            fits = store_if_fits<std::uint16_t>(slot.target, number);
-            break;
-        case 4:
-            fits = store_if_fits<std::uint32_t>(slot.target, number);
-            break;
-        case 8:
-            fits = store_if_fits<std::uint64_t>(slot.target, number);
-            break;
-    }
-    if (fits) return true;
-    return fail(fmt::format("invalid value: {}, expected {}", describe(number, source_), expected(slot)));
-}
-
 bool RecordReader::store_text(Slot const& slot, std::string_view text) {
     switch (slot.shape->kind) {
         case Shape::Kind::optional: {
@@ -275,7 +237,7 @@ bool RecordReader::store_text(Slot const& slot, std::string_view text) {
             return store_text({optional.inner, optional.emplace(slot.target), slot.field}, text);
         }
         case Shape::Kind::text:
-            *static_cast<Text*>(slot.target) = text;
+            *static_cast<Text*>(slot.target) = texts_.make(text);
             return true;
         case Shape::Kind::string:
             static_cast<std::string*>(slot.target)->assign(text);
@@ -520,9 +482,7 @@ bool RecordReader::wrong_type(std::string_view found, Slot const& slot) {
         if (source_ == Source::json) return fail("expected value");
         return fail(fmt::format("invalid type: {}, expected string or map", found));
     }
-    auto const& shape =
-        slot.shape->kind == Shape::Kind::optional ? *slot.shape->as<OptionalShape>().inner : *slot.shape;
-    return fail(fmt::format("invalid type: {}, expected {}", found, expected({&shape, nullptr, slot.field})));
+    return fail(fmt::format("invalid type: {}, expected {}", found, expected(slot)));
 }
 
 Result<void> from_value(Value const& value, Shape const& shape, void* target) {

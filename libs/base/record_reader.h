@@ -72,7 +72,6 @@ private:
     bool check_length(Frame const& frame);
 
     bool store_plain(Slot const& slot, Value const& scalar);
-    bool store_whole(Slot const& slot, Value const& scalar);
     bool store_text(Slot const& slot, std::string_view text);
     bool store_word(Slot const& slot, std::string_view text);
     bool store_kept(Slot const& slot, std::string_view text);

@@ -18,7 +18,7 @@ public:
             case Shape::Kind::boolean:
                 return out_.boolean(*static_cast<bool const*>(source));
             case Shape::Kind::whole:
-                return out_.plain(whole(shape.as<WholeShape>(), source));
+                return out_.plain(shape.as<WholeShape>().get(source));
             case Shape::Kind::real:
                 return out_.plain(*static_cast<double const*>(source));
             case Shape::Kind::text:

@@ -61,8 +61,8 @@ struct Shape {
 struct Unread {};
 
 struct WholeShape : Shape {
-    std::uint8_t size;
-    bool is_signed;
+    Value (*get)(void const* number);
+    bool (*set)(void* number, Value const& value);  // false when it doesn't fit
 };
 
 struct EnumerationShape : Shape {
@@ -300,7 +300,13 @@ struct Of {
             return shape;
         } else if constexpr (std::integral<T>) {
             static constexpr WholeShape shape{
-                {Shape::Kind::whole, whole_name<T>(), copy<T>}, sizeof(T), std::is_signed_v<T>};
+                {Shape::Kind::whole, whole_name<T>(), copy<T>},
+                [](void const* number) { return Value(*static_cast<T const*>(number)); },
+                [](void* number, Value const& value) {
+                    auto fitting = value.integer<T>();
+                    if (fitting) *static_cast<T*>(number) = *fitting;
+                    return fitting.has_value();
+                }};
             return shape;
         } else if constexpr (std::same_as<T, double>) {
             static constexpr Shape shape{Shape::Kind::real, "f64", copy<T>};

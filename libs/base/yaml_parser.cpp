@@ -9,7 +9,7 @@ namespace tolmo {
 namespace {
 
 // Beyond this the library takes very long, and its readers run out of stack.
-constexpr std::size_t deepest = 1000;
+constexpr std::size_t deepest = 300;
 
 // `%TAG` lines name prefixes for tags. The library compares each with all others before its first
 // event, and copies the prefix into every tag, so a small text could keep it busy for minutes.

@@ -18,7 +18,8 @@ public:
 
     Result<Value> read() {
         YamlEvent event;
-        while (parser_.next(event)) TRY(take(event));
+        while (parser_.next(event))
+            if (!take(event)) return *std::move(failure_);
         if (parser_.failure()) return *parser_.failure();
         return tree_.take();
     }
@@ -36,7 +37,7 @@ private:
         std::size_t height = 1;
     };
 
-    Result<> take(YamlEvent const& event) {
+    bool take(YamlEvent const& event) {
         auto const weight_before = std::exchange(weight_, weight_ + weight(event.text));
         switch (event.kind) {
             case YamlEvent::Kind::scalar: {
@@ -48,48 +49,48 @@ private:
                     tree_.add_text(event.text);
                 if (!event.anchor.empty() || !event.tag.empty())
                     finish({std::string(event.anchor), std::string(event.tag), weight_before, 0});
-                return {};
+                return true;
             }
             case YamlEvent::Kind::alias:
                 return add_alias(event.text);
             case YamlEvent::Kind::begin_list:
             case YamlEvent::Kind::begin_mapping:
-                TRY(check_depth(1));
+                if (!check_depth(1)) return false;
                 open_.push_back({std::string(event.anchor), std::string(event.tag), weight_before});
                 tree_.begin();
-                return {};
+                return true;
             case YamlEvent::Kind::end_list:
                 tree_.end_list();
                 break;
             case YamlEvent::Kind::end_mapping:
                 if (auto twice = tree_.end_mapping())
-                    return parser_.failure_here(fmt::format(
-                        "duplicate entry with key {} in the mapping that ends", write_json(*twice)));
+                    return fail(fmt::format("duplicate entry with key {} in the mapping that ends",
+                                            write_json(*twice)));
                 break;
         }
         auto ended = std::move(open_.back());
         open_.pop_back();
         grow(ended.height);
         finish(std::move(ended));
-        return {};
+        return true;
     }
 
-    Result<> add_alias(std::string_view name) {
+    bool add_alias(std::string_view name) {
         auto found = anchors_.find(name);
-        if (found == anchors_.end()) return parser_.failure_here(fmt::format("unknown anchor \"{}\"", name));
+        if (found == anchors_.end()) return fail(fmt::format("unknown anchor \"{}\"", name));
         auto const& anchor = found->second;
-        TRY(check_depth(anchor.height));
+        if (!check_depth(anchor.height)) return false;
         grow(anchor.height);
         weight_ += anchor.weight;
         behind_aliases_ += anchor.weight;
-        if (behind_aliases_ > most_behind_aliases) return parser_.failure_here("too many aliases");
+        if (behind_aliases_ > most_behind_aliases) return fail("too many aliases");
         tree_.add(anchor.value);
-        return {};
+        return true;
     }
 
-    Result<> check_depth(std::size_t height) {
-        if (tree_.depth() + height <= deepest) return {};
-        return parser_.failure_here(fmt::format("nested deeper than {} levels", deepest));
+    bool check_depth(std::size_t height) {
+        if (tree_.depth() + height <= deepest) return true;
+        return fail(fmt::format("nested deeper than {} levels", deepest));
     }
     // The list or mapping that is open holds something of this height.
     void grow(std::size_t height) {
@@ -106,7 +107,13 @@ private:
             anchors_[node.anchor] = {tree_.last(), weight_ - node.weight_before, node.height};
     }
 
+    bool fail(std::string const& problem) {
+        failure_ = parser_.failure_here(problem);
+        return false;
+    }
+
     YamlParser parser_;
+    std::optional<Failure> failure_;
     TreeBuilder tree_;
     std::vector<Open> open_;
     std::map<std::string, Anchor, std::less<>> anchors_;

@@ -37,14 +37,23 @@ constexpr std::array<std::uint8_t, 256> marks = [] {
     return marks;
 }();
 
-// What readers take for line breaks, or refuse, besides control characters.
+// What readers take for line breaks, or refuse, besides control characters: U+0080 to U+009F, U+2028,
+// U+2029, U+FEFF, U+FFFE and U+FFFF.
 std::string_view special_character(std::string_view text) {
-    for (std::string_view special :
-         {"\xe2\x80\xa8", "\xe2\x80\xa9", "\xef\xbb\xbf", "\xef\xbf\xbe", "\xef\xbf\xbf"})
-        if (text.starts_with(special)) return special;
-    if (text.size() > 1 && text[0] == '\xc2' && static_cast<std::uint8_t>(text[1]) < 0xa0)
-        return text.substr(0, 2);
-    return {};
+    auto byte = [&](std::size_t at) { return at < text.size() ? static_cast<std::uint8_t>(text[at]) : 0; };
+    switch (byte(0)) {
+        case 0xc2:
+            return byte(1) < 0xa0 ? text.substr(0, 2) : "";
+        case 0xe2:
+            return byte(1) == 0x80 && (byte(2) == 0xa8 || byte(2) == 0xa9) ? text.substr(0, 3) : "";
+        case 0xef: {
+            bool is_mark = byte(1) == 0xbb && byte(2) == 0xbf;
+            bool is_none = byte(1) == 0xbf && byte(2) >= 0xbe;
+            return is_mark || is_none ? text.substr(0, 3) : "";
+        }
+        default:
+            return "";
+    }
 }
 
 bool has_special_character(std::string_view text) {
@@ -129,7 +138,8 @@ void put_on_one_line(Output& out, std::string_view text, YamlStyle style) {
 
 void put_block(Output& out, std::string_view text, std::size_t indent) {
     out.put('|');
-    if (std::string_view(" \t\n").contains(text[0])) out.put('2');  // else the first line tells the indentation
+    if (std::string_view(" \t\n").contains(text[0]))
+        out.put('2');  // else the first line tells the indentation
     if (text.back() != '\n')
         out.put('-');
     else if (text.ends_with("\n\n"))
