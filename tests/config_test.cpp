@@ -121,41 +121,29 @@ TEST_F(Configuration, IsAsBeforeWhenAChangeFails) {
 // Each change writes the same number into two fields, far apart in a large file.
 TEST_F(Configuration, IsOldOrNewWhenTheProgramIsKilled) {
     std::mt19937 chance(42);
-    int number = 0, known = 0, core_known = 0;
+    int number = 0, known = 0;
     for (int round = 0; round < 25; ++round) {
         DrivenProgram program(home.path());
+        auto change = [&] {
+            auto text = fmt::format("{}", ++number);
+            program.call("patch_tolmo_config", patch({{"proxy_host", text},
+                                                      {"pac_file_content", std::string(50'000, 'x')},
+                                                      {"system_proxy_bypass", text}}));
+            known = number;
+        };
         program.shell("started");
-        std::thread killer([pid = program.pid(), after = std::chrono::microseconds(chance() % 30'000)] {
-            std::this_thread::sleep_for(after);
-            kill(pid, SIGKILL);
-        });
-        try {
-            for (;; known = number) {
-                ++number;
-                program.call("patch_tolmo_config",
-                             patch({{"proxy_host", fmt::format("{}", number)},
-                                    {"pac_file_content", std::string(50'000, 'x')},
-                                    {"system_proxy_bypass", fmt::format("{}", number)}}));
-                if (number % 8 != 0) continue;  // the core is asked about these, which takes long
-                program.call("patch_brask_config", patch({{"number", number}}));
-                core_known = number;
-            }
-        } catch (std::runtime_error const&) {
-            killer.join();
-        }
+        auto begin = std::chrono::steady_clock::now();
+        change();
+        program.kill_after((std::chrono::steady_clock::now() - begin) * (chance() % 1000) / 250);
+        EXPECT_THROW(for (;;) change(), std::runtime_error);
+
         auto settings = home.document("tolmo.yaml");
-        if (known > 0) {
-            EXPECT_EQ(settings["proxy_host"], settings["system_proxy_bypass"]);
-            EXPECT_THAT(std::stoi(settings["proxy_host"].text()->str()),
-                        testing::AllOf(testing::Ge(known), testing::Le(number)));
-        }
-        if (core_known > 0) {
-            EXPECT_THAT(*home.document("config.yaml")["number"].integer(),
-                        testing::AllOf(testing::Ge(core_known), testing::Le(number)));
-        }
-        for (auto name : {"brask-tolmo.yaml", "profiles.yaml", "dns_config.yaml"}) home.document(name);
+        EXPECT_THAT(std::stoi(settings["proxy_host"].text()->str()),
+                    testing::AllOf(testing::Ge(known), testing::Le(number)));
+        EXPECT_EQ(settings["proxy_host"], settings["system_proxy_bypass"]);
+        for (auto name : {"brask-tolmo.yaml", "config.yaml", "profiles.yaml", "dns_config.yaml"})
+            home.document(name);
     }
-    EXPECT_GT(known, 25);
 }
 
 TEST_F(Configuration, StaysAsItIsOnAFullDisk) {

@@ -171,7 +171,15 @@ void DrivenProgram::kill() {
     await_end();
 }
 
+void DrivenProgram::kill_after(std::chrono::nanoseconds time) {
+    killer_ = std::thread([pid = pid_, time] {
+        std::this_thread::sleep_for(time);
+        ::kill(pid, SIGKILL);
+    });
+}
+
 int DrivenProgram::await_end() {
+    if (killer_.joinable()) killer_.join();
     int status = 0;
     waitpid(std::exchange(pid_, 0), &status, 0);
     if (input_ >= 0) close(std::exchange(input_, -1));

@@ -47,6 +47,8 @@ public:
     // Ends its input and gives the exit code; 128 and the signal if one ended it.
     int end();
     void kill();
+    // Soon, while it is being called: those calls then throw.
+    void kill_after(std::chrono::nanoseconds time);
 
     std::filesystem::path const& home() const { return home_; }
     pid_t pid() const { return pid_; }
@@ -67,7 +69,7 @@ private:
     std::condition_variable_any received_;
     std::deque<Value> lines_;
     bool ended_ = false;
-    std::thread reader_;
+    std::thread reader_, killer_;
 };
 
 // For the messages of failed tests.

@@ -131,15 +131,8 @@ TEST_F(ProfilesTest, SurviveTheProgramsSuddenEnd) {
         DrivenProgram program(home.path());
         program.shell("started");
         create(program, {{"type", "local"}});
-        std::thread killer([&] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(run * 2));
-            program.kill();
-        });
-        try {
-            for (;;) create(program, {{"type", "local"}});
-        } catch (std::exception const&) {
-        }
-        killer.join();
+        program.kill_after(std::chrono::milliseconds(run * 2));
+        EXPECT_THROW(for (;;) create(program, {{"type", "local"}}), std::runtime_error);
 
         auto profiles = home.document("profiles.yaml");
         auto const& items = *profiles["items"].list();

@@ -18,7 +18,15 @@ DnsOverrideSync::DnsOverrideSync(Config& config, PageEvents& events, PendingNoti
           },
           [] { log_error(LogCategory::Config, "DNS override synchronization panicked"); }) {}
 
+// Most runs find nothing to do. Those take no lock, or the user's next change could be refused for them.
+bool DnsOverrideSync::is_in_line() const {
+    auto const state = config_.runtime.data()->dns_override;
+    auto settings = *config_.settings.data();
+    return !state || !write_back_dns_override_state(*state, settings);
+}
+
 Result<> DnsOverrideSync::sync_dns_override(Wait const& wait) {
+    if (is_in_line()) return {};
     auto held = TRY(config_.config_change_lock.lock(wait));
     auto const state = config_.runtime.data()->dns_override;
     if (!state) return {};

@@ -18,6 +18,8 @@ public:
     Result<> sync_dns_override(Wait const& wait);
 
 private:
+    bool is_in_line() const;
+
     Config& config_;
     PageEvents& events_;
     PendingNotices& notices_;
