@@ -84,8 +84,10 @@ private:
         .generator = runtime_,
         .validator = validator_,
         .exiting = exiting_,
-        .apply_config_to_core = [this](auto const& file,
-                                       Wait const& wait) { return apply_config_to_core(core_, file, wait); },
+        .apply_config_to_core =
+            [this](auto const& file, Wait const& wait) {
+                return apply_config_to_core(core_, sidecar_, file, wait);
+            },
         .on_end = [this] { dns_override_.trigger(); },
     }};
     ConfigUpdater updater_{{config_, runtime_, runtime_updater_, events_, logs_}};

@@ -114,20 +114,28 @@ TEST_F(RuntimeConfig, TakesAChainOfProxiesUntilItIsBuiltAnew) {
     EXPECT_EQ(program.call("get_runtime_proxy_chain_config", {{"proxyChainExitNode", "B"}}), none);
 }
 
-TEST_F(RuntimeConfig, IsLoadedByTheRunningCore) {
+TEST_F(RuntimeConfig, IsLoadedByTheRunningCoreOrByANewOne) {
     DrivenProgram program(home.path());
-    RunningCore core(program, "mixed-port: 17890");
-    auto const request =
-        fmt::format(R"(PUT /configs?force=true {{"path":"{}"}})", (home / "brask-tolmo.yaml").string());
-    EXPECT_EQ(program.call("enhance_profiles"), valid);
-    EXPECT_THAT(core.requests(), ElementsAre(request));
-
-    home.write("profiles/R.yaml", "proxies: [{name: C, type: direct}]");
-    core.plan("answers: [{status: 400, message: no}]");
-    EXPECT_EQ(
-        program.call_in_vain("enhance_profiles"),
-        Value(Mapping{{"code", "PROFILE_ENHANCE_FAILED"}, {"detail", "failed to apply the configuration"}}));
-    EXPECT_THAT(*program.call("get_runtime_config")["proxies"].list(), SizeIs(2));
+    program.shell("started");
+    auto reloads = [&] {
+        auto requests = core_journal(home.path(), "request");
+        return std::ranges::count(requests, Value("/configs?force=true"),
+                                  [](auto const& request) { return request["target"]; });
+    };
+    auto starts = [&] { return core_journal(home.path(), "start").size() - checks().size(); };
+    auto nodes = [&](std::string_view node) {
+        home.write("profiles/R.yaml", fmt::format("proxies: [{{name: {}, type: direct}}]", node));
+        EXPECT_EQ(program.call("enhance_profiles"), valid);
+        return write_json(program.call("plugin:mihomo|get_proxy_by_name", {{"proxyName", node}})["name"]);
+    };
+    EXPECT_EQ(nodes("C"), R"("C")");
+    EXPECT_EQ(reloads(), 1);
+    EXPECT_EQ(starts(), 1);
+    std::ofstream(home.path() / "core/plan.yaml")
+        << "answers: [{request: PUT /configs, status: 400, message: no}]";
+    EXPECT_EQ(nodes("D"), R"("D")");
+    EXPECT_EQ(reloads(), 2);
+    EXPECT_EQ(starts(), 2);
 }
 
 }  // namespace

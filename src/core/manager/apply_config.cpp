@@ -1,24 +1,20 @@
 #include "core/manager/apply_config.h"
 
+#include "brask-tolmo-logging/log.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
-namespace {
-
-bool is_running(Result<> const& answer) {
-    if (answer) return true;
-    auto const* no_reply = answer.failure().find<http::NoReply>();
-    return !no_reply || no_reply->reason != http::NoReply::Reason::refused;
-}
-
-}  // namespace
-
-Result<> apply_config_to_core(corelink::Mihomo const& core, std::filesystem::path const& file,
-                              Wait const& wait) {
+Result<> apply_config_to_core(corelink::Mihomo const& core, Sidecar& sidecar,
+                              std::filesystem::path const& file, Wait const& wait) {
+    constexpr auto category = LogCategory::Core;
     auto reloaded = core.reload_config(true, TRY(path_to_string(file)), wait);
-    if (!is_running(reloaded)) return {};
-    return std::move(reloaded).context("failed to apply the configuration");
+    if (reloaded) return {};
+    log_warn(category, "Failed to apply configuration by mihomo api, restart core to apply it, error msg: {}",
+             reloaded.failure().message());
+    auto restarted = sidecar.start_core_by_sidecar(wait);
+    if (!restarted) log_error(category, "Failed to restart core: {}", restarted.failure().full());
+    return std::move(restarted).context("failed to apply the configuration");
 }
 
 }  // namespace tolmo

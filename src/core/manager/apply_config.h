@@ -3,13 +3,12 @@
 
 #include <filesystem>
 
-#include "corelink/mihomo.h"
+#include "core/manager/sidecar.h"
 
 namespace tolmo {
 
-// Makes the running core load the configuration in this file. Without a core there is nothing to do: the next
-// one starts with it.
-Result<> apply_config_to_core(corelink::Mihomo const& core, std::filesystem::path const& file,
-                              Wait const& wait);
+// Makes the core run with the configuration in this file: it loads that while it runs, or is started anew.
+Result<> apply_config_to_core(corelink::Mihomo const& core, Sidecar& sidecar,
+                              std::filesystem::path const& file, Wait const& wait);
 
 }  // namespace tolmo

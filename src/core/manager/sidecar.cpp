@@ -9,11 +9,23 @@ namespace tolmo {
 using namespace std::chrono_literals;
 
 Result<> Sidecar::start_core_by_sidecar(Wait const& wait) {
-    auto core = TRY(launch(TRY(needs_.runtime.generate_runtime_file())));
-    tasks_.run([this, core](Wait const& wait) { follow(*core, wait); });
-    auto ready = wait_core_ready(*core, wait);
-    if (!ready) TRY(core->kill());
+    auto const alone = TRY(lifecycle_.lock(wait));
+    TRY(end_core(wait));
+    core_ = TRY(launch(TRY(needs_.runtime.generate_runtime_file())));
+    follower_.emplace(needs_.pool);
+    follower_->run([this, core = core_](Wait const& wait) { follow(*core, wait); });
+    auto ready = wait_core_ready(*core_, wait);
+    if (!ready) TRY(core_->kill());
     return ready;
+}
+
+Result<> Sidecar::end_core(Wait const& wait) {
+    if (!core_) return {};
+    TRY(core_->kill());
+    if (!core_->wait_for_end(wait)) return wait.failure();
+    follower_.reset();
+    core_.reset();
+    return {};
 }
 
 Result<std::shared_ptr<Child>> Sidecar::launch(std::filesystem::path const& runtime_file) {

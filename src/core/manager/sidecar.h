@@ -1,6 +1,7 @@
 // Runs the core as our own child, from the program's start to its end.
 #pragma once
 
+#include "base/locks.h"
 #include "base/threads.h"
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/logging_state.h"
@@ -20,18 +21,23 @@ public:
         CoreLogBuffer& output;  // the latest of what it prints
         ThreadPool& pool;
     };
-    explicit Sidecar(Needs needs) : needs_(needs), tasks_(needs.pool) {}
+    explicit Sidecar(Needs needs) : needs_(needs) {}
 
     // Starts the chosen build of the core with the store's runtime configuration, and waits until it answers.
+    // One that runs already is ended first.
     Result<> start_core_by_sidecar(Wait const& wait);
 
 private:
+    Result<> end_core(Wait const& wait);
     Result<std::shared_ptr<Child>> launch(std::filesystem::path const& runtime_file);
     void follow(Child& core, Wait const& wait);
     Result<> wait_core_ready(Child const& core, Wait const& wait);
 
     Needs const needs_;
-    Tasks tasks_;
+    TaskLock<struct CoreLifecycle> lifecycle_;
+    // Under that lock.
+    std::shared_ptr<Child> core_;
+    std::optional<Tasks> follower_;
 };
 
 }  // namespace tolmo
