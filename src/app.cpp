@@ -79,6 +79,8 @@ Services App::services() {
     all.add(config_);
     all.add(config_.runtime);
     all.add(selected_nodes_);
+    all.add(node_switch_);
+    all.add(mode_);
     all.add(validator_);
     all.add(runtime_updater_);
     all.add(updater_);

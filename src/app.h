@@ -16,8 +16,10 @@
 #include "core/validate/validator.h"
 #include "corelink/feeds.h"
 #include "enhance/runtime_generator.h"
+#include "feat/brask_mode.h"
 #include "feat/config_update.h"
 #include "feat/dns_override_sync.h"
+#include "feat/node_switch.h"
 #include "ipc/dispatch.h"
 #include "shell/shell.h"
 
@@ -73,6 +75,8 @@ private:
     corelink::Feeds feeds_{core_, pool_};
     Sidecar sidecar_{{config_, runtime_, core_, logs_, core_logs_, pool_}};
     SelectedNodesActivator selected_nodes_;
+    NodeSwitch node_switch_{{config_, core_, selected_nodes_, events_, pool_}};
+    BraskMode mode_{{config_, core_, events_, pool_}};
     Validator validator_{{
         .exiting = exiting_,
         .core_name =

@@ -1,58 +1,121 @@
 // The program's main job: it runs the core with the user's profile, and the page uses it.
-#include <fstream>
-
 #include <gmock/gmock.h>
 
-#include "tests/driven_program.h"
+#include "base/json.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
 
 namespace tolmo {
 namespace {
 
 using testing::HasSubstr;
+using testing::StartsWith;
 
-constexpr auto profile = R"(
+class RunningProgram : public testing::Test {
+protected:
+    RunningProgram() {
+        home.write("profiles.yaml", "current: L1\nitems: [{uid: L1, type: local, name: P, file: L1.yaml}]\n");
+        home.write("profiles/L1.yaml", R"(
 proxies:
   - {name: HK 01, type: ss, server: a, port: 1}
   - {name: HK 02, type: trojan, server: a, port: 1}
 proxy-groups:
-  - {name: Main, type: select, proxies: [HK 01, HK 02, Auto]}
+  - {name: Main, type: select, proxies: [HK 01, HK 02, Video]}
   - {name: Auto, type: url-test, proxies: [HK 01, HK 02], url: "http://test/"}
+  - {name: Video, type: select, proxies: [HK 01, HK 02]}
 rules: ["MATCH,Main"]
-)";
+)");
+    }
 
-void write(std::filesystem::path const& file, std::string_view text) {
-    create_directories(file.parent_path());
-    std::ofstream(file) << text;
+    // What the core has been told to change since the last look.
+    std::string changes() {
+        std::string all;
+        auto const requests = core_journal(home.path(), "request");
+        for (; seen_ < requests.size(); ++seen_)
+            if (auto const& method = *requests[seen_]["method"].text(); method != "GET")
+                all += fmt::format("{} {} {}\n", method, *requests[seen_]["target"].text(),
+                                   *requests[seen_]["body"].text());
+        return all;
+    }
+
+    ProgramHome home;
+
+private:
+    std::size_t seen_ = 0;
+};
+
+// The groups with what they use, as the page gets them.
+std::string groups(DrivenProgram& program) {
+    std::string all;
+    auto const view = program.call("get_proxy_view");
+    for (auto const& group : *view["groups"].list())
+        all += fmt::format("{}: {}, ", *group["name"].text(), *group["now"].text());
+    return all + view["orderSource"].text()->str();
 }
 
-TEST(RunningProgram, StartsTheCoreWithTheCurrentProfile) {
-    TemporaryFolder home;
-    auto data = home.path() / ".local/share/app.brask.tolmo";
-    write(data / "profiles/L1.yaml", profile);
-    write(data / "profiles.yaml", "current: L1\nitems: [{uid: L1, type: local, name: P, file: L1.yaml}]\n");
+TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
     DrivenProgram program(home.path());
     program.shell("started");
+    EXPECT_EQ(groups(program), "Main: HK 01, Auto: HK 01, Video: HK 01, runtime");
+    program.wait_for_event("tolmo://refresh-proxy-config");
+    auto choose = [&](std::string_view group, std::string_view node, bool unfix = false) {
+        program.call("switch_proxy_node", {{"groupName", group}, {"proxyName", node}, {"unfix", unfix}});
+        program.wait_for_event("tolmo://refresh-proxy-config");
+    };
 
-    auto view = program.call("get_proxy_view");
-    EXPECT_EQ(view["orderSource"], Value("runtime"));
-    auto const& main = (*view["groups"].list())[0];
-    EXPECT_EQ(main["name"], Value("Main"));
-    EXPECT_EQ(main["now"], Value("HK 01"));
+    choose("Main", "HK 02");
+    EXPECT_EQ(changes(), "PUT /proxies/Main {\"name\":\"HK 02\"}\n");
+    choose("Video", "HK 02");
+    EXPECT_EQ(changes(), "PUT /proxies/Video {\"name\":\"HK 02\"}\nPUT /proxies/Main {\"name\":\"Video\"}\n")
+        << "no rule led there";
+    choose("Auto", "HK 02");
+    choose("Auto", "", true);
+    EXPECT_EQ(changes(), "PUT /proxies/Auto {\"name\":\"HK 02\"}\nDELETE /proxies/Auto \n");
+    EXPECT_THAT(groups(program), StartsWith("Main: Video, "));
+    EXPECT_THAT(home.read("profiles.yaml"),
+                HasSubstr("selected:\n  - name: Main\n    now: Video\n  - name: Video\n    now: HK 02\n"));
 
-    program.call("plugin:mihomo|ws_traffic", {{"onMessage", "__CHANNEL__:7"}});
-    EXPECT_EQ(program.wait_for_message(7), Value(Mapping{{"upload", 0}, {"download", 0}}));
-    EXPECT_THAT(program.call("get_brask_logs").list()->begin()->text()->str(), HasSubstr("127.0.0.1:7897"));
+    EXPECT_EQ(program.call_in_vain("switch_proxy_node",
+                                   {{"groupName", "None"}, {"proxyName", "HK 01"}, {"unfix", false}}),
+              Value(Mapping{{"detail", "Failed Response, Resource not found"}}));
 }
 
-TEST(RunningProgram, SaysWhyTheCoreDoesNotStart) {
-    TemporaryFolder home;
-    write(home.path() / "run/brask-tolmo/core.sock/in the way", "");
+TEST_F(RunningProgram, SwitchesTheMode) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("patch_brask_mode", {{"payload", "global"}});
+    program.wait_for_event("tolmo://refresh-brask-config");
+    EXPECT_THAT(
+        changes(),
+        StartsWith("PATCH /configs {\"mode\":\"global\"}\nPUT /proxies/GLOBAL {\"name\":\"Main\"}\n"));
+    EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
+    EXPECT_EQ(home.document("config.yaml")["mode"], Value("global"));
+
+    std::ofstream(home.path() / "core/plan.yaml") << "answers: [{request: PATCH, status: 400, message: no}]";
+    EXPECT_EQ(program.call_in_vain("patch_brask_mode", {{"payload", "none"}}),
+              Value(Mapping{{"code", "BRASK_MODE_UPDATE_FAILED"}, {"detail", "Failed Response, no"}}));
+    EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
+}
+
+TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("plugin:mihomo|ws_traffic", {{"onMessage", "__CHANNEL__:7"}});
+    EXPECT_EQ(program.wait_for_message(7), Value(Mapping{{"upload", 0}, {"download", 0}}));
+    auto delay = program.call("plugin:mihomo|delay_proxy_by_name",
+                              {{"proxyName", "HK 01"}, {"testUrl", "http://test/"}, {"timeout", 5000}});
+    EXPECT_GT(delay["delay"].integer(), 0);
+    EXPECT_THAT(write_json(program.call("get_brask_logs")), HasSubstr("127.0.0.1:7897"));
+}
+
+TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStart) {
+    create_directories(home.path() / "run/brask-tolmo/core.sock/in the way");
     DrivenProgram program(home.path());
     program.wait_for_event("tolmo://pending-failures-changed");
     EXPECT_THAT(program.call("get_sidecar_failure")["detail"].text()->str(),
                 HasSubstr("Mihomo API did not become ready"));
     EXPECT_THAT(program.call_in_vain("get_proxy_view")["detail"].text()->str(),
-                testing::StartsWith("get all proxies failed, "));
+                StartsWith("get all proxies failed, "));
 }
 
 }  // namespace

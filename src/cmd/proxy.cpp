@@ -1,6 +1,9 @@
 #include "brask-tolmo-draft/draft.h"
 #include "cmd/commands.h"
 #include "config/runtime.h"
+#include "core/selection/selected_node.h"
+#include "feat/brask_mode.h"
+#include "feat/node_switch.h"
 #include "feat/proxy_view.h"
 
 namespace tolmo {
@@ -17,6 +20,11 @@ Result<ProxyViewV1> current_view(Draft<IRuntime>& runtime, corelink::Mihomo& cor
 std::span<Command const> proxy_commands() {
     static constexpr Command rows[] = {
         command<current_view>("get_proxy_view"),
+        command<&NodeSwitch::switch_group_node>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
+        command<save_selected_node>("record_selected_node", {"group_name", "node"})
+            .doc(" Merges one selection pair into fresh backend state to avoid stale-list overwrites."),
+        command<&BraskMode::change_brask_mode>("patch_brask_mode", {"payload"})
+            .fails_briefly("BRASK_MODE_UPDATE_FAILED"),
     };
     return rows;
 }

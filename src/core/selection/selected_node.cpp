@@ -18,20 +18,41 @@ bool remember(std::vector<PrfSelected>& selected, std::string_view group, std::s
     return true;
 }
 
-}  // namespace
+bool forget(std::optional<std::vector<PrfSelected>>& selected, std::string_view group) {
+    if (!selected || std::erase_if(*selected, [&](auto const& record) { return record.name == group; }) == 0)
+        return false;
+    if (selected->empty()) selected.reset();
+    return true;
+}
 
-Result<> save_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
-                            Wait const& wait, std::string_view group, std::string_view node) {
+// `edit` says whether it has changed anything.
+Result<> edit_selected(Config& config, SelectedNodesActivator& activator, PageEvents& events,
+                       Wait const& wait,
+                       std::function<bool(std::optional<std::vector<PrfSelected>>&)> const& edit) {
     bool is_news = TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
         auto* item = profiles.current ? profiles.edit_item(*profiles.current) : nullptr;
-        if (!item) return false;
-        if (!item->selected) item->selected.emplace();
-        return remember(*item->selected, group, node);
+        return item && edit(item->selected);
     }));
     if (!is_news) return {};
     activator.withdraw();
     events.announce_refresh(TolmoEvent::RefreshProfiles);
     return {};
+}
+
+}  // namespace
+
+Result<> save_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
+                            Wait const& wait, std::string_view group, std::string_view node) {
+    return edit_selected(config, activator, events, wait, [&](auto& selected) {
+        if (!selected) selected.emplace();
+        return remember(*selected, group, node);
+    });
+}
+
+Result<> clear_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
+                             Wait const& wait, std::string_view group) {
+    return edit_selected(config, activator, events, wait,
+                         [&](auto& selected) { return forget(selected, group); });
 }
 
 }  // namespace tolmo

@@ -1,4 +1,5 @@
-// Remembering which node the user has chosen in a group.
+// Remembering which node the user has chosen in a group, for the current profile. Without one there is
+// nothing to remember it for.
 #pragma once
 
 #include "config/config.h"
@@ -7,8 +8,10 @@
 
 namespace tolmo {
 
-// For the current profile; without one there is nothing to remember it for.
 Result<> save_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
                             Wait const& wait, std::string_view group, std::string_view node);
+// The group chooses by itself again.
+Result<> clear_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
+                             Wait const& wait, std::string_view group);
 
 }  // namespace tolmo

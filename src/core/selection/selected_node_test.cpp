@@ -38,6 +38,11 @@ TEST(SelectedNode, IsRememberedForTheCurrentProfile) {
     EXPECT_THAT(home.read("profiles.yaml"),
                 testing::HasSubstr("  - name: G\n    now: b\n  - name: H\n    now: c\n"));
 
+    clear_selected_node(config, activator, events, wait, "G").take();
+    EXPECT_THAT(home.read("profiles.yaml"), testing::HasSubstr("selected:\n  - name: H\n"));
+    clear_selected_node(config, activator, events, wait, "H").take();
+    EXPECT_THAT(home.read("profiles.yaml"), testing::Not(testing::HasSubstr("selected")));
+
     edit_profiles(config, wait, [](IProfiles& profiles) -> Result<bool> {
         profiles.current.reset();
         return false;

@@ -1,0 +1,34 @@
+// How the core decides which way a connection takes: by "rule", "global" or "direct".
+#pragma once
+
+#include "config/config.h"
+#include "core/notify/page_events.h"
+#include "corelink/mihomo.h"
+
+namespace tolmo {
+
+class BraskMode {
+public:
+    struct Needs {
+        Config& config;
+        corelink::Mihomo const& core;
+        PageEvents& events;
+        ThreadPool& pool;
+    };
+    explicit BraskMode(Needs needs) : needs_(needs), tasks_(needs.pool) {}
+
+    // Switches the running core, and stores the mode once the core has accepted it. What fails after that is
+    // logged.
+    Result<> change_brask_mode(Wait const& wait, std::string const& mode);
+
+private:
+    Result<> move_global_off_builtin_default(Wait const& wait) const;
+    Result<corelink::Proxies> wait_for_core_proxies(Wait const& wait) const;
+    Result<> select_group_node(std::string_view group, std::string_view node, Wait const& wait) const;
+    Result<> store(Mapping const& patch, Wait const& wait) const;
+
+    Needs const needs_;
+    Tasks tasks_;
+};
+
+}  // namespace tolmo

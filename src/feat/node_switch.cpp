@@ -1,0 +1,94 @@
+#include "feat/node_switch.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "core/selection/selected_node.h"
+#include "feat/parent_selector.h"
+
+namespace tolmo {
+
+Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& group, std::string const& node,
+                                       bool unfix) {
+    bool const closes = needs_.config.settings.data()->auto_close_connection.value_or(false);
+    std::vector<Text> left;  // by the connections that are to be made anew
+    if (closes)
+        if (auto previous = current_node(group, wait)) left.push_back(*std::move(previous));
+
+    TRY(unfix ? needs_.core.unfixed_proxy(group, wait)
+              : needs_.core.select_node_for_group(group, node, wait));
+
+    auto remembered = unfix ? clear_selected_node(needs_.config, needs_.activator, needs_.events, wait, group)
+                            : remember(group, node, wait);
+    if (!remembered)
+        log_warn(LogCategory::Config, "Failed to persist proxy selection for {}: {}", group,
+                 remembered.failure().message());
+    if (!unfix)
+        if (auto parent = point_parent_selector(group, wait); parent && closes)
+            left.push_back(*std::move(parent));
+    needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
+    if (!left.empty())
+        tasks_.run([this, left = std::move(left)](Wait const& wait) { close_connections(left, wait); });
+    return {};
+}
+
+std::optional<Text> NodeSwitch::current_node(std::string const& group, Wait const& wait) const {
+    auto asked = needs_.core.get_proxy_by_name(group, wait);
+    if (!asked) {
+        log_warn(LogCategory::Core, "Failed to read previous proxy selection for {}: {}", group,
+                 asked.failure().message());
+        return std::nullopt;
+    }
+    return asked->now && !asked->now->empty() ? asked->now : std::nullopt;
+}
+
+Result<> NodeSwitch::remember(std::string_view group, std::string_view node, Wait const& wait) const {
+    return save_selected_node(needs_.config, needs_.activator, needs_.events, wait, group, node);
+}
+
+// A group that no rule leads to would be chosen for nothing. So the selector that lists it uses it from now
+// on; gives that selector's name.
+std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, Wait const& wait) const {
+    auto const& [config, core, activator, events, pool] = needs_;
+    if (!config.settings.data()->auto_switch_selector_group.value_or(true)) return std::nullopt;
+    if (config.core_config.data()->get_mode().value_or("rule") != "rule") return std::nullopt;
+    auto const runtime = config.runtime.latest();
+    auto parent =
+        runtime->config ? find_parent_selector((*runtime->config)["proxy-groups"], group) : std::nullopt;
+    if (!parent) return std::nullopt;
+
+    auto groups = core.get_groups(wait);
+    if (!groups) return std::nullopt;
+    auto selector = std::ranges::find(groups->proxies, *parent, &corelink::Proxy::name);
+    if (selector == groups->proxies.end() || selector->type != corelink::ProxyType::Selector ||
+        selector->now == group)
+        return std::nullopt;
+    auto rules = core.get_rules(wait);
+    if (!rules || find_group_selection(groups->proxies, *rules, group)) return std::nullopt;
+
+    if (auto pointed = core.select_node_for_group(*parent, group, wait); !pointed) {
+        log_warn(LogCategory::Core, "Failed to point {} at {}: {}", *parent, group,
+                 pointed.failure().message());
+        return std::nullopt;
+    }
+    if (auto remembered = remember(*parent, group, wait); !remembered)
+        log_warn(LogCategory::Config, "Failed to persist proxy selection for {}: {}", *parent,
+                 remembered.failure().message());
+    return parent;
+}
+
+void NodeSwitch::close_connections(std::vector<Text> const& through, Wait const& wait) const {
+    auto open = needs_.core.get_connections(wait);
+    if (!open) {
+        log_warn(LogCategory::Core, "Failed to read connections after switching proxy: {}",
+                 open.failure().message());
+        return;
+    }
+    for (auto const& connection : open->connections.value_or(std::vector<corelink::Connection>())) {
+        if (wait.ended()) return;
+        if (std::ranges::find_first_of(connection.chains, through) == connection.chains.end()) continue;
+        if (auto closed = needs_.core.close_connection(connection.id, wait); !closed)
+            log_warn(LogCategory::Core, "Failed to close connection {} after switching proxy: {}",
+                     connection.id, closed.failure().message());
+    }
+}
+
+}  // namespace tolmo

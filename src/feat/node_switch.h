@@ -1,0 +1,38 @@
+// What follows when the user chooses a node for a group.
+#pragma once
+
+#include "config/config.h"
+#include "core/notify/page_events.h"
+#include "core/selection/selected_nodes_activator.h"
+#include "corelink/mihomo.h"
+
+namespace tolmo {
+
+class NodeSwitch {
+public:
+    struct Needs {
+        Config& config;
+        corelink::Mihomo const& core;
+        SelectedNodesActivator& activator;
+        PageEvents& events;
+        ThreadPool& pool;
+    };
+    explicit NodeSwitch(Needs needs) : needs_(needs), tasks_(needs.pool) {}
+
+    // Makes the running core use the node, and remembers it for the current profile. With `unfix`, whatever
+    // the node, the group chooses by itself again. Fails only if the core refuses; what else goes wrong is
+    // logged.
+    Result<> switch_group_node(Wait const& wait, std::string const& group, std::string const& node,
+                               bool unfix);
+
+private:
+    std::optional<Text> current_node(std::string const& group, Wait const& wait) const;
+    Result<> remember(std::string_view group, std::string_view node, Wait const& wait) const;
+    std::optional<Text> point_parent_selector(std::string const& group, Wait const& wait) const;
+    void close_connections(std::vector<Text> const& through, Wait const& wait) const;
+
+    Needs const needs_;
+    Tasks tasks_;
+};
+
+}  // namespace tolmo
