@@ -5,7 +5,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
@@ -41,7 +41,16 @@ function inPage(script) {
     return ask("POST", `${session}/execute/sync`, { script, args: [] });
 }
 
+const profile = `
+proxies: [{name: HK 01, type: ss, server: a, port: 1}, {name: HK 02, type: ss, server: a, port: 1}]
+proxy-groups: [{name: Main, type: select, proxies: [HK 01, HK 02]}]
+`;
+
 before(async () => {
+    const data = join(home, ".local/share/app.brask.tolmo");
+    mkdirSync(join(data, "profiles"), { recursive: true });
+    writeFileSync(join(data, "profiles/L1.yaml"), profile);
+    writeFileSync(join(data, "profiles.yaml"), "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
     const env = { ...process.env, HOME: home, LANGUAGE: "en" };
     for (const name of Object.keys(env)) if (/^XDG_.*_HOME$/.test(name)) delete env[name];
     driver = spawn("WebKitWebDriver", ["--port=4444"], { env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
@@ -73,6 +82,15 @@ test("the page's calls succeed, fail and are refused", async () => {
     assert.match(err, /missing required key dnsConfig/);
 });
 
+test("a click on a node makes the core use it", async () => {
+    const click = (what) => until(() => inPage(`const it = document.querySelector("${what}"); it?.click(); return it !== null;`), what);
+    await click("a[href='/proxies']");
+    await click("[title='HK 02']");
+    await until(async () => (await call("plugin:mihomo|get_group_by_name", { groupName: "Main" })).ok?.now === "HK 02", "the core's change");
+    await until(() => inPage("return document.querySelector('.fold').textContent.endsWith('HK 02')"), "the page's change");
+    await click("a[href='/']");
+});
+
 test("a frame in the page can't call the program", async () => {
     const script = `const done = arguments[0];
         addEventListener("message", ({ data }) => done(data), { once: true });
@@ -84,7 +102,7 @@ test("a frame in the page can't call the program", async () => {
 
 test("a long list holds only the rows in view", async () => {
     const { top, bottom } = await inPage(`
-        for (let i = 1; i <= 300; i++) __TOLMO_SHELL__.take(JSON.stringify([{ event: "profile-changed", payload: "profile " + i }]));
+        for (let i = 1; i <= 500; i++) __TOLMO_SHELL__.take(JSON.stringify([{ event: "profile-changed", payload: "profile " + i }]));
         const frame = () => new Promise(requestAnimationFrame);
         function look(list) {
             const view = list.getBoundingClientRect();
@@ -102,7 +120,7 @@ test("a long list holds only the rows in view", async () => {
             await frame(); // in which it has drawn itself
             return { top, bottom: look(list) };
         })();`);
-    assert.equal(top.first, "profile 300");
+    assert.equal(top.first, "profile 500");
     assert.equal(bottom.last, "profile 1");
     assert.ok(bottom.rows < 40, `${bottom.rows} rows exist`);
 });

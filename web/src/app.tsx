@@ -1,15 +1,17 @@
 // The frame around every page: the way to the others, and the title of this one.
 import type { ComponentType } from "preact";
 import { Icon, type IconName } from "./parts/icon.tsx";
+import { Notices } from "./parts/notices.tsx";
 import { Overview } from "./pages/overview.tsx";
+import { Proxies } from "./pages/proxies.tsx";
 import { go, path } from "./route.ts";
-import { t } from "./texts.ts";
+import { t, type TextName } from "./texts.ts";
 import "./app.css";
 
 // A page that has no `view` yet is only named.
-const pages: { path: string; name: IconName; view?: ComponentType }[] = [
+const pages: { path: string; name: IconName & TextName; view?: ComponentType }[] = [
     { path: "/", name: "overview", view: Overview },
-    { path: "/proxies", name: "proxies" },
+    { path: "/proxies", name: "proxies", view: Proxies },
     { path: "/profiles", name: "profiles" },
     { path: "/connections", name: "connections" },
     { path: "/rules", name: "rules" },
@@ -41,6 +43,7 @@ export function App() {
                     ? <><h1>{t(page.name)}</h1><page.view /></>
                     : <><h1>{t("not_found")}</h1><p><a href="/" onClick={follow}>{t("back_to_overview")}</a></p></>}
             </main>
+            <Notices />
         </>
     );
 }

@@ -1,19 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { effect } from "@preact/signals";
-import { call, CallFailure, channel, connect, listen, type Message } from "./bridge.ts";
+import { call, CallFailure, channel, listen, type Message } from "./bridge.ts";
 import { live } from "./live.ts";
-
-// A program that answers as the test says.
-function program(answer: (command: string, args: object) => unknown) {
-    let hear: (messages: Message[]) => void;
-    connect({
-        call: async (command, args) => answer(command, args),
-        hear: (listener) => void (hear = listener),
-    });
-    return { says: (...messages: Message[]) => hear(messages) };
-}
-const settled = () => new Promise((done) => setTimeout(done));
+import { program, settled } from "./test_program.ts";
 
 test("a failed call tells what the program told", async () => {
     const cases: [unknown, { message: string; code?: string }][] = [

@@ -15,6 +15,19 @@ export function duration(milliseconds: number): string {
     }).join(" ");
 }
 
+// "1.2 MB/s"
+export function perSecond(bytes: number): string {
+    const sizes = ["byte", "kilobyte", "megabyte", "gigabyte"] as const;
+    const size = Math.min(sizes.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3));
+    const count = bytes / 1000 ** size;
+    const style = { style: "unit", unit: `${sizes[size]}-per-second`, unitDisplay: "short" } as const;
+    return new Intl.NumberFormat(language.value, { ...style, maximumFractionDigits: size && count < 100 ? 1 : 0 }).format(count);
+}
+
+export function milliseconds(count: number): string {
+    return new Intl.NumberFormat(language.value, { style: "unit", unit: "millisecond", unitDisplay: "short" }).format(count);
+}
+
 export function timeOfDay(time: Date): string {
     return new Intl.DateTimeFormat(language.value, { timeStyle: "medium" }).format(time);
 }

@@ -4,8 +4,8 @@
 //     …
 //     profiles.value.answer?.items
 //
-// It is asked when the first onlooker comes and again whenever one of the events arrives. After a
-// failure the last good answer stays beside it.
+// It is asked when the first onlooker comes, again whenever one of the events arrives, and on `refresh()`.
+// After a failure the last good answer stays beside it, and the question is put again every two seconds.
 import { type ReadonlySignal, signal } from "@preact/signals";
 import { type CallFailure, listen } from "./bridge.ts";
 import type { Events } from "./program.ts";
@@ -15,9 +15,15 @@ export interface Live<T> {
     failure?: CallFailure;
 }
 
-export function live<T>(ask: () => Promise<T>, ...events: (keyof Events)[]): ReadonlySignal<Live<T>> {
+export interface LiveSignal<T> extends ReadonlySignal<Live<T>> {
+    refresh(): Promise<void>;
+}
+
+export function live<T>(ask: () => Promise<T>, ...events: (keyof Events)[]): LiveSignal<T> {
     let asking = false;
     let outdated = false;
+    let watched = false;
+    let again: ReturnType<typeof setTimeout> | undefined;
     let forget: (() => void)[] = [];
 
     // One question at a time, however many events arrive meanwhile; the last answer is never older
@@ -26,6 +32,7 @@ export function live<T>(ask: () => Promise<T>, ...events: (keyof Events)[]): Rea
         outdated = true;
         if (asking) return;
         asking = true;
+        clearTimeout(again);
         while (outdated) {
             outdated = false;
             try {
@@ -35,16 +42,20 @@ export function live<T>(ask: () => Promise<T>, ...events: (keyof Events)[]): Rea
             }
         }
         asking = false;
+        if (watched && state.peek().failure) again = setTimeout(refresh, 2000);
     }
 
     const state = signal<Live<T>>({}, {
         watched() {
+            watched = true;
             forget = events.map((event) => listen(event, refresh));
             void refresh();
         },
         unwatched() {
+            watched = false;
+            clearTimeout(again);
             for (const end of forget) end();
         },
     });
-    return state;
+    return Object.assign(state, { refresh });
 }

@@ -6,6 +6,7 @@ import { rememberEvents } from "./events.ts";
 import { followAddress } from "./route.ts";
 import { language } from "./texts.ts";
 import { followTheme } from "./theme.ts";
+import { followTraffic } from "./traffic.ts";
 import "./style.css";
 
 declare global {
@@ -16,6 +17,7 @@ declare global {
 
 if (window.__TOLMO_SHELL__) connect(window.__TOLMO_SHELL__);
 rememberEvents();
+followTraffic();
 followAddress();
 followTheme();
 effect(() => void (document.documentElement.lang = language.value));

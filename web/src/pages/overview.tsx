@@ -1,10 +1,11 @@
-// What the program says about itself, and what has happened lately.
+// What goes through the core, what the program says about itself, and what has happened lately.
 import { signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { call } from "../bridge.ts";
 import { recentEvents, type SeenEvent } from "../events.ts";
 import { duration, timeOfDay } from "../format.ts";
 import { live, type Live } from "../live.ts";
+import { TrafficGraph } from "../parts/traffic_graph.tsx";
 import { VirtualList } from "../parts/virtual_list.tsx";
 import { t } from "../texts.ts";
 import "./overview.css";
@@ -23,6 +24,7 @@ const now = signal(Date.now(), {
 export function Overview() {
     return (
         <>
+            <TrafficGraph />
             <dl class="facts">
                 <Fact name={t("running_for")} of={startedAt.value} show={(start) => duration(now.value - start)} />
                 <Fact name={t("version")} of={version.value} />

@@ -8,6 +8,14 @@ const drawings = {
     logs: "M4 6h16M4 10h10M4 14h16M4 18h7",
     checks: "M12 3l8 3v6c0 5-4 8-8 9-4-1-8-4-8-9V6ZM8.5 12l2.5 2.5L15.5 10",
     settings: "M4 7h9M17 7h3M4 17h3M11 17h9M15 5a2 2 0 1 0 0 4 2 2 0 0 0 0-4ZM9 15a2 2 0 1 0 0 4 2 2 0 0 0 0-4Z",
+
+    add: "M12 5v14M5 12h14",
+    close: "M6 6l12 12M18 6L6 18",
+    kept: "M7 11V8a5 5 0 0 1 10 0v3M5 11h14v9H5Z",
+    open: "M9 6l6 6-6 6",
+    search: "M10.5 4a6.5 6.5 0 1 0 0 13 6.5 6.5 0 0 0 0-13ZM15.5 15.5 20 20",
+    sort: "M4 7h9M4 12h7M4 17h5M17 5v14M14 16l3 3 3-3",
+    test: "M13 3 5 14h6l-1 7 9-11h-7Z",
 };
 export type IconName = keyof typeof drawings;
 

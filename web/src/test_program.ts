@@ -1,0 +1,14 @@
+// For tests: a program that answers as the test says.
+import { connect, type Message } from "./bridge.ts";
+
+export function program(answer: (command: string, args: Record<string, unknown>) => unknown) {
+    let hear: (messages: Message[]) => void;
+    connect({
+        call: async (command, args) => answer(command, args as Record<string, unknown>),
+        hear: (listener) => void (hear = listener),
+    });
+    return { says: (...messages: Message[]) => hear(messages) };
+}
+
+// Once all answers have arrived.
+export const settled = () => new Promise((done) => setTimeout(done));
