@@ -1,7 +1,8 @@
 // Environment variables that hold for one test.
 //
-//     TemporaryEnvironment home{{"HOME", folder.c_str()}, {"XDG_DATA_HOME", nullptr}};   // null takes one
-//     away
+//     TemporaryEnvironment home{{"HOME", folder.c_str()}, {"XDG_DATA_HOME", nullptr}};
+//
+// Null takes a variable away.
 #pragma once
 
 #include <cstdlib>

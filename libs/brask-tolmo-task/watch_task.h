@@ -1,8 +1,7 @@
 // Background work for a value that comes and goes:
 //
 //     WatchTask<std::uint64_t> monitor_{
-//         "service-monitor", [this](std::uint64_t session, Wait const& current) { monitor(session, current);
-//         },
+//         "service-monitor", [this](std::uint64_t session, Wait const& current) { watch(session, current); },
 //         [](std::uint64_t session) { log_error(LogCategory::Service, "owner monitor panicked …"); }};
 //     …
 //     monitor_.set(session);       // monitors this session

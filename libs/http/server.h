@@ -1,7 +1,7 @@
 // A small HTTP server with WebSockets.
 //
-//     http::Server server(TRY(http::Listener::tcp("127.0.0.1", 0)), [](http::Incoming const& request, Wait
-//     const&) {
+//     auto listener = TRY(http::Listener::tcp("127.0.0.1", 0));
+//     http::Server server(std::move(listener), [](http::Incoming const& request, Wait const&) {
 //         if (request.target != "/hello") return http::Answer{.status = 404};
 //         return http::Answer{.body = "hello"};
 //     });
