@@ -114,7 +114,7 @@ void App::resolve_setup(Wait const& wait) {
     log_if_failed(add_shared_items(config_, wait));
     auto const settings = config_.settings.data();
     set_language(resolve_supported_language(settings->language.value_or("")).value_or(system_language()));
-    if (!settings->enable_silent_start.value_or(false)) create_main_window(shell_, look_of(*settings));
+    create_main_window(shell_, !settings->enable_silent_start.value_or(false), look_of(*settings));
     prepare_files();
     prepare_runtime(wait);
     start_core(wait);

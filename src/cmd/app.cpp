@@ -1,3 +1,4 @@
+#include "base/files.h"
 #include "brask-tolmo-sysinfo/platform.h"
 #include "cmd/commands.h"
 #include "shell/shell.h"
@@ -7,9 +8,7 @@ namespace tolmo {
 
 namespace {
 
-Result<std::string> get_app_dir() {
-    return TRY(app_home_dir().context("Failed to get the app home directory")).string();
-}
+Result<std::string> get_app_dir() { return shown(TRY(app_home_dir())); }
 
 void open_devtools(Shell& shell) {
     if (auto* window = shell.window("main")) window->show_devtools(!window->has_devtools());

@@ -5,6 +5,14 @@
 
 namespace tolmo {
 
+namespace {
+
+std::vector<PendingFailure> get_pending_failures(PendingFailures& failures, Wait const&) {
+    return failures.snapshot_pending_failures();
+}
+
+}  // namespace
+
 std::span<Command const> notice_commands() {
     static constexpr Command rows[] = {
         command<&DiscardedKeysNotice::take>("take_discarded_keys_notice"),
@@ -12,7 +20,7 @@ std::span<Command const> notice_commands() {
         command<&PendingNotices::take_service_repair_notice>("take_service_repair_notice"),
         command<&PendingNotices::take_service_fallback_notice>("take_service_fallback_notice"),
         command<&PendingNotices::take_dns_override_notice>("take_dns_override_notice"),
-        command<&PendingFailures::snapshot_pending_failures>("get_pending_failures"),
+        command<get_pending_failures>("get_pending_failures"),
         command<&PendingFailures::sidecar_failure>("get_sidecar_failure"),
     };
     return rows;

@@ -14,6 +14,7 @@ constexpr Size least_size{520, 520};
 // Paints the right theme before the web interface has loaded, so that the window doesn't flash.
 constexpr std::string_view theme_script = R"js(
     (() => {
+        console.log("[theme] choosing the first colours");
         const fallback = { darkBg: "#2E303D", lightBg: "#F5F5F5" };
         const given = window.__TOLMO_INITIAL_THEME_COLORS;
         const isWhole = typeof given?.darkBg === "string" && typeof given?.lightBg === "string";
@@ -44,6 +45,7 @@ constexpr std::string_view theme_script = R"js(
         } catch (error) {
             console.warn("[theme] the theme can't be remembered", error);
         }
+        console.log("[theme] painted", theme);
     })();
 )js";
 
@@ -85,7 +87,9 @@ void fix_main_window_size(Window& window) {
 
 }  // namespace
 
-bool create_main_window(Shell& shell, MainWindowLook const& look) {
+bool create_main_window(Shell& shell, bool should_create, MainWindowLook const& look) {
+    log_debug(LogCategory::Window, "开始创建主窗口, should_create={}", should_create);
+    if (!should_create) return false;
     auto created = shell.ask([&]() -> Result<> {
         auto* window = TRY(shell.create_window(settings_for(look, shell.desktop().is_light())));
         fix_main_window_size(*window);

@@ -13,9 +13,9 @@ struct MainWindowLook {
     std::optional<std::string> theme_mode;  // "dark" or "light"; anything else follows the desktop
 };
 
-// Creates it hidden; it shows itself as soon as its page has loaded. From any thread. Logs why it
-// couldn't.
-bool create_main_window(Shell& shell, MainWindowLook const& look);
+// Creates it hidden; it shows itself as soon as its page has loaded. From any thread. Logs what it does,
+// also that there is to be no window yet: `should_create` is false when the user wants a silent start.
+bool create_main_window(Shell& shell, bool should_create, MainWindowLook const& look);
 
 // To be called whenever its page has loaded.
 void on_main_window_page_load(Window& window);
