@@ -1,6 +1,5 @@
 #include "http/websocket.h"
 
-#include <atomic>
 #include <optional>
 #include <stop_token>
 
@@ -10,6 +9,7 @@
 #include <boost/asio/generic/stream_protocol.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
+#include <boost/beast/core/bind_handler.hpp>
 #include <boost/beast/http/empty_body.hpp>
 #include <boost/beast/http/message.hpp>
 #include <boost/beast/websocket/stream.hpp>
@@ -24,13 +24,26 @@ namespace asio = boost::asio;
 namespace beast = boost::beast;
 using Protocol = asio::generic::stream_protocol;
 
+namespace {
+struct Connection : Protocol::socket {
+    using Protocol::socket::basic_stream_socket;
+};
+
+// How Beast ends a connection. Its own way is to wait until the peer hangs up, which not every peer does.
+template <class Handler>
+void async_teardown(beast::role_type, Connection& connection, Handler&& handler) {
+    asio::post(connection.get_executor(),
+               beast::bind_front_handler(std::forward<Handler>(handler), beast::error_code()));
+}
+}  // namespace
+
 // Beast's stream isn't made for several threads. So everything that touches it runs in `context`, and
 // `context` runs only inside of next() and send(), on the one thread that calls them.
 struct WebSocket::Stream {
-    explicit Stream(Descriptor connection) : socket(connection.get()) {
+    explicit Stream(Descriptor connection) {
         sockaddr_storage address{};
         socklen_t size = sizeof address;
-        getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+        getsockname(connection.get(), reinterpret_cast<sockaddr*>(&address), &size);
         stream.next_layer().assign(Protocol(address.ss_family, 0), connection.release());
         stream.read_message_max(largest_message);
         stream.auto_fragment(false);
@@ -48,9 +61,7 @@ struct WebSocket::Stream {
 
     asio::io_context context;
     asio::executor_work_guard<asio::io_context::executor_type> busy{context.get_executor()};
-    beast::websocket::stream<Protocol::socket, false> stream{context};
-    int const socket;
-    std::atomic<bool> cut = false;
+    beast::websocket::stream<Connection, false> stream{context};
 
     // The message that is being read. It goes on across calls of next().
     std::string message;
@@ -60,7 +71,7 @@ struct WebSocket::Stream {
     std::string outgoing;
     std::optional<beast::error_code> written;
     bool closing = false;
-    bool over = false;  // the last event has been told
+    std::optional<Event> end;
 };
 
 namespace {
@@ -101,7 +112,7 @@ Result<WebSocket> WebSocket::accept(Descriptor connection, Incoming const& reque
 
 WebSocket::Event WebSocket::next(Wait const& wait) {
     auto& self = *stream_;
-    if (self.over) return {Event::ended};
+    if (self.end) return *self.end;
     if (!self.buffer) {
         self.message.clear();
         self.buffer.emplace(self.message);
@@ -109,13 +120,18 @@ WebSocket::Event WebSocket::next(Wait const& wait) {
                                [&](beast::error_code error, std::size_t) { self.read = error; });
     }
     self.run(self.read, wait);
-    if (self.cut) return {Event::ended};
     if (wait.ended()) return {Event::waiting};
 
-    self.over = self.read->failed();
-    if (*self.read == beast::websocket::error::closed || (*self.read && self.closing))
-        return {Event::closed, self.stream.reason().reason.c_str(), self.stream.reason().code};
-    if (*self.read) return {Event::failed, self.read->message()};
+    if (*self.read) {
+        // What is written while we read is an answer, mostly to the good-bye of a peer who didn't wait for
+        // it.
+        bool is_closed = *self.read == beast::websocket::error::closed ||
+                         *self.read == beast::errc::broken_pipe || self.closing;
+        self.end = is_closed
+                       ? Event{Event::closed, self.stream.reason().reason.c_str(), self.stream.reason().code}
+                       : Event{Event::failed, self.read->message()};
+        return *self.end;
+    }
     self.read.reset();
     self.buffer.reset();
     if (self.stream.got_binary()) return {Event::bytes};
@@ -140,11 +156,6 @@ void WebSocket::send_close(std::uint16_t code, std::string reason) {
         beast::websocket::close_reason good_bye(static_cast<beast::websocket::close_code>(code), reason);
         self.stream.async_close(good_bye, [](beast::error_code) {});
     });
-}
-
-void WebSocket::shutdown() {
-    stream_->cut = true;
-    ::shutdown(stream_->socket, SHUT_RDWR);
 }
 
 WebSocket::WebSocket(std::unique_ptr<Stream> stream) : stream_(std::move(stream)) {}

@@ -7,7 +7,7 @@
 //         …
 //     }
 //
-// One thread at a time reads and sends; send_close() and shutdown() may come from any other.
+// One thread at a time reads and sends; send_close() may come from any other.
 #pragma once
 
 #include <cstdint>
@@ -35,9 +35,8 @@ public:
             message,  // a text
             bytes,    // a message of bytes, which are dropped
             waiting,  // the wait ended. Nothing is lost: the next call goes on from here
-            // After these nothing more comes:
-            closed,  // one end said good-bye and the other answered: `code` and `text` are the peer's
-            ended,   // shutdown() was called
+            // After these nothing more comes; further calls tell the same:
+            closed,  // one end said good-bye: `code` and `text` are the peer's, if he did or answered
             failed,  // the connection broke; `text` says how
         } kind;
         std::string text = {};
@@ -52,9 +51,6 @@ public:
     // Says good-bye without waiting for the answer, which ends next(). The frame leaves as soon as a
     // thread waits in next() or send(). Once is enough; more do nothing.
     void send_close(std::uint16_t code, std::string reason);
-
-    // Cuts the connection without a word. Never waits.
-    void shutdown();
 
     WebSocket(WebSocket&&) noexcept;
     WebSocket& operator=(WebSocket&&) noexcept;

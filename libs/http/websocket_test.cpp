@@ -3,6 +3,7 @@
 #include <future>
 
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 
 #include "base/temporary_folder.h"
 #include "http/client.h"
@@ -65,35 +66,19 @@ TEST_F(WebSocketTest, GoesOnAfterAnEndedWait) {
 
 TEST_F(WebSocketTest, TellsTheWaysToEndApart) {
     std::promise<Event::Kind> seen;
-    auto listen = [&](WebSocket& peer, Wait const& wait) { seen.set_value(peer.next(wait).kind); };
-    {
-        auto socket = open(listen);
-        socket.send_close(1000, "Disconnected by client");
-        socket.send_close(1000, "once more");
-        EXPECT_EQ(next(socket).kind, Event::closed);
-        EXPECT_EQ(next(socket).kind, Event::ended);
-        socket.send_close(1000, "too late");
-        EXPECT_EQ(next(socket).kind, Event::ended);
-        EXPECT_EQ(seen.get_future().get(), Event::closed);
-    }
-    {
-        auto socket = open([](WebSocket& peer, Wait const& wait) {
-            peer.send_close(1001, "");
-            peer.next(wait);
-        });
-        EXPECT_EQ(next(socket).kind, Event::closed);
-    }
-    {
-        auto socket = open([](WebSocket& peer, Wait const&) { peer.shutdown(); });
-        auto event = next(socket);
-        EXPECT_EQ(event.kind, Event::failed);
-        EXPECT_NE(event.text, "");
-    }
-    {
-        auto socket = open([](WebSocket& peer, Wait const& wait) { peer.next(wait); });
-        auto cut = std::async(std::launch::async, [&] { socket.shutdown(); });
-        EXPECT_EQ(next(socket).kind, Event::ended);
-    }
+    auto socket = open([&](WebSocket& peer, Wait const& wait) { seen.set_value(peer.next(wait).kind); });
+    socket.send_close(1000, "Disconnected by client");
+    socket.send_close(1000, "once more");
+    EXPECT_EQ(next(socket).kind, Event::closed);
+    socket.send_close(1000, "too late");
+    EXPECT_EQ(next(socket).kind, Event::closed);
+    EXPECT_EQ(seen.get_future().get(), Event::closed);
+
+    auto broken = open([](WebSocket&, Wait const&) {});
+    auto event = next(broken);
+    EXPECT_EQ(event.kind, Event::failed);
+    EXPECT_NE(event.text, "");
+
     auto refused = WebSocket::open("ws://localhost/elsewhere", path_, Wait(5s));
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.failure().message(), "HTTP error: 404 Not Found");
@@ -101,7 +86,38 @@ TEST_F(WebSocketTest, TellsTheWaysToEndApart) {
     EXPECT_EQ(absent.failure().find<NoReply>()->reason, NoReply::Reason::refused);
 }
 
-// Both ends say good-bye, again and again, while messages are under way and a third thread cuts the line.
+TEST(WebSocketPeer, EndsAConnectionInWhateverWay) {
+    using namespace std::string_literals;
+    struct Case {
+        std::string sent;
+        bool hangs_up;
+        Event::Kind seen;
+    };
+    auto const good_bye = "\x88\x82\0\0\0\0\x03\xe8"s, not_utf8 = "\x81\x81\0\0\0\0\xff"s;
+    for (auto const& [sent, hangs_up, seen] : std::vector<Case>{{good_bye, true, Event::closed},
+                                                                {good_bye, false, Event::closed},
+                                                                {not_utf8, false, Event::failed},
+                                                                {"", true, Event::failed}}) {
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends), 0);
+        Descriptor peer(ends[1]);
+        Incoming const request{.method = "GET",
+                               .target = "/",
+                               .headers = {{"Host", "localhost"},
+                                           {"Connection", "Upgrade"},
+                                           {"Upgrade", "websocket"},
+                                           {"Sec-WebSocket-Version", "13"},
+                                           {"Sec-WebSocket-Key", "dGhlIHNhbXBsZSBub25jZQ=="}}};
+        auto socket = WebSocket::accept(Descriptor(ends[0]), request, Wait(5s)).take();
+        ASSERT_EQ(::send(peer.get(), sent.data(), sent.size(), 0), sent.size());
+        if (hangs_up) peer.close();
+        auto event = next(socket);
+        EXPECT_EQ(event.kind, seen) << event.text;
+        EXPECT_EQ(event.code, seen == Event::closed ? 1000 : 0);
+    }
+}
+
+// Both ends say good-bye, again and again, while messages are under way.
 TEST_F(WebSocketTest, SurvivesEndsThatMeet) {
     for (int round = 0; round < 200; ++round) {
         auto socket = open([round](WebSocket& peer, Wait const& wait) {
@@ -113,11 +129,10 @@ TEST_F(WebSocketTest, SurvivesEndsThatMeet) {
         auto closing = std::async(std::launch::async, [&] {
             socket.send_close(1000, "");
             socket.send_close(1000, "");
-            if (round % 5 == 0) socket.shutdown();
         });
         auto event = next(socket);
         while (event.kind == Event::message) event = next(socket);
-        EXPECT_THAT(event.kind, testing::AnyOf(Event::closed, Event::ended)) << event.text;
+        EXPECT_EQ(event.kind, Event::closed) << event.text;
     }
 }
 
