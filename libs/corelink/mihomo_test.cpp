@@ -92,7 +92,7 @@ TEST_F(OverSocket, RefusalsSayWhatTheCoreSays) {
         {504, R"({"message":"Timeout"})", "delay_proxy_by_name", "{}"},
         {504, "", "delay_proxy_by_name",
          "Failed Response, delay proxy[HK 01] failed, error decoding response body"},
-        {204, "", "restart", "null"},
+        {200, "oops", "restart", ""},
     };
     LogCapture log;
     for (auto const& [status, body, command, message] : cases) {

@@ -23,6 +23,7 @@ private:
     Result<> take(std::string_view piece);
     void read_head();
 
+    static std::size_t on_header(char* line, std::size_t, std::size_t size, void* self);
     static std::size_t on_body(char* data, std::size_t, std::size_t size, void* self);
 
     struct FreeList {
@@ -32,6 +33,7 @@ private:
     Request const& request_;
     Reply reply_;
     std::uint64_t received_ = 0;
+    bool is_enough_ = false;          // nobody wants the body
     std::optional<Failure> refused_;  // why the body was no longer taken
     std::exception_ptr thrown_;
     std::unique_ptr<curl_slist, FreeList> headers_;
@@ -46,6 +48,8 @@ Result<Reply> Exchange::run(Wait const& wait) {
     transfer_.set(CURLOPT_PROXY, request_.proxy.c_str());
     transfer_.set(CURLOPT_FOLLOWLOCATION, request_.redirects > 0 ? 1L : 0L);
     transfer_.set(CURLOPT_MAXREDIRS, static_cast<long>(request_.redirects));
+    transfer_.set(CURLOPT_HEADERFUNCTION, &Exchange::on_header);
+    transfer_.set(CURLOPT_HEADERDATA, this);
     transfer_.set(CURLOPT_WRITEFUNCTION, &Exchange::on_body);
     transfer_.set(CURLOPT_WRITEDATA, this);
     set_method_and_body();
@@ -55,7 +59,7 @@ Result<Reply> Exchange::run(Wait const& wait) {
     auto done = transfer_.run(wait);
     if (thrown_) std::rethrow_exception(thrown_);
     if (refused_) return *refused_;
-    TRY(std::move(done));
+    if (!is_enough_) TRY(std::move(done));
     read_head();
     return std::move(reply_);
 }
@@ -108,6 +112,15 @@ Result<> Exchange::set_headers() {
     if (!find(request_.headers, "Expect")) add("Expect:");
     transfer_.set(CURLOPT_HTTPHEADER, headers_.get());
     return {};
+}
+
+std::size_t Exchange::on_header(char* line, std::size_t, std::size_t size, void* self) {
+    auto& exchange = *static_cast<Exchange*>(self);
+    auto const& wants_body = exchange.request_.wants_body;
+    if (!wants_body || std::string_view(line, size) != "\r\n") return size;
+    auto status = exchange.transfer_.get<long>(CURLINFO_RESPONSE_CODE);
+    exchange.is_enough_ = status >= 200 && !wants_body(static_cast<int>(status));
+    return exchange.is_enough_ ? CURL_WRITEFUNC_ERROR : size;
 }
 
 std::size_t Exchange::on_body(char* data, std::size_t, std::size_t size, void* self) {

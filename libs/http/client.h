@@ -51,6 +51,9 @@ struct Request {
     Tls tls = {};
 
     std::uint64_t largest_body = 256 << 20;
+    // Whether the body of a reply with this status matters. Otherwise the request ends without it, however
+    // long the server goes on.
+    std::function<bool(int status)> wants_body = {};
     // Takes the reply's body piece by piece, in place of `Reply::body`. Status and headers are known by
     // then. A failure ends the request and is its result.
     std::function<Result<>(Reply const& head, std::string_view piece)> on_body = {};
@@ -69,7 +72,7 @@ struct NoReply {
         broken,              // the connection ended early, or the answer isn't HTTP
     };
     Reason reason;
-    std::string text;  // names host and port at most, since paths and queries hold secrets
+    std::string text;      // names host and port at most, since paths and queries hold secrets
     int system_error = 0;  // errno where no connection was made
     int status = 0;        // of an answer that broke off
 

@@ -156,6 +156,11 @@ TEST(Client, HandsLargeBodiesOnPieceByPiece) {
     EXPECT_EQ(received, body.size());
     EXPECT_EQ(reply->body, "");
 
+    auto head = send({.url = url(server), .wants_body = [](int status) { return status != 206; }}, Wait(30s));
+    ASSERT_TRUE(head) << head.failure().full();
+    EXPECT_EQ(head->status, 206);
+    EXPECT_EQ(head->body, "");
+
     auto given_up = send(
         {.url = url(server), .on_body = [](auto&&...) -> Result<> { return fail("disk full"); }}, Wait(30s));
     ASSERT_FALSE(given_up);
