@@ -84,6 +84,7 @@ Services App::services() {
     all.add(validator_);
     all.add(runtime_updater_);
     all.add(updater_);
+    all.add(profile_switch_);
     all.add(chain_.files());
     all.add(core_logs_);
     return all;

@@ -20,6 +20,7 @@
 #include "feat/config_update.h"
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
+#include "feat/profile_switch.h"
 #include "ipc/dispatch.h"
 #include "shell/shell.h"
 
@@ -95,6 +96,7 @@ private:
         .on_end = [this] { dns_override_.trigger(); },
     }};
     ConfigUpdater updater_{{config_, runtime_, runtime_updater_, events_, logs_}};
+    ProfileSwitch profile_switch_{{config_, runtime_updater_, selected_nodes_, events_}};
     CommandDispatch commands_;
     Tasks tasks_{pool_};
 };

@@ -97,6 +97,30 @@ TEST_F(RunningProgram, SwitchesTheMode) {
     EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
 }
 
+TEST_F(RunningProgram, SwitchesTheProfileIfTheCoreCanRunWithIt) {
+    home.write("profiles.yaml", R"(current: L1
+items:
+- {uid: L1, type: local, file: L1.yaml}
+- {uid: L2, type: local, file: L2.yaml}
+- {uid: L3, type: local, file: L3.yaml}
+)");
+    home.write("profiles/L2.yaml", "proxy-groups: [{name: Other, type: select, proxies: [DIRECT]}]");
+    home.write("profiles/L3.yaml", "proxies: [{name: a, type: ss, server: a, port: 1}, {name: a, type: ss}]");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto switch_to = [&](std::string_view uid) {
+        return program.call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+    };
+    EXPECT_EQ(switch_to("L2"), Value(Mapping{{"status", "valid"}}));
+    EXPECT_EQ(program.wait_for_event("profile-changed"), Value("L2"));
+    EXPECT_EQ(groups(program), "Other: DIRECT, runtime");
+    EXPECT_EQ(home.document("profiles.yaml")["current"], Value("L2"));
+
+    EXPECT_EQ(switch_to("L3")["status"], Value("invalid"));
+    EXPECT_EQ(groups(program), "Other: DIRECT, runtime");
+    EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
+}
+
 TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
     DrivenProgram program(home.path());
     program.shell("started");

@@ -6,6 +6,7 @@
 #include "config/profile_list.h"
 #include "core/manager/runtime_updater.h"
 #include "core/validate/notice.h"
+#include "feat/profile_switch.h"
 #include "shell/shell.h"
 
 namespace tolmo {
@@ -52,6 +53,8 @@ std::span<Command const> profile_commands() {
     static constexpr Command rows[] = {
         command<get_profiles>("get_profiles"),
         command<enhance_profiles>("enhance_profiles").fails_briefly("PROFILE_ENHANCE_FAILED"),
+        command<&ProfileSwitch::patch_profiles_config>("patch_profiles_config", {"profiles"})
+            .fails_briefly("PROFILE_SWITCH_FAILED"),
         command<view_profile>("view_profile", {"index"}).fails("PROFILE_OPEN_FAILED"),
         command<patch_profile>("patch_profile", {"index", "profile"}).fails("PROFILE_UPDATE_FAILED"),
         command<create_profile>("create_profile", {"item", "file_data"})
