@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/json.h"
+#include "base/json_syntax.h"
 #include "base/record.h"
 #include "base/record_reader.h"
 
@@ -95,17 +96,11 @@ constexpr std::string_view blanks = " \t\r\n";
 
 std::string describe(error_code code, std::string_view text, std::size_t at) {
     using boost::json::error;
-    if (code == error::incomplete)
-        return text.find_first_not_of(blanks) == text.npos ? "EOF while parsing a value"
-                                                           : "unexpected end of the text";
     if (code == error::extra_data) return "trailing characters";
     if (code == error::exponent_overflow) return "number out of range";
     if (code == error::too_deep) return "recursion limit exceeded";
-    auto before = text.substr(0, at).find_last_not_of(blanks);
-    if (before != text.npos && text[before] == ',' && at < text.size() &&
-        (text[at] == ']' || text[at] == '}'))
-        return "trailing comma";
-    return code.message();
+    auto fault = describe_json_fault(text, at);
+    return fault.empty() ? code.message() : std::string(fault);
 }
 
 template <class Sink>

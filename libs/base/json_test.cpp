@@ -27,6 +27,27 @@ TEST(Json, RefusesWhatIsBroken) {
     EXPECT_THAT(again(std::string(100'000, '[')), testing::StartsWith("failure: "));
 }
 
+TEST(Json, SaysWhatIsWrong) {
+    for (auto [text, problem] : std::initializer_list<std::pair<char const*, char const*>>{
+             {" ", "EOF while parsing a value at line 1 column 2"},
+             {"{", "EOF while parsing an object"},
+             {"{\"a\"", "EOF while parsing an object"},
+             {"{\"a\":", "EOF while parsing a value"},
+             {"{\"a\": [1, {}", "EOF while parsing a list"},
+             {"[\"a\\\"", "EOF while parsing a string"},
+             {"tru", "EOF while parsing a value"},
+             {"{\"a\":1,\n}", "trailing comma at line 2 column 1"},
+             {"[1,]", "trailing comma at line 1 column 4"},
+             {"{a:1}", "key must be a string"},
+             {"{\"a\\\"\" 1}", "expected `:` at line 1 column 8"},
+             {"{\"a\":}", "expected value"},
+             {"{\"a\":1 \"b\":2}", "expected `,` or `}`"},
+             {"[1 2]", "expected `,` or `]`"},
+             {"[1] 2", "trailing characters"},
+         })
+        EXPECT_THAT(again(text), testing::StartsWith(fmt::format("failure: {}", problem))) << text;
+}
+
 TEST(Json, FormOfAYamlTree) {
     Value inner =
         Mapping{{"b", HUGE_VAL}, {"a", Value::tagged("!x", 1)}, {1, "number"}, {"1", "text"}, {true, 2.0}};
