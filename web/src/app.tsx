@@ -3,8 +3,9 @@ import type { ComponentType } from "preact";
 import { Icon, type IconName } from "./parts/icon.tsx";
 import { Notices } from "./parts/notices.tsx";
 import { Overview } from "./pages/overview.tsx";
+import { Profiles } from "./pages/profiles.tsx";
 import { Proxies } from "./pages/proxies.tsx";
-import { go, path } from "./route.ts";
+import { follow, path } from "./route.ts";
 import { t, type TextName } from "./texts.ts";
 import "./app.css";
 
@@ -12,11 +13,11 @@ import "./app.css";
 const pages: { path: string; name: IconName & TextName; view?: ComponentType }[] = [
     { path: "/", name: "overview", view: Overview },
     { path: "/proxies", name: "proxies", view: Proxies },
-    { path: "/profiles", name: "profiles" },
+    { path: "/profile", name: "profiles", view: Profiles },
     { path: "/connections", name: "connections" },
     { path: "/rules", name: "rules" },
     { path: "/logs", name: "logs" },
-    { path: "/checks", name: "checks" },
+    { path: "/unlock", name: "checks" },
     { path: "/settings", name: "settings" },
 ];
 
@@ -46,11 +47,6 @@ export function App() {
             <Notices />
         </>
     );
-}
-
-function follow(click: MouseEvent) {
-    click.preventDefault();
-    go((click.currentTarget as HTMLAnchorElement).pathname);
 }
 
 function Mark() {

@@ -31,3 +31,7 @@ export function milliseconds(count: number): string {
 export function timeOfDay(time: Date): string {
     return new Intl.DateTimeFormat(language.value, { timeStyle: "medium" }).format(time);
 }
+
+export function dateOf(time: Date): string {
+    return new Intl.DateTimeFormat(language.value, { dateStyle: "medium" }).format(time);
+}

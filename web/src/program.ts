@@ -7,6 +7,12 @@ export interface Commands {
     get_app_uptime(): number; // in milliseconds
     get_app_dir(): string;
 
+    get_profiles(): { current: string | null; items: Profile[] | null };
+    create_profile(args: { item: { type: "local"; name: string }; fileData: string }): null;
+    delete_profile(args: { index: string }): null;
+    patch_profiles_config(args: { profiles: { current: string } }): Outcome;
+    enhance_profiles(): Outcome; // makes the core run with what the profiles say now
+
     get_proxy_view(): ProxyView;
     switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;
     get_brask_mode(): string | null;
@@ -45,6 +51,18 @@ export interface Settings {
     default_latency_test: string | null;
     default_latency_timeout: number | null;
 }
+
+// Something else than a profile stands in the same list: what the user lays over them.
+export interface Profile {
+    uid: string;
+    type: "local" | "remote" | "merge" | "script" | "rules" | "proxies" | "groups";
+    name: string | null;
+    desc: string | null;
+    updated: number | null; // in seconds since 1970
+}
+
+// What became of a changed configuration. Only with a valid one anything has changed.
+export type Outcome = { status: "valid" | "busy" } | { status: "invalid"; message: string } | { status: "skipped" };
 
 // How a delay is measured; the answer is in milliseconds too, and 0 if there was none in time.
 export interface Test {

@@ -9,7 +9,10 @@ export function followAddress() {
     read();
 }
 
-export function go(to: string) {
+// For links to another page: <a href="/profile" onClick={follow}>
+export function follow(click: MouseEvent) {
+    click.preventDefault();
+    const to = (click.currentTarget as HTMLAnchorElement).pathname;
     if (to === path.peek()) return;
     history.pushState(null, "", to);
     path.value = to;

@@ -9,6 +9,7 @@ import {
     canChoose, changeMode, choose, columns, currentOf, delayOf, fastestFirst, isOpen, isTested, type Member,
     mode, modes, type Row, rows, search, testGroup, testNode, toggle, typeOf, view,
 } from "../proxies.ts";
+import { follow } from "../route.ts";
 import { t } from "../texts.ts";
 import "./proxies.css";
 
@@ -57,12 +58,22 @@ function Groups() {
     return (
         <div class="groups" ref={place}>
             {rows.value.length === 0
-                ? <div class="nothing"><p>{search.value ? t("no_match") : t("no_groups")}</p>{!search.value && <p>{t("no_groups_hint")}</p>}</div>
+                ? search.value ? <div class="nothing"><p>{t("no_match")}</p></div> : <NoGroups />
                 : (
                     <VirtualList items={rows.value} rowHeight={60} keyOf={(row) => row.key} headingOf={(row) => row.heading ?? row} label={t("proxies")}>
                         {(row) => row.members ? <Members row={row} /> : <Heading group={row.group} />}
                     </VirtualList>
                 )}
+        </div>
+    );
+}
+
+function NoGroups() {
+    return (
+        <div class="nothing">
+            <p>{t("no_groups")}</p>
+            <p>{t("no_groups_hint")}</p>
+            <p><a href="/profile" onClick={follow}>{t("to_profiles")}</a></p>
         </div>
     );
 }

@@ -13,6 +13,7 @@ const drawings = {
     close: "M6 6l12 12M18 6L6 18",
     kept: "M7 11V8a5 5 0 0 1 10 0v3M5 11h14v9H5Z",
     open: "M9 6l6 6-6 6",
+    remove: "M5 7h14M10 7V4h4v3M7 7l1 13h8l1-13M10.5 11v5M13.5 11v5",
     search: "M10.5 4a6.5 6.5 0 1 0 0 13 6.5 6.5 0 0 0 0-13ZM15.5 15.5 20 20",
     sort: "M4 7h9M4 12h7M4 17h5M17 5v14M14 16l3 3 3-3",
     test: "M13 3 5 14h6l-1 7 9-11h-7Z",

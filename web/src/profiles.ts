@@ -1,0 +1,57 @@
+// The user's profiles, and what he does with them.
+import { computed, signal } from "@preact/signals";
+import { call } from "./bridge.ts";
+import { live } from "./live.ts";
+import { tellFailure } from "./notices.ts";
+import type { Outcome, Profile } from "./program.ts";
+import { t } from "./texts.ts";
+
+export const list = live(() => call("get_profiles"), "tolmo://refresh-profiles", "profile-changed");
+export const profiles = computed(() =>
+    (list.value.answer?.items ?? []).filter(({ type }) => type === "local" || type === "remote"));
+export const nameOf = (profile: Profile) => profile.name || profile.uid;
+
+// The profile that the core is going over to.
+export const next = signal<string | undefined>(undefined);
+
+// Fails unless the core has taken over the change.
+function accept(outcome: Outcome) {
+    if (outcome.status !== "valid") throw new Error(outcome.status === "invalid" ? outcome.message : t("core_is_busy"));
+}
+
+export async function use(profile: Profile) {
+    if (next.peek()) return;
+    next.value = profile.uid;
+    try {
+        accept(await call("patch_profiles_config", { profiles: { current: profile.uid } }));
+    } catch (failure) {
+        tellFailure(t("switch_failed", { name: nameOf(profile) }), failure as Error);
+    }
+    await list.refresh();
+    next.value = undefined;
+}
+
+// Says whether it is there. The first profile is used at once.
+export async function create(name: string, content: string): Promise<boolean> {
+    try {
+        await call("create_profile", { item: { type: "local", name }, fileData: content });
+    } catch (failure) {
+        tellFailure(t("create_failed", { name }), failure as Error);
+        return false;
+    }
+    await list.refresh();
+    const [only, ...others] = profiles.value;
+    if (only && others.length === 0) await use(only);
+    return true;
+}
+
+export async function remove(profile: Profile) {
+    const wasCurrent = list.peek().answer?.current === profile.uid;
+    try {
+        await call("delete_profile", { index: profile.uid });
+        await list.refresh();
+        if (wasCurrent) accept(await call("enhance_profiles"));
+    } catch (failure) {
+        tellFailure(t("remove_failed", { name: nameOf(profile) }), failure as Error);
+    }
+}

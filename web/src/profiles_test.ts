@@ -1,0 +1,52 @@
+import assert from "node:assert/strict";
+import { beforeEach, test } from "node:test";
+import { notices } from "./notices.ts";
+import * as profiles from "./profiles.ts";
+import { program } from "./test_program.ts";
+
+const item = (uid: string, type = "local") => ({ uid, type, name: `the ${uid}`, desc: null, updated: null });
+let stored: { current: string | null; items: ReturnType<typeof item>[] };
+let outcome: object;
+let asked: string[];
+
+beforeEach(async () => {
+    asked = [];
+    outcome = { status: "valid" };
+    notices.value = [];
+    program((command, args) => {
+        asked.push(command);
+        if (command === "get_profiles") return structuredClone(stored);
+        if (command === "create_profile") stored.items.push(item("new"));
+        if (command === "delete_profile") stored = { current: "b", items: stored.items.filter(({ uid }) => uid !== args.index) };
+        return outcome;
+    });
+    stored = { current: "a", items: [item("Merge", "merge"), item("a"), item("b", "remote")] };
+    await profiles.list.refresh();
+});
+const shown = () => profiles.profiles.value.map(({ uid }) => uid).join(" ");
+
+test("a profile that the core refuses is not used, and the user learns why", async () => {
+    assert.equal(shown(), "a b");
+    outcome = { status: "invalid", message: "no such node" };
+    await profiles.use(profiles.profiles.value[1]!);
+    assert.deepEqual(notices.value.map(({ text, reason }) => [text, reason]), [['"the b" cannot be used', "no such node"]]);
+    assert.equal(profiles.next.value, undefined);
+});
+
+test("the first profile is used at once, others when the user says so", async () => {
+    assert.ok(await profiles.create("new", "proxies: []"));
+    assert.ok(!asked.includes("patch_profiles_config"));
+    stored = { current: null, items: [] };
+    await profiles.create("new", "proxies: []");
+    assert.ok(asked.includes("patch_profiles_config"));
+});
+
+test("without the profile that was in use, the core runs with another", async () => {
+    await profiles.remove(profiles.profiles.value[1]!);
+    assert.ok(!asked.includes("enhance_profiles"));
+    stored = { current: "a", items: [item("a"), item("b")] };
+    await profiles.list.refresh();
+    await profiles.remove(profiles.profiles.value[0]!);
+    assert.equal(shown(), "b");
+    assert.ok(asked.includes("enhance_profiles"));
+});
