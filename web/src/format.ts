@@ -17,11 +17,10 @@ export function duration(milliseconds: number): string {
 
 // "1.2 MB/s"
 export function perSecond(bytes: number): string {
-    const sizes = ["byte", "kilobyte", "megabyte", "gigabyte"] as const;
-    const size = Math.min(sizes.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3));
-    const count = bytes / 1000 ** size;
+    const sizes = ["kilobyte", "megabyte", "gigabyte"];
+    const size = Math.min(sizes.length - 1, Math.floor(Math.log10(Math.max(1000, bytes)) / 3) - 1);
     const style = { style: "unit", unit: `${sizes[size]}-per-second`, unitDisplay: "short" } as const;
-    return new Intl.NumberFormat(language.value, { ...style, maximumFractionDigits: size && count < 100 ? 1 : 0 }).format(count);
+    return new Intl.NumberFormat(language.value, { ...style, maximumSignificantDigits: 3 }).format(bytes / 1000 ** (size + 1));
 }
 
 export function milliseconds(count: number): string {

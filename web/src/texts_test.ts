@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { duration } from "./format.ts";
+import { duration, perSecond } from "./format.ts";
 import { bestLanguage, language, t } from "./texts.ts";
 
 test("the page speaks the first of the user's languages that it knows", () => {
@@ -33,4 +33,16 @@ test("a duration is told in its two largest units", () => {
     for (const [time, expected] of cases) assert.equal(duration(time), expected);
     language.value = "zh";
     assert.equal(duration(3 * minute), "3分钟 0秒");
+});
+
+test("traffic is told in a unit that fits", () => {
+    language.value = "en";
+    const cases: [number, string][] = [
+        [0, "0 kB/s"],
+        [512, "0.512 kB/s"],
+        [999_999, "1,000 kB/s"],
+        [1_234_567, "1.23 MB/s"],
+        [12_345_678_901_234, "12,300 GB/s"],
+    ];
+    for (const [bytes, expected] of cases) assert.equal(perSecond(bytes), expected);
 });
