@@ -36,9 +36,6 @@ void fix_time_zone() {
 
 }  // namespace
 
-// The thread sanitizer knows nothing of JavaScriptCore's locks, and would make each run a second longer.
-extern "C" char const* __tsan_default_options() { return "report_bugs=0:atexit_sleep_ms=0"; }
-
 int main() {
     using namespace tolmo::engine;
     auto request = split(read_request());
