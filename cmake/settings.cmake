@@ -8,6 +8,12 @@ add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fpch-preproce
 # Log lines and failures name their source file within the tree. ccache hands on relative paths.
 add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=)
 
+# Links in a third of the time, which the daily cycle of change and test feels.
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
 # Set by the presets `asan`, `tsan` and `fuzz`.
 set(SANITIZE "" CACHE STRING "address, thread or fuzzer")
 if(SANITIZE STREQUAL "address")
