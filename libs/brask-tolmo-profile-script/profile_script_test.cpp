@@ -166,7 +166,7 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
         {"while (true) {}", failed},
         {"try { while (true) {} } finally { while (true) {} }", failed},
         {"(function next() { Promise.resolve().then(next) })(); const main = config => config", failed},
-        {"const all = []; while (true) all.push(Array(1000).fill(1))", failed},
+        {"const all = []; while (true) all.push(Array(1e6).fill(1))", failed},
         {"while (true) try { console.log('') } catch {}", failed},
         {returning("{ const list = Array(5000).fill('x'.repeat(1e6)); return {list} }"), too_large},
         {returning("{ let tree = []; for (let i = 0; i < 40; ++i) tree = [tree, tree]; return {tree} }"),
