@@ -39,12 +39,14 @@ std::terminate_handler const end_program = std::get_terminate();
 Result<> LoggingState::init(LoggingConfig config) {
     if (auto const* wishes = std::getenv(log_variable)) directives_ = wishes;
     console_ = config.console;
-    app_log_ = TRY(LogFile::open(config.app_logs_dir, "", config.rotation, "tracing-marlow-writer"));
-    reload_tracing_filter(level_wished_for(directives_).value_or(config.level));
+    auto app_log = LogFile::open(config.app_logs_dir, "", config.rotation, "tracing-marlow-writer");
+    if (app_log) app_log_ = app_log.take();
 
     running = this;
+    reload_tracing_filter(level_wished_for(directives_).value_or(config.level));
     report_exceptions_to(log_escaped);
     std::set_terminate(log_termination);
+    if (!app_log) return app_log.failure();
 
     sidecar_log_ =
         TRY(LogFile::open(config.sidecar_logs_dir, "sidecar", config.rotation, "sidecar-log-writer"));
@@ -57,14 +59,14 @@ LoggingState::~LoggingState() {
 }
 
 void LoggingState::reload_tracing_filter(LogLevel level) {
-    if (!app_log_) return;
+    if (running != this) return;
     LogFilter filter(level, directives_);
     auto most_verbose = filter.most_verbose();
     send_log_events_to(
         [this, filter = std::move(filter)](LogEvent const& event) {
             if (!filter.passes(event.level, event.target)) return;
             write_console_line(console_, event);
-            app_log_->add(fmt::format("{} {}", level_name(event.level), event.text));
+            if (app_log_) app_log_->add(fmt::format("{} {}", level_name(event.level), event.text));
         },
         most_verbose);
 }

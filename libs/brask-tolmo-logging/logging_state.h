@@ -28,7 +28,7 @@ public:
 
     // Once, before other threads use this object. From now on log lines are written, first the
     // errors that came too early; exceptions that reach the edge of a task or end the program are
-    // logged as well.
+    // logged as well. Where a file can't be opened, the console still shows the lines.
     Result<> init(LoggingConfig config);
 
     // After a change of the settings.

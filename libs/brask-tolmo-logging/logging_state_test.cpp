@@ -58,6 +58,15 @@ TEST_F(Logging, WritesWhatTheSettingsAsk) {
                       "T\\{main\\} \\[Core\\] started\n"));
 }
 
+TEST_F(Logging, ShowsLinesThatHaveNoFile) {
+    auto without_folder = config();
+    without_folder.app_logs_dir = "/proc/nowhere";
+    LoggingState logging;
+    EXPECT_FALSE(logging.init(without_folder));
+    log_error(LogCategory::Setup, "the disk is gone");
+    EXPECT_THAT(text_of("console"), HasSubstr("[Setup] the disk is gone\n"));
+}
+
 TEST_F(Logging, TheEnvironmentSetsTheFirstLevel) {
     setenv("BRASK_TOLMO_LOG", " Error ", 1);
     LoggingState logging;

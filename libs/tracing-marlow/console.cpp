@@ -1,8 +1,9 @@
 #include "tracing-marlow/console.h"
 
-#include <array>
 #include <chrono>
+#include <climits>
 #include <ctime>
+#include <mutex>
 
 #include <poll.h>
 #include <unistd.h>
@@ -10,6 +11,16 @@
 #include "base/threads.h"
 
 namespace tolmo {
+
+namespace {
+
+// What is ready takes PIPE_BUF bytes without making anybody wait.
+bool is_ready(int descriptor) {
+    pollfd ready{descriptor, POLLOUT, 0};
+    return poll(&ready, 1, 0) > 0 && (ready.revents & POLLOUT);
+}
+
+}  // namespace
 
 std::string format_console_line(LogEvent const& event) {
     auto now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
@@ -22,11 +33,15 @@ std::string format_console_line(LogEvent const& event) {
 }
 
 void write_console_line(int descriptor, LogEvent const& event) {
-    pollfd ready{descriptor, POLLOUT, 0};
-    if (poll(&ready, 1, 0) <= 0 || !(ready.revents & POLLOUT)) return;
-    auto line = format_console_line(event);
-    // One call for the whole line, so that threads don't mix theirs. Nothing can be done if it fails.
-    [[maybe_unused]] auto written = ::write(descriptor, line.data(), line.size());
+    static std::mutex mutex;  // so that threads don't mix their lines
+    std::lock_guard guard(mutex);
+    if (!is_ready(descriptor)) return;
+    auto const line = format_console_line(event);
+    for (std::string_view rest = line; !rest.empty() && is_ready(descriptor);) {
+        auto written = ::write(descriptor, rest.data(), std::min<std::size_t>(rest.size(), PIPE_BUF));
+        if (written < 0) return;
+        rest.remove_prefix(written);
+    }
 }
 
 }  // namespace tolmo

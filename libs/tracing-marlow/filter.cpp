@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/number.h"
+#include "base/white_space.h"
 
 namespace tolmo {
 
@@ -11,11 +12,8 @@ namespace {
 // The core's interface: its lines are too many to be switched on by the way.
 constexpr std::string_view core_interface = "corelink";
 
-std::string_view trimmed(std::string_view text) {
-    constexpr auto blanks = " \t\r\n\v\f";
-    auto begin = text.find_first_not_of(blanks);
-    if (begin == text.npos) return {};
-    return text.substr(begin, text.find_last_not_of(blanks) - begin + 1);
+bool is_core_interface(std::string_view target) {
+    return target == core_interface || target.starts_with(fmt::format("{}::", core_interface));
 }
 
 std::optional<LogLevel> read_level(std::string_view text) {
@@ -48,10 +46,11 @@ Result<std::vector<LogFilter::Directive>> LogFilter::parse(std::string_view dire
         directives.remove_prefix(std::min(comma + 1, directives.size()));
 
         auto equals = directive.find('=');
-        if (equals == directive.npos || directive.starts_with(core_interface)) continue;
+        auto target = directive.substr(0, equals);
+        if (equals == directive.npos || is_core_interface(target)) continue;
         auto level = read_level(directive.substr(equals + 1));
         if (!level) return fail("\"{}\" has no level", directive);
-        parsed.push_back({std::string(directive.substr(0, equals)), *level});
+        parsed.push_back({std::string(target), *level});
     }
     return parsed;
 }

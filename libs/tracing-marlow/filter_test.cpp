@@ -18,7 +18,8 @@ TEST(LogFilter, TheClosestDirectiveCounts) {
         {"app=+02", "app", LogLevel::Warn},
         {"other=trace", "app", LogLevel::Info},
         {"corelink=trace,corelink::core=trace,c=off", "corelink::core", LogLevel::Info},
-        {"app=debug,other=verbose", "app", LogLevel::Info},  // one fault, and none counts
+        {"corelinked=debug", "corelinked", LogLevel::Debug},  // another part with a similar name
+        {"app=debug,other=verbose", "app", LogLevel::Info},   // one fault, and none counts
         {"app=6", "app", LogLevel::Info},
     };
     for (auto const& [directives, target, most_verbose] : cases) {
