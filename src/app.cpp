@@ -59,10 +59,11 @@ App::App(Shell& shell)
                     system_commands(),
                 },
                 pool_) {
-    log_if_failed(home_);
+    log_if_failed(home_is_ready_);
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
-    if (home_) tasks_.run([this](Wait const&) { clean_old_logs(config_.settings.data()->auto_log_clean); });
+    if (home_is_ready_)
+        tasks_.run([this](Wait const&) { clean_old_logs(config_.settings.data()->auto_log_clean); });
 }
 
 Services App::services() {

@@ -64,7 +64,7 @@ private:
     PendingFailures failures_{events_};
     DiscardedKeysNotice discarded_keys_{
         [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
-    Result<> const home_{init_app_home()};
+    Result<> const home_is_ready_{init_app_home()};
     PostNotice const post_notice_{
         [this](std::string_view notice, std::string const& message) { post_notice(notice, message); }};
     Config config_{post_notice_};

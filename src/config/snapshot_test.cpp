@@ -24,6 +24,18 @@ TEST(Snapshot, PutsTheFilesBackAsTheyWere) {
     EXPECT_TRUE(exists(home / "brask-tolmo.yaml"));
 }
 
+// Else the next quit would put defaults in its place.
+TEST(Snapshot, RemembersWhichFileCouldNotBeRead) {
+    TemporaryHome home;
+    home.write("tolmo.yaml", "{broken");
+    set_aside_before_saving(home / "tolmo.yaml");
+    auto snapshot = ConfigSnapshot::capture().take();
+    ASSERT_TRUE(save_file_atomically(home / "tolmo.yaml", "new"));
+    ASSERT_TRUE(snapshot.restore());
+    EXPECT_EQ(home.read("tolmo.yaml"), "{broken");
+    EXPECT_TRUE(is_to_be_set_aside(home / "tolmo.yaml"));
+}
+
 TEST(Snapshot, NamesTheFilesThatItCanNotTakeOrPutBack) {
     TemporaryHome home;
     home.write("tolmo.yaml", "old");
