@@ -68,7 +68,8 @@ Result<DnsOverrideOutcome> set_dns_override(Config& config, ProfileFiles& files,
     choose(config, profile_uid, {.enabled = enabled, .confirmation = enabled ? fingerprint : std::nullopt});
     TRY(updater.update_config_and_require_valid(wait));
     DnsOverrideOutcome outcome;
-    if (auto const& built = config.runtime.data()->dns_override; enabled && built && !built->applied) {
+    auto const runtime = config.runtime.data();
+    if (auto const& built = runtime->dns_override; enabled && built && !built->applied) {
         // The profile has changed since we read it.
         choose(config, profile_uid, {.enabled = false});
         if (built->fingerprint) outcome = ConfirmationRequired{*built->fingerprint};
