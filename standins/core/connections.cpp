@@ -5,18 +5,12 @@
 #include <unistd.h>
 
 #include "base/json.h"
-#include "base/random.h"
+#include "base/uuid.h"
 #include "standins/core/moment.h"
 
 namespace tolmo::standin {
 
 namespace {
-std::string new_id() {
-    auto digits = random_text(32, "0123456789abcdef");
-    for (std::size_t at : {8, 13, 18, 23}) digits.insert(at, "-");
-    return digits;
-}
-
 bool is_number(std::string const& host) {
     return host.find_first_not_of("0123456789.") == host.npos || host.contains(':');
 }
@@ -61,7 +55,7 @@ std::string write_facts(std::string const& id, Connection::Facts const& facts) {
 }  // namespace
 
 Connection::Connection(Connections& all, Facts const& facts, Wait const& stopping)
-    : all_(all), id_(new_id()), facts_(write_facts(id_, facts)), open_(stopping) {
+    : all_(all), id_(random_uuid()), facts_(write_facts(id_, facts)), open_(stopping) {
     std::lock_guard guard(all_.mutex_);
     all_.open_[id_] = this;
 }

@@ -209,7 +209,10 @@ std::string Nodes::all() const {
 std::string Nodes::groups() const {
     std::lock_guard guard(mutex_);
     std::string text;
-    for (auto const& group : groups_) text += (text.empty() ? "" : ",") + json(group);
+    for (auto const& group : groups_) {
+        if (!text.empty()) text += ',';
+        text += json(group);
+    }
     return "{\"proxies\":[" + text + "]}";
 }
 
