@@ -177,6 +177,7 @@ TEST_F(CoreTest, ChoosesAndTestsNodes) {
     EXPECT_EQ(get("/providers/proxies/sub/S1/healthcheck?timeout=5000&url=http%3A%2F%2Ftest%2F")["delay"],
               delays["S1"]);
     EXPECT_EQ(get("/proxies/A%2FB")["history"].list()->size(), 3);
+    EXPECT_EQ(get("/providers/proxies/default")["vehicleType"], "Compatible");
     EXPECT_EQ(ask("GET", "/proxies/A%2FB/delay?timeout=1&url=x").status, 504);
 
     for (auto const& [method, target, body, status] :
@@ -304,6 +305,22 @@ TEST_F(CoreTest, KeepsAJournalAndEndsInOrder) {
     EXPECT_EQ(journal("feed-end").at(0)["close"], 1000);
     EXPECT_EQ(journal("feed-end").at(0)["reason"], "Disconnected by client");
     EXPECT_EQ(journal("end").at(0)["code"], 0);
+}
+
+TEST_F(CoreTest, EndsAtOnceThoughOthersAreStuck) {
+    http::Server slow(*http::Listener::tcp("127.0.0.1", 17891), [](http::Incoming const&, Wait const& wait) {
+        sleep_for(1h, wait);
+        return http::Answer();
+    });
+    write("config.yaml", "proxy-providers: {p: {type: http, url: 'http://127.0.0.1:17891/'}}");
+    write("plan.yaml", "print: true");
+    core_ =
+        Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-pipe", socket()})).take();
+    wait_until_ready();
+    sleep_for(50ms, patience_);  // its output fills up, since nobody reads it
+    kill(core_->pid(), SIGTERM);
+    EXPECT_TRUE(core_->wait_for_end(Wait(5s)));
+    EXPECT_FALSE(std::filesystem::exists(socket()));
 }
 
 TEST_F(CoreTest, MisbehavesAsPlanned) {

@@ -77,7 +77,7 @@ bool wait_for_signal(sigset_t const& signals, std::optional<std::chrono::millise
 // What the plan has in store for the running core; returns at SIGTERM or at the planned end.
 int wait_for_end(Core& core, sigset_t const& signals, Value const& plan) {
     auto crash = time_in(plan, "crash-after"), exit = time_in(plan, "exit-after");
-    Wait ended(core.stopping());
+    auto const& ended = core.stopping();
     ThreadPool threads("plan");
     if (plan["print"].boolean(false))
         threads.run([&] {
@@ -119,13 +119,7 @@ int run(Arguments const& arguments, Value const& plan) {
     return wait_for_end(core, signals, plan);
 }
 
-int start(std::vector<std::string> const& given) {
-    List list;
-    for (auto const& argument : given) list.append(argument);
-    Mapping details{{"arguments", list}};
-    if (auto const* access = getenv("LISTEN_NAMEDPIPE_SDDL")) details.set("access", access);
-    note("start", details);
-
+int act(std::vector<std::string> const& given) {
     auto arguments = read_arguments(given);
     if (!arguments) {
         fmt::print(stderr, "usage: -v | [-t] -d FOLDER -f FILE [-ext-ctl-pipe SOCKET]\n");
@@ -133,10 +127,19 @@ int start(std::vector<std::string> const& given) {
     }
     auto plan = read_plan();
     if (arguments->version) {
-        fmt::print("Stand-in Core {} {}\n", version(), "for tests");
+        fmt::print("Stand-in Core {} for tests\n", version());
         return 0;
     }
-    auto code = arguments->check ? check(*arguments, plan["check"]) : run(*arguments, plan);
+    return arguments->check ? check(*arguments, plan["check"]) : run(*arguments, plan);
+}
+
+int start(std::vector<std::string> const& given) {
+    List list;
+    for (auto const& argument : given) list.append(argument);
+    Mapping details{{"arguments", list}};
+    if (auto const* access = getenv("LISTEN_NAMEDPIPE_SDDL")) details.set("access", access);
+    note("start", details);
+    auto code = act(given);
     note("end", {{"code", code}});
     return code;
 }
