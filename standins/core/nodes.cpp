@@ -75,6 +75,9 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
         Provider made{key, ProviderFile(provider, folder), text_in(provider["health-check"], "url"), {}};
         fill(providers_.emplace(key, std::move(made)).first->second);
     }
+    // The core also has what stands in the configuration itself as a provider.
+    providers_.try_emplace(
+        "default", Provider{"default", ProviderFile(Mapping{{"type", "compatible"}}, folder), "", nodes_});
     for (auto const& group : list_in(config, "proxy-groups")) {
         groups_.push_back({group, text_in(group, "name"), group_types.at(text_in(group, "type")), ""});
         everything.append(groups_.back().name);
@@ -89,6 +92,7 @@ void Nodes::add_node(Value const& config) {
 }
 
 void Nodes::fill(Provider& provider) const {
+    if (provider.file.vehicle() == "Compatible") return;
     auto proxies = provider.file.payload();
     if (auto read = read_yaml(provider.file.text()); proxies.empty() && read)
         proxies = list_in(*read, "proxies");
@@ -122,7 +126,8 @@ std::vector<Nodes::Member> Nodes::members(Group const& group) const {
         for (auto const& node : nodes_)
             if (!built_in.contains(node->name().str())) add_filtered(node);
     if (with_all || group.config["include-all-providers"].boolean(false)) {
-        for (auto const& [name, provider] : providers_) std::ranges::for_each(provider.nodes, add_filtered);
+        for (auto const& [name, provider] : providers_)
+            if (provider.file.vehicle() != "Compatible") std::ranges::for_each(provider.nodes, add_filtered);
     } else {
         for (auto const& name : list_in(group.config, "use"))
             std::ranges::for_each(providers_.at(text_of(name)).nodes, add_filtered);
@@ -220,9 +225,6 @@ std::string Nodes::providers() const {
     std::lock_guard guard(mutex_);
     std::vector<std::pair<Text, std::string>> records;
     for (auto const& [name, provider] : providers_) records.emplace_back(name, json(provider));
-    // The core also lists what stands in the configuration itself as a provider.
-    Provider own{"default", ProviderFile(Mapping{{"type", "compatible"}}, {}), "", nodes_};
-    records.emplace_back(own.name, json(own));
     return "{\"providers\":" + object(records) + "}";
 }
 
