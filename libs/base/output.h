@@ -54,8 +54,9 @@ public:
     }
 
 private:
+    // By a lot: copying costs time, memory that stays unwritten costs nothing.
     void grow(std::size_t bytes) {
-        text_.resize_and_overwrite(std::max(size_ + bytes, text_.size() * 2 + 256),
+        text_.resize_and_overwrite(std::max(size_ + bytes, text_.size() * 4 + 256),
                                    [](char*, std::size_t size) { return size; });
     }
 
