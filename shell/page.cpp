@@ -1,6 +1,6 @@
 #include "shell/page.h"
 
-#include <charconv>
+#include "base/number.h"
 
 namespace tolmo {
 
@@ -16,11 +16,9 @@ Answer::~Answer() {
 std::optional<Channel> Channel::from(std::shared_ptr<Page> page, std::string_view text) {
     constexpr std::string_view prefix = "__CHANNEL__:";
     if (!text.starts_with(prefix)) return std::nullopt;
-    text.remove_prefix(prefix.size());
-    std::uint64_t id = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), id);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return Channel(std::move(page), id);
+    auto id = parse_decimal<std::uint32_t>(text.substr(prefix.size()));
+    if (!id) return std::nullopt;
+    return Channel(std::move(page), *id);
 }
 
 bool Channel::send(std::string json, Wait const& wait) const {

@@ -25,8 +25,9 @@ TEST(Page, KnowsItsOwnAddress) {
 
 TEST(Channel, IsNamedByAText) {
     auto page = std::make_shared<SlowPage>();
-    EXPECT_TRUE(Channel::from(page, "__CHANNEL__:7"));
-    for (auto other : {"7", "__CHANNEL__:", "__CHANNEL__:7x", "__CHANNEL__:-1", "__channel__:7"})
+    for (auto text : {"__CHANNEL__:7", "__CHANNEL__:+4294967295"}) EXPECT_TRUE(Channel::from(page, text));
+    for (auto other :
+         {"7", "__CHANNEL__:", "__CHANNEL__:7x", "__CHANNEL__:-1", "__CHANNEL__:4294967296", "__channel__:7"})
         EXPECT_FALSE(Channel::from(page, other)) << other;
 }
 
