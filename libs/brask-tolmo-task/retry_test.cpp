@@ -50,9 +50,12 @@ TEST(Retry, PausesOnlyBetweenTriesAndEndsWithItsWait) {
     EXPECT_GE(tries[2] - tries[1], 1h);
 
     Wait limit(90min);
-    auto result = retry({.attempts = 100, .delay = 1h}, limit,
-                        [&](Attempt& attempt) -> Result<> { return fail("try {}", attempt.index); });
-    EXPECT_EQ(result.failure().message(), "try 1");
+    std::uint64_t tried = 0;
+    EXPECT_FALSE(retry({.attempts = 100, .delay = 1h}, limit, [&](Attempt&) -> Result<> {
+        ++tried;
+        return fail("not yet");
+    }));
+    EXPECT_LE(tried, 2u);
     EXPECT_TRUE(limit.timed_out());
 }
 

@@ -31,18 +31,18 @@ public:
               std::move(name), [this, started_at](Wait const& wait) { run(wait, started_at); }, started_at) {}
 
     // Never waits for a run.
-    void set(std::optional<T> value) { values_.set(std::move(value)); }
+    void set(std::optional<T> value) { value_.set(std::move(value)); }
 
 private:
     void run(Wait const& wait, std::source_location started_at) {
-        while (auto taken = values_.take(wait))
+        while (auto taken = value_.take(wait))
             if (!run_contained([&] { body_(taken->value, *taken->current); }, started_at))
                 after_exception_(taken->value);
     }
 
     Body const body_;
     AfterException const after_exception_;
-    LatestValue<T> values_;
+    LatestValue<T> value_;
     LoopThread loop_;
 };
 
