@@ -1,7 +1,7 @@
 // Finds entries of a vector by the hash of their key.
 //
 // A few entries are found as quickly by looking at each, so the index stays unused until there are
-// more; `is_used()` tells.
+// more; `is_used()` tells. Once in use it may stay so while entries go.
 #pragma once
 
 #include <bit>
@@ -30,7 +30,6 @@ public:
     // After an entry was added at the end: `hash_of(position)` gives each one's.
     template <class HashOf>
     void grow(std::size_t entries, HashOf hash_of) {
-        if (entries <= few) return;
         if (!is_used()) return rebuild(entries, hash_of);
         if (entries * 2 > slots_.size())
             for (auto slot : std::exchange(slots_, std::vector<Slot>(slots_.size() * 4)))

@@ -26,13 +26,13 @@ TEST(Mapping, KeepsItsOrderThroughEveryChange) {
     EXPECT_EQ(json(mapping), R"({"a":1,"c":3,"d":4})");
 }
 
-TEST(Mapping, BehavesLikeAPlainListOfEntriesAtEverySize) {
+void compare_with_plain_list(unsigned most_keys) {
     std::mt19937 random(1);
     Mapping mapping;
     std::vector<std::pair<std::string, int>> plain;
     for (int step = 0; step < 5000; ++step) {
         // First it mostly grows, then it mostly shrinks.
-        auto key = fmt::format("proxy number {}", random() % 300);
+        auto key = fmt::format("proxy number {}", random() % most_keys);
         auto found = std::ranges::find(plain, key, &std::pair<std::string, int>::first);
         if (random() % 5000 > static_cast<unsigned>(step)) {
             mapping.set(key, step);
@@ -42,7 +42,7 @@ TEST(Mapping, BehavesLikeAPlainListOfEntriesAtEverySize) {
                 plain.emplace_back(key, step);
         } else if (found == plain.end()) {
             EXPECT_FALSE(mapping.remove(key));
-        } else if (step % 2) {
+        } else if (step % 8) {
             EXPECT_EQ(mapping.remove(key), Value(found->second));
             *found = plain.back();
             plain.pop_back();
@@ -56,6 +56,11 @@ TEST(Mapping, BehavesLikeAPlainListOfEntriesAtEverySize) {
         EXPECT_EQ(mapping.begin()[i].key, plain[i].first);
         EXPECT_EQ(mapping[plain[i].first], plain[i].second);
     }
+}
+
+TEST(Mapping, BehavesLikeAPlainListOfEntriesAtEverySize) {
+    compare_with_plain_list(300);
+    compare_with_plain_list(20);  // to and fro between looking at each entry and looking them up
 }
 
 TEST(Value, CopiesAreIndependent) {
