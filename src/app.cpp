@@ -132,7 +132,7 @@ void App::prepare_files() {
 }
 
 void App::prepare_runtime(Wait const& wait) {
-    log_if_failed(prepare_runtime_config(config_, runtime_, validator_, events_, wait));
+    log_if_failed(prepare_runtime_config(config_, runtime_, validator_, runtime_updater_, events_, wait));
     if (auto synced = dns_override_.sync_dns_override(wait); !synced)
         log_failure(LogCategory::Config, synced.failure());
     if (auto built = runtime_.ensure_runtime_config_initialized(wait); !built)

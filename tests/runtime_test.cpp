@@ -39,6 +39,19 @@ items:
     ProgramHome home;
 };
 
+TEST_F(RuntimeConfig, IsTheNewProfilesWhenThePageSwitchesDuringTheStart) {
+    home.write("profiles.yaml",
+               "{current: a, items: [{uid: a, type: local, file: R.yaml},"
+               " {uid: b, type: local, file: b.yaml}]}");
+    home.write("profiles/b.yaml", "proxies: [{name: of b, type: direct}]");
+    DrivenProgram program(home.path());
+    Mapping const to_b{{"profiles", Mapping{{"current", "b"}}}};
+    while (program.call("patch_profiles_config", to_b) != valid) {
+    }  // refused while the start has its turn
+    program.shell("started");
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: of b"));
+}
+
 TEST_F(RuntimeConfig, HasWhatTheProfileAndItsLayersSay) {
     home.write("profiles/m1.yaml", "mixed-port: 1\ntun: {stack: system}");
     home.write("profiles/s1.js",

@@ -45,10 +45,20 @@ Result<> write_base_config_alone(Config& config) {
     return save_yaml(TRY(runtime_config_path()), core->config, "# Nimbro Runtime");
 }
 
+// The page may already have begun a change, which would make the core too busy to check ours.
+RuntimeUpdater::Turn wait_for_turn(RuntimeUpdater& updater, Wait const& wait) {
+    auto turn = updater.take_turn();
+    while (!turn && sleep_for(std::chrono::milliseconds(20), wait)) turn = updater.take_turn();
+    return turn;
+}
+
 // Gives what the user must know, if anything.
 Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGenerator& generator,
-                                                    Validator& validator, Wait const& wait) {
+                                                    Validator& validator, RuntimeUpdater& updater,
+                                                    Wait const& wait) {
     auto held = TRY(config.config_change_lock.lock(wait));
+    auto turn = wait_for_turn(updater, wait);
+    if (!turn) return wait.failure();
     auto notice = generate(generator, validator, wait);
     if (notice) TRY(write_base_config_alone(config));
     config.runtime.apply();
@@ -58,8 +68,8 @@ Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGener
 }  // namespace
 
 Result<> prepare_runtime_config(Config& config, RuntimeGenerator& generator, Validator& validator,
-                                PageEvents& events, Wait const& wait) {
-    auto notice = TRY(settle_runtime_config(config, generator, validator, wait));
+                                RuntimeUpdater& updater, PageEvents& events, Wait const& wait) {
+    auto notice = TRY(settle_runtime_config(config, generator, validator, updater, wait));
     if (!notice) return {};
     events.post_notice(notice->status, notice->message);
     // Once more for a page that was still loading.
