@@ -110,6 +110,28 @@ TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     EXPECT_EQ(save("L1", fmt::format("proxies: [{0}, {0}]", node))["kind"], Value("coreRejected"));
 }
 
+TEST_F(ProfilesTest, GiveWayToTheNextOneInTheCoreFirst) {
+    home.write("profiles.yaml", R"(current: L1
+items:
+- {uid: L1, type: local, file: L1.yaml}
+- {uid: L2, type: local, file: L2.yaml}
+)");
+    home.write("profiles/L1.yaml", "proxies: [{name: a, type: direct}]");
+    home.write("profiles/L2.yaml", "proxies: [{name: b, type: direct}, {name: b, type: direct}]");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto const before = home.read("profiles.yaml") + home.read("brask-tolmo.yaml");
+    EXPECT_THAT(failure(program, "delete_profile", {{"index", "L1"}}), HasSubstr("b is the duplicate name"));
+    EXPECT_EQ(home.read("profiles.yaml") + home.read("brask-tolmo.yaml"), before);
+    EXPECT_EQ(program.call("get_profiles")["current"], Value("L1"));
+
+    home.write("profiles/L2.yaml", "proxies: [{name: b, type: direct}]");
+    program.call("delete_profile", {{"index", "L1"}});
+    EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: b"));
+    EXPECT_FALSE(exists(home / "profiles/L1.yaml"));
+}
+
 TEST_F(ProfilesTest, LeaveFilesOutsideTheirFolderAlone) {
     home.write("profiles.yaml", "items: [{uid: L1, type: local, file: ../outside.yaml}]");
     home.write("outside.yaml", "secret");

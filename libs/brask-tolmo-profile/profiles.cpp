@@ -49,7 +49,7 @@ std::optional<PrfOption> merge_options(std::optional<PrfOption> const& base,
 
 Result<PrfItem const*> IProfiles::get_item(std::string_view uid) const {
     if (auto const* item = find_item(items, uid)) return item;
-    return ProfileNotFound{uid};
+    return fail("failed to get the profile item \"uid:{}\"", uid);
 }
 
 PrfItem const* IProfiles::current_item() const { return current ? find_item(items, *current) : nullptr; }

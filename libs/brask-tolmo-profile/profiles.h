@@ -144,13 +144,6 @@ inline constexpr std::array<CompanionRow, 5> companion_rows = {{
 std::optional<PrfOption> merge_options(std::optional<PrfOption> const& base,
                                        std::optional<PrfOption> const& overlay);
 
-struct ProfileNotFound {
-    Text uid;
-
-    static constexpr auto fields = std::array{field<&ProfileNotFound::uid>("uid")};
-    std::string message() const { return fmt::format("failed to get the profile item \"uid:{}\"", uid); }
-};
-
 // The list of profiles. Uids needn't be unique: the first item with a uid is meant.
 struct IProfiles {
     static constexpr std::string_view type_name = "brask_tolmo_profile::IProfiles";
@@ -164,7 +157,7 @@ struct IProfiles {
         field<&IProfiles::items>("items"),
     };
 
-    Result<PrfItem const*> get_item(std::string_view uid) const;  // else ProfileNotFound
+    Result<PrfItem const*> get_item(std::string_view uid) const;
     PrfItem const* current_item() const;                          // null without one
     // Whether the core's configuration is built from this item.
     bool is_current_or_companion(std::string_view uid) const;

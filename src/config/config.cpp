@@ -17,7 +17,9 @@ bool same(T const& a, T const& b) {
 
 template <class T>
 void save_layer(Draft<T>& layer, T const& loaded, Result<std::filesystem::path> const& file,
-                Result<> (*save)(T const&)) {
+                Result<> (*save)(T const&), Wait const& wait) {
+    // An edit under way saves the file too: it must not be undone there.
+    auto const editing = layer.acquire_draft_edit_lock(wait);
     layer.apply();
     auto value = layer.data();
     // Defaults that took the place of a file that couldn't be read are no reason to touch it.
@@ -43,10 +45,10 @@ std::uint16_t Config::get_effective_mixed_port() const {
 
 void Config::save_all_drafts(Wait const& wait) {
     log_debug(LogCategory::Config, "save all draft data");
-    save_layer(core_config, *loaded_core_config_, brask_config_path(), save_core_config);
-    save_layer(settings, *loaded_settings_, tolmo_config_path(), save_settings);
+    save_layer(core_config, *loaded_core_config_, brask_config_path(), save_core_config, wait);
+    save_layer(settings, *loaded_settings_, tolmo_config_path(), save_settings, wait);
     if (auto held = profile_change_lock.lock(wait))
-        save_layer(profiles, *loaded_profiles_, profiles_path(), save_profiles);
+        save_layer(profiles, *loaded_profiles_, profiles_path(), save_profiles, wait);
     else
         log_failure(LogCategory::Config, held.failure());
     log_info(LogCategory::Config, "save all draft data finished");

@@ -87,6 +87,21 @@ TEST_F(Store, WaitsForAChangeOfTheProfilesBeforeItSavesThem) {
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("current: R1"));
 }
 
+TEST_F(Store, DoesNotUndoAnEditThatHasJustBeenSaved) {
+    Config config([](auto, auto const&) {});
+    ThreadPool pool("quit");
+    Pending<bool> saved;
+    EXPECT_TRUE(config.profiles.optimistic_edit(wait, [&](IProfiles& profiles) -> Result<> {
+        profiles.current = "R1";
+        TRY(save_profiles(profiles));
+        saved = in_background(pool, [&] { return config.save_all_drafts(wait), true; });
+        EXPECT_FALSE(saved.get(Wait(std::chrono::milliseconds(100))));
+        return {};
+    }));
+    saved.get(wait);
+    EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("current: R1"));
+}
+
 TEST_F(Store, KnowsWhereTheCoreIsMeantToListen) {
     home.write("config.yaml", "mixed-port: 8000");
     home.write("tolmo.yaml", "{}");

@@ -10,22 +10,6 @@
 
 namespace tolmo {
 
-namespace {
-
-// Says whether it was the current profile. Files go last: a list may refuse to change.
-Result<bool> remove_item(Config& config, Wait const& wait, std::string const& uid) {
-    auto const changing = TRY(config.profile_change_lock.lock(wait));
-    IProfiles::Deletion deletion;
-    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
-        deletion = TRY(profiles.delete_item(uid));
-        return true;
-    }));
-    remove_profile_files(deletion.files);
-    return deletion.was_current;
-}
-
-}  // namespace
-
 Result<> create_profile(Config& config, Wait const& wait, ProfileCreate const& form,
                         std::optional<std::string> const& content) {
     if (!form.itype) return fail("type should not be null");
@@ -66,8 +50,40 @@ Result<> reorder_profile(Config& config, Wait const& wait, std::string const& ac
     return {};
 }
 
-Result<> delete_profile(Config& config, PageEvents& events, Wait const& wait, std::string const& uid) {
-    if (!TRY(remove_item(config, wait, uid))) return {};
+// Deleting
+
+namespace {
+
+// The core goes first, if it is concerned: it may refuse to run with what is left.
+Result<IProfiles::Deletion> remove_item(Config& config, RuntimeUpdater& updater, PageEvents& events,
+                                        Wait const& wait, std::string const& uid) {
+    IProfiles::Deletion deletion{};
+    Result<ValidationOutcome> outcome = ValidationOutcome();
+    auto removed = edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        deletion = TRY(profiles.delete_item(uid));
+        if (deletion.was_current) outcome = updater.update_config(profiles, wait);
+        if (!outcome) return outcome.failure();
+        if (!outcome->is_valid()) return fail("{}", outcome->text());
+        return true;
+    });
+    if (removed) return deletion;
+    if (outcome && !outcome->is_valid())
+        notify_validation_outcome(events, *outcome, ProfileFileKind::Yaml, "运行时配置");
+    else if (deletion.was_current)
+        TRY(updater.update_config_and_require_valid(wait).context(
+            "failed to restore previous Core configuration"));
+    return removed.failure();
+}
+
+}  // namespace
+
+Result<> delete_profile(Config& config, RuntimeUpdater& updater, SelectedNodesActivator& activator,
+                        PageEvents& events, Wait const& wait, std::string const& uid) {
+    auto const changing = TRY(config.profile_change_lock.lock(wait));
+    auto const deletion = TRY(remove_item(config, updater, events, wait, uid));
+    remove_profile_files(deletion.files);
+    if (!deletion.was_current) return {};
+    activator.submit({});
     events.announce_refresh(TolmoEvent::RefreshBrask);
     if (auto current = config.profiles.data()->current)
         events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*current));

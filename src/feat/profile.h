@@ -21,8 +21,10 @@ Result<> patch_profile(Config& config, SelectedNodesActivator& activator, Wait c
 Result<> reorder_profile(Config& config, Wait const& wait, std::string const& active_uid,
                          std::string const& over_uid);
 
-// Removes an item and what was laid over it alone, with their files.
-Result<> delete_profile(Config& config, PageEvents& events, Wait const& wait, std::string const& uid);
+// Removes an item and what was laid over it alone, with their files. If it was the current profile, the core
+// first has to run with the next one; if it can't, all stays as it was.
+Result<> delete_profile(Config& config, RuntimeUpdater& updater, SelectedNodesActivator& activator,
+                        PageEvents& events, Wait const& wait, std::string const& uid);
 
 // Replaces the content of an item's file, and makes the core run with it if it is in use. If the new content
 // is invalid, the old one stays and the user is told why. Without a new one nothing happens.

@@ -15,6 +15,10 @@ Result<ValidationOutcome> RuntimeUpdater::update_config(Wait const& wait) {
     return change([&] { return needs_.generator.generate_runtime_config(wait); }, wait);
 }
 
+Result<ValidationOutcome> RuntimeUpdater::update_config(IProfiles const& profiles, Wait const& wait) {
+    return change([&] { return needs_.generator.build_runtime_config(profiles, wait); }, wait);
+}
+
 Result<> RuntimeUpdater::update_config_and_require_valid(Wait const& wait) {
     auto outcome = TRY(update_config(wait));
     if (!outcome.is_valid()) return fail("{}", outcome.text());

@@ -33,7 +33,9 @@ public:
 
     // Builds it anew, from the store's latest values, drafts included.
     Result<ValidationOutcome> update_config(Wait const& wait);
-    // The same, where only a valid configuration will do.
+    // The same for a list of profiles that isn't stored yet.
+    Result<ValidationOutcome> update_config(IProfiles const& profiles, Wait const& wait);
+    // Where only a valid configuration will do.
     Result<> update_config_and_require_valid(Wait const& wait);
     // Changes it until it is next built anew.
     Result<ValidationOutcome> edit_config(std::function<void(Mapping&)> const& edit, Wait const& wait);
