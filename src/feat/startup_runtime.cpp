@@ -56,6 +56,8 @@ RuntimeUpdater::Turn wait_for_turn(RuntimeUpdater& updater, Wait const& wait) {
 Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGenerator& generator,
                                                     Validator& validator, RuntimeUpdater& updater,
                                                     Wait const& wait) {
+    // Whoever switches or deletes a profile meanwhile waits instead of being refused.
+    auto same_profile = TRY(config.profile_change_lock.lock(wait));
     auto held = TRY(config.config_change_lock.lock(wait));
     auto turn = wait_for_turn(updater, wait);
     if (!turn) return wait.failure();
