@@ -173,7 +173,8 @@ void App::on_quit(std::move_only_function<void()> refused) {
 bool App::quit(Wait const& wait) {
     log_debug(LogCategory::System, "启动退出流程");
     exiting_ = true;
-    config_.save_all_drafts(wait);
+    // A core that hangs may hold up a change of the profiles for ever, but not our end.
+    config_.save_all_drafts(Wait(wait, std::chrono::seconds(3)));
     shell_.exit(0);
     return true;
 }

@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "tests/driven_program.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
 
 namespace tolmo {
 namespace {
@@ -50,6 +51,23 @@ TEST(Program, EndsWithTheSession) {
     DrivenProgram program;
     program.shell("started");
     ::kill(program.pid(), SIGTERM);
+    EXPECT_EQ(program.end(), 0);
+}
+
+TEST(Program, EndsThoughTheCoreHangs) {
+    ProgramHome home;
+    create_directory(home.path() / "core");
+    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 600000}";
+    DrivenProgram program(home.path());
+    while (core_journal(home.path(), "start").empty()) program.call("get_brask_mode");
+    ::kill(program.pid(), SIGTERM);
+    auto wait_for_it = [&] {
+        for (int i = 0; i < 1000; ++i) {
+            program.pass(std::chrono::seconds(1));
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    };
+    EXPECT_THROW(wait_for_it(), std::runtime_error);
     EXPECT_EQ(program.end(), 0);
 }
 
