@@ -11,8 +11,9 @@ std::string again(std::string_view json) {
 }
 
 TEST(Json, ComesBackAsItWas) {
-    for (std::string text : {R"({"b":[1,-2,2.5,1e+300,true,null,{}],"a":"🇭🇰 \"x\" \n\u0001"})", "[]", "\"\"",
-                             "18446744073709551615", "1.0", "1.8446744467440738e+22", "5e-324"})
+    for (std::string text : {R"({"b":[1,-2,2.5,1e300,true,null,{}],"a":"🇭🇰 \"x\" \n\u0001"})", "[]", "\"\"",
+                             "18446744073709551615", "1.0", "1.8446744467440738e22", "5e-324", "0.00001",
+                             "1234567890123456.0", "1e16"})
         EXPECT_EQ(again(text), text);
     EXPECT_EQ(again(R"( {"a" : 1, "b" : 2, "a" : 3, "\ud83c\uddedx": "\u0041b\tc"} )"),
               R"({"a":3,"b":2,"🇭x":"Ab\tc"})");

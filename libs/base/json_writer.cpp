@@ -1,3 +1,4 @@
+#include <charconv>
 #include <cmath>
 
 #include "base/json.h"
@@ -72,6 +73,21 @@ void put_escaped(Output& out, std::string_view text) {
     }
 }
 
+// The shortest digits that read back as the same number: 2.0, 0.00001, 1.5e30. Fingerprints that users have
+// confirmed depend on this form.
+std::string spell_real(double real) {
+    auto const size = std::abs(real);
+    bool const is_plain = size == 0 || (size >= 1e-5 && size < 1e16);
+    std::array<char, 32> digits;
+    auto [end, error] = std::to_chars(digits.begin(), digits.end(), real,
+                                      is_plain ? std::chars_format::fixed : std::chars_format::scientific);
+    std::string text(digits.begin(), end);
+    auto exponent = text.find('e');
+    if (exponent != text.npos)
+        return text.substr(0, exponent + 1) + std::to_string(std::stoi(text.substr(exponent + 1)));
+    return text.find('.') == text.npos ? text + ".0" : text;
+}
+
 }  // namespace
 
 void JsonEmitter::plain(Value const& scalar) {
@@ -83,10 +99,7 @@ void JsonEmitter::plain(Value const& scalar) {
     } else if (auto large = scalar.integer<std::uint64_t>()) {
         out_.put(fmt::to_string(*large));
     } else if (auto real = scalar.number(); real && std::isfinite(*real)) {
-        auto digits = fmt::to_string(*real);
-        out_.put(digits);
-        // Whole ones keep a sign that they are no whole numbers.
-        if (digits.find_first_of(".e") == digits.npos) out_.put(".0");
+        out_.put(spell_real(*real));
     } else {
         out_.put("null");
     }

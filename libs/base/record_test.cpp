@@ -322,7 +322,7 @@ TEST(Record, AnswersKeepWhatTheyDontKnow) {
              {R"({"history":[["a",1,2]]})", "trailing characters"},
              {R"({"history":[{"delay":65536}]})", "invalid value: integer `65536`, expected u16"},
              {R"({"history":[{"delay":18446744073709551616}]})",
-              "invalid type: floating point `1.8446744073709552e+19`, expected u16"},
+              "invalid type: floating point `1.8446744073709552e19`, expected u16"},
              {R"({"type":null})", "invalid type: null, expected a string"},
              {R"({"level":"Info"})",
               "unknown variant `Info`, expected one of `DEBUG`, `INFO`, `debug`, `info`"},
