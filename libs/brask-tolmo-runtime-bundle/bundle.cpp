@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/record.h"
 #include "base/yaml.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
@@ -28,7 +29,7 @@ public:
         if (!is_remote(provider)) return add_local_provider(key, *path);
         if (auto* url = text_of(provider, "url")) return add_remote_provider(section, key, *path, *url);
         log_warn(LogCategory::Config, "remote provider {} declares no url; leaving its path to the core",
-                 shown_key(key));
+                 debug_text(key));
         return std::nullopt;
     }
 
@@ -88,8 +89,8 @@ private:
         auto file = resolve_local_provider(root_, path);
         if (!file) {
             log_warn(LogCategory::Config,
-                     "local provider {} is unavailable at {:?}; leaving its path to the core", shown_key(key),
-                     path);
+                     "local provider {} is unavailable at {:?}; leaving its path to the core",
+                     debug_text(key), path);
             return std::nullopt;
         }
         auto destination = TRY(destination_below(root_, *file));

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "base/json.h"
+#include "base/record.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
 
@@ -38,14 +38,10 @@ void move_provider(Mapping& config, Provider const& provider, std::string_view f
     auto* section = config.edit(provider.section)->edit_untagged().mapping();
     section->edit_or_add(provider.key).edit_untagged().mapping()->set("path", to);
     log_warn(LogCategory::Config, "provider {}/{} shared cache {:?} with another source; using {:?}",
-             provider.section, shown_key(provider.key), from, to);
+             provider.section, debug_text(provider.key), from, to);
 }
 
 }  // namespace
-
-std::string shown_key(Value const& key) {
-    return key.text() ? fmt::format("String({:?})", key.text()->view()) : write_json(key);
-}
 
 Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
                                      std::span<std::string_view const> own_names) {
@@ -62,7 +58,12 @@ Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path cons
             auto* url = text_of(*provider, "url");
             bool remote = is_remote(*provider);
             auto destination = destination_of(root, *path, remote);
-            if (!destination) continue;  // the core itself refuses such a path
+            if (!destination) {
+                // We take no "..", but the core does, and may come back to us.
+                destination =
+                    resolve_remote_destination(root, (root / path->view()).lexically_normal().native());
+                if (!destination || !is_ours(*destination, own_names)) continue;
+            }
             claimed.insert(*destination);
             auto& file = files[*destination];
             if (remote && url)

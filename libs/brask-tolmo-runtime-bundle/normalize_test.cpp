@@ -82,6 +82,7 @@ proxy-providers:
   no-path: {{type: http, url: u1}}
   settings: {{type: http, url: u1, path: .\tolmo.yaml}}
   script: {{type: http, url: u1, path: profiles/Script.js}}
+  detour: {{type: http, url: u1, path: ../root/x/../tolmo.yaml}}
   reads: {{type: file, path: profiles/Script.js}}
   climbs: {{type: http, url: u1, path: ../x.yaml}}
   geo: {{type: http, url: u1, path: geoip.dat}}
@@ -106,6 +107,7 @@ rule-providers:
     EXPECT_NE(path("proxy-providers", "clash-1"), path("proxy-providers", "clash-2"));
     EXPECT_EQ(path("rule-providers", "clash-3"), path("proxy-providers", "clash-2"));
     EXPECT_THAT(path("proxy-providers", "settings"), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_EQ(path("proxy-providers", "detour"), path("proxy-providers", "settings"));
     EXPECT_THAT(path("proxy-providers", "script"), MatchesRegex("profiles/btn-[0-9a-f]{64}\\.js"));
 
     Mapping untouched;

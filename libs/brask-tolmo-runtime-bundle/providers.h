@@ -19,7 +19,4 @@ inline bool is_remote(Mapping const& provider) {
     return type && *type == "http";
 }
 
-// A provider's key as log lines show it.
-std::string shown_key(Value const& key);
-
 }  // namespace tolmo

@@ -37,11 +37,10 @@ Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
 }
 
 Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
+    if (!item.itype) return fail("failed to get the type field");
     return items_.get(TRY(file_of(item)), [&](fs::path const& file) -> Result<ChainItemHandle> {
-        auto type = chain_type(item.itype.value_or(""));
-        if (!type)
-            return fail("a profile item of type {:?} changes no configuration",
-                        item.itype.value_or("").view());
+        auto type = chain_type(*item.itype);
+        if (!type) return fail("a profile item of type {:?} changes no configuration", item.itype->view());
         ChainItem loaded{.uid = item.uid.value_or("").str(), .type = *type};
         if (type == ChainType::Merge)
             loaded.merge = TRY(read_mapping(file, post_notice_));
