@@ -53,10 +53,7 @@ Result<Change> change_mapping(Mapping const& mapping) {
 Result<Change> change(Value const& value) {
     if (auto* list = value.list()) return change_list(*list);
     if (auto* mapping = value.mapping()) return change_mapping(*mapping);
-    if (auto* tag = value.tag()) {
-        auto name = tag->view().starts_with('!') ? *tag : Text(fmt::format("!{}", *tag));
-        return Change(Mapping{{name, TRY(json_form(value.without_tag()))}});
-    }
+    if (auto* tag = value.tag()) return Change(Mapping{{*tag, TRY(json_form(value.without_tag()))}});
     if (auto number = value.number(); number && !std::isfinite(*number)) return Change(Value());
     return Change();
 }

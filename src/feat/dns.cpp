@@ -20,7 +20,8 @@ Result<> check_dns_config_file() {
     }
     auto settings = read_dns_override_file();
     if (settings) return {};
-    log_error(category, "Failed to read DNS config {}: {}", shown(file), settings.failure().full());
+    log_error(category, "Failed to {} DNS config {}: {}", read_text(file) ? "parse" : "read", shown(file),
+              settings.failure().full());
     return settings.failure();
 }
 
