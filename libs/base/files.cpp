@@ -153,6 +153,11 @@ Result<std::string> read_text(path const& name) {
     return text;
 }
 
+bool is_missing(path const& file) {
+    std::error_code error;
+    return symlink_status(file, error).type() == std::filesystem::file_type::not_found;
+}
+
 Result<FileStamp> stamp_of(path const& file) {
     struct stat status{};
     if (stat(file.c_str(), &status) != 0) return SystemError();

@@ -20,6 +20,9 @@ Result<std::string> read_bytes(std::filesystem::path const& file);
 // The same, for UTF-8 and nothing else.
 Result<std::string> read_text(std::filesystem::path const& file);
 
+// Whether there is nothing of that name. If an error hides what is there, it counts as there.
+bool is_missing(std::filesystem::path const& file);
+
 // Tells whether a file has changed since. Two changes within a few milliseconds that leave its size look
 // like one.
 struct FileStamp {

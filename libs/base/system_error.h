@@ -10,11 +10,16 @@
 namespace tolmo {
 
 //     if (rename(from, to) != 0) return SystemError();
-//     if (auto const* error = failure.find<SystemError>(); error && error->code == ENOSPC) …
+//     if (is_system_error(failure, ENOSPC)) …
 struct SystemError {
     int code = errno;
 
     std::string message() const { return std::generic_category().message(code); }
 };
+
+inline bool is_system_error(Failure const& failure, int code) {
+    auto const* error = failure.find<SystemError>();
+    return error && error->code == code;
+}
 
 }  // namespace tolmo

@@ -14,8 +14,7 @@ namespace {
 Result<std::optional<std::string>> get_dns_config_content(Wait const&) {
     auto text = read_text(TRY(dns_config_path()));
     if (text) return text.take();
-    auto const* error = text.failure().find<SystemError>();
-    if (error && error->code == ENOENT) return std::nullopt;
+    if (is_system_error(text.failure(), ENOENT)) return std::nullopt;
     return text.failure();
 }
 

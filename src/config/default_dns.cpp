@@ -1,7 +1,6 @@
 #include "config/default_dns.h"
 
 #include "brask-tolmo-logging/log.h"
-#include "config/layer_files.h"
 #include "utils/dirs.h"
 #include "utils/yaml_file.h"
 

@@ -25,16 +25,11 @@ Result<> create_key_file(std::filesystem::path const& file) {
     return {};
 }
 
-bool is_missing(Failure const& failure) {
-    auto const* error = failure.find<SystemError>();
-    return error && error->code == ENOENT;
-}
-
 // A key that can't be used is never replaced: what it encrypted would be lost for good.
 Result<std::string> get_encryption_key() {
     auto file = TRY(app_home_dir()) / ".encryption_key";
     auto key = read_bytes(file);
-    if (!key && is_missing(key.failure())) {
+    if (!key && is_system_error(key.failure(), ENOENT)) {
         TRY(create_key_file(file));
         key = read_bytes(file);
     }

@@ -54,11 +54,6 @@ bool repair(PrfItem& item) {
 
 }  // namespace
 
-bool is_missing(std::filesystem::path const& file) {
-    std::error_code error;
-    return symlink_status(file, error).type() == std::filesystem::file_type::not_found;
-}
-
 IBraskTemp load_core_config(PostNotice const& post_notice) {
     auto core = read_core_config(post_notice);
     if (core) return core.take();

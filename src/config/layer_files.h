@@ -20,7 +20,4 @@ Result<> save_core_config(IBraskTemp const& config);
 Result<> save_settings(ITolmo const& settings);
 Result<> save_profiles(IProfiles const& profiles);
 
-// Not merely hidden from us by an error.
-bool is_missing(std::filesystem::path const& file);
-
 }  // namespace tolmo

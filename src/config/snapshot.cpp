@@ -15,8 +15,7 @@ using std::filesystem::path;
 Result<std::optional<std::string>> read_if_there(path const& file) {
     auto content = read_bytes(file);
     if (content) return std::optional(content.take());
-    auto const* error = content.failure().find<SystemError>();
-    if (error && error->code == ENOENT) return std::nullopt;
+    if (is_system_error(content.failure(), ENOENT)) return std::nullopt;
     return content.failure();
 }
 

@@ -69,7 +69,7 @@ Result<IProfiles::Deletion> remove_item(Config& config, RuntimeUpdater& updater,
     if (removed) return deletion;
     if (outcome && !outcome->is_valid())
         notify_validation_outcome(events, *outcome, ProfileFileKind::Yaml, "运行时配置");
-    else if (deletion.was_current)
+    else if (deletion.was_current)  // the core may run without the profile already
         TRY(updater.update_config_and_require_valid(wait).context(
             "failed to restore previous Core configuration"));
     return removed.failure();
