@@ -101,6 +101,15 @@ TEST_F(Configuration, OutlivesAStartThatCanNotReadIt) {
     EXPECT_TRUE(contents.contains(broken.at("tolmo.yaml"))) << "the old settings are gone";
 }
 
+// The program keeps account there of what became of the user's DNS settings.
+TEST_F(Configuration, OutlivesAStartThatCanNotReadTheSettingsAlone) {
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", "proxies: []");
+    home.write("tolmo.yaml", "language: [fa");
+    start_and_quit();
+    EXPECT_EQ(home.read("tolmo.yaml"), "language: [fa");
+}
+
 TEST_F(Configuration, IsAsBeforeWhenAChangeFails) {
     home.write("profiles.yaml", "{current: gone, items: []}");
     DrivenProgram program(home.path());

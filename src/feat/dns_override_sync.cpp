@@ -1,8 +1,10 @@
 #include "feat/dns_override_sync.h"
 
+#include "base/files.h"
 #include "brask-tolmo-draft/transaction.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_dns.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -20,6 +22,8 @@ DnsOverrideSync::DnsOverrideSync(Config& config, PageEvents& events, PendingNoti
 
 // Most runs find nothing to do. Those take no lock, or the user's next change could be refused for them.
 bool DnsOverrideSync::is_in_line() const {
+    // Defaults in the place of settings that can't be read are saved once the user changes them, not before.
+    if (auto file = tolmo_config_path(); file && is_to_be_set_aside(*file)) return true;
     auto const state = config_.runtime.data()->dns_override;
     auto settings = *config_.settings.data();
     return !state || !write_back_dns_override_state(*state, settings);
