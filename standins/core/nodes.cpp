@@ -346,26 +346,14 @@ std::vector<Result<std::uint16_t>> Nodes::test(std::vector<std::shared_ptr<Node>
 }
 
 Result<> Nodes::update_provider(std::string const& name, Wait const& wait) {
-    std::unique_lock lock(mutex_);
-    auto found = providers_.find(name);
-    if (found == providers_.end()) return not_found();
-    auto file = found->second.file;
-    lock.unlock();
-    if (auto updated = file.update(wait); !updated) return Refusal{503, updated.failure().full()};
-    lock.lock();
-    found->second.file = std::move(file);
-    fill(found->second);
+    TRY(update_file(providers_, mutex_, name, wait));
+    std::lock_guard guard(mutex_);
+    fill(providers_.at(name));
     return {};
 }
 
 void Nodes::fetch_missing(Wait const& wait) {
-    std::vector<std::string> missing;
-    {
-        std::lock_guard guard(mutex_);
-        for (auto const& [name, provider] : providers_)
-            if (provider.file.is_missing()) missing.push_back(name);
-    }
-    for (auto const& name : missing) (void)update_provider(name, wait);
+    for (auto const& name : without_file(providers_, mutex_)) (void)update_provider(name, wait);
 }
 
 }  // namespace tolmo::standin

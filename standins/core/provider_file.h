@@ -2,12 +2,16 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <string>
+#include <vector>
 
 #include "base/failure.h"
 #include "base/value.h"
 #include "base/wait.h"
 #include "standins/core/moment.h"
+#include "standins/core/refusal.h"
 
 namespace tolmo::standin {
 
@@ -34,5 +38,31 @@ private:
     Moment updated_at_;
     Value figures_;
 };
+
+// For providers by their names, each with a `file`. `mutex` guards them, but not while a list is fetched.
+
+template <class Provider>
+Result<> update_file(std::map<std::string, Provider>& providers, std::mutex& mutex, std::string const& name,
+                     Wait const& wait) {
+    std::unique_lock lock(mutex);
+    auto found = providers.find(name);
+    if (found == providers.end()) return not_found();
+    auto file = found->second.file;
+    lock.unlock();
+    if (auto updated = file.update(wait); !updated) return Refusal{503, updated.failure().full()};
+    lock.lock();
+    found->second.file = std::move(file);
+    return {};
+}
+
+// Those whose lists aren't on the disk yet.
+template <class Provider>
+std::vector<std::string> without_file(std::map<std::string, Provider> const& providers, std::mutex& mutex) {
+    std::vector<std::string> names;
+    std::lock_guard guard(mutex);
+    for (auto const& [name, provider] : providers)
+        if (provider.file.is_missing()) names.push_back(name);
+    return names;
+}
 
 }  // namespace tolmo::standin
