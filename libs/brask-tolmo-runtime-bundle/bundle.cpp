@@ -16,6 +16,11 @@ namespace {
 
 using Kind = RuntimeBundleError::Kind;
 
+bool is_file(fs::path const& path) {
+    std::error_code unknown;
+    return fs::is_regular_file(path, unknown);
+}
+
 // Gathers the files of one configuration.
 class Collector {
 public:
@@ -40,7 +45,7 @@ public:
         if (key->view().find("PRIVATE KEY") != std::string_view::npos)
             return;  // the key itself, not its file
         auto file = resolve_local_provider(root_, *key);
-        if (!file || !fs::is_regular_file(*file)) {
+        if (!file || !is_file(*file)) {
             auto* name = text_of(proxy, "name");
             log_warn(
                 LogCategory::Config,
@@ -56,7 +61,7 @@ public:
 
     Result<> add_geodata() {
         for (auto name : runtime_geodata_files)
-            if (fs::is_regular_file(root_ / name) && claimed_.emplace(name).second)
+            if (is_file(root_ / name) && claimed_.emplace(name).second)
                 assets.push_back({shown(TRY(canonical_path(root_ / name))), std::string(name)});
         return {};
     }

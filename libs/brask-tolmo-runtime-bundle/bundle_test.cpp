@@ -34,6 +34,7 @@ protected:
 
 TEST_F(RuntimeBundle, GathersWhatTheCoreNeeds) {
     for (auto name : {"rules/a.yaml", "key", "geoip.dat", "Country.mmdb"}) file(name);
+    std::filesystem::create_symlink("ASN.mmdb", root / "ASN.mmdb");  // leads nowhere
     std::ofstream(root / "run.yaml") << fmt::format(R"(
 proxies:
   - {{type: ssh, name: one, private-key: key}}

@@ -20,7 +20,8 @@ Result<std::optional<std::string>> get_dns_config_content(Wait const&) {
 
 Result<> save_dns_config(Wait const&, Mapping config) {
     auto file = TRY(dns_config_path());
-    TRY(save_file_atomically(file, render_mihomo_yaml(config)));
+    auto saved = save_file_atomically(file, render_mihomo_yaml(config));
+    if (!saved) return saved.failure().cause().value_or(saved.failure());  // why, in one line for the page
     log_info(LogCategory::Config, "DNS config saved to {:?}", shown(file));
     return {};
 }
