@@ -68,7 +68,8 @@ public:
     Result<> close_connection(std::string_view id, Wait const& wait) const;
     Result<> close_all_connections(Wait const& wait) const;
 
-    // Any row of the table, with its arguments by name. Gives the body of the core's answer.
+    // Any row of the table, with its arguments by name. Gives the body of the core's answer, or nothing of it
+    // if the page gets nothing either.
     Result<std::string> ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const;
 
 private:
