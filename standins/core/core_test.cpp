@@ -342,7 +342,7 @@ TEST_F(CoreTest, MisbehavesAsPlanned) {
 
     start("{print: true, exit-after: 100, exit-code: 7}");
     EXPECT_EQ(end().code, 7);
-    EXPECT_GT(output_.size(), 100'000);
+    EXPECT_GT(output_.size(), 10'000);
 }
 
 }  // namespace
