@@ -45,11 +45,19 @@ Result<> write_base_config_alone(Config& config) {
     return save_yaml(TRY(runtime_config_path()), core->config, "# Nimbro Runtime");
 }
 
-// The page may already have begun a change, which would make the core too busy to check ours.
-RuntimeUpdater::Turn wait_for_turn(RuntimeUpdater& updater, Wait const& wait) {
-    auto turn = updater.take_turn();
-    while (!turn && sleep_for(std::chrono::milliseconds(20), wait)) turn = updater.take_turn();
-    return turn;
+struct Alone {
+    ConfigChangeLock::Held held;
+    RuntimeUpdater::Turn turn;
+};
+
+// The page may already have begun a change, which would make the core too busy to check ours. Whoever makes
+// it may need the lock, so that isn't held while we wait for our turn.
+Result<Alone> wait_for_turn(Config& config, RuntimeUpdater& updater, Wait const& wait) {
+    do {
+        auto held = TRY(config.config_change_lock.lock(wait));
+        if (auto turn = updater.take_turn()) return Alone{std::move(held), std::move(turn)};
+    } while (sleep_for(std::chrono::milliseconds(20), wait));
+    return wait.failure();
 }
 
 // Gives what the user must know, if anything.
@@ -58,9 +66,7 @@ Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGener
                                                     Wait const& wait) {
     // Whoever switches or deletes a profile meanwhile waits instead of being refused.
     auto same_profile = TRY(config.profile_change_lock.lock(wait));
-    auto held = TRY(config.config_change_lock.lock(wait));
-    auto turn = wait_for_turn(updater, wait);
-    if (!turn) return wait.failure();
+    auto alone = TRY(wait_for_turn(config, updater, wait));
     auto notice = generate(generator, validator, wait);
     if (notice) TRY(write_base_config_alone(config));
     config.runtime.apply();
