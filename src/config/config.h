@@ -14,9 +14,9 @@
 // Locks that are held together are taken in this order, whoever takes them:
 //     1. profile_change_lock
 //     2. config_change_lock
-//     3. the turn of RuntimeUpdater, which is tried again and again but never waited for
-//     4. a layer's edit lock (in optimistic_edit)
-//     5. short mutexes, under which nobody waits
+//     3. a layer's edit lock (in optimistic_edit)
+//     4. short mutexes, under which nobody waits
+// The turn of RuntimeUpdater may be taken before or after any of them: while one is held, nobody waits for it.
 // No lock is re-entrant: whoever holds one calls nothing that takes it again.
 #pragma once
 
