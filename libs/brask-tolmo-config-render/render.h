@@ -1,7 +1,7 @@
 // From a profile's configuration and everything that is laid over it to what the core runs with.
 #pragma once
 
-#include "brask-tolmo-config-render/chain_items.h"
+#include "brask-tolmo-config-render/apply_items.h"
 #include "brask-tolmo-config-render/settings_overlay.h"
 
 namespace tolmo {

@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "brask-tolmo-config-render/chain_items.h"
+#include "brask-tolmo-config-render/apply_items.h"
 
 namespace tolmo {
 

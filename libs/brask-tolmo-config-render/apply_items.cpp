@@ -1,4 +1,4 @@
-#include "brask-tolmo-config-render/chain_items.h"
+#include "brask-tolmo-config-render/apply_items.h"
 
 #include "base/json.h"
 #include "brask-tolmo-config-render/config_keys.h"
