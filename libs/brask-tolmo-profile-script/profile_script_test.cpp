@@ -67,7 +67,8 @@ TEST(RunScript, EditsAConfiguration) {
 TEST(RunScript, PassesLongListsWhole) {
     std::vector<Value> items;
     for (int i = 0; i < 1234; ++i) items.push_back(i);
-    Mapping config{{"long", List(items)}, {"short", List::of(1, 2)}};
+    std::vector<Value> const same(1500, "same");
+    Mapping config{{"all-same", List(same)}, {"long", List(items)}, {"short", List::of(1, 2)}};
     auto result = run_script(returning("config.long.length == 1234 && config"), config, "", Wait(30s)).result;
     ASSERT_TRUE(result) << result.failure().full();
     EXPECT_EQ(*result, config);

@@ -149,8 +149,9 @@ void Context::bind_config(Texts const& pieces) {
     set_global("__tolmo_log__", function, kJSPropertyAttributeDontEnum);
 
     auto config = JSObjectMake(context_, nullptr, nullptr);
-    for (auto piece : pieces) {
-        sent.emplace(piece, sent.size());
+    for (std::size_t place = 0; place < pieces.size(); ++place) {
+        auto piece = pieces[place];
+        sent.emplace(piece, place);
         JSValueRef values[] = {config, JSValueMakeFromJSONString(context_, make_string(piece).get())};
         JSValueRef error = nullptr;
         if (!values[1]) answer(Outcome::unbound, {"the configuration is not JSON"});
