@@ -4,8 +4,8 @@
 
 namespace tolmo {
 
-Failure::Failure(std::string message, std::source_location where)
-    : link_(std::make_shared<Link>(Link{std::move(message), {}, where, nullptr})) {}
+Failure::Failure(std::string message)
+    : link_(std::make_shared<Link>(Link{std::move(message), {}, nullptr})) {}
 
 std::string Failure::full() const {
     std::string text = link_->message;
@@ -14,12 +14,6 @@ std::string Failure::full() const {
         text += link->message;
     }
     return text;
-}
-
-std::source_location Failure::where() const {
-    Link const* link = link_.get();
-    while (link->cause) link = link->cause.get();
-    return link->where;
 }
 
 Failure Failure::context(std::string message) const { return context(Failure(std::move(message))); }

@@ -13,7 +13,6 @@
 #include <expected>
 #include <memory>
 #include <optional>
-#include <source_location>
 #include <string>
 #include <utility>
 
@@ -30,11 +29,10 @@ concept FailureKind = std::is_class_v<T> && !std::is_same_v<T, Failure> && requi
 
 class Failure {
 public:
-    explicit Failure(std::string message, std::source_location where = std::source_location::current());
+    explicit Failure(std::string message);
 
     template <FailureKind T>
-    explicit(false) Failure(T kind, std::source_location where = std::source_location::current())
-        : Failure(kind.message(), where) {
+    explicit(false) Failure(T kind) : Failure(kind.message()) {
         link_->kind = std::move(kind);
     }
 
@@ -42,8 +40,6 @@ public:
     std::string const& message() const { return link_->message; }
     // All texts from the outermost to the first cause, joined by ": ".
     std::string full() const;
-    // Where the first cause arose.
-    std::source_location where() const;
 
     // The same failure under a new outermost text or kind.
     Failure context(std::string message) const;
@@ -63,7 +59,6 @@ private:
     struct Link {
         std::string message;
         std::any kind;
-        std::source_location where;
         std::shared_ptr<Link const> cause;
     };
     explicit Failure(std::shared_ptr<Link> link) : link_(std::move(link)) {}
@@ -71,20 +66,9 @@ private:
     std::shared_ptr<Link> link_;  // never changed once the failure has been handed out
 };
 
-// A format text that remembers the line it stands on.
 template <class... Args>
-struct FormatHere {
-    fmt::format_string<Args...> text;
-    std::source_location where;
-
-    template <std::convertible_to<std::string_view> T>
-    consteval FormatHere(T const& text, std::source_location where = std::source_location::current())
-        : text(text), where(where) {}
-};
-
-template <class... Args>
-Failure fail(FormatHere<std::type_identity_t<Args>...> format, Args&&... args) {
-    return Failure(fmt::format(format.text, std::forward<Args>(args)...), format.where);
+Failure fail(fmt::format_string<Args...> format, Args&&... args) {
+    return Failure(fmt::format(format, std::forward<Args>(args)...));
 }
 
 // Either a T or the Failure that kept it from being made.
@@ -102,8 +86,7 @@ public:
     explicit(!std::is_convertible_v<U&&, T>) Result(U&& value) : state_(std::forward<U>(value)) {}
     Result(Failure failure) : state_(std::unexpect, std::move(failure)) {}
     template <FailureKind K>
-    Result(K kind, std::source_location where = std::source_location::current())
-        : state_(std::unexpect, Failure(std::move(kind), where)) {}
+    Result(K kind) : state_(std::unexpect, Failure(std::move(kind))) {}
 
     bool ok() const { return state_.has_value(); }
     explicit operator bool() const { return ok(); }
@@ -140,8 +123,7 @@ public:
     Result() = default;
     Result(Failure failure) : state_(std::unexpect, std::move(failure)) {}
     template <FailureKind K>
-    Result(K kind, std::source_location where = std::source_location::current())
-        : state_(std::unexpect, Failure(std::move(kind), where)) {}
+    Result(K kind) : state_(std::unexpect, Failure(std::move(kind))) {}
 
     bool ok() const { return state_.has_value(); }
     explicit operator bool() const { return ok(); }

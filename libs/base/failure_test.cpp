@@ -31,7 +31,6 @@ TEST(Failure, ChainsTextsAndKeepsTypedLinks) {
     ASSERT_TRUE(failure.find<Refused>());
     EXPECT_EQ(failure.find<Refused>()->status, 404);
     EXPECT_EQ(failure.cause()->full(), "failed to ask the core: refused with 404");
-    EXPECT_TRUE(std::string(failure.where().file_name()).ends_with("failure_test.cpp"));
 }
 
 TEST(Failure, ContextLeavesTheOriginalAlone) {

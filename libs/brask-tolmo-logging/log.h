@@ -6,6 +6,7 @@
 // Nothing is formatted when the level is off. No call waits for the disk, and none fails.
 #pragma once
 
+#include "base/failure.h"
 #include "tracing-marlow/event.h"
 
 namespace tolmo {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -15,8 +16,6 @@
 #include <string_view>
 
 #include <fmt/format.h>
-
-#include "base/failure.h"
 
 namespace tolmo {
 
@@ -42,6 +41,17 @@ inline bool log_enabled(LogLevel level) {
 }
 
 void write_log_event(LogEvent const& event);
+
+// A format text that remembers the line it stands on.
+template <class... Args>
+struct FormatHere {
+    fmt::format_string<Args...> text;
+    std::source_location where;
+
+    template <std::convertible_to<std::string_view> T>
+    consteval FormatHere(T const& text, std::source_location where = std::source_location::current())
+        : text(text), where(where) {}
+};
 
 // Formats nothing when the level is off. Never waits for the disk and never fails.
 template <class... Args>

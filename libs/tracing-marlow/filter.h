@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/failure.h"
 #include "tracing-marlow/event.h"
 
 namespace tolmo {

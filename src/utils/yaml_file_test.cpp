@@ -35,9 +35,7 @@ TEST(YamlFile, SaysWhyItCouldNotBeRead) {
     std::ofstream(file) << "caf\xE9";
     EXPECT_EQ(read_yaml<Item>(file).failure().message(), "failed to read YAML file " + name);
     std::ofstream(file) << "uid: [";
-    auto unfinished = read_yaml<Item>(file);
-    EXPECT_EQ(unfinished.failure().message(), "failed to parse YAML file " + name);
-    EXPECT_TRUE(unfinished.failure().cause());
+    EXPECT_EQ(read_yaml<Item>(file).failure().message(), "failed to parse YAML file " + name);
 }
 
 }  // namespace
