@@ -208,7 +208,7 @@ std::string read_path(std::string_view text, std::string_view separators) {
 
         auto dots = lowered(segment);
         for (auto code = dots.find("%2e"); code != dots.npos; code = dots.find("%2e"))
-            dots.replace(code, 3, ".");
+            dots.replace(code, 3, 1, '.');
         if (dots == ".." && !segments.empty()) segments.pop_back();
         if (dots != "." && dots != "..")
             segments.push_back(std::move(segment));

@@ -9,8 +9,8 @@
 namespace tolmo {
 
 inline std::string make_uid(std::string_view prefix) {
-    return std::string(prefix) +
-           random_text(11, "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ");
+    std::string uid(prefix);
+    return uid += random_text(11, "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ");
 }
 
 }  // namespace tolmo

@@ -70,7 +70,7 @@ std::vector<std::string> error_and_line(JSContextRef context, JSValueRef error) 
 // Scripts cut names in the middle of a flag. In JSON text the half that stays is an escape, the only
 // one that begins with \ud, and readers refuse it.
 std::string without_half_pairs(std::string json) {
-    for (auto at = json.find('\\'); at != json.npos; at = json.find('\\', at + 2))
+    for (std::size_t at = 0; (at = json.find('\\', at)) != json.npos; at += 2)
         if (json.compare(at, 3, "\\ud") == 0) json.replace(at, 6, "\\ufffd");
     return json;
 }
