@@ -6,12 +6,12 @@
 //
 // Times are the best of many runs, since others use the machine too.
 #include <benchmark/benchmark.h>
-#include <yaml.h>
 
 #include <chrono>
 
 #include "base/yaml.h"
 #include "bench/subscription.h"
+#include "bench/walk_yaml.h"
 
 namespace tolmo {
 namespace {
@@ -30,21 +30,6 @@ public:
 private:
     double ms_ = 1e9;
 };
-
-// YAML
-
-void walk_yaml(std::string_view text) {
-    yaml_parser_t parser;
-    yaml_parser_initialize(&parser);
-    yaml_parser_set_input_string(&parser, reinterpret_cast<unsigned char const*>(text.data()), text.size());
-    for (bool end = false; !end;) {
-        yaml_event_t event;
-        if (!yaml_parser_parse(&parser, &event)) throw std::runtime_error("the subscription is no YAML");
-        end = event.type == YAML_STREAM_END_EVENT;
-        yaml_event_delete(&event);
-    }
-    yaml_parser_delete(&parser);
-}
 
 void read_and_write_yaml(benchmark::State& state) {
     auto const text = make_subscription();

@@ -1,31 +1,18 @@
 // How long a large subscription takes from its file to the core's text, as a multiple of what libyaml
 // needs for only walking the events of the same text: the first time, and after a change of a setting.
 #include <benchmark/benchmark.h>
-#include <yaml.h>
 
 #include "base/files.h"
 #include "base/temporary_environment.h"
 #include "base/temporary_folder.h"
 #include "base/yaml.h"
 #include "bench/subscription.h"
+#include "bench/walk_yaml.h"
 #include "enhance/enhance.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 namespace {
-
-void walk_events(std::string_view text) {
-    yaml_parser_t parser;
-    yaml_parser_initialize(&parser);
-    yaml_parser_set_input_string(&parser, reinterpret_cast<unsigned char const*>(text.data()), text.size());
-    for (bool end = false; !end;) {
-        yaml_event_t event;
-        if (!yaml_parser_parse(&parser, &event)) throw std::runtime_error("the subscription is no YAML");
-        end = event.type == YAML_STREAM_END_EVENT;
-        yaml_event_delete(&event);
-    }
-    yaml_parser_delete(&parser);
-}
 
 template <class F>
 double seconds(F work) {
@@ -60,7 +47,7 @@ void build_from_file(benchmark::State& state) {
     for (auto _ : state) {
         DiscardedKeysNotice notice([] {});
         EnhanceChain chain([](auto, auto const&) {}, notice);
-        walked += seconds([&] { walk_events(text); });
+        walked += seconds([&] { walk_yaml(text); });
         built += seconds([&] { build(chain, false); });
         rebuilt += seconds([&] { build(chain, true); });
     }
