@@ -5,12 +5,12 @@
 
 namespace tolmo {
 
-struct IpAddress {
+struct AddressView {
     std::string ip;
-    static constexpr auto fields = std::array{field<&IpAddress::ip>("ip")};
+    static constexpr auto fields = std::array{field<&AddressView::ip>("ip")};
 };
-struct V4 : IpAddress {};
-struct V6 : IpAddress {};
+struct V4 : AddressView {};
+struct V6 : AddressView {};
 struct InterfaceAddress : std::variant<V4, V6> {
     using variant::variant;
 };
