@@ -83,8 +83,8 @@ Services App::services() {
     all.add(node_switch_);
     all.add(mode_);
     all.add(validator_);
-    all.add(runtime_updater_);
     all.add(updater_);
+    all.add(patcher_);
     all.add(profile_switch_);
     all.add(chain_.files());
     all.add(core_logs_);
@@ -132,10 +132,10 @@ void App::prepare_files() {
 }
 
 void App::prepare_runtime(Wait const& wait) {
-    log_if_failed(prepare_runtime_config(config_, runtime_, validator_, runtime_updater_, events_, wait));
+    log_if_failed(prepare_runtime_config(config_, generator_, validator_, updater_, events_, wait));
     if (auto synced = dns_override_.sync_dns_override(wait); !synced)
         log_failure(LogCategory::Config, synced.failure());
-    if (auto built = runtime_.ensure_runtime_config_initialized(wait); !built)
+    if (auto built = generator_.ensure_runtime_config_initialized(wait); !built)
         log_error(LogCategory::Setup, "Config init verification failed: {}", built.failure().full());
 }
 

@@ -17,7 +17,7 @@
 #include "corelink/feeds.h"
 #include "enhance/runtime_generator.h"
 #include "feat/brask_mode.h"
-#include "feat/config_update.h"
+#include "feat/config_patch.h"
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
 #include "feat/profile_switch.h"
@@ -69,12 +69,12 @@ private:
         [this](std::string_view notice, std::string const& message) { post_notice(notice, message); }};
     Config config_{post_notice_};
     EnhanceChain chain_{post_notice_, discarded_keys_};
-    RuntimeGenerator runtime_{config_, chain_};
+    RuntimeGenerator generator_{config_, chain_};
     DnsOverrideSync dns_override_{config_, events_, notices_};
     CoreLogBuffer core_logs_;
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
-    Sidecar sidecar_{{config_, runtime_, core_, logs_, core_logs_, pool_}};
+    Sidecar sidecar_{{config_, generator_, core_, logs_, core_logs_, pool_}};
     SelectedNodesActivator selected_nodes_;
     NodeSwitch node_switch_{{config_, core_, selected_nodes_, events_, pool_}};
     BraskMode mode_{{config_, core_, events_, pool_}};
@@ -84,9 +84,9 @@ private:
             [this] { return config_.settings.latest()->brask_core.value_or(core_builds.front()).str(); },
         .prepare_files = [](Wait const&) {},
     }};
-    RuntimeUpdater runtime_updater_{{
+    RuntimeUpdater updater_{{
         .config = config_,
-        .generator = runtime_,
+        .generator = generator_,
         .validator = validator_,
         .exiting = exiting_,
         .apply_config_to_core =
@@ -95,8 +95,8 @@ private:
             },
         .on_end = [this] { dns_override_.trigger(); },
     }};
-    ConfigUpdater updater_{{config_, runtime_, runtime_updater_, events_, logs_}};
-    ProfileSwitch profile_switch_{{config_, runtime_updater_, selected_nodes_, events_}};
+    ConfigPatcher patcher_{{config_, generator_, updater_, events_, logs_}};
+    ProfileSwitch profile_switch_{{config_, updater_, selected_nodes_, events_}};
     CommandDispatch commands_;
     Tasks tasks_{pool_};
 };

@@ -1,6 +1,6 @@
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "cmd/commands.h"
-#include "feat/config_update.h"
+#include "feat/config_patch.h"
 
 namespace tolmo {
 
@@ -9,8 +9,8 @@ namespace {
 ITolmo get_tolmo_config(Config& config, Wait const&) { return *config.settings.data(); }
 
 // A failure names what was asked of the system's proxy, if anything was.
-Result<> patch_tolmo_config(ConfigUpdater& updater, Wait const& wait, ITolmo const& payload) {
-    auto patched = updater.patch_tolmo(payload, wait);
+Result<> patch_tolmo_config(ConfigPatcher& patcher, Wait const& wait, ITolmo const& payload) {
+    auto patched = patcher.patch_tolmo(payload, wait);
     if (patched || !payload.enable_system_proxy) return patched;
     auto failure = to_command_failure(patched.failure(), {.with_causes = true, .proxy_code = true});
     failure.operation = *payload.enable_system_proxy ? FailedOperation::SystemProxyEnable
@@ -34,7 +34,7 @@ std::vector<std::string> get_brask_logs(CoreLogBuffer& logs, Wait const&) { retu
 std::span<Command const> config_commands() {
     static constexpr Command rows[] = {
         command<get_brask_info>("get_brask_info"),
-        command<&ConfigUpdater::patch_brask_config>("patch_brask_config", {"payload"})
+        command<&ConfigPatcher::patch_brask_config>("patch_brask_config", {"payload"})
             .fails("BRASK_CONFIG_UPDATE_FAILED")
             .or_proxy_code(),
         command<get_brask_logs>("get_brask_logs"),

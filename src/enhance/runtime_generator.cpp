@@ -3,7 +3,7 @@
 #include "base/files.h"
 #include "base/yaml.h"
 #include "config/profile_dns.h"
-#include "enhance/runtime_config.h"
+#include "enhance/finish_runtime_config.h"
 #include "utils/dirs.h"
 
 namespace tolmo {

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 Result<> Sidecar::start_core_by_sidecar(Wait const& wait) {
     auto const alone = TRY(lifecycle_.lock(wait));
     TRY(end_core(wait));
-    core_ = TRY(launch(TRY(needs_.runtime.generate_runtime_file())));
+    core_ = TRY(launch(TRY(needs_.generator.generate_runtime_file())));
     follower_.emplace(needs_.pool);
     follower_->run([this, core = core_](Wait const& wait) { follow(*core, wait); });
     auto ready = wait_core_ready(*core_, wait);

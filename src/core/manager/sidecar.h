@@ -15,7 +15,7 @@ class Sidecar {
 public:
     struct Needs {
         Config& config;
-        RuntimeGenerator& runtime;
+        RuntimeGenerator& generator;
         corelink::Mihomo const& core;
         LoggingState& logs;
         CoreLogBuffer& output;  // the latest of what it prints

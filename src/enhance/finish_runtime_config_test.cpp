@@ -1,4 +1,4 @@
-#include "enhance/runtime_config.h"
+#include "enhance/finish_runtime_config.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "feat/config_update.h"
+#include "feat/config_patch.h"
 
 #include "brask-tolmo-draft/transaction.h"
 #include "brask-tolmo-i18n/translation.h"
@@ -10,7 +10,7 @@ namespace tolmo {
 
 using enum SettingsEffect;
 
-Result<> ConfigUpdater::patch_tolmo(ITolmo const& patch, Wait const& wait) {
+Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     auto& settings = needs_.config.settings;
     auto held = TRY(needs_.config.config_change_lock.lock(wait));
     auto following = marks_of(patch);
@@ -24,7 +24,7 @@ Result<> ConfigUpdater::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     return {};
 }
 
-Result<> ConfigUpdater::patch_brask_config(Mapping const& patch, Wait const& wait) {
+Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wait) {
     auto& core = needs_.config.core_config;
     auto held = needs_.config.config_change_lock.try_lock();
     if (!held) return fail("configuration update is already running");
@@ -38,7 +38,7 @@ Result<> ConfigUpdater::patch_brask_config(Mapping const& patch, Wait const& wai
 }
 
 // `change` edits the layer's draft, does what follows from it and saves its file.
-Result<> ConfigUpdater::execute_config_update(ConfigChangeLock::Held const&, ConfigLayer& layer,
+Result<> ConfigPatcher::execute_config_update(ConfigChangeLock::Held const&, ConfigLayer& layer,
                                               std::function<Result<>(Turn const&)> const& change) {
     auto const turn = needs_.updater.take_turn();
     if (!turn) return fail("configuration update is already running");
@@ -63,9 +63,9 @@ Result<> ConfigUpdater::execute_config_update(ConfigChangeLock::Held const&, Con
     return changed;
 }
 
-// What a change brings about in the running program, in the order of SettingsEffect. Effects on what
-// doesn't exist yet, such as the running core, the system's proxy and the tray, have their place here.
-Result<> ConfigUpdater::apply_effects(Turn const& turn, std::uint32_t all, ITolmo const& patch,
+// What a change brings about in the running program, in the order of SettingsEffect. Those without a line
+// here concern what the program doesn't have yet, such as the tray.
+Result<> ConfigPatcher::apply_effects(Turn const& turn, std::uint32_t all, ITolmo const& patch,
                                       Wait const& wait) {
     if (all & effects(RestartCore, UpdateCoreConfig)) TRY(update_core_config(turn, wait));
     if (all & effects(Language)) set_language(*patch.language);
@@ -75,8 +75,8 @@ Result<> ConfigUpdater::apply_effects(Turn const& turn, std::uint32_t all, ITolm
     return {};
 }
 
-Result<> ConfigUpdater::update_core_config(Turn const& turn, Wait const& wait) {
-    TRY(needs_.runtime.generate_runtime_config(wait));
+Result<> ConfigPatcher::update_core_config(Turn const& turn, Wait const& wait) {
+    TRY(needs_.generator.generate_runtime_config(wait));
     auto outcome = TRY(needs_.updater.apply_runtime_draft(turn, wait));
     if (!outcome.is_valid()) return fail("{}", outcome.text());
     return {};

@@ -1,4 +1,4 @@
-#include "feat/config_update.h"
+#include "feat/config_patch.h"
 
 #include <gmock/gmock.h>
 
@@ -12,7 +12,7 @@ namespace {
 
 using testing::HasSubstr;
 
-class ConfigUpdate : public testing::Test {
+class ConfigPatch : public testing::Test {
 protected:
     static void no_notice(std::string_view, std::string const&) {}
 
@@ -33,42 +33,44 @@ protected:
     DiscardedKeysNotice discarded_keys{[] {}};
     Config config{no_notice};
     EnhanceChain chain{no_notice, discarded_keys};
-    RuntimeGenerator runtime{config, chain};
+    RuntimeGenerator generator{config, chain};
     DnsOverrideSync dns_override{config, events, notices};
     Validator validator{{exiting, [] { return "no-core"; }, [](Wait const&) {}}};
-    RuntimeUpdater runtime_updater{{config, runtime, validator, exiting,
-                                    [](std::filesystem::path const&, Wait const&) { return Result<>(); },
-                                    [this] { dns_override.trigger(); }}};
-    ConfigUpdater updater{{config, runtime, runtime_updater, events, logs}};
+    RuntimeUpdater updater{{config, generator, validator, exiting,
+                            [](std::filesystem::path const&, Wait const&) { return Result<>(); },
+                            [this] { dns_override.trigger(); }}};
+    ConfigPatcher patcher{{config, generator, updater, events, logs}};
 };
 
-TEST_F(ConfigUpdate, TakesTurns) {
+TEST_F(ConfigPatch, TakesTurns) {
     auto other = config.config_change_lock.lock(wait).take();
-    EXPECT_EQ(updater.patch_brask_config({{"mode", "global"}}, wait).failure().message(),
+    EXPECT_EQ(patcher.patch_brask_config({{"mode", "global"}}, wait).failure().message(),
               "configuration update is already running");
     EXPECT_EQ(config.core_config.data()->get_mode(), "rule");
 
-    auto patched = in_background(pool, [&] { return updater.patch_tolmo({.language = "fa"}, wait); });
+    auto patched = in_background(pool, [&] { return patcher.patch_tolmo({.language = "fa"}, wait); });
     EXPECT_FALSE(patched.get(Wait(std::chrono::milliseconds(20))));
-    { auto ended = std::move(other); }
+    {
+        auto ended = std::move(other);
+    }
     EXPECT_TRUE(patched.get(wait)->ok());
     EXPECT_EQ(config.settings.data()->language, "fa");
     EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa\n"));
 }
 
-TEST_F(ConfigUpdate, GivesUpForWhoeverIsFirst) {
+TEST_F(ConfigPatch, GivesUpForWhoeverIsFirst) {
     {
-        auto core = runtime_updater.take_turn();
-        EXPECT_EQ(updater.patch_tolmo({.language = "fa"}, wait).failure().message(),
+        auto core = updater.take_turn();
+        EXPECT_EQ(patcher.patch_tolmo({.language = "fa"}, wait).failure().message(),
                   "configuration update is already running");
     }
     auto other = begin_layer_transaction({&config.runtime});
-    EXPECT_EQ(updater.patch_tolmo({.language = "fa"}, wait).failure().message(),
+    EXPECT_EQ(patcher.patch_tolmo({.language = "fa"}, wait).failure().message(),
               "configuration layer app_lib::config::runtime::IRuntime is being changed elsewhere");
     EXPECT_FALSE(exists(home / "tolmo.yaml"));
 }
 
-TEST_F(ConfigUpdate, TellsWhenTheDnsOverrideCouldNotApply) {
+TEST_F(ConfigPatch, TellsWhenTheDnsOverrideCouldNotApply) {
     config.settings.draft_mut([](ITolmo& settings) { settings.enable_dns_settings = true; });
     config.settings.apply();
     config.runtime.replace_draft(

@@ -1,4 +1,4 @@
-#include "enhance/runtime_config.h"
+#include "enhance/finish_runtime_config.h"
 
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-runtime-bundle/normalize.h"

@@ -8,16 +8,16 @@
 
 namespace tolmo {
 
-class ConfigUpdater {
+class ConfigPatcher {
 public:
     struct Needs {
         Config& config;
-        RuntimeGenerator& runtime;
+        RuntimeGenerator& generator;
         RuntimeUpdater& updater;
         PageEvents& events;
         LoggingState& logs;
     };
-    explicit ConfigUpdater(Needs needs) : needs_(needs) {}
+    explicit ConfigPatcher(Needs needs) : needs_(needs) {}
 
     // Waits for its turn.
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
