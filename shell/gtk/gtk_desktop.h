@@ -1,3 +1,4 @@
+// The desktop around the windows of GTK: its theme, its clipboard, and what opens files and addresses.
 #pragma once
 
 #include "shell/desktop.h"

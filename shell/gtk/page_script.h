@@ -1,11 +1,11 @@
-#pragma once
-
-namespace tolmo {
-
 // Runs in the top frame of our own pages before their scripts. WORD is a random one: every frame
 // can reach the message handler, but only who knows the word is heard.
 //
 // A call's reply is a text: {"ok":…} or {"err":…}, or the path where a large one is to be fetched.
+#pragma once
+
+namespace tolmo {
+
 inline constexpr char page_script[] = R"js(
 (() => {
     const word = "WORD";

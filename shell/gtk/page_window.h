@@ -1,3 +1,4 @@
+// A window of the desktop with a page in it.
 #pragma once
 
 #include "shell/gtk/page_view.h"
@@ -6,7 +7,6 @@ struct _GtkWindow;
 
 namespace tolmo {
 
-// A window of the desktop with a page in it.
 class PageWindow final : public Window {
 public:
     PageWindow(GtkShell& shell, WindowSettings settings);

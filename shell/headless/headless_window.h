@@ -1,10 +1,10 @@
+// A window that nobody sees. It behaves as on a desktop that does what it is asked at once.
 #pragma once
 
 #include "shell/headless/headless_shell.h"
 
 namespace tolmo {
 
-// A window that nobody sees. It behaves as on a desktop that does what it is asked at once.
 class HeadlessWindow final : public Window {
 public:
     HeadlessWindow(HeadlessShell& shell, WindowSettings settings)
