@@ -76,6 +76,7 @@ Services App::services() {
     all.add(failures_);
     all.add(discarded_keys_);
     all.add(core_);
+    all.add(sidecar_);
     all.add(feeds_);
     all.add(config_);
     all.add(config_.runtime);

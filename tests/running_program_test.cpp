@@ -130,6 +130,8 @@ TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
                               {{"proxyName", "HK 01"}, {"testUrl", "http://test/"}, {"timeout", 5000}});
     EXPECT_GT(delay["delay"].integer(), 0);
     EXPECT_THAT(write_json(program.call("get_brask_logs")), HasSubstr("127.0.0.1:7897"));
+    program.call("export_diagnostic_info");
+    EXPECT_THAT(program.shell("state")["clipboard"].text()->str(), HasSubstr("\nRunning Mode: Sidecar\n"));
 }
 
 TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStart) {

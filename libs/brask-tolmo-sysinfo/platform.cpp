@@ -18,13 +18,7 @@ std::uint64_t Platform::uptime() const {
     return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - started_).count();
 }
 
-void Platform::set_running_mode(std::string mode) {
-    std::lock_guard guard(mutex_);
-    running_mode_ = std::move(mode);
-}
-
-std::string Platform::report() const {
-    std::lock_guard guard(mutex_);
+std::string Platform::report(std::string_view running_mode) const {
     return fmt::format(
         "System Name: {}\n"
         "System Version: {}\n"
@@ -34,7 +28,7 @@ std::string Platform::report() const {
         "Running Mode: {}\n"
         "Is Admin: {}",
         system_.system_name, system_.system_version, kernel_version_, architecture_, app_version_,
-        running_mode_, is_administrator_);
+        running_mode, is_administrator_);
 }
 
 }  // namespace tolmo

@@ -1,8 +1,6 @@
 // What the program tells about the machine and itself when somebody reports a problem.
 #pragma once
 
-#include <mutex>
-
 #include "base/clock.h"
 #include "base/record.h"
 
@@ -27,11 +25,8 @@ public:
     std::string const& app_version() const { return app_version_; }
     bool is_administrator() const { return is_administrator_; }
 
-    // "Service", "Sidecar" or "NotRunning".
-    void set_running_mode(std::string mode);
-
-    // Seven lines, for a person to read.
-    std::string report() const;
+    // Seven lines, for a person to read. `running_mode` says how the core runs.
+    std::string report(std::string_view running_mode) const;
 
 private:
     SystemInfo system_;
@@ -40,9 +35,6 @@ private:
     std::string app_version_;
     bool is_administrator_;
     Instant started_ = Clock::now();
-
-    std::mutex mutable mutex_;
-    std::string running_mode_ = "NotRunning";
 };
 
 }  // namespace tolmo

@@ -1,5 +1,6 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "cmd/commands.h"
+#include "core/manager/sidecar.h"
 #include "platform/machine.h"
 #include "shell/shell.h"
 
@@ -7,8 +8,8 @@ namespace tolmo {
 
 namespace {
 
-Result<> export_diagnostic_info(Platform& platform, Shell& shell) {
-    return shell.desktop().copy(platform.report());
+Result<> export_diagnostic_info(Platform& platform, Sidecar& sidecar, Shell& shell) {
+    return shell.desktop().copy(platform.report(text_of(sidecar.running_mode())));
 }
 
 }  // namespace

@@ -12,6 +12,7 @@ Result<> Sidecar::start_core_by_sidecar(Wait const& wait) {
     auto const alone = TRY(lifecycle_.lock(wait));
     TRY(end_core(wait));
     core_ = TRY(launch(TRY(needs_.generator.generate_runtime_file())));
+    mode_ = RunningMode::Sidecar;
     follower_.emplace(needs_.pool);
     follower_->run([this, core = core_](Wait const& wait) { follow(*core, wait); });
     auto ready = wait_core_ready(*core_, wait);
@@ -45,6 +46,7 @@ void Sidecar::follow(Child& core, Wait const& wait) {
         needs_.output.push(std::string(line));
     };
     auto end = core.follow(keep, wait);
+    mode_ = RunningMode::NotRunning;
     if (!end) return;
     needs_.logs.write_sidecar_line(end->code ? fmt::format("Process terminated with code: {}", *end->code)
                                              : fmt::format("Process terminated by signal: {}", *end->signal));

@@ -5,6 +5,7 @@
 #include "base/threads.h"
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/logging_state.h"
+#include "core/core_state.h"
 #include "corelink/mihomo.h"
 #include "enhance/runtime_generator.h"
 #include "platform/child.h"
@@ -27,6 +28,8 @@ public:
     // One that runs already is ended first.
     Result<> start_core_by_sidecar(Wait const& wait);
 
+    RunningMode running_mode() const { return mode_; }
+
 private:
     Result<> end_core(Wait const& wait);
     Result<std::shared_ptr<Child>> launch(std::filesystem::path const& runtime_file);
@@ -34,6 +37,7 @@ private:
     Result<> wait_core_ready(Child const& core, Wait const& wait);
 
     Needs const needs_;
+    std::atomic<RunningMode> mode_ = RunningMode::NotRunning;
     TaskLock<struct CoreLifecycle> lifecycle_;
     // Under that lock.
     std::shared_ptr<Child> core_;
