@@ -3,7 +3,7 @@
 //
 // PROGRAM is what to start; PICTURE, where to put a picture of the window.
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -123,4 +123,11 @@ test("a long list holds only the rows in view", async () => {
     assert.equal(top.first, "profile 500");
     assert.equal(bottom.last, "profile 1");
     assert.ok(bottom.rows < 40, `${bottom.rows} rows exist`);
+});
+
+test("the page says that the core has gone, in place of its groups", async () => {
+    await inPage("document.querySelector(\"a[href='/proxies']\").click()");
+    await until(() => inPage("return document.querySelector('.fold') !== null"), "the groups");
+    process.kill(Number(execFileSync("pgrep", ["-x", "tolmo-mihomo"])));
+    await until(() => inPage("return document.querySelector('main').textContent.includes(\"The core isn't running.\")"), "the page's notice");
 });

@@ -46,12 +46,12 @@ export async function create(name: string, content: string): Promise<boolean> {
 }
 
 export async function remove(profile: Profile) {
-    const wasCurrent = list.peek().answer?.current === profile.uid;
+    const isCurrent = list.peek().answer?.current === profile.uid;
     try {
         await call("delete_profile", { index: profile.uid });
-        await list.refresh();
-        if (wasCurrent) accept(await call("enhance_profiles"));
     } catch (failure) {
-        tellFailure(t("remove_failed", { name: nameOf(profile) }), failure as Error);
+        // The one in use stays if the core can't go over to the next.
+        tellFailure(t(isCurrent ? "remove_current_failed" : "remove_failed", { name: nameOf(profile) }), failure as Error);
     }
+    await list.refresh();
 }

@@ -7,17 +7,22 @@ import { program } from "./test_program.ts";
 const item = (uid: string, type = "local") => ({ uid, type, name: `the ${uid}`, desc: null, updated: null });
 let stored: { current: string | null; items: ReturnType<typeof item>[] };
 let outcome: object;
+let refusal: Error | undefined; // of a removal
 let asked: string[];
 
 beforeEach(async () => {
     asked = [];
     outcome = { status: "valid" };
+    refusal = undefined;
     notices.value = [];
     program((command, args) => {
         asked.push(command);
         if (command === "get_profiles") return structuredClone(stored);
         if (command === "create_profile") stored.items.push(item("new"));
-        if (command === "delete_profile") stored = { current: "b", items: stored.items.filter(({ uid }) => uid !== args.index) };
+        if (command === "delete_profile") {
+            if (refusal) throw refusal;
+            stored.items = stored.items.filter(({ uid }) => uid !== args.index);
+        }
         return outcome;
     });
     stored = { current: "a", items: [item("Merge", "merge"), item("a"), item("b", "remote")] };
@@ -41,12 +46,11 @@ test("the first profile is used at once, others when the user says so", async ()
     assert.ok(asked.includes("patch_profiles_config"));
 });
 
-test("without the profile that was in use, the core runs with another", async () => {
+test("a profile in use that can't go stays, and the user learns what to do", async () => {
     await profiles.remove(profiles.profiles.value[1]!);
-    assert.ok(!asked.includes("enhance_profiles"));
-    stored = { current: "a", items: [item("a"), item("b")] };
-    await profiles.list.refresh();
+    assert.equal(shown(), "a");
+    refusal = new Error("no such node");
     await profiles.remove(profiles.profiles.value[0]!);
-    assert.equal(shown(), "b");
-    assert.ok(asked.includes("enhance_profiles"));
+    assert.equal(shown(), "a");
+    assert.match(notices.value[0]!.text, /^"the a" is in use .* Switch to another profile/);
 });

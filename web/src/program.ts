@@ -11,7 +11,6 @@ export interface Commands {
     create_profile(args: { item: { type: "local"; name: string }; fileData: string }): null;
     delete_profile(args: { index: string }): null;
     patch_profiles_config(args: { profiles: { current: string } }): Outcome;
-    enhance_profiles(): Outcome; // makes the core run with what the profiles say now
 
     get_proxy_view(): ProxyView;
     switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;

@@ -17,7 +17,11 @@ const system = live(async () => (await call("get_system_info")).system_version);
 
 let ticking: ReturnType<typeof setInterval>;
 const now = signal(Date.now(), {
-    watched: () => void (ticking = setInterval(() => void (now.value = Date.now()), 1000)),
+    watched() {
+        const tick = () => void (now.value = Date.now());
+        ticking = setInterval(tick, 1000);
+        queueMicrotask(tick); // it has stood still since the last onlooker left
+    },
     unwatched: () => clearInterval(ticking),
 });
 

@@ -11,11 +11,14 @@ import {
 } from "../proxies.ts";
 import { follow } from "../route.ts";
 import { t } from "../texts.ts";
+import { traffic } from "../traffic.ts";
 import "./proxies.css";
 
 export function Proxies() {
     const { answer, failure } = view.value;
-    if (!answer) return failure ? <NoCore hint={t("no_core_groups")} reason={failure.message} /> : null;
+    const isGone = !traffic.value; // the last answer is still there
+    if (isGone || (!answer && failure)) return <NoCore hint={t("no_core_groups")} reason={failure?.message} />;
+    if (!answer) return null;
     return (
         <>
             <div class="tools">
@@ -36,9 +39,9 @@ export function Proxies() {
 function Mode() {
     const current = mode.value.answer;
     return (
-        <div class="choice" role="radiogroup" aria-label={t("mode")}>
+        <div class="choice" role="group" aria-label={t("mode")}>
             {modes.map((one) => (
-                <button key={one} role="radio" aria-checked={one === current} title={t(`mode_${one}_hint`)} onClick={() => changeMode(one)}>
+                <button key={one} aria-pressed={one === current} title={t(`mode_${one}_hint`)} onClick={() => changeMode(one)}>
                     {t(`mode_${one}`)}
                 </button>
             ))}

@@ -71,6 +71,7 @@ export const en = {
     switch_failed: '"{name}" cannot be used',
     create_failed: '"{name}" could not be saved',
     remove_failed: '"{name}" could not be removed',
+    remove_current_failed: '"{name}" is in use and could not be removed. Switch to another profile, then try again.',
 
     core_settings_changed: "Core settings changed",
     settings_changed: "Settings changed",

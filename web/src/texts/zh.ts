@@ -72,6 +72,7 @@ export const zh: typeof en = {
     switch_failed: "无法使用“{name}”",
     create_failed: "无法保存“{name}”",
     remove_failed: "无法删除“{name}”",
+    remove_current_failed: "“{name}”正在使用，无法删除。请先切换到其他订阅，然后重试。",
 
     core_settings_changed: "内核设置已更改",
     settings_changed: "设置已更改",
