@@ -2,13 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "base/json.h"
-#include "base/temporary_environment.h"
-#include "base/temporary_folder.h"
 #include "base/yaml.h"
-#include "utils/dirs.h"
+#include "utils/temporary_home.h"
 
 namespace tolmo {
 namespace {
@@ -56,13 +52,10 @@ TEST(DnsOverride, AppliesOnceTheUserHasAgreed) {
 }
 
 TEST(DnsOverride, IsAMapping) {
-    TemporaryFolder home;
-    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
-    auto const file = dns_config_path().take();
-    create_directories(file.parent_path());
+    TemporaryHome home;
     EXPECT_FALSE(read_dns_override_file());
     auto read = [&](std::string_view content) {
-        std::ofstream(file) << content;
+        home.write("dns_config.yaml", content);
         auto mapping = read_dns_override_file();
         return mapping ? write_json(mapping.take()) : mapping.failure().message();
     };

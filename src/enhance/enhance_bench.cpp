@@ -2,14 +2,11 @@
 // needs for only walking the events of the same text: the first time, and after a change of a setting.
 #include <benchmark/benchmark.h>
 
-#include "base/files.h"
-#include "base/temporary_environment.h"
-#include "base/temporary_folder.h"
 #include "base/yaml.h"
 #include "bench/subscription.h"
 #include "bench/walk_yaml.h"
 #include "enhance/enhance.h"
-#include "utils/dirs.h"
+#include "utils/temporary_home.h"
 
 namespace tolmo {
 namespace {
@@ -32,16 +29,13 @@ void build(EnhanceChain& chain, bool enable_tun_mode) {
 }
 
 void build_from_file(benchmark::State& state) {
-    TemporaryFolder home;
-    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
-    std::filesystem::create_directories(app_profiles_dir().take());
+    TemporaryHome home;
     auto hundreds = static_cast<int>(state.range(0));
     auto const text =
         make_subscription({.nodes = 100 * hundreds, .groups = hundreds, .rules = 500 * hundreds});
-    save_file_atomically(app_profiles_dir().take() / "R1.yaml", text).take();
-    save_file_atomically(app_profiles_dir().take() / "p1.yaml",
-                         "prepend: [{name: mine, type: direct}]\nappend: []\ndelete: [🇭🇰 香港 00008]")
-        .take();
+    home.write("profiles/R1.yaml", text);
+    home.write("profiles/p1.yaml",
+               "prepend: [{name: mine, type: direct}]\nappend: []\ndelete: [🇭🇰 香港 00008]");
 
     double walked = 0, built = 0, rebuilt = 0;
     for (auto _ : state) {

@@ -2,12 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <fstream>
-
-#include "base/temporary_environment.h"
-#include "base/temporary_folder.h"
 #include "base/yaml.h"
-#include "utils/dirs.h"
+#include "utils/temporary_home.h"
 
 namespace tolmo {
 namespace {
@@ -17,18 +13,12 @@ using testing::Key;
 
 class Enhance : public testing::Test {
 protected:
-    Enhance() { std::filesystem::create_directories(app_profiles_dir().take()); }
-
-    void write(std::string_view name, std::string_view content) {
-        std::ofstream(app_home_dir().take() / name) << content;
-    }
     Result<IRuntime> build(std::string_view profiles, EnhanceSettings const& settings = {}) {
         return chain.enhance(read_yaml<IProfiles>(profiles).take(), Mapping{{"mode", "rule"}}, settings,
                              wait);
     }
 
-    TemporaryFolder home;
-    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
+    TemporaryHome home;
     Wait wait;
     DiscardedKeysNotice discarded_keys{[] {}};
     EnhanceChain chain{[](auto, auto const&) {}, discarded_keys};
@@ -45,11 +35,11 @@ items:
 )";
 
 TEST_F(Enhance, PutsTheLayersOfAProfileTogether) {
-    write("profiles/R1.yaml", "rules: [b]\nx: profile");
-    write("profiles/m1.yaml", "x: merge\nmode: direct");
-    write("profiles/r1.yaml", "prepend: [a]\nappend: []\ndelete: []");
-    write("profiles/Merge.yaml", "y: global");
-    write("profiles/Script.js", "function main(config, name) { config.z = name; return config }");
+    home.write("profiles/R1.yaml", "rules: [b]\nx: profile");
+    home.write("profiles/m1.yaml", "x: merge\nmode: direct");
+    home.write("profiles/r1.yaml", "prepend: [a]\nappend: []\ndelete: []");
+    home.write("profiles/Merge.yaml", "y: global");
+    home.write("profiles/Script.js", "function main(config, name) { config.z = name; return config }");
     auto runtime = build(profiles).take();
     auto const& config = *runtime.config;
     EXPECT_EQ(config["rules"], Value(List::of("a", "b")));
@@ -63,7 +53,7 @@ TEST_F(Enhance, PutsTheLayersOfAProfileTogether) {
 }
 
 TEST_F(Enhance, WithoutAProfileOnlyTheSettingsCount) {
-    write("profiles/Merge.yaml", "y: global");
+    home.write("profiles/Merge.yaml", "y: global");
     auto runtime = build("{items: [{uid: Merge, type: merge, file: Merge.yaml}]}").take();
     EXPECT_FALSE(runtime.config->contains("y"));
     EXPECT_EQ((*runtime.config)["mode"], Value("rule"));
@@ -85,8 +75,8 @@ TEST_F(Enhance, FailsWithoutTheProfilesFile) {
 }
 
 TEST_F(Enhance, AsksForAConfirmationBeforeItOverridesDns) {
-    write("dns_config.yaml", "dns: {nameserver: [mine]}");
-    write("profiles/R1.yaml", "dns: {nameserver: [theirs], nameserver-policy: {a: b}}");
+    home.write("dns_config.yaml", "dns: {nameserver: [mine]}");
+    home.write("profiles/R1.yaml", "dns: {nameserver: [theirs], nameserver-policy: {a: b}}");
     auto nameserver = [&](EnhanceSettings const& settings) {
         auto runtime = build(profiles, settings).take();
         return std::pair((*runtime.config)["dns"]["nameserver"], *runtime.dns_override);
@@ -98,15 +88,15 @@ TEST_F(Enhance, AsksForAConfirmationBeforeItOverridesDns) {
     EXPECT_FALSE(state.applied);
     EXPECT_EQ(nameserver({.dns_override = true, .dns_confirmation = state.fingerprint}).first, mine);
 
-    std::filesystem::remove(app_home_dir().take() / "dns_config.yaml");
+    std::filesystem::remove(home / "dns_config.yaml");
     auto [without_file, still_on] = nameserver({.dns_override = true, .dns_confirmation = state.fingerprint});
     EXPECT_EQ(without_file, theirs);
     EXPECT_TRUE(still_on.applied) << "the user's choice stays";
 }
 
 TEST_F(Enhance, AnAbandonedBuildReturnsNothing) {
-    write("profiles/R1.yaml", "a: 1");
-    write("profiles/m1.yaml", "mode: direct");
+    home.write("profiles/R1.yaml", "a: 1");
+    home.write("profiles/m1.yaml", "mode: direct");
     wait.stop();
     EXPECT_TRUE(build(profiles).failure().find<Stopped>());
     EXPECT_EQ(discarded_keys.take(), std::nullopt);

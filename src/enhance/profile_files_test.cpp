@@ -2,11 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <fstream>
-
-#include "base/temporary_environment.h"
-#include "base/temporary_folder.h"
-#include "utils/dirs.h"
+#include "utils/temporary_home.h"
 
 namespace tolmo {
 namespace {
@@ -17,15 +13,12 @@ using testing::SizeIs;
 
 class ProfileFilesTest : public testing::Test {
 protected:
-    ProfileFilesTest() { std::filesystem::create_directories(app_profiles_dir().take()); }
-
     Result<ChainItemHandle> load(Text type, std::string_view content) {
-        std::ofstream(app_profiles_dir().take() / "file") << content;
+        home.write("profiles/file", content);
         return files.load_chain_item({.uid = "u", .itype = type, .file = "file"});
     }
 
-    TemporaryFolder home;
-    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
+    TemporaryHome home;
     std::vector<std::string> notices;
     ProfileFiles files{[this](std::string_view key, auto const&) { notices.emplace_back(key); }};
 };
@@ -58,7 +51,7 @@ TEST_F(ProfileFilesTest, RefusesWhatItCannotUse) {
     EXPECT_FALSE(load("merge", "a: ["));
     EXPECT_THAT(notices, ElementsAre("config_validate::yaml_syntax_error"));
 
-    std::ofstream(app_home_dir().take() / "tolmo.yaml") << "a: 1";
+    home.write("tolmo.yaml", "a: 1");
     for (PrfItem item : {PrfItem{.itype = "merge"},
                          {.itype = "merge", .file = "gone"},
                          {.itype = "merge", .file = "../tolmo.yaml"}})

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "base/threads.h"
-
 #include "utils/temporary_home.h"
 
 namespace tolmo {
@@ -11,8 +10,6 @@ namespace {
 
 class Generator : public testing::Test {
 protected:
-    Generator() { std::filesystem::create_directories(app_profiles_dir().take()); }
-
     static void no_notice(std::string_view, std::string const&) {}
 
     TemporaryHome home;

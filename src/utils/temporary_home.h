@@ -19,6 +19,7 @@ public:
     std::filesystem::path operator/(std::string_view name) const { return app_home_dir().take() / name; }
 
     void write(std::string_view name, std::string_view content) const {
+        create_directories((*this / name).parent_path());
         std::ofstream(*this / name) << content;
     }
     std::string read(std::string_view name) const { return read_bytes(*this / name).take(); }
