@@ -41,6 +41,20 @@ MainWindowLook look_of(ITolmo const& settings) {
 
 }  // namespace
 
+int run_program(Shell& shell, std::function<void()> const& last) {
+    std::signal(SIGPIPE, SIG_IGN);  // a peer that has gone is a failed write, not our end
+    auto app = std::make_unique<App>(shell);
+    auto code = app->run();
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    app.reset();
+    last();
+    return code;
+#else
+    last();
+    _exit(code);
+#endif
+}
+
 App::App(Shell& shell)
     : shell_(shell),
       core_(core_settings()),
@@ -66,37 +80,6 @@ App::App(Shell& shell)
         tasks_.run([this](Wait const&) { clean_old_logs(config_.settings.data()->auto_log_clean); });
 }
 
-Services App::services() {
-    Services all;
-    all.add(shell_);
-    all.add(pool_);
-    all.add(platform_);
-    all.add(events_);
-    all.add(notices_);
-    all.add(failures_);
-    all.add(discarded_keys_);
-    all.add(core_);
-    all.add(sidecar_);
-    all.add(feeds_);
-    all.add(config_);
-    all.add(config_.runtime);
-    all.add(selected_nodes_);
-    all.add(node_switch_);
-    all.add(mode_);
-    all.add(validator_);
-    all.add(updater_);
-    all.add(patcher_);
-    all.add(profile_switch_);
-    all.add(chain_.files());
-    all.add(core_logs_);
-    return all;
-}
-
-// From rooms that know a notice only by its key.
-void App::post_notice(std::string_view notice, std::string const& message) {
-    if (auto status = parse<NoticeStatus>(notice)) events_.post_notice(*status, message);
-}
-
 Result<> App::start_logging() {
     auto settings = config_.settings.latest();
     return logs_.init({.level = settings->get_log_level(),
@@ -113,15 +96,23 @@ void App::on_ready() {
 // The start-up sequence. A step that fails is logged, and the next one follows.
 void App::resolve_setup(Wait const& wait) {
     log_info(LogCategory::BraskTolmoNox, "Version: {}", context_.product.version);
-    log_if_failed(migrate_profile_update_intervals(config_, wait));
-    log_if_failed(add_shared_items(config_, wait));
-    auto const settings = config_.settings.data();
-    set_language(resolve_supported_language(settings->language.value_or("")).value_or(system_language()));
-    create_main_window(shell_, !settings->enable_silent_start.value_or(false), look_of(*settings));
+    prepare_profiles(wait);
+    open_window();
     prepare_files();
     prepare_runtime(wait);
     start_core(wait);
     shell_.started();
+}
+
+void App::prepare_profiles(Wait const& wait) {
+    log_if_failed(migrate_profile_update_intervals(config_, wait));
+    log_if_failed(add_shared_items(config_, wait));
+}
+
+void App::open_window() {
+    auto const settings = config_.settings.data();
+    set_language(resolve_supported_language(settings->language.value_or("")).value_or(system_language()));
+    create_main_window(shell_, !settings->enable_silent_start.value_or(false), look_of(*settings));
 }
 
 void App::prepare_files() {
@@ -164,20 +155,17 @@ bool App::on_exit_wanted(std::optional<int> code) {
     return false;
 }
 
-void App::on_quit(std::move_only_function<void()> refused) {
-    tasks_.run([this, refused = std::move(refused)](Wait const& wait) mutable {
-        if (!quit(wait)) refused();
-    });
+// Nothing refuses.
+void App::on_quit(std::move_only_function<void()>) {
+    tasks_.run([this](Wait const& wait) { quit(wait); });
 }
 
-// Whether the program ends; it goes on if something can't be left as it is.
-bool App::quit(Wait const& wait) {
+void App::quit(Wait const& wait) {
     log_debug(LogCategory::System, "启动退出流程");
     exiting_ = true;
     // A core that hangs may hold up a change of the profiles for ever, but not our end.
     config_.save_all_drafts(Wait(wait, std::chrono::seconds(3)));
     shell_.exit(0);
-    return true;
 }
 
 void App::on_exit() {
@@ -186,18 +174,35 @@ void App::on_exit() {
     flush_logs();
 }
 
-int run_program(Shell& shell, std::function<void()> const& last) {
-    std::signal(SIGPIPE, SIG_IGN);  // a peer that has gone is a failed write, not our end
-    auto app = std::make_unique<App>(shell);
-    auto code = app->run();
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    app.reset();
-    last();
-    return code;
-#else
-    last();
-    _exit(code);
-#endif
+Services App::services() {
+    Services all;
+    all.add(shell_);
+    all.add(pool_);
+    all.add(platform_);
+    all.add(events_);
+    all.add(notices_);
+    all.add(failures_);
+    all.add(discarded_keys_);
+    all.add(core_);
+    all.add(sidecar_);
+    all.add(feeds_);
+    all.add(config_);
+    all.add(config_.runtime);
+    all.add(selected_nodes_);
+    all.add(node_switch_);
+    all.add(mode_);
+    all.add(validator_);
+    all.add(updater_);
+    all.add(patcher_);
+    all.add(profile_switch_);
+    all.add(chain_.files());
+    all.add(core_logs_);
+    return all;
+}
+
+// From rooms that know a notice only by its key.
+void App::post_notice(std::string_view notice, std::string const& message) {
+    if (auto status = parse<NoticeStatus>(notice)) events_.post_notice(*status, message);
 }
 
 }  // namespace tolmo

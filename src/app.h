@@ -43,14 +43,19 @@ private:
     bool on_close_wanted(Window& window) override;
     void on_page_loaded(Window& window) override;
 
-    Services services();
-    void post_notice(std::string_view notice, std::string const& message);
+    // The start, in its order.
     Result<> start_logging();
     void resolve_setup(Wait const& wait);
+    void prepare_profiles(Wait const& wait);
+    void open_window();
     void prepare_files();
     void prepare_runtime(Wait const& wait);
     void start_core(Wait const& wait);
-    bool quit(Wait const& wait);
+
+    void quit(Wait const& wait);
+
+    Services services();
+    void post_notice(std::string_view notice, std::string const& message);
 
     // Each may use those above it.
     Shell& shell_;
@@ -59,25 +64,28 @@ private:
     ThreadPool pool_{"brask-tolmo-runtime"};
     std::atomic<bool> exiting_ = false;
     Platform platform_{context_.product.version};
+
+    // What the page is told.
     PageEvents events_{shell_, exiting_, pool_};
     PendingNotices notices_{events_};
     PendingFailures failures_{events_};
     DiscardedKeysNotice discarded_keys_{
         [this] { events_.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
-    Result<> const home_is_ready_{init_app_home()};
     PostNotice const post_notice_{
         [this](std::string_view notice, std::string const& message) { post_notice(notice, message); }};
+
+    // The store, and what the core's configuration is built with.
+    Result<> const home_is_ready_{init_app_home()};  // before the store reads its files there
     Config config_{post_notice_};
     EnhanceChain chain_{post_notice_, discarded_keys_};
     RuntimeGenerator generator_{config_, chain_};
     DnsOverrideSync dns_override_{config_, events_, notices_};
+
+    // The core.
     CoreLogBuffer core_logs_;
     corelink::Mihomo core_;
     corelink::Feeds feeds_{core_, pool_};
     Sidecar sidecar_{{config_, generator_, core_, logs_, core_logs_, pool_}};
-    SelectedNodesActivator selected_nodes_;
-    NodeSwitch node_switch_{{config_, core_, selected_nodes_, events_, pool_}};
-    BraskMode mode_{{config_, core_, events_, pool_}};
     Validator validator_{{
         .exiting = exiting_,
         .core_name =
@@ -95,6 +103,11 @@ private:
             },
         .on_end = [this] { dns_override_.trigger(); },
     }};
+
+    // What the user does.
+    SelectedNodesActivator selected_nodes_;
+    NodeSwitch node_switch_{{config_, core_, selected_nodes_, events_, pool_}};
+    BraskMode mode_{{config_, core_, events_, pool_}};
     ConfigPatcher patcher_{{config_, generator_, updater_, events_, logs_}};
     ProfileSwitch profile_switch_{{config_, updater_, selected_nodes_, events_}};
     CommandDispatch commands_;
