@@ -1,6 +1,6 @@
 // The user's profiles, and what he does with them.
 import { computed, signal } from "@preact/signals";
-import { call } from "./bridge.ts";
+import { call, listen } from "./bridge.ts";
 import { live } from "./live.ts";
 import { tellFailure } from "./notices.ts";
 import type { Outcome, Profile } from "./program.ts";
@@ -19,11 +19,27 @@ function accept(outcome: Outcome) {
     if (outcome.status !== "valid") throw new Error(outcome.status === "invalid" ? outcome.message : t("core_is_busy"));
 }
 
+// For whatever makes the core go over to another profile. If that one can't be read, the answer says
+// no more than that; a notice before it names the line.
+async function switching(change: () => Promise<void>) {
+    let place: string | undefined;
+    const forget = listen("tolmo://notice-message", ([notice, text]) => {
+        if (notice === "config_validate::yaml_syntax_error") place = text;
+    });
+    try {
+        await change();
+    } catch (failure) {
+        throw place ? new Error(place) : failure;
+    } finally {
+        forget();
+    }
+}
+
 export async function use(profile: Profile) {
     if (next.peek()) return;
     next.value = profile.uid;
     try {
-        accept(await call("patch_profiles_config", { profiles: { current: profile.uid } }));
+        await switching(async () => accept(await call("patch_profiles_config", { profiles: { current: profile.uid } })));
     } catch (failure) {
         tellFailure(t("switch_failed", { name: nameOf(profile) }), failure as Error);
     }
@@ -48,7 +64,7 @@ export async function create(name: string, content: string): Promise<boolean> {
 export async function remove(profile: Profile) {
     const isCurrent = list.peek().answer?.current === profile.uid;
     try {
-        await call("delete_profile", { index: profile.uid });
+        await switching(async () => void (await call("delete_profile", { index: profile.uid })));
     } catch (failure) {
         // The one in use stays if the core can't go over to the next.
         tellFailure(t(isCurrent ? "remove_current_failed" : "remove_failed", { name: nameOf(profile) }), failure as Error);

@@ -9,13 +9,14 @@ let stored: { current: string | null; items: ReturnType<typeof item>[] };
 let outcome: object;
 let refusal: Error | undefined; // of a removal
 let asked: string[];
+let says: ReturnType<typeof program>["says"];
 
 beforeEach(async () => {
     asked = [];
     outcome = { status: "valid" };
     refusal = undefined;
     notices.value = [];
-    program((command, args) => {
+    ({ says } = program((command, args) => {
         asked.push(command);
         if (command === "get_profiles") return structuredClone(stored);
         if (command === "create_profile") stored.items.push(item("new"));
@@ -24,7 +25,7 @@ beforeEach(async () => {
             stored.items = stored.items.filter(({ uid }) => uid !== args.index);
         }
         return outcome;
-    });
+    }));
     stored = { current: "a", items: [item("Merge", "merge"), item("a"), item("b", "remote")] };
     await profiles.list.refresh();
 });
@@ -36,6 +37,14 @@ test("a profile that the core refuses is not used, and the user learns why", asy
     await profiles.use(profiles.profiles.value[1]!);
     assert.deepEqual(notices.value.map(({ text, reason }) => [text, reason]), [['"the b" cannot be used', "no such node"]]);
     assert.equal(profiles.next.value, undefined);
+});
+
+test("of a profile that can't be read, the user learns the line", async () => {
+    outcome = { status: "invalid", message: 'failed to read current profile "b"' };
+    const used = profiles.use(profiles.profiles.value[1]!);
+    says({ event: "tolmo://notice-message", payload: ["config_validate::yaml_syntax_error", "bad at line 2"] });
+    await used;
+    assert.equal(notices.value[0]!.reason, "bad at line 2");
 });
 
 test("the first profile is used at once, others when the user says so", async () => {

@@ -7,6 +7,7 @@ import { duration, timeOfDay } from "../format.ts";
 import { live, type Live } from "../live.ts";
 import { TrafficGraph } from "../parts/traffic_graph.tsx";
 import { VirtualList } from "../parts/virtual_list.tsx";
+import { nameOf, profiles } from "../profiles.ts";
 import { t } from "../texts.ts";
 import "./overview.css";
 
@@ -74,11 +75,13 @@ function RecentEvents() {
 }
 
 function EventRow({ event }: { event: SeenEvent }) {
+    const profile = profiles.value.find(({ uid }) => uid === event.detail);
+    const detail = profile ? nameOf(profile) : event.detail;
     return (
         <div class="event">
             <time dateTime={event.time.toISOString()}>{timeOfDay(event.time)}</time>
             <span>{t(event.title)}</span>
-            <span class="detail" title={event.detail}>{event.detail}</span>
+            <span class="detail" title={detail}>{detail}</span>
         </div>
     );
 }

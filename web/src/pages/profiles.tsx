@@ -11,11 +11,15 @@ import "./profiles.css";
 const focus = (element: HTMLElement | null) => element?.focus();
 
 export function Profiles() {
-    const adding = useSignal(false);
+    const adding = useSignal<boolean | undefined>(undefined); // false once that is over
     const { answer, failure } = list.value;
     if (!answer) return failure ? <div class="nothing"><p>{t("failed", { reason: failure.message })}</p></div> : null;
     if (adding.value) return <NewProfile done={() => void (adding.value = false)} />;
-    const add = <button class="main-button" onClick={() => void (adding.value = true)}><Icon name="add" />{t("new_profile")}</button>;
+    const add = (
+        <button class="main-button" ref={adding.value === false ? focus : null} onClick={() => void (adding.value = true)}>
+            <Icon name="add" />{t("new_profile")}
+        </button>
+    );
     if (profiles.value.length === 0) return <div class="nothing"><p>{t("no_profiles")}</p><p>{t("no_profiles_hint")}</p>{add}</div>;
     return (
         <>
