@@ -99,7 +99,9 @@ private:
         .exiting = exiting_,
         .apply_config_to_core =
             [this](auto const& file, Wait const& wait) {
-                return apply_config_to_core(core_, sidecar_, file, wait);
+                auto applied = apply_config_to_core(core_, sidecar_, file, wait);
+                if (applied) failures_.clear_sidecar_failure();
+                return applied;
             },
         .on_end = [this] { dns_override_.trigger(); },
     }};

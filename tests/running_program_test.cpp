@@ -134,14 +134,20 @@ TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
     EXPECT_THAT(program.shell("state")["clipboard"].text()->str(), HasSubstr("\nRunning Mode: Sidecar\n"));
 }
 
-TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStart) {
-    create_directories(home.path() / "run/brask-tolmo/core.sock/in the way");
+TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStartUntilItDoes) {
+    auto const socket = home.path() / "run/brask-tolmo/core.sock";
+    create_directories(socket / "in the way");
     DrivenProgram program(home.path());
     program.wait_for_event("tolmo://pending-failures-changed");
     EXPECT_THAT(program.call("get_sidecar_failure")["detail"].text()->str(),
                 HasSubstr("Mihomo API did not become ready"));
     EXPECT_THAT(program.call_in_vain("get_proxy_view")["detail"].text()->str(),
                 StartsWith("get all proxies failed, "));
+
+    remove_all(socket);
+    program.shell("started");
+    program.call("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
+    EXPECT_EQ(program.call("get_sidecar_failure")["detail"], Value());
 }
 
 }  // namespace
