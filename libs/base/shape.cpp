@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "base/ascii_lower.h"
 #include "base/json.h"
 #include "base/output.h"
 
@@ -11,7 +12,6 @@ namespace tolmo {
 namespace {
 
 bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
-char lower(char c) { return is_upper(c) ? static_cast<char>(c - 'A' + 'a') : c; }
 char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
 
 }  // namespace
@@ -28,7 +28,7 @@ std::string spell(std::string_view name, Spelling spelling) {
         starts_word = !key.empty() && (starts_word || is_upper(c));
         if (starts_word && spelling != Spelling::camelCase)
             key += spelling == Spelling::snake_case ? '_' : '-';
-        key += starts_word && spelling == Spelling::camelCase ? upper(c) : lower(c);
+        key += starts_word && spelling == Spelling::camelCase ? upper(c) : ascii_lower(c);
         starts_word = false;
     }
     return key;

@@ -2,16 +2,10 @@
 
 #include <algorithm>
 
+#include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/keys.h"
 
 namespace tolmo {
-
-std::string ascii_lower(std::string_view text) {
-    std::string lower(text);
-    for (auto& c : lower)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return lower;
-}
 
 Mapping& edit_section(Mapping& config, std::string_view key) {
     auto& value = config.edit_or_add(key);

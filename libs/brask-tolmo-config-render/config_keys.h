@@ -5,9 +5,6 @@
 
 namespace tolmo {
 
-// A text as it is compared: in small letters, as far as they are ASCII.
-std::string ascii_lower(std::string_view text);
-
 // The mapping under a key, to be changed in place. Anything else that stands there gives way to an
 // empty one, and so does a missing value, at the end. A tag is dropped.
 Mapping& edit_section(Mapping& config, std::string_view key);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
 
 namespace tolmo {

@@ -1,5 +1,6 @@
 #include "brask-tolmo-config-render/render.h"
 
+#include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/tun_dns.h"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii_lower.h"
 #include "base/number.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"

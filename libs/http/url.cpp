@@ -9,6 +9,7 @@
 #include <arpa/inet.h>
 #include <idn2.h>
 
+#include "base/ascii_lower.h"
 #include "base/utf8.h"
 #include "http/encoding.h"
 
@@ -39,12 +40,6 @@ Scheme const* special(std::string_view scheme) {
 }
 
 bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-char lower(char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; }
-
-std::string lowered(std::string text) {
-    std::ranges::transform(text, text.begin(), lower);
-    return text;
-}
 
 // Unlike percent_encode, leaves codes that are already there.
 std::string encode(std::string_view text, std::string_view encoded) {
@@ -78,7 +73,7 @@ std::optional<std::string_view> take_after(std::string_view& text, char begin) {
 std::optional<std::uint64_t> read_number(std::string_view part) {
     int base = 10;
     if (part.size() > 1 && part[0] == '0') {
-        base = lower(part[1]) == 'x' ? 16 : 8;
+        base = ascii_lower(part[1]) == 'x' ? 16 : 8;
         part.remove_prefix(base == 16 ? 2 : 1);
         if (part.empty()) return 0;
     }
@@ -138,7 +133,7 @@ Result<std::string> read_ipv6(std::string const& text) {
 
 // Names in other scripts get the form that the name service knows ("xn--…").
 Result<std::string> to_ascii(std::string const& name) {
-    if (std::ranges::all_of(name, [](unsigned char c) { return c < 0x80; })) return lowered(name);
+    if (std::ranges::all_of(name, [](unsigned char c) { return c < 0x80; })) return ascii_lower(name);
     char* ascii = nullptr;
     auto flags = IDN2_NFC_INPUT | IDN2_NONTRANSITIONAL;
     if (find_invalid_utf8(name) || idn2_to_ascii_8z(name.c_str(), &ascii, flags) != IDN2_OK)
@@ -206,7 +201,7 @@ std::string read_path(std::string_view text, std::string_view separators) {
         last = text.empty();
         if (!last) text.remove_prefix(1);
 
-        auto dots = lowered(segment);
+        auto dots = ascii_lower(segment);
         for (auto code = dots.find("%2e"); code != dots.npos; code = dots.find("%2e"))
             dots.replace(code, 3, 1, '.');
         if (dots == ".." && !segments.empty()) segments.pop_back();
@@ -237,7 +232,7 @@ Result<Url> parse_url(std::string_view input) {
     if (!rest.starts_with(':') || scheme.empty() || !is_letter(scheme[0]) ||
         !std::ranges::all_of(scheme, in_scheme))
         return fail("relative URL without a base");
-    url.scheme = lowered(std::string(scheme));
+    url.scheme = ascii_lower(std::string(scheme));
     rest.remove_prefix(1);
     auto const* known = special(url.scheme);
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/ascii_lower.h"
 #include "base/uuid.h"
 #include "cmd/commands.h"
 #include "corelink/feeds.h"
@@ -22,8 +23,7 @@ Result<> upgrade_core(Mihomo& core, corelink::CoreUpdaterChannel channel, bool f
     if (upgraded) return {};
     // The core spells this in its own way, with its version behind it. The page looks for one text.
     constexpr std::string_view newest = "already using latest version";
-    auto same = [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + 32 : a) == b; };
-    if (!std::ranges::search(upgraded.failure().message(), newest, same).empty())
+    if (ascii_lower(upgraded.failure().message()).contains(newest))
         return fail("Failed Response, {}", newest);
     return upgraded.failure();
 }

@@ -1,6 +1,6 @@
 #include "config/tolmo.h"
 
-#include "brask-tolmo-config-render/config_keys.h"
+#include "base/ascii_lower.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "platform/user.h"
 

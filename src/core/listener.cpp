@@ -1,8 +1,8 @@
 #include "core/listener.h"
 
+#include "base/ascii_lower.h"
 #include "base/system_error.h"
 #include "base/white_space.h"
-#include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/brask.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/yaml.h"
@@ -38,8 +39,7 @@ private:
     }
 
     Result<> mode() const {
-        auto mode = text_in(config_, "mode");
-        std::ranges::transform(mode, mode.begin(), [](unsigned char c) { return std::tolower(c); });
+        auto const mode = ascii_lower(text_in(config_, "mode"));
         if (mode.empty() || mode == "rule" || mode == "global" || mode == "direct") return {};
         return fail("invalid mode: {}", mode);
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ascii_lower.h"
 #include "base/json.h"
 #include "standins/core/config.h"
 #include "standins/core/refusal.h"
@@ -10,11 +11,6 @@ namespace tolmo::standin {
 
 namespace {
 constexpr std::array<char const*, 3> served_ports{"port", "socks-port", "mixed-port"};
-
-std::string lower(std::string text) {
-    std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
-    return text;
-}
 
 // The settings that the interface shows, and what they are when the configuration doesn't say.
 Mapping const& defaults() {
@@ -105,7 +101,7 @@ Result<> Core::load(std::filesystem::path const& file) {
 
 Result<> Core::patch(Value const& settings) {
     if (!settings.mapping()) return Refusal{400, "Body invalid"};
-    if (auto mode = lower(text_in(settings, "mode"));
+    if (auto mode = ascii_lower(text_in(settings, "mode"));
         !mode.empty() && mode != "rule" && mode != "global" && mode != "direct")
         return Refusal{400, "Body invalid"};
     {
@@ -168,18 +164,18 @@ std::string Core::settings() const {
     auto settings = defaults();
     for (auto [key, value] : settings.edit()) value = setting_from(config[text_of(key)], value);
     for (auto key : {"mode", "log-level", "find-process-mode"})
-        settings.set(key, lower(text_in(settings, key)));
+        settings.set(key, ascii_lower(text_in(settings, key)));
     static std::map<std::string, std::string> const stacks{
         {"mixed", "Mixed"}, {"gvisor", "gVisor"}, {"system", "System"}};
     auto* tun = settings.edit("tun")->mapping();
-    if (auto stack = stacks.find(lower(text_in(*tun, "stack"))); stack != stacks.end())
+    if (auto stack = stacks.find(ascii_lower(text_in(*tun, "stack"))); stack != stacks.end())
         tun->set("stack", stack->second);
     return write_json(settings);
 }
 
 std::string Core::setting(std::string_view key) const {
     std::lock_guard guard(mutex_);
-    return lower(text_in(config_, key));
+    return ascii_lower(text_in(config_, key));
 }
 
 Core::Way Core::way_to(std::string const& host, std::uint16_t port) const {

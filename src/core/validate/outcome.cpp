@@ -1,6 +1,6 @@
 #include "core/validate/outcome.h"
 
-#include "brask-tolmo-config-render/config_keys.h"
+#include "base/ascii_lower.h"
 
 namespace tolmo {
 

@@ -1,9 +1,9 @@
 #include <filesystem>
 
+#include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/white_space.h"
 #include "base/yaml.h"
-#include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/profile_script.h"
 #include "core/validate/validator.h"
