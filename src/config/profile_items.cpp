@@ -1,5 +1,6 @@
 #include "config/profile_items.h"
 
+#include "brask-tolmo-profile-script/script_run.h"
 #include "utils/uid.h"
 
 namespace tolmo {
@@ -13,9 +14,7 @@ struct Kind {
 };
 
 constexpr Kind merge_kind{"m", "merge", "# Profile Enhancement Merge Template for Nimbro\n\n"};
-constexpr Kind script_kind{"s", "script",
-                           "// Define main function (script entry)\n\n"
-                           "function main(config, profileName) {\n  return config;\n}\n"};
+constexpr Kind script_kind{"s", "script", default_script};
 constexpr Kind rules_kind{"r", "rules",
                           "# Profile Enhancement Rules Template for Nimbro\n\n"
                           "prepend: []\n\nappend: []\n\ndelete: []\n"};
