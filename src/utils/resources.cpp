@@ -2,16 +2,13 @@
 
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/destination.h"
 
 namespace tolmo {
 
 namespace {
 
 using std::filesystem::path;
-
-constexpr std::string_view names[] = {
-    "Country.mmdb", "ASN.mmdb", "geoip.dat", "geosite.dat", "geoip.metadb", "GeoSite.dat",
-};
 
 // The core may be reading the old file, so the new one takes its place whole.
 Result<> copy_resource_file(path const& shipped, path const& own) {
@@ -21,7 +18,7 @@ Result<> copy_resource_file(path const& shipped, path const& own) {
 }  // namespace
 
 void copy_shipped_resources(path const& resources, path const& home) {
-    for (auto name : names) {
+    for (auto name : runtime_geodata_files) {
         auto shipped = resources / name;
         auto own = home / name;
         std::error_code not_shipped, missing;
