@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace tolmo {
 
@@ -17,8 +18,11 @@ struct Color {
 
 enum class Theme { System, Light, Dark };
 
+// The label of the one window that shows the web interface. The page knows it, too.
+inline constexpr std::string_view main_window = "main";
+
 struct WindowSettings {
-    std::string label;  // names the window inside the program: "main"
+    std::string label;  // names the window inside the program
     std::string title;
     std::string page = "/";  // a path below `own_page`
     Size size;               // of its inside, in logical pixels

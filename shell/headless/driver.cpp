@@ -132,7 +132,7 @@ void Driver::handle_call(Request request) {
     auto arguments = call_arguments(request.line);
     if (!arguments) return request.err(write_json(arguments.failure().full()));
     auto command = request.text("cmd");
-    auto window = request.text("window", "main");
+    auto window = request.text("window", main_window);
     auto url = request.text("origin", own_page);
     Answer answer([request = std::move(request)](bool ok, Payload payload) mutable {
         if (payload.bytes)
@@ -175,12 +175,12 @@ void Driver::handle_shell(Request request) {
          [](HeadlessShell& shell, Request request) { request.result(shell.press_key(request.text("key"))); }},
         {"close-window",
          [](HeadlessShell& shell, Request request) {
-             request.result(shell.close_window(request.text("window", "main")));
+             request.result(shell.close_window(request.text("window", main_window)));
          }},
         {"focus",
          [](HeadlessShell& shell, Request request) {
              auto focused = request.line["focused"].boolean(true);
-             request.result(shell.set_focus(request.text("window", "main"), focused));
+             request.result(shell.set_focus(request.text("window", main_window), focused));
          }},
         {"open-link",
          [](HeadlessShell& shell, Request request) {

@@ -5,10 +5,6 @@
 
 namespace tolmo {
 
-namespace {
-constexpr std::string_view main_window = "main";
-}
-
 class HeadlessShell::MainPage final : public Page {
 public:
     explicit MainPage(Outside& outside) : outside_(outside) {}

@@ -11,7 +11,7 @@ namespace {
 Result<std::string> get_app_dir() { return shown(TRY(app_home_dir())); }
 
 void open_devtools(Shell& shell) {
-    if (auto* window = shell.window("main")) window->show_devtools(!window->has_devtools());
+    if (auto* window = shell.window(main_window)) window->show_devtools(!window->has_devtools());
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "context/grants.h"
 
 #include "corelink/endpoints.h"
+#include "shell/window.h"
 
 namespace tolmo {
 
@@ -122,7 +123,7 @@ std::vector<CommandGrant> CommandGrantTable::matching(std::string_view command,
     if (found == allowed.end() || !from.own_page) return {};
     auto grants = found->second;
     std::erase_if(grants, [&](CommandGrant const& grant) {
-        return from.window != "main" && !(grant.main_view && from.view == "main");
+        return from.window != main_window && !(grant.main_view && from.view == main_window);
     });
     return grants;
 }

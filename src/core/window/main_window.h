@@ -5,8 +5,6 @@
 
 namespace tolmo {
 
-inline constexpr std::string_view main_window = "main";
-
 // What the user's settings say about it.
 struct MainWindowLook {
     std::optional<std::string> start_page;  // a path of the page; "/" if he has none
