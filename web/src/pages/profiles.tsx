@@ -1,6 +1,7 @@
 // The user's profiles: which one the core runs with, and new ones.
 import { useSignal } from "@preact/signals";
 import { dateOf } from "../format.ts";
+import { tellFailure } from "../notices.ts";
 import { Icon } from "../parts/icon.tsx";
 import { create, list, nameOf, next, profiles, remove, use } from "../profiles.ts";
 import type { Profile } from "../program.ts";
@@ -60,17 +61,26 @@ function NewProfile({ done }: { done(): void }) {
 
     async function read(file?: File) {
         if (!file) return;
-        content.value = await file.text();
-        name.value ||= file.name.replace(/\.ya?ml$/i, "");
+        try {
+            content.value = await file.text();
+            name.value ||= file.name.replace(/\.ya?ml$/i, "");
+        } catch (failure) {
+            tellFailure(t("file_failed", { name: file.name }), failure as Error);
+        }
+    }
+    // Blanks alone are nothing, and `required` then asks for more.
+    function dropBlanks() {
+        name.value = name.value.trim();
+        if (!content.value.trim()) content.value = "";
     }
     async function save(event: Event) {
         event.preventDefault();
         saving.value = true;
-        if (await create(name.value.trim(), content.value)) done();
+        if (await create(name.value, content.value)) done();
         saving.value = false;
     }
     return (
-        <form class="new-profile" onSubmit={save}>
+        <form class="new-profile" onChange={dropBlanks} onSubmit={save}>
             <label>
                 {t("profile_name")}
                 <input required value={name} onInput={(event) => void (name.value = event.currentTarget.value)} ref={focus} />

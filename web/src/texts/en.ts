@@ -63,6 +63,7 @@ export const en = {
     profile_content: "Configuration",
     profile_content_hint: "proxies:\n  - …\nproxy-groups:\n  - …\nrules:\n  - …",
     from_file: "From a file…",
+    file_failed: '"{name}" could not be read',
     cancel: "Cancel",
     save: "Save",
     remove: 'Remove "{name}"',

@@ -64,6 +64,7 @@ export const zh: typeof en = {
     profile_content: "配置内容",
     profile_content_hint: "proxies:\n  - …\nproxy-groups:\n  - …\nrules:\n  - …",
     from_file: "从文件导入…",
+    file_failed: "无法读取“{name}”",
     cancel: "取消",
     save: "保存",
     remove: "删除“{name}”",
