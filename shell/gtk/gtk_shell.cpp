@@ -29,6 +29,17 @@ void use_icon(std::string const& png) {
     if (auto* icon = gdk_pixbuf_loader_get_pixbuf(loader)) gtk_window_set_default_icon(icon);
     g_object_unref(loader);
 }
+
+// Some of the toolkit's dialogs run a loop of their own inside ours, which can't end before it.
+void dismiss_dialogs() {
+    auto* windows = gtk_window_list_toplevels();
+    for (auto* at = windows; at; at = at->next) g_object_ref(at->data);
+    for (auto* at = windows; at; at = at->next) {
+        if (GTK_IS_DIALOG(at->data)) gtk_dialog_response(GTK_DIALOG(at->data), GTK_RESPONSE_DELETE_EVENT);
+        g_object_unref(at->data);
+    }
+    g_list_free(windows);
+}
 }  // namespace
 
 Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
@@ -44,7 +55,8 @@ GtkShell::GtkShell(GtkShellSettings settings)
 }
 
 GtkShell::~GtkShell() {
-    while (g_source_remove_by_user_data(this)) {}  // signals, and the call for tasks
+    while (g_source_remove_by_user_data(this)) {
+    }  // signals, and the call for tasks
     windows_.clear();
     if (web_context_) g_object_unref(web_context_);
     g_main_loop_unref(loop_);
@@ -92,6 +104,7 @@ void GtkShell::end(int code) {
     if (exit_code_) return;
     exit_code_ = code;
     g_main_loop_quit(loop_);
+    dismiss_dialogs();
 }
 
 void GtkShell::exit(int code) {

@@ -1,6 +1,7 @@
 #include "shell/gtk/gtk_shell.h"
 
 #include <gmock/gmock.h>
+#include <gtk/gtk.h>
 
 #include "base/json.h"
 
@@ -131,6 +132,20 @@ TEST_F(PageTest, ListensToNobodyButItsOwnPage) {
     EXPECT_EQ(write_json(said),
               R"([[true,"Error: only the program's own page may call"],true,"tolmo://localhost/"])");
     EXPECT_THAT(calls_, testing::ElementsAre("done"));
+}
+
+TEST_F(PageTest, EndsThoughADialogIsOpen) {
+    auto ask = [](gpointer shell) -> gboolean {
+        auto* dialog = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_OK,
+                                              "No such file");
+        auto shown = [](GtkWidget*, GtkShell* shell) { shell->exit(0); };
+        g_signal_connect(dialog, "show", G_CALLBACK(+shown), shell);
+        gtk_dialog_run(GTK_DIALOG(dialog));
+        gtk_widget_destroy(dialog);
+        return G_SOURCE_REMOVE;
+    };
+    commands_["ask"] = [&](PageCall&) { g_idle_add(ask, shell_.get()); };
+    run("window.__TOLMO_SHELL__.call('ask', {})");
 }
 
 }  // namespace
