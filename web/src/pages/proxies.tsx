@@ -58,6 +58,8 @@ function Groups() {
         watch.observe(place.current!);
         return () => watch.disconnect();
     }, []);
+    // What is found begins at the top.
+    useLayoutEffect(() => place.current!.querySelector(".virtual-list")?.scrollTo(0, 0), [search.value]);
     return (
         <div class="groups" ref={place}>
             {rows.value.length === 0
@@ -82,12 +84,14 @@ function NoGroups() {
 }
 
 function Heading({ group }: { group: ProxyGroup }) {
+    // A group that spreads its connections uses no node in particular.
+    const current = currentOf(group) ?? (canChoose(group) && t("no_node"));
     return (
         <div class="group">
             <button class="fold" aria-expanded={isOpen(group)} onClick={() => toggle(group)}>
                 <Icon name="open" />
                 <span class="name">{group.name}</span>
-                <span class="about">{group.type} · {currentOf(group) ?? t("no_node")}</span>
+                <span class="about">{[group.type, current].filter(Boolean).join(" · ")}</span>
             </button>
             <button class="plain" title={t("test_group", { group: group.name })} disabled={isTested(group)} onClick={() => testGroup(group)}>
                 <Icon name="test" />
