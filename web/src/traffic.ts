@@ -1,11 +1,12 @@
 // What goes through the core: the last minute, second by second.
-import { signal } from "@preact/signals";
+import { computed, signal } from "@preact/signals";
 import { follow } from "./feed.ts";
 import type { Traffic } from "./program.ts";
 
 export const seconds = 60;
 // The newest last; undefined while the core isn't running.
 export const traffic = signal<readonly Traffic[] | undefined>([]);
+export const coreIsGone = computed(() => !traffic.value);
 
 // Once at the page's start, so that the graph is there when somebody looks.
 export function followTraffic() {

@@ -36,7 +36,8 @@ function Row({ profile, isCurrent }: { profile: Profile; isCurrent: boolean }) {
     const about = [t(`profile_${profile.type as "local" | "remote"}`), profile.desc, profile.updated && dateOf(new Date(profile.updated * 1000))];
     return (
         <li class="profile" data-current={isCurrent || undefined} aria-busy={next.value === profile.uid}>
-            <button class="pick" title={nameOf(profile)} aria-pressed={isCurrent} disabled={isCurrent || next.value !== undefined} onClick={() => use(profile)}>
+            <button class="pick" title={nameOf(profile)} aria-pressed={isCurrent}
+                disabled={isCurrent || next.value !== undefined} onClick={() => use(profile)}>
                 <span class="name">{nameOf(profile)}</span>
                 <span class="about">{about.filter(Boolean).join(" · ")}</span>
             </button>

@@ -11,13 +11,13 @@ import {
 } from "../proxies.ts";
 import { follow } from "../route.ts";
 import { t } from "../texts.ts";
-import { traffic } from "../traffic.ts";
+import { coreIsGone } from "../traffic.ts";
 import "./proxies.css";
 
 export function Proxies() {
     const { answer, failure } = view.value;
-    const isGone = !traffic.value; // the last answer is still there
-    if (isGone || (!answer && failure)) return <NoCore hint={t("no_core_groups")} reason={failure?.message} />;
+    // Of a core that has gone, the last answer is still there.
+    if (coreIsGone.value || (!answer && failure)) return <NoCore hint={t("no_core_groups")} reason={failure?.message} />;
     if (!answer) return null;
     return (
         <>
