@@ -221,10 +221,11 @@ TEST(Client, TrustsOnlyServersThatProveWhoTheyAre) {
     ASSERT_TRUE(made && made->code == 0);
     auto server = Child::start(
         {.path = "openssl",
-         .arguments = {"s_server", "-accept", "44330", "-cert", certificate, "-key", key, "-www", "-quiet"}});
+         .arguments = {"s_server", "-accept", "4433", "-cert", certificate, "-key", key, "-www", "-quiet"}});
     ASSERT_TRUE(server);
     Wait soon(5s);
-    while (!connect("127.0.0.1:44330", "", soon)) ASSERT_TRUE(sleep_for(10ms, soon));
+    // The system gives nobody this port by itself: a connection could have it at both ends, and find itself.
+    while (!connect("127.0.0.1:4433", "", soon)) ASSERT_TRUE(sleep_for(10ms, soon));
 
     auto roots = run_program({.path = "cat", .arguments = {certificate}}, Wait(1s))->out;
     struct Case {
@@ -236,7 +237,7 @@ TEST(Client, TrustsOnlyServersThatProveWhoTheyAre) {
                                                               {"localhost", {.roots = roots}, true},
                                                               {"127.0.0.1", {.roots = roots}, false},
                                                               {"127.0.0.1", {.check_server = false}, true}}) {
-        auto reply = send({.url = fmt::format("https://{}:44330/", host), .tls = tls}, Wait(5s));
+        auto reply = send({.url = fmt::format("https://{}:4433/", host), .tls = tls}, Wait(5s));
         EXPECT_EQ(reply.ok(), trusted) << host;
         if (reply) continue;
         EXPECT_EQ(reply.failure().find<NoReply>()->reason, NoReply::Reason::tls) << reply.failure().full();
