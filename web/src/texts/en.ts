@@ -43,7 +43,7 @@ export const en = {
     no_answer: "No answer",
     no_match: "No node has this in its name.",
     no_groups: "There are no groups to choose nodes for.",
-    no_groups_hint: "They come with a profile.",
+    no_groups_hint: "They come with a profile that the core can use.",
     to_profiles: "Go to the profiles",
     no_core: "The core isn't running.",
     no_core_groups: "Its groups and nodes appear here as soon as it answers.",

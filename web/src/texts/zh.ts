@@ -44,7 +44,7 @@ export const zh: typeof en = {
     no_answer: "超时",
     no_match: "没有名称匹配的节点。",
     no_groups: "没有可以选择节点的代理组。",
-    no_groups_hint: "代理组来自订阅。",
+    no_groups_hint: "代理组来自内核可以使用的订阅。",
     to_profiles: "前往订阅",
     no_core: "内核没有运行。",
     no_core_groups: "内核响应后，这里会显示它的代理组和节点。",
