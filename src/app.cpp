@@ -142,7 +142,7 @@ void App::on_page_loaded(Window& window) {
     if (window.settings().label == main_window) on_main_window_page_load(window);
 }
 
-// The program goes on in the tray.
+// The program goes on without it; its place is then in the tray.
 bool App::on_close_wanted(Window& window) {
     if (window.settings().label != main_window || exiting_) return true;
     window.hide();

@@ -1,4 +1,5 @@
-// What the program tells about the machine and itself when somebody reports a problem.
+// What the program tells about the machine and itself when somebody reports a problem. Asking the system
+// is the business of the room platform/.
 #pragma once
 
 #include "base/clock.h"
