@@ -65,7 +65,13 @@ void PageWindow::show() {
     gtk_widget_show(GTK_WIDGET(window_));
 }
 
-void PageWindow::hide() { gtk_widget_hide(GTK_WIDGET(window_)); }
+// Nobody could bring a hidden window back without an icon in the tray: then it waits in the task bar.
+void PageWindow::hide() {
+    if (shell_.tray().exists())
+        gtk_widget_hide(GTK_WIDGET(window_));
+    else
+        minimize(true);
+}
 
 void PageWindow::focus() {
     if (visible()) gtk_window_present(window_);
