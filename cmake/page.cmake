@@ -25,5 +25,6 @@ add_custom_command(
   VERBATIM)
 
 target_sources(web PRIVATE ${page_carried})
-add_test(NAME web/types COMMAND npm run --silent check WORKING_DIRECTORY ${page})
-add_test(NAME web/page COMMAND npm run --silent test WORKING_DIRECTORY ${page})
+add_test(NAME web/types COMMAND ${RUN_TEST} npm run --silent check WORKING_DIRECTORY ${page})
+add_test(NAME web/page COMMAND ${RUN_TEST} npm run --silent test WORKING_DIRECTORY ${page})
+set_tests_properties(web/types web/page PROPERTIES TIMEOUT 300)
