@@ -48,11 +48,12 @@ constexpr Word word(E value, std::string_view text, std::string_view name = {}) 
     return {static_cast<int>(value), text, name.empty() ? text : name, {}};
 }
 
-// What a member of an enumeration or a record is called in the code.
+// What a member of an enumeration or a record is called in the code. (`auto`, because the compiler's
+// text would explain a named return type after the member.)
 template <auto member>
-constexpr std::string_view name_in_code() {
-    std::string_view text = __PRETTY_FUNCTION__;  // "… [with auto member = &Item::uid; …]"
-    text = text.substr(0, text.find_first_of(";]"));
+constexpr auto name_in_code() {
+    std::string_view text = __PRETTY_FUNCTION__;  // "… [with auto member = &Item::uid]"
+    text.remove_suffix(1);
     return text.substr(text.rfind(':') + 1);
 }
 

@@ -149,29 +149,19 @@ struct Field {
     bool is_flattened = false;
     bool holds_other_keys = false;
 
-    constexpr Field key(std::string_view key) const {
-        return with(&Field::key_read, key).with(&Field::key_written, key);
-    }
-    constexpr Field read_as(std::string_view key) const { return with(&Field::key_read, key); }
-    constexpr Field written_as(std::string_view key) const { return with(&Field::key_written, key); }
-    constexpr Field omitted() const { return with(&Field::is_omitted, true); }
-    constexpr Field defaulted() const { return with(&Field::has_default, true); }
-    constexpr Field unpatched() const { return with(&Field::is_patched, false); }
-    constexpr Field in_memory() const { return with(&Field::is_in_memory, true); }
-    constexpr Field unnamed() const { return with(&Field::is_unnamed, true); }
-    constexpr Field machine_word() const { return with(&Field::is_machine_word, true); }
-    constexpr Field flattened() const { return with(&Field::is_flattened, true); }
-    constexpr Field kept_as(Keeping const& keeping) const { return with(&Field::keeping, &keeping); }
-    constexpr Field marks(std::uint32_t bits) const { return with(&Field::mark_bits, bits); }
-    constexpr Field doc(std::string_view text) const { return with(&Field::doc_text, text); }
-
-private:
-    template <class V>
-    constexpr Field with(V Field::* member, V value) const {
-        auto copy = *this;
-        copy.*member = value;
-        return copy;
-    }
+    constexpr Field& key(std::string_view key) { return key_read = key_written = key, *this; }
+    constexpr Field& read_as(std::string_view key) { return key_read = key, *this; }
+    constexpr Field& written_as(std::string_view key) { return key_written = key, *this; }
+    constexpr Field& omitted() { return is_omitted = true, *this; }
+    constexpr Field& defaulted() { return has_default = true, *this; }
+    constexpr Field& unpatched() { return is_patched = false, *this; }
+    constexpr Field& in_memory() { return is_in_memory = true, *this; }
+    constexpr Field& unnamed() { return is_unnamed = true, *this; }
+    constexpr Field& machine_word() { return is_machine_word = true, *this; }
+    constexpr Field& flattened() { return is_flattened = true, *this; }
+    constexpr Field& kept_as(Keeping const& how) { return keeping = &how, *this; }
+    constexpr Field& marks(std::uint32_t bits) { return mark_bits = bits, *this; }
+    constexpr Field& doc(std::string_view text) { return doc_text = text, *this; }
 };
 
 // What holds for all fields of a record, or all cases of a choice.
