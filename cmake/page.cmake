@@ -1,4 +1,4 @@
-# Builds the web interface whenever something below web/ has changed, and links it into room `web`.
+# Builds the web interface whenever something below web/ has changed, and links it into library `web`.
 set(page ${CMAKE_SOURCE_DIR}/web)
 set(page_installed ${page}/node_modules/.package-lock.json)
 set(page_carried ${CMAKE_BINARY_DIR}/page_carried.cpp)

@@ -200,7 +200,7 @@ Services App::services() {
     return all;
 }
 
-// From rooms that know a notice only by its key.
+// From libraries that know a notice only by its key.
 void App::post_notice(std::string_view notice, std::string const& message) {
     if (auto status = parse<NoticeStatus>(notice)) events_.post_notice(*status, message);
 }

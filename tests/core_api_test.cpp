@@ -4,7 +4,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "tests/running_core.h"
 
 namespace tolmo {

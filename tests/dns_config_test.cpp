@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "tests/driven_program.h"
 #include "tests/program_home.h"
 

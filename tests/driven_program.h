@@ -11,9 +11,9 @@
 #include <deque>
 #include <thread>
 
-#include "base/temporary_folder.h"
-#include "base/value.h"
 #include "base/wait.h"
+#include "data/value.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 

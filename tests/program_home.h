@@ -8,8 +8,8 @@
 #include <fstream>
 
 #include "base/files.h"
-#include "base/temporary_folder.h"
-#include "base/yaml.h"
+#include "data/yaml.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 

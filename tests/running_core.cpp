@@ -3,7 +3,7 @@
 #include <csignal>
 #include <fstream>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "http/connect.h"
 
 namespace tolmo {

@@ -1,7 +1,7 @@
 // The program's main job: it runs the core with the user's profile, and the page uses it.
 #include <gmock/gmock.h>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 

@@ -1,7 +1,7 @@
 // The way from a profile to the configuration that the core runs with.
 #include <gmock/gmock.h>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 

@@ -9,7 +9,7 @@
 #include <sys/wait.h>
 
 #include "base/system_error.h"
-#include "base/temporary_folder.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {

@@ -1,9 +1,9 @@
 #include "brask-tolmo-config-render/apply_items.h"
 
 #include "base/ascii_lower.h"
-#include "base/json.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/merge.h"
+#include "data/json.h"
 
 namespace tolmo {
 

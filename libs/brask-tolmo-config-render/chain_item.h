@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "base/value.h"
 #include "brask-tolmo-config-render/edit_lists.h"
+#include "data/value.h"
 
 namespace tolmo {
 

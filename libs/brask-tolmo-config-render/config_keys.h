@@ -1,7 +1,7 @@
 // The top level of a core configuration: finding sections, and the form and order of the keys.
 #pragma once
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

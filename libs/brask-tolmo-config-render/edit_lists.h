@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo {
 

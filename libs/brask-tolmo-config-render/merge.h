@@ -1,7 +1,7 @@
 // Merging a document of the user's into a configuration.
 #pragma once
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -1,7 +1,7 @@
 // Proxies and the groups that name them.
 #pragma once
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

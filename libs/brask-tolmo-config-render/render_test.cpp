@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "brask-tolmo-config-render/yaml_cases.h"
+#include "tests/support/yaml_cases.h"
 
 namespace tolmo {
 namespace {

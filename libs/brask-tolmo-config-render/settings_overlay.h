@@ -1,7 +1,7 @@
 // The program's own settings, laid over a profile's configuration.
 #pragma once
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

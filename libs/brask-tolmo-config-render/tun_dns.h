@@ -2,8 +2,8 @@
 // user's own DNS settings over those of the profile.
 #pragma once
 
-#include "base/value.h"
 #include "brask-tolmo-config-render/guard.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -1,6 +1,6 @@
 #include "brask-tolmo-config-render/tun_dns.h"
 
-#include "brask-tolmo-config-render/yaml_cases.h"
+#include "tests/support/yaml_cases.h"
 
 namespace tolmo {
 namespace {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "tracing-marlow/capture.h"
+#include "tests/support/capture.h"
 
 namespace tolmo {
 namespace {

@@ -6,10 +6,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/temporary_folder.h"
 #include "base/threads.h"
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/log.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <charconv>
 
-#include "base/json.h"
+#include "data/json.h"
 
 namespace tolmo {
 

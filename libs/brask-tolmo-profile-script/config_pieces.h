@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/failure.h"
-#include "base/value.h"
 #include "brask-tolmo-profile-script/engine/protocol.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -1,6 +1,6 @@
 #include "brask-tolmo-profile-script/json_size.h"
 
-#include "base/json.h"
+#include "data/json.h"
 
 namespace tolmo {
 

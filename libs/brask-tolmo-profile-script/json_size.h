@@ -1,7 +1,7 @@
 // How large a configuration is for a script: a measure without writing the JSON text.
 #pragma once
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -1,10 +1,10 @@
 #include "brask-tolmo-profile-script/profile_script.h"
 
-#include "base/json.h"
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/config_pieces.h"
 #include "brask-tolmo-profile-script/json_size.h"
+#include "data/json.h"
 #include "platform/child.h"
 
 namespace tolmo {

@@ -2,10 +2,10 @@
 // large subscription the way there and back.
 #include <benchmark/benchmark.h>
 
-#include "base/json.h"
-#include "base/yaml.h"
-#include "bench/subscription.h"
 #include "brask-tolmo-profile-script/profile_script.h"
+#include "data/json.h"
+#include "data/yaml.h"
+#include "tests/support/subscription.h"
 
 namespace tolmo {
 namespace {

@@ -5,9 +5,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/json.h"
 #include "base/threads.h"
-#include "tracing-marlow/capture.h"
+#include "data/json.h"
+#include "tests/support/capture.h"
 
 namespace tolmo {
 namespace {

@@ -2,7 +2,7 @@
 // the schema of "profiles.yaml" and of what the page gets to see of it.
 #pragma once
 
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo {
 
@@ -158,7 +158,7 @@ struct IProfiles {
     };
 
     Result<PrfItem const*> get_item(std::string_view uid) const;
-    PrfItem const* current_item() const;                          // null without one
+    PrfItem const* current_item() const;  // null without one
     // Whether the core's configuration is built from this item.
     bool is_current_or_companion(std::string_view uid) const;
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/json.h"
+#include "data/json.h"
 
 namespace tolmo {
 namespace {

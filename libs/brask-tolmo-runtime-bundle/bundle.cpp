@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "base/files.h"
-#include "base/record.h"
-#include "base/yaml.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
+#include "data/record.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 

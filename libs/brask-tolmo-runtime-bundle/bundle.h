@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "base/value.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -4,8 +4,8 @@
 
 #include <fstream>
 
-#include "base/temporary_folder.h"
-#include "base/yaml.h"
+#include "data/yaml.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {

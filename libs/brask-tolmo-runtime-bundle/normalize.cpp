@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <map>
 
-#include "base/record.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
+#include "data/record.h"
 
 namespace tolmo {
 

@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "base/value.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
+#include "data/value.h"
 
 namespace tolmo {
 

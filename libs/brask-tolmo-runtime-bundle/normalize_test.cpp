@@ -4,8 +4,8 @@
 
 #include <fstream>
 
-#include "base/temporary_folder.h"
-#include "base/yaml.h"
+#include "data/yaml.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {
@@ -76,8 +76,8 @@ TEST_F(RuntimeProviders, GetFilesOfTheirOwnWhereOthersWrite) {
 proxy-providers:
   same-1: {{type: http, url: u1, path: ./same.yaml}}
   same-2: {{type: http, url: u1, path: same.yaml}}
-  clash-1: {{type: http, url: u1, path: p/clash.yaml, interval: 5}}
-  clash-2: {{type: http, url: u2, path: '{0}/p/clash.yaml'}}
+  contested-1: {{type: http, url: u1, path: p/contested.yaml, interval: 5}}
+  contested-2: {{type: http, url: u2, path: '{0}/p/contested.yaml'}}
   guarded: {{type: http, url: u1, path: rules/local.yaml}}
   no-path: {{type: http, url: u1}}
   settings: {{type: http, url: u1, path: .\tolmo.yaml}}
@@ -87,8 +87,8 @@ proxy-providers:
   climbs: {{type: http, url: u1, path: ../x.yaml}}
   geo: {{type: http, url: u1, path: geoip.dat}}
 rule-providers:
-  clash-3: {{type: http, url: u2, path: p/clash.yaml}}
-  clash-4: !t {{type: http, url: u3, path: rules/local.yaml}}
+  contested-3: {{type: http, url: u2, path: p/contested.yaml}}
+  contested-4: !t {{type: http, url: u3, path: rules/local.yaml}}
   local: {{type: file, path: rules/local.yaml}}
 )",
                                         root.string()))
@@ -101,11 +101,11 @@ rule-providers:
     };
     for (auto name : {"same-1", "same-2", "guarded", "no-path", "reads", "climbs", "geo"})
         EXPECT_EQ(config["proxy-providers"][name], before["proxy-providers"][name]) << name;
-    EXPECT_EQ(config["rule-providers"]["clash-4"], before["rule-providers"]["clash-4"]);
-    EXPECT_THAT(path("proxy-providers", "clash-1"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
-    EXPECT_THAT(path("proxy-providers", "clash-2"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
-    EXPECT_NE(path("proxy-providers", "clash-1"), path("proxy-providers", "clash-2"));
-    EXPECT_EQ(path("rule-providers", "clash-3"), path("proxy-providers", "clash-2"));
+    EXPECT_EQ(config["rule-providers"]["contested-4"], before["rule-providers"]["contested-4"]);
+    EXPECT_THAT(path("proxy-providers", "contested-1"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_THAT(path("proxy-providers", "contested-2"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_NE(path("proxy-providers", "contested-1"), path("proxy-providers", "contested-2"));
+    EXPECT_EQ(path("rule-providers", "contested-3"), path("proxy-providers", "contested-2"));
     EXPECT_THAT(path("proxy-providers", "settings"), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_EQ(path("proxy-providers", "detour"), path("proxy-providers", "settings"));
     EXPECT_THAT(path("proxy-providers", "script"), MatchesRegex("profiles/btn-[0-9a-f]{64}\\.js"));

@@ -3,7 +3,7 @@
 
 #include <array>
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

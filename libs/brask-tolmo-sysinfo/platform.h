@@ -1,9 +1,9 @@
 // What the program tells about the machine and itself when somebody reports a problem. Asking the system
-// is the business of the room platform/.
+// is the business of libs/platform.
 #pragma once
 
 #include "base/clock.h"
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo {
 

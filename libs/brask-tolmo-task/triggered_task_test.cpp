@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "brask-tolmo-task/journal.h"
+#include "tests/support/journal.h"
 
 namespace tolmo {
 namespace {

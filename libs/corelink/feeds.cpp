@@ -1,9 +1,9 @@
 #include "corelink/feeds.h"
 
-#include "base/json.h"
 #include "base/system_error.h"
 #include "base/uuid.h"
 #include "corelink/frames.h"
+#include "data/json.h"
 #include "http/encoding.h"
 #include "tracing-marlow/event.h"
 

@@ -6,9 +6,9 @@
 
 #include <gmock/gmock.h>
 
-#include "base/temporary_folder.h"
 #include "http/server.h"
-#include "tracing-marlow/capture.h"
+#include "tests/support/capture.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo::corelink {
 namespace {

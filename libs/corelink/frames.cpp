@@ -1,7 +1,7 @@
 #include "corelink/frames.h"
 
-#include "base/json.h"
 #include "corelink/keys.h"
+#include "data/json.h"
 
 namespace tolmo::corelink {
 

@@ -1,7 +1,7 @@
 // How the keys of the core's records are spelled: in its replies, and for the page.
 #pragma once
 
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo::corelink {
 

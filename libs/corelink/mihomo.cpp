@@ -1,6 +1,6 @@
 #include "corelink/mihomo.h"
 
-#include "base/json.h"
+#include "data/json.h"
 #include "http/encoding.h"
 #include "tracing-marlow/event.h"
 

@@ -3,7 +3,7 @@
 // An open enumeration keeps a word that it doesn't know: `Open<ProxyType>`. The others refuse it.
 #pragma once
 
-#include "base/enumeration.h"
+#include "data/enumeration.h"
 
 namespace tolmo::corelink {
 

@@ -7,10 +7,10 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include "base/temporary_folder.h"
 #include "http/connect.h"
 #include "http/server.h"
 #include "platform/child.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo::http {
 namespace {

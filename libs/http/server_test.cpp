@@ -8,9 +8,9 @@
 #include <sys/stat.h>
 
 #include "base/files.h"
-#include "base/temporary_folder.h"
 #include "http/client.h"
 #include "http/connect.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo::http {
 namespace {

@@ -1,4 +1,4 @@
-// One libcurl transfer, run so that it ends with its `Wait`. Only for this room's own sources.
+// One libcurl transfer, run so that it ends with its `Wait`. Only for this library's own sources.
 #pragma once
 
 #include <array>

@@ -5,9 +5,9 @@
 #include <gmock/gmock.h>
 #include <sys/socket.h>
 
-#include "base/temporary_folder.h"
 #include "http/client.h"
 #include "http/server.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo::http {
 namespace {

@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "base/temporary_folder.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {

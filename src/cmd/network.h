@@ -1,7 +1,7 @@
 // The machine's network interfaces as the page gets them.
 #pragma once
 
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo {
 

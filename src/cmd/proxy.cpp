@@ -2,9 +2,9 @@
 #include "cmd/commands.h"
 #include "config/runtime.h"
 #include "core/selection/selected_node.h"
+#include "core/tray/proxy_view.h"
 #include "feat/brask_mode.h"
 #include "feat/node_switch.h"
-#include "feat/proxy_view.h"
 
 namespace tolmo {
 

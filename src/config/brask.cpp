@@ -3,9 +3,9 @@
 #include "base/number.h"
 #include "base/random.h"
 #include "base/white_space.h"
-#include "base/yaml.h"
 #include "brask-tolmo-logging/log.h"
 #include "build_settings.h"
+#include "data/yaml.h"
 #include "platform/address.h"
 #include "platform/sockets.h"
 

@@ -2,7 +2,7 @@
 // ports, kept in "config.yaml". The core's keys stay as they are, known or not.
 #pragma once
 
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo {
 

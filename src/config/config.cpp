@@ -1,8 +1,8 @@
 #include "config/config.h"
 
 #include "base/files.h"
-#include "base/json.h"
 #include "brask-tolmo-logging/log.h"
+#include "data/json.h"
 #include "utils/dirs.h"
 
 namespace tolmo {

@@ -16,7 +16,7 @@
 //     2. config_change_lock
 //     3. a layer's edit lock (in optimistic_edit)
 //     4. short mutexes, under which nobody waits
-// The turn of RuntimeUpdater may be taken before or after any of them: while one is held, nobody waits for it.
+// A ConfigUpdateGuard may be taken before or after any of them: no thread waits for it under one.
 // No lock is re-entrant: whoever holds one calls nothing that takes it again.
 #pragma once
 

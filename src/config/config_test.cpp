@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/threads.h"
-#include "utils/temporary_home.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

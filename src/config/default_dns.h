@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/failure.h"
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -2,10 +2,10 @@
 
 #include "base/base64.h"
 #include "base/files.h"
-#include "base/json.h"
 #include "base/random.h"
-#include "base/record.h"
 #include "base/system_error.h"
+#include "data/json.h"
+#include "data/record.h"
 #include "platform/cipher.h"
 #include "platform/folders.h"
 #include "utils/dirs.h"

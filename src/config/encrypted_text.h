@@ -4,7 +4,7 @@
 //     field<&ITolmo::webdav_password>("webdav_password").omitted().kept_as(encrypted_text),
 #pragma once
 
-#include "base/shape.h"
+#include "data/shape.h"
 
 namespace tolmo {
 

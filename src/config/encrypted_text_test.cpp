@@ -4,7 +4,7 @@
 
 #include "base/base64.h"
 #include "config/layer_files.h"
-#include "utils/temporary_home.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

@@ -1,6 +1,6 @@
 #include "config/mihomo_yaml.h"
 
-#include "base/yaml.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 

@@ -4,7 +4,7 @@
 
 #include "config/app_home.h"
 #include "config/profile_items.h"
-#include "utils/temporary_home.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

@@ -1,7 +1,7 @@
 // Proxies that are dialled through other proxies: each names the one before it as its "dialer-proxy".
 #pragma once
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/json.h"
-#include "base/yaml.h"
+#include "data/json.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 namespace {

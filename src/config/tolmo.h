@@ -5,9 +5,9 @@
 // SettingsEffects.
 #pragma once
 
-#include "base/record.h"
 #include "config/encrypted_text.h"
 #include "config/settings_effect.h"
+#include "data/record.h"
 #include "tracing-marlow/event.h"
 #include "tracing-marlow/rotating_file.h"
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "utils/temporary_home.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -1,7 +1,7 @@
 // How the core runs, and why it doesn't, as the page gets to know it.
 #pragma once
 
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo {
 

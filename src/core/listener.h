@@ -2,8 +2,8 @@
 // take them. Nothing here fails: what can't be found out is an outcome too.
 #pragma once
 
-#include "base/record.h"
 #include "base/wait.h"
+#include "data/record.h"
 #include "platform/listening.h"
 
 namespace tolmo {

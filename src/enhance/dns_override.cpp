@@ -1,10 +1,10 @@
 #include "enhance/dns_override.h"
 
 #include "base/files.h"
-#include "base/json.h"
 #include "base/white_space.h"
-#include "base/yaml.h"
 #include "brask-tolmo-config-render/keys.h"
+#include "data/json.h"
+#include "data/yaml.h"
 #include "platform/digest.h"
 #include "utils/dirs.h"
 

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "base/json.h"
-#include "base/yaml.h"
-#include "utils/temporary_home.h"
+#include "data/json.h"
+#include "data/yaml.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

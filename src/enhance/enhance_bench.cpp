@@ -2,11 +2,11 @@
 // needs for only walking the events of the same text: the first time, and after a change of a setting.
 #include <benchmark/benchmark.h>
 
-#include "base/yaml.h"
-#include "bench/subscription.h"
-#include "bench/walk_yaml.h"
+#include "data/yaml.h"
 #include "enhance/enhance.h"
-#include "utils/temporary_home.h"
+#include "tests/support/subscription.h"
+#include "tests/support/temporary_home.h"
+#include "tests/support/walk_yaml.h"
 
 namespace tolmo {
 namespace {

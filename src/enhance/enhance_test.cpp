@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "base/yaml.h"
-#include "utils/temporary_home.h"
+#include "data/yaml.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

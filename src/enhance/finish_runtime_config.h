@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "base/failure.h"
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "base/temporary_environment.h"
-#include "base/temporary_folder.h"
-#include "base/yaml.h"
+#include "data/yaml.h"
+#include "tests/support/temporary_environment.h"
+#include "tests/support/temporary_folder.h"
 #include "utils/dirs.h"
 
 namespace tolmo {

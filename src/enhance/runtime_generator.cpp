@@ -1,8 +1,8 @@
 #include "enhance/runtime_generator.h"
 
 #include "base/files.h"
-#include "base/yaml.h"
 #include "config/profile_dns.h"
+#include "data/yaml.h"
 #include "enhance/finish_runtime_config.h"
 #include "utils/dirs.h"
 

@@ -14,9 +14,9 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     auto& settings = needs_.config.settings;
     auto held = TRY(needs_.config.config_change_lock.lock(wait));
     auto following = marks_of(patch);
-    TRY(execute_config_update(held, settings, [&](Turn const& turn) -> Result<> {
+    TRY(execute_config_update(held, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
         settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        TRY(apply_effects(turn, following, patch, wait));
+        TRY(apply_effects(guard, following, patch, wait));
         return save_settings(*settings.latest());
     }));
     if (following & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
@@ -28,9 +28,9 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
     auto& core = needs_.config.core_config;
     auto held = needs_.config.config_change_lock.try_lock();
     if (!held) return fail("configuration update is already running");
-    TRY(execute_config_update(*held, core, [&](Turn const& turn) -> Result<> {
+    TRY(execute_config_update(*held, core, [&](ConfigUpdateGuard const& guard) -> Result<> {
         core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
-        TRY(apply_effects(turn, effects(UpdateCoreConfig), {}, wait));
+        TRY(apply_effects(guard, effects(UpdateCoreConfig), {}, wait));
         return save_core_config(*core.latest());
     }));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
@@ -38,16 +38,17 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
 }
 
 // `change` edits the layer's draft, does what follows from it and saves its file.
-Result<> ConfigPatcher::execute_config_update(ConfigChangeLock::Held const&, ConfigLayer& layer,
-                                              std::function<Result<>(Turn const&)> const& change) {
-    auto const turn = needs_.updater.take_turn();
-    if (!turn) return fail("configuration update is already running");
+Result<> ConfigPatcher::execute_config_update(
+    ConfigChangeLock::Held const&, ConfigLayer& layer,
+    std::function<Result<>(ConfigUpdateGuard const&)> const& change) {
+    auto const guard = needs_.updater.try_begin_update();
+    if (!guard) return fail("configuration update is already running");
     auto& runtime = needs_.config.runtime;
     auto drafts = std::optional(TRY(begin_layer_transaction({&layer, &runtime})));
     auto const running = runtime.data();
     auto snapshot = TRY(ConfigSnapshot::capture());
 
-    auto changed = change(turn);
+    auto changed = change(guard);
     if (changed) {
         commit_layer_transaction(*std::move(drafts));
         return {};
@@ -65,9 +66,9 @@ Result<> ConfigPatcher::execute_config_update(ConfigChangeLock::Held const&, Con
 
 // What a change brings about in the running program, in the order of SettingsEffect. Those without a line
 // here concern what the program doesn't have yet, such as the tray.
-Result<> ConfigPatcher::apply_effects(Turn const& turn, std::uint32_t all, ITolmo const& patch,
+Result<> ConfigPatcher::apply_effects(ConfigUpdateGuard const& guard, std::uint32_t all, ITolmo const& patch,
                                       Wait const& wait) {
-    if (all & effects(RestartCore, UpdateCoreConfig)) TRY(update_core_config(turn, wait));
+    if (all & effects(RestartCore, UpdateCoreConfig)) TRY(update_core_config(guard, wait));
     if (all & effects(Language)) set_language(*patch.language);
     if (all & effects(AppLogLevel)) needs_.logs.reload_tracing_filter(patch.get_log_level());
     if (all & effects(LogFiles))
@@ -75,9 +76,9 @@ Result<> ConfigPatcher::apply_effects(Turn const& turn, std::uint32_t all, ITolm
     return {};
 }
 
-Result<> ConfigPatcher::update_core_config(Turn const& turn, Wait const& wait) {
+Result<> ConfigPatcher::update_core_config(ConfigUpdateGuard const& guard, Wait const& wait) {
     TRY(needs_.generator.generate_runtime_config(wait));
-    auto outcome = TRY(needs_.updater.apply_runtime_draft(turn, wait));
+    auto outcome = TRY(needs_.updater.apply_runtime_draft(guard, wait));
     if (!outcome.is_valid()) return fail("{}", outcome.text());
     return {};
 }

@@ -19,17 +19,17 @@ public:
     };
     explicit ConfigPatcher(Needs needs) : needs_(needs) {}
 
-    // Waits for its turn.
+    // Waits for a change that is under way.
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
     // Refuses while another change is under way.
     Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
 
 private:
-    using Turn = RuntimeUpdater::Turn;
     Result<> execute_config_update(ConfigChangeLock::Held const& held, ConfigLayer& layer,
-                                   std::function<Result<>(Turn const&)> const& change);
-    Result<> apply_effects(Turn const& turn, std::uint32_t effects, ITolmo const& patch, Wait const& wait);
-    Result<> update_core_config(Turn const& turn, Wait const& wait);
+                                   std::function<Result<>(ConfigUpdateGuard const&)> const& change);
+    Result<> apply_effects(ConfigUpdateGuard const& guard, std::uint32_t effects, ITolmo const& patch,
+                           Wait const& wait);
+    Result<> update_core_config(ConfigUpdateGuard const& guard, Wait const& wait);
 
     Needs const needs_;
 };

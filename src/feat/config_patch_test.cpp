@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "brask-tolmo-draft/transaction.h"
-#include "core/notify/recording_shell.h"
 #include "feat/dns_override_sync.h"
-#include "utils/temporary_home.h"
+#include "tests/support/recording_shell.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {
@@ -60,7 +60,7 @@ TEST_F(ConfigPatch, TakesTurns) {
 
 TEST_F(ConfigPatch, GivesUpForWhoeverIsFirst) {
     {
-        auto core = updater.take_turn();
+        auto core = updater.try_begin_update();
         EXPECT_EQ(patcher.patch_tolmo({.language = "fa"}, wait).failure().message(),
                   "configuration update is already running");
     }

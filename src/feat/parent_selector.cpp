@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "base/name_map.h"
+#include "data/name_map.h"
 
 namespace tolmo {
 

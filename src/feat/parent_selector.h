@@ -2,9 +2,9 @@
 // group could.
 #pragma once
 
-#include "base/value.h"
 #include "corelink/proxy.h"
 #include "corelink/rule.h"
+#include "data/value.h"
 
 namespace tolmo {
 

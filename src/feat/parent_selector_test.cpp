@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/yaml.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 namespace {

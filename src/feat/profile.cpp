@@ -1,11 +1,11 @@
 #include "feat/profile.h"
 
 #include "base/files.h"
-#include "base/json.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_items.h"
 #include "config/profile_list.h"
 #include "core/validate/notice.h"
+#include "data/json.h"
 #include "utils/dirs.h"
 
 namespace tolmo {

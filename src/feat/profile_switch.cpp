@@ -1,9 +1,9 @@
 #include "feat/profile_switch.h"
 
-#include "base/json.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/validate/notice.h"
+#include "data/json.h"
 
 namespace tolmo {
 

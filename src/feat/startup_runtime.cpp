@@ -45,17 +45,18 @@ Result<> write_base_config_alone(Config& config) {
     return save_yaml(TRY(runtime_config_path()), core->config, "# Nimbro Runtime");
 }
 
-struct Alone {
+struct ExclusiveUpdate {
     ConfigChangeLock::Held held;
-    RuntimeUpdater::Turn turn;
+    ConfigUpdateGuard guard;
 };
 
-// The page may already have begun a change, which would make the core too busy to check ours. Whoever makes
-// it may need the lock, so that isn't held while we wait for our turn.
-Result<Alone> wait_for_turn(Config& config, RuntimeUpdater& updater, Wait const& wait) {
+// The page may already have begun a change, which would make the core too busy to check ours. That change
+// may need the lock, so the lock isn't held while we wait for the guard.
+Result<ExclusiveUpdate> wait_for_exclusive_update(Config& config, RuntimeUpdater& updater, Wait const& wait) {
     do {
         auto held = TRY(config.config_change_lock.lock(wait));
-        if (auto turn = updater.take_turn()) return Alone{std::move(held), std::move(turn)};
+        if (auto guard = updater.try_begin_update())
+            return ExclusiveUpdate{std::move(held), std::move(guard)};
     } while (sleep_for(std::chrono::milliseconds(20), wait));
     return wait.failure();
 }
@@ -66,7 +67,7 @@ Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGener
                                                     Wait const& wait) {
     // Whoever switches or deletes a profile meanwhile waits instead of being refused.
     auto same_profile = TRY(config.profile_change_lock.lock(wait));
-    auto alone = TRY(wait_for_turn(config, updater, wait));
+    auto exclusive = TRY(wait_for_exclusive_update(config, updater, wait));
     auto notice = generate(generator, validator, wait);
     if (notice) TRY(write_base_config_alone(config));
     config.runtime.apply();

@@ -23,7 +23,7 @@
 //     .fails_as_text()        no record, just the outermost text
 #pragma once
 
-#include "base/json.h"
+#include "data/json.h"
 #include "ipc/command_failure.h"
 #include "ipc/services.h"
 #include "shell/page.h"

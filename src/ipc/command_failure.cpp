@@ -1,6 +1,6 @@
 #include "ipc/command_failure.h"
 
-#include "base/json.h"
+#include "data/json.h"
 #include "ipc/system_proxy_error.h"
 
 namespace tolmo {

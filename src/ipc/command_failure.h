@@ -1,7 +1,7 @@
 // What a failed command tells the page.
 #pragma once
 
-#include "base/record.h"
+#include "data/record.h"
 
 namespace tolmo {
 

@@ -1,6 +1,6 @@
 #include "ipc/dispatch.h"
 
-#include "base/json.h"
+#include "data/json.h"
 
 namespace tolmo {
 

@@ -4,9 +4,9 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temporary_environment.h"
-#include "base/temporary_folder.h"
 #include "build_settings.h"
+#include "tests/support/temporary_environment.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {

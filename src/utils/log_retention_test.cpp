@@ -5,7 +5,7 @@
 #include <fmt/chrono.h>
 #include <gmock/gmock.h>
 
-#include "utils/temporary_home.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

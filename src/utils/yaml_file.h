@@ -8,8 +8,8 @@
 #pragma once
 
 #include "base/files.h"
-#include "base/record.h"
-#include "base/yaml.h"
+#include "data/record.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 

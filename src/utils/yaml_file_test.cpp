@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/temporary_folder.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {

@@ -1,8 +1,8 @@
 #include "utils/yaml_mapping.h"
 
 #include "base/files.h"
-#include "base/yaml.h"
 #include "brask-tolmo-logging/log.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 

@@ -10,7 +10,7 @@
 #include <functional>
 
 #include "base/failure.h"
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo {
 

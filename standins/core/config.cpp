@@ -5,8 +5,8 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
-#include "base/json.h"
-#include "base/yaml.h"
+#include "data/json.h"
+#include "data/yaml.h"
 
 namespace tolmo::standin {
 

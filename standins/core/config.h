@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/failure.h"
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo::standin {
 

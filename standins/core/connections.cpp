@@ -4,8 +4,8 @@
 
 #include <unistd.h>
 
-#include "base/json.h"
 #include "base/uuid.h"
+#include "data/json.h"
 #include "standins/core/moment.h"
 
 namespace tolmo::standin {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/ascii_lower.h"
-#include "base/json.h"
+#include "data/json.h"
 #include "standins/core/config.h"
 #include "standins/core/refusal.h"
 

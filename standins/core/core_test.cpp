@@ -6,13 +6,13 @@
 #include <signal.h>
 
 #include "base/files.h"
-#include "base/json.h"
-#include "base/temporary_folder.h"
+#include "data/json.h"
 #include "http/client.h"
 #include "http/connect.h"
 #include "http/encoding.h"
 #include "http/server.h"
 #include "platform/child.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo::standin {
 namespace {

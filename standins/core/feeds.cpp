@@ -2,7 +2,7 @@
 
 #include <stop_token>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "standins/core/plan.h"
 
 namespace tolmo::standin {

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "http/encoding.h"
 #include "standins/core/config.h"
 #include "standins/core/feeds.h"

@@ -6,7 +6,7 @@
 
 #include <unistd.h>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "standins/core/config.h"
 #include "standins/core/interface.h"
 #include "standins/core/plan.h"

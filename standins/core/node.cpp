@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "standins/core/config.h"
 #include "standins/core/moment.h"
 

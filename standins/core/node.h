@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo::standin {
 

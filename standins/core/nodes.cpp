@@ -5,8 +5,8 @@
 #include <functional>
 #include <regex>
 
-#include "base/json.h"
-#include "base/yaml.h"
+#include "data/json.h"
+#include "data/yaml.h"
 #include "standins/core/config.h"
 #include "standins/core/plan.h"
 #include "standins/core/refusal.h"

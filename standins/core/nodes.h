@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "base/failure.h"
-#include "base/value.h"
 #include "base/wait.h"
+#include "data/value.h"
 #include "standins/core/node.h"
 #include "standins/core/provider_file.h"
 

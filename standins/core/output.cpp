@@ -6,7 +6,7 @@
 #include <poll.h>
 #include <unistd.h>
 
-#include "base/json.h"
+#include "data/json.h"
 #include "standins/core/moment.h"
 
 namespace tolmo::standin {

@@ -9,8 +9,8 @@
 
 #include "base/descriptor.h"
 #include "base/files.h"
-#include "base/json.h"
-#include "base/yaml.h"
+#include "data/json.h"
+#include "data/yaml.h"
 #include "standins/core/config.h"
 
 namespace tolmo::standin {

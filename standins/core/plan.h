@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/value.h"
+#include "data/value.h"
 
 namespace tolmo::standin {
 

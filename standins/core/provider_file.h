@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "base/failure.h"
-#include "base/value.h"
 #include "base/wait.h"
+#include "data/value.h"
 #include "standins/core/moment.h"
 #include "standins/core/refusal.h"
 

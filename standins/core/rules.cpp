@@ -4,8 +4,8 @@
 
 #include <arpa/inet.h>
 
-#include "base/json.h"
-#include "base/yaml.h"
+#include "data/json.h"
+#include "data/yaml.h"
 #include "standins/core/config.h"
 
 namespace tolmo::standin {

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "base/failure.h"
-#include "base/value.h"
 #include "base/wait.h"
+#include "data/value.h"
 #include "standins/core/provider_file.h"
 
 namespace tolmo::standin {

@@ -4,12 +4,14 @@
 
 namespace tolmo {
 
-void RuntimeUpdater::EndTurn::operator()(RuntimeUpdater* updater) const {
-    updater->is_taken_ = false;
+void EndConfigUpdate::operator()(RuntimeUpdater* updater) const {
+    updater->is_updating_ = false;
     updater->needs_.on_end();
 }
 
-RuntimeUpdater::Turn RuntimeUpdater::take_turn() { return Turn(is_taken_.exchange(true) ? nullptr : this); }
+ConfigUpdateGuard RuntimeUpdater::try_begin_update() {
+    return ConfigUpdateGuard(is_updating_.exchange(true) ? nullptr : this);
+}
 
 Result<ValidationOutcome> RuntimeUpdater::update_config(Wait const& wait) {
     return change([&] { return needs_.generator.generate_runtime_config(wait); }, wait);
@@ -36,17 +38,17 @@ Result<ValidationOutcome> RuntimeUpdater::edit_config(std::function<void(Mapping
 
 Result<ValidationOutcome> RuntimeUpdater::change(std::function<Result<>()> const& prepare, Wait const& wait) {
     if (needs_.exiting) return ValidationOutcome(validation::Skipped{ValidationSkipReason::Exiting});
-    auto turn = take_turn();
-    if (!turn) {
+    auto guard = try_begin_update();
+    if (!guard) {
         log_debug(LogCategory::Core, "Configuration update is already running");
         return ValidationOutcome(validation::Busy());
     }
     auto draft = TRY(begin_layer_transaction({&needs_.config.runtime}));
     if (auto prepared = prepare(); !prepared) return ValidationOutcome::invalid(prepared.failure().message());
-    return apply_runtime_draft(turn, wait);
+    return apply_runtime_draft(guard, wait);
 }
 
-Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Turn const&, Wait const& wait) {
+Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(ConfigUpdateGuard const&, Wait const& wait) {
     auto const yaml = TRY(needs_.generator.render_runtime_yaml());
     auto outcome = TRY(needs_.validator.validate_runtime_config(*yaml, wait));
     if (!outcome.is_valid()) return outcome;

@@ -4,7 +4,7 @@
 //     auto outcome = TRY(updater.update_config(wait));
 //     if (!outcome.is_valid()) …                       // all is as it was, and the outcome says why
 //
-// One change at a time takes this way. Nobody waits for his turn: whoever comes second is refused.
+// One update runs at a time. A second one is refused instead of waiting.
 #pragma once
 
 #include "brask-tolmo-draft/transaction.h"
@@ -13,11 +13,14 @@
 
 namespace tolmo {
 
-class RuntimeUpdater {
-    struct EndTurn {
-        void operator()(RuntimeUpdater* updater) const;
-    };
+class RuntimeUpdater;
+struct EndConfigUpdate {
+    void operator()(RuntimeUpdater* updater) const;
+};
+// Exclusive right to update the configuration, released on destruction. Null if another update is running.
+using ConfigUpdateGuard = std::unique_ptr<RuntimeUpdater, EndConfigUpdate>;
 
+class RuntimeUpdater {
 public:
     struct Needs {
         Config& config;
@@ -26,7 +29,7 @@ public:
         std::atomic<bool> const& exiting;  // while it is set, nothing is changed any more
         // Makes the core run with the configuration in this file.
         std::function<Result<>(std::filesystem::path const& file, Wait const& wait)> apply_config_to_core;
-        // Called after each turn, when the next may already have begun.
+        // Called after each update, when the next may already have begun.
         std::function<void()> on_end;
     };
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
@@ -40,19 +43,19 @@ public:
     // Changes it until it is next built anew.
     Result<ValidationOutcome> edit_config(std::function<void(Mapping&)> const& edit, Wait const& wait);
 
-    // For larger changes, of which this is a part: whoever takes a turn has it as long as he keeps this. It
-    // is null while somebody else has it.
-    using Turn = std::unique_ptr<RuntimeUpdater, EndTurn>;
-    Turn take_turn();
+    // For larger changes, of which an update is one step.
+    ConfigUpdateGuard try_begin_update();
     // Makes the core run with the draft of the store's runtime layer, and commits that once it does.
-    Result<ValidationOutcome> apply_runtime_draft(Turn const& turn, Wait const& wait);
+    Result<ValidationOutcome> apply_runtime_draft(ConfigUpdateGuard const& guard, Wait const& wait);
 
 private:
+    friend EndConfigUpdate;
+
     // `prepare` makes the draft.
     Result<ValidationOutcome> change(std::function<Result<>()> const& prepare, Wait const& wait);
 
     Needs const needs_;
-    std::atomic<bool> is_taken_ = false;
+    std::atomic<bool> is_updating_ = false;
 };
 
 }  // namespace tolmo

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "utils/temporary_home.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {
@@ -81,14 +81,14 @@ TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
 
 TEST_F(Updates, AreMadeOneAtATime) {
     {
-        auto first = updater.take_turn();
-        EXPECT_FALSE(updater.take_turn());
+        auto first = updater.try_begin_update();
+        EXPECT_FALSE(updater.try_begin_update());
         EXPECT_EQ(updater.update_config_and_require_valid(wait).failure().message(),
                   "Configuration validation is already running");
         EXPECT_EQ(turns, 0);
     }
     EXPECT_EQ(turns, 1);
-    EXPECT_TRUE(updater.take_turn());
+    EXPECT_TRUE(updater.try_begin_update());
 
     exiting = true;
     EXPECT_THAT(updater.update_config(wait)->text(), StartsWith("Configuration validation skipped: "));

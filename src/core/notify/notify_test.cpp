@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/json.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
-#include "core/notify/recording_shell.h"
+#include "data/json.h"
+#include "tests/support/recording_shell.h"
 
 namespace tolmo {
 namespace {

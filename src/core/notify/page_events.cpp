@@ -1,6 +1,6 @@
 #include "core/notify/page_events.h"
 
-#include "base/json.h"
+#include "data/json.h"
 
 namespace tolmo {
 

@@ -2,8 +2,8 @@
 // again, and notices for the user.
 #pragma once
 
-#include "base/enumeration.h"
 #include "base/threads.h"
+#include "data/enumeration.h"
 #include "shell/shell.h"
 
 namespace tolmo {

@@ -2,8 +2,8 @@
 // page, and waits here until a page has taken it.
 #pragma once
 
-#include "base/record.h"
 #include "core/notify/page_events.h"
+#include "data/record.h"
 
 namespace tolmo {
 

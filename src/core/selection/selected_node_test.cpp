@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "config/profile_list.h"
-#include "core/notify/recording_shell.h"
-#include "tracing-marlow/capture.h"
-#include "utils/temporary_home.h"
+#include "tests/support/capture.h"
+#include "tests/support/recording_shell.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/yaml.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 namespace {

@@ -2,7 +2,7 @@
 // where the check itself couldn't be made.
 #pragma once
 
-#include "base/record.h"
+#include "data/record.h"
 #include "ipc/command_failure.h"
 
 namespace tolmo {

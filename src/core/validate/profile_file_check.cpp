@@ -3,10 +3,10 @@
 #include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/white_space.h"
-#include "base/yaml.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/profile_script.h"
 #include "core/validate/validator.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 

@@ -4,11 +4,11 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
-#include "base/temporary_environment.h"
-#include "base/temporary_folder.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
-#include "tracing-marlow/capture.h"
+#include "tests/support/capture.h"
+#include "tests/support/temporary_environment.h"
+#include "tests/support/temporary_folder.h"
 #include "utils/dirs.h"
 
 namespace tolmo {

@@ -1,0 +1,29 @@
+// YAML text to Value and back.
+//
+//     auto config = TRY(read_yaml(text));
+//     text = write_yaml(config);
+//
+// The first document of the text counts, and there must be no second one; an empty text is null.
+// Plain `null`, `~`, `true`, `12`, `0x1f` and `1.5` have their kinds, everything quoted is text, and so are
+// plain `yes`, `on`, `0123` and dates. Anchors and aliases are resolved, `<<` stays an ordinary key until
+// `apply_merge_keys`. A key that stands twice in one mapping is a failure.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/failure.h"
+#include "data/value.h"
+
+namespace tolmo {
+
+// Failures say where: "did not find expected ',' or ']' at line 3 column 7, …".
+Result<Value> read_yaml(std::string_view text);
+
+// Reads back as an equal value, in the same order. Ends with a line feed.
+std::string write_yaml(Value const& value);
+
+// Replaces each `<<: {…}` and `<<: [{…}, …]` by the entries that the mapping around it doesn't have.
+Result<Value> apply_merge_keys(Value value);
+
+}  // namespace tolmo

@@ -1,0 +1,56 @@
+// Any text either fails to be read or comes back from what is written; and so does any text as a value.
+#include "base/utf8.h"
+#include "data/json.h"
+#include "data/record.h"
+#include "data/yaml.h"
+#include "tests/support/fuzz.h"
+
+namespace tolmo {
+namespace {
+
+struct Item {
+    std::optional<Text> uid;
+    std::optional<std::uint16_t> port;
+    std::optional<std::vector<Text>> order;
+    std::map<Text, bool> flags;
+    std::optional<Value> anything;
+
+    static constexpr Rules rules{.all_defaulted = true};
+    static constexpr auto fields = std::array{
+        field<&Item::uid>("a"),   field<&Item::port>("b"),     field<&Item::order>("c"),
+        field<&Item::flags>("d"), field<&Item::anything>("e"),
+    };
+};
+
+void expect_to_come_back(Value const& value) {
+    auto written = write_yaml(value);
+    auto again = read_yaml(written);
+    expect(again.ok(), again.ok() ? "" : again.failure().full() + "\n" + written);
+    expect(*again == value, "differs:\n" + written + "\n" + write_yaml(*again));
+    expect(again->hash() == value.hash(), "hash differs:\n" + written);
+}
+
+}  // namespace
+}  // namespace tolmo
+
+extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
+    using namespace tolmo;
+    std::string_view text(data, size);
+    if (auto value = read_yaml(text)) {
+        expect_to_come_back(*value);
+        write_json(*value);
+        (void)json_form(*value);
+        (void)apply_merge_keys(*value);
+    }
+    if (auto item = read_yaml<Item>(text)) {
+        auto written = write_yaml(*item).take();
+        auto again = read_yaml<Item>(written);
+        expect(again.ok() && write_yaml(*again).take() == written, "record:\n" + written);
+    }
+    if (!find_invalid_utf8(text)) {
+        expect_to_come_back(text);
+        expect_to_come_back(
+            List::of(text, Mapping{{text, text}}, Value::tagged("!x", text), List::of(List::of(text))));
+    }
+    return 0;
+}

@@ -1,0 +1,142 @@
+#include "data/yaml_parser.h"
+
+#include <yaml.h>
+
+#include <algorithm>
+
+namespace tolmo {
+
+namespace {
+
+// Beyond this the library takes very long, and its readers run out of stack.
+constexpr std::size_t deepest = 300;
+
+// `%TAG` lines name prefixes for tags. The library compares each with all others before its first
+// event, and copies the prefix into every tag, so a small text could keep it busy for minutes.
+constexpr std::size_t most_in_tag_lines = 100;
+
+bool at_line_start(std::string_view before) {
+    constexpr std::string_view breaks[] = {"\n",           "\r",           "\xc2\x85",
+                                           "\xe2\x80\xa8", "\xe2\x80\xa9", "\xef\xbb\xbf"};
+    return before.empty() || std::ranges::any_of(breaks, [&](auto end) { return before.ends_with(end); });
+}
+
+bool has_long_tag_lines(std::string_view text) {
+    std::size_t total = 0;
+    for (auto at = text.find("%TAG"); at != text.npos; at = text.find("%TAG", at + 1)) {
+        if (!at_line_start(text.substr(0, at))) continue;
+        auto line = text.substr(at, most_in_tag_lines);
+        total += std::min(line.find('\n'), line.size());
+        if (total >= most_in_tag_lines) return true;
+    }
+    return false;
+}
+
+std::string_view view(yaml_char_t const* text) {
+    return text ? std::string_view(reinterpret_cast<char const*>(text)) : std::string_view();
+}
+
+std::string_view own_tag(yaml_char_t const* text) {
+    auto tag = view(text);
+    return tag == "!" || tag.starts_with("tag:yaml.org,2002:") ? std::string_view() : tag;
+}
+
+std::string place(yaml_mark_t mark) {
+    return fmt::format("line {} column {}", mark.line + 1, mark.column + 1);
+}
+
+}  // namespace
+
+struct YamlParser::Library {
+    yaml_parser_t parser{};
+    yaml_event_t event{};
+};
+
+YamlParser::YamlParser(std::string_view text) : library_(std::make_unique<Library>()) {
+    auto* parser = &library_->parser;
+    if (!yaml_parser_initialize(parser)) throw std::bad_alloc();
+    if (has_long_tag_lines(text)) failure_ = Failure("too much in %TAG lines");
+    yaml_parser_set_encoding(parser, YAML_UTF8_ENCODING);
+    yaml_parser_set_input_string(parser, reinterpret_cast<unsigned char const*>(text.data()), text.size());
+}
+
+YamlParser::~YamlParser() {
+    yaml_event_delete(&library_->event);
+    yaml_parser_delete(&library_->parser);
+}
+
+bool YamlParser::advance() {
+    yaml_event_delete(&library_->event);
+    return yaml_parser_parse(&library_->parser, &library_->event) || fail_in_library();
+}
+
+bool YamlParser::fail_in_library() {
+    auto const& parser = library_->parser;
+    auto text = fmt::format("{} at {}", parser.problem ? parser.problem : "unreadable text",
+                            place(parser.problem_mark.index ? parser.problem_mark : parser.mark));
+    if (parser.context) text += fmt::format(", {} at {}", parser.context, place(parser.context_mark));
+    failure_ = Failure(text);
+    return false;
+}
+
+Failure YamlParser::failure_here(std::string_view problem) const {
+    return Failure(fmt::format("{} at {}", problem, place(library_->event.start_mark)));
+}
+
+bool YamlParser::next(YamlEvent& event) {
+    if (failure_) return false;
+    auto const& read = library_->event;
+    if (!has_begun_) {
+        has_begun_ = true;
+        if (!advance() || !advance()) return false;  // the stream's start, then the document's
+        event = {.kind = YamlEvent::Kind::scalar, .is_plain = true};
+        if (read.type == YAML_STREAM_END_EVENT) return true;
+    } else if (read.type == YAML_STREAM_END_EVENT) {
+        return false;
+    }
+    if (!advance()) return false;
+    switch (read.type) {
+        case YAML_SCALAR_EVENT: {
+            auto const& scalar = read.data.scalar;
+            event = {YamlEvent::Kind::scalar,
+                     scalar.style == YAML_PLAIN_SCALAR_STYLE && view(scalar.tag) != "tag:yaml.org,2002:str",
+                     {reinterpret_cast<char const*>(scalar.value), scalar.length},
+                     view(scalar.anchor),
+                     own_tag(scalar.tag)};
+            return true;
+        }
+        case YAML_ALIAS_EVENT:
+            event = {.kind = YamlEvent::Kind::alias, .text = view(read.data.alias.anchor)};
+            return true;
+        case YAML_SEQUENCE_START_EVENT: {
+            auto const& start = read.data.sequence_start;
+            event = {
+                .kind = YamlEvent::Kind::begin_list, .anchor = view(start.anchor), .tag = own_tag(start.tag)};
+            break;
+        }
+        case YAML_MAPPING_START_EVENT: {
+            auto const& start = read.data.mapping_start;
+            event = {.kind = YamlEvent::Kind::begin_mapping,
+                     .anchor = view(start.anchor),
+                     .tag = own_tag(start.tag)};
+            break;
+        }
+        case YAML_SEQUENCE_END_EVENT:
+            event = {.kind = YamlEvent::Kind::end_list};
+            --depth_;
+            return true;
+        case YAML_MAPPING_END_EVENT:
+            event = {.kind = YamlEvent::Kind::end_mapping};
+            --depth_;
+            return true;
+        default:  // the document's end
+            if (!advance()) return false;
+            if (read.type != YAML_STREAM_END_EVENT) failure_ = failure_here("a second document begins");
+            return false;
+    }
+    if (++depth_ <= deepest) return true;
+    failure_ = failure_here(fmt::format("nested deeper than {} levels", deepest));
+    return false;
+}
+
+}  // namespace tolmo

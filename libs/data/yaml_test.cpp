@@ -1,0 +1,125 @@
+#include "data/yaml.h"
+
+#include <gmock/gmock.h>
+
+#include "data/json.h"
+
+namespace tolmo {
+namespace {
+
+using testing::StartsWith;
+
+std::string repeat(std::string_view text, std::size_t times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+}
+
+std::string as_json(std::string_view yaml) {
+    auto value = read_yaml(yaml);
+    return value.ok() ? write_json(*value) : "failure: " + value.failure().full();
+}
+
+TEST(Yaml, ReadsPlainScalarsByTheirKind) {
+    for (auto [plain, expected] : std::initializer_list<std::pair<char const*, char const*>>{
+             {"", "null"},
+             {"~", "null"},
+             {"NULL", "null"},
+             {"nil", "\"nil\""},
+             {"True", "true"},
+             {"yes", "\"yes\""},
+             {"12", "12"},
+             {"-0x1F", "-31"},
+             {"+0o17", "15"},
+             {"0b101", "5"},
+             {"0123", "\"0123\""},
+             {"1e3", "1000.0"},
+             {".5", "0.5"},
+             {"5.", "5.0"},
+             {"1.2.3", "\"1.2.3\""},
+             {"1_000", "\"1_000\""},
+             {"-", "[null]"},
+             {"+", "\"+\""},
+             {"0x", "\"0x\""},
+             {"18446744073709551615", "18446744073709551615"},
+             {"2025-01-02", "\"2025-01-02\""},
+             {"18446744073709551616", "\"18446744073709551616\""},
+             {"-9223372036854775808", "-9223372036854775808"},
+             {"infinity", "\"infinity\""},
+             {"nan", "\"nan\""},
+             {"1e999", "\"1e999\""},
+         })
+        EXPECT_EQ(as_json(plain), expected) << plain;
+}
+
+TEST(Yaml, WhatIsWrittenReadsBack) {
+    std::string long_key(1500, 'k');
+    Mapping all{{"empty", ""},
+                {"list", List::of(List::of(1, 2), List(), Mapping(), Mapping{{"a", 1}, {"b", List::of(1)}})},
+                {"tagged", Value::tagged("!x", Mapping{{"a", 1}})},
+                {long_key, long_key},
+                {Value(List::of(1)), Value()},
+                {"odd tags", List::of(Value::tagged("!a!b", 1), Value::tagged("!a, %é", 1))},
+                {"tags", List::of(Value::tagged("!x", List::of(1)), Value::tagged("!y", 1))},
+                {Value(), 1},
+                {true, 1.0},
+                {2, 1e300}};
+    for (auto text : {"null",       "~",      "true",   "12",    "0123",         "1e3",          ".inf",
+                      "-",          "- a",    "a: b",   "a #b",  "#a",           "a:",           ":a",
+                      "?",          " a",     "a ",     "'a'",   "\"a\"",        "a\nb",         "a\nb\n\n",
+                      "\n\n a",     "\ta\nb", "a\t\nb", "₨%TAG", "1_000",        "a\n",          "\n",
+                      " a\nb",      "a \nb",  "\ta",    "a\tb",  "\x01",         "\x7f",         "\xc2\x85",
+                      "🇭🇰 香港 01", "<<",     "=",      "---",   "--- a",        "...",          "&a",
+                      "*a",         "!a",     "%a",     "@a",    "`a",           "[a",           "a]",
+                      "{a",         "a}",     "a,b",    ", a",   "\xef\xbb\xbf", "\xe2\x80\xa8", "a\\b",
+                      "it's",       "a\rb"}) {
+        all.set(text, text);
+        Value alone = text;
+        EXPECT_EQ(read_yaml(write_yaml(alone)).take(), alone) << write_yaml(alone);
+    }
+    auto written = write_yaml(all);
+    auto read = read_yaml(written);
+    ASSERT_TRUE(read.ok()) << read.failure().full() << '\n' << written;
+    EXPECT_EQ(*read, Value(all)) << written;
+    EXPECT_THAT(written, testing::HasSubstr("🇭🇰 香港 01: 🇭🇰 香港 01\n"));
+}
+
+TEST(Yaml, RefusesWhatCouldHurt) {
+    EXPECT_THAT(as_json(std::string(100'000, '[')), StartsWith("failure: nested deeper"));
+    std::string bomb = "a0: &a0 [1,1,1,1,1,1,1,1,1,1]\n";
+    for (int i = 1; i < 12; ++i)
+        bomb += fmt::format("a{0}: &a{0} [*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1},*a{1}]\n", i,
+                            i - 1);
+    EXPECT_THAT(as_json(bomb), StartsWith("failure: too many aliases"));
+    // Each alias takes two bytes and stands for a megabyte.
+    EXPECT_THAT(as_json("[&a " + std::string(1'000'000, 'x') + repeat(", *a", 1000) + "]"),
+                StartsWith("failure: too many aliases"));
+    // Each level lies within the next.
+    std::string tower = "- &a0 []\n";
+    for (int i = 1; i < 1000; ++i) tower += fmt::format("- &a{} [*a{}]\n", i, i - 1);
+    EXPECT_THAT(as_json(tower), StartsWith("failure: nested deeper"));
+    EXPECT_THAT(as_json(repeat("%TAG !a! b\n", 100'000) + "--- 1"),
+                StartsWith("failure: too much in %TAG lines"));
+    EXPECT_THAT(as_json("%TAG !a! " + std::string(100'000, 'x') + "\n---\n" + repeat("- !a!b 1\n", 100'000)),
+                StartsWith("failure: too much in %TAG lines"));
+    EXPECT_EQ(as_json("%TAG !e! tag:example.com,2000:\n--- !e!a 1"), R"({"!tag:example.com,2000:a":1})");
+    EXPECT_THAT(as_json("a: \xff"), StartsWith("failure: "));
+    EXPECT_THAT(as_json("a: 1\nb: 2\na: 3"), StartsWith("failure: duplicate entry with key \"a\""));
+    EXPECT_THAT(as_json("a: [1,"), StartsWith("failure: did not find expected"));
+    EXPECT_THAT(as_json("a: 1\n---\nb: 1"), StartsWith("failure: a second document begins at line 2"));
+}
+
+TEST(Yaml, Merges) {
+    auto merged = [](auto text) {
+        auto value = apply_merge_keys(read_yaml(text).take());
+        return value.ok() ? write_json(*value) : value.failure().full();
+    };
+    EXPECT_EQ(merged("{a: &a {x: 1, y: 1}, b: {<<: *a, y: 2, z: 3}}"),
+              R"({"a":{"x":1,"y":1},"b":{"z":3,"y":2,"x":1}})");
+    EXPECT_EQ(merged("{<<: [{x: 1}, {x: 2, y: 2}]}"), R"({"x":1,"y":2})");
+    EXPECT_EQ(merged("[&a {x: 1}, &b {<<: *a, y: 1}, {<<: *b}]"), R"([{"x":1},{"y":1,"x":1},{"y":1,"x":1}])");
+    EXPECT_EQ(merged("{<<: 1}"), "expected a mapping or a list of mappings for merging");
+}
+
+}  // namespace
+}  // namespace tolmo

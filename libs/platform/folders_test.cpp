@@ -1,0 +1,100 @@
+#include "platform/folders.h"
+
+#include <gmock/gmock.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/sockets.h"
+#include "platform/user.h"
+#include "tests/support/temporary_environment.h"
+#include "tests/support/temporary_folder.h"
+
+namespace tolmo {
+namespace {
+
+using std::filesystem::path;
+
+unsigned permissions(path const& file) {
+    struct stat status = {};
+    lstat(file.c_str(), &status);
+    return status.st_mode & 0777;
+}
+
+TEST(Folders, FollowTheEnvironment) {
+    {
+        TemporaryEnvironment named{{"XDG_DATA_HOME", "/data"}, {"XDG_CACHE_HOME", "/cache"}};
+        EXPECT_EQ(data_root().take(), "/data");
+        EXPECT_EQ(cache_root().take(), "/cache");
+    }
+    TemporaryEnvironment unnamed{
+        {"XDG_DATA_HOME", "relative"}, {"XDG_CACHE_HOME", nullptr}, {"HOME", "/home/me"}};
+    EXPECT_EQ(data_root().take(), "/home/me/.local/share");
+    EXPECT_EQ(cache_root().take(), "/home/me/.cache");
+}
+
+// An empty /tmp for one test, which runs on a machine of its own.
+struct EmptyTmp {
+    EmptyTmp() {
+        if (mount("test", "/tmp", "tmpfs", 0, "mode=1777") != 0) throw std::runtime_error("can't mount");
+    }
+    ~EmptyTmp() { umount2("/tmp", MNT_DETACH); }
+};
+
+TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
+    EmptyTmp tmp;
+    TemporaryFolder session;
+    TemporaryEnvironment named{{"XDG_RUNTIME_DIR", session.path().c_str()}};
+    EXPECT_EQ(sidecar_socket().take(), session.path() / "brask-tolmo" / "core.sock");
+    EXPECT_EQ(permissions(session.path() / "brask-tolmo"), 0700);
+
+    // Where that folder is someone else's or its name too long for a socket, one in /tmp serves.
+    path const shared = fmt::format("/tmp/brask-tolmo-{}", geteuid());
+    auto deep = session.path() / std::string(80, 'x');
+    std::filesystem::create_directory(deep);
+    for (path const& unusable : {deep, path("/nowhere"), path("")}) {
+        TemporaryEnvironment other{{"XDG_RUNTIME_DIR", unusable.c_str()}};
+        EXPECT_EQ(runtime_folder().take(), shared) << unusable;
+    }
+    std::filesystem::remove(shared);
+
+    // Somebody may have put something else there before us.
+    TemporaryEnvironment none{{"XDG_RUNTIME_DIR", nullptr}};
+    std::filesystem::create_symlink(session.path(), shared);
+    EXPECT_FALSE(runtime_folder().ok());
+}
+
+TEST(Folders, AreMadeForUsAlone) {
+    TemporaryFolder folder;
+    auto home = folder.path() / "a" / "b";
+    ASSERT_TRUE(make_private_folder(home).ok());
+    EXPECT_EQ(permissions(home), 0700);
+    EXPECT_EQ(permissions(home.parent_path()), 0700);
+
+    chmod(home.c_str(), 0755);
+    ASSERT_TRUE(make_private_folder(home).ok());
+    EXPECT_EQ(permissions(home), 0700);
+
+    EXPECT_FALSE(make_private_folder("/proc/self/stat").ok());
+    EXPECT_FALSE(make_private_folder("/proc/self/stat/a").ok());
+}
+
+TEST(User, PrefersLanguages) {
+    struct Case {
+        char const *language, *lc_all, *lc_messages, *lang;
+        std::vector<std::string> expected;
+    };
+    for (auto const& [language, lc_all, lc_messages, lang, expected] : std::vector<Case>{
+             {nullptr, nullptr, nullptr, "zh_TW.UTF-8", {"zh_TW"}},
+             {"de:en_GB:de", nullptr, "sr_RS@latin", "de_DE.UTF-8", {"de", "en_GB", "sr_RS", "de_DE"}},
+             {"", "C.UTF-8", "POSIX", "C", {}},
+             {nullptr, nullptr, nullptr, nullptr, {}},
+         }) {
+        TemporaryEnvironment named{
+            {"LANGUAGE", language}, {"LC_ALL", lc_all}, {"LC_MESSAGES", lc_messages}, {"LANG", lang}};
+        EXPECT_EQ(ui_languages(), expected);
+    }
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,152 @@
+#include "shell/gtk/gtk_shell.h"
+
+#include <gmock/gmock.h>
+#include <gtk/gtk.h>
+
+#include "data/json.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+// Shows a page that consists of the given script, and lives until that calls "done".
+class PageTest : public testing::Test, ShellEvents {
+protected:
+    Value run(std::string script) {
+        script_ = std::move(script);
+        auto shell = GtkShell::open({.name = "test",
+                                     .files = [this](auto path) { return file(path); },
+                                     .page_data = testing::TempDir(),
+                                     .page_cache = testing::TempDir(),
+                                     .languages = {"de-CH"}});
+        EXPECT_TRUE(shell.ok()) << shell.failure().full();
+        shell_ = std::move(*shell);
+        Timer limit(Clock::now() + 20s, [this] { shell_->exit(1); });
+        EXPECT_EQ(shell_->run(*this), 0) << "the page didn't finish in time";
+        shell_.reset();
+        return done_;
+    }
+
+    std::unique_ptr<GtkShell> shell_;
+    std::map<std::string, std::function<void(PageCall&)>> commands_;
+    std::vector<std::string> calls_;
+
+private:
+    std::optional<PageFile> file(std::string_view path) {
+        if (path == "/page.js") return PageFile{"text/javascript", script_};
+        if (path == "/frame") return PageFile{"text/html", ""};
+        if (path != "/") return std::nullopt;
+        return PageFile{
+            "text/html",
+            R"(<!doctype html><title>A page</title><script type="module" src="/page.js"></script>)"};
+    }
+
+    void on_ready() override {
+        ASSERT_TRUE(
+            shell_->create_window({.label = "main", .size = {600, 400}, .script = "window.early = true"})
+                .ok());
+    }
+
+    void on_call(PageCall call) override {
+        calls_.push_back(call.command);
+        if (call.command == "done") {
+            done_ = *read_json(call.arguments.data);
+            call.answer.resolve({});
+            shell_->exit(0);
+        } else if (commands_.contains(call.command)) {
+            commands_[call.command](call);
+        } else {
+            call.answer.reject(R"({"detail":"no such command"})");
+        }
+    }
+
+    std::string script_;
+    Value done_;
+};
+
+TEST_F(PageTest, CallsTheProgramAndGetsItsAnswersAsTheyAre) {
+    std::string const names = "\"🇭🇰 香港 \\u0000 \\\" </script>\"";
+    commands_["echo"] = [](PageCall& call) { call.answer.resolve(std::move(call.arguments)); };
+    commands_["large"] = [](PageCall& call) { call.answer.resolve({'"' + std::string(3 << 20, 'x') + '"'}); };
+    commands_["bytes"] = [](PageCall& call) { call.answer.resolve({std::string("\0\xff", 2), true}); };
+    auto said = run(R"(
+        const { call } = window.__TOLMO_SHELL__;
+        const failure = await call("missing", {}).catch((reason) => reason);
+        done({
+            early: window.early,
+            language: navigator.language,
+            echo: await call("echo", {name: )" +
+                    names + R"(}),
+            large: (await call("large", {})).length,
+            sent: [...await call("echo", new Uint8Array([0, 200, 10]))],
+            received: [...await call("bytes", {})],
+            failure,
+        });
+        function done(said) { return call("done", said); })");
+    EXPECT_EQ(
+        write_json(said),
+        R"({"early":true,"language":"de-CH","echo":{"name":)" + names +
+            R"(},"large":3145728,"sent":[0,200,10],"received":[0,255],"failure":{"detail":"no such command"}})");
+}
+
+TEST_F(PageTest, HearsEventsAndChannelMessagesInTheirOrder) {
+    std::jthread sender;
+    commands_["listen"] = [&](PageCall& call) {
+        call.answer.resolve({});
+        shell_->emit("greeting", R"("hello")");
+        auto channel = *Channel::from(call.page, "__CHANNEL__:7");
+        sender = std::jthread([=] {
+            for (int i = 0; i < 3; ++i) channel.send(std::to_string(i), Wait(5s));
+        });
+    };
+    auto heard = run(R"(
+        const { call, hear } = window.__TOLMO_SHELL__;
+        const heard = [];
+        hear((messages) => {
+            heard.push(...messages);
+            if (heard.length === 4) call("done", heard);
+        });
+        await call("listen", {});)");
+    EXPECT_EQ(write_json(heard), R"([{"event":"greeting","payload":"hello"},{"channel":7,"message":0},)"
+                                 R"({"channel":7,"message":1},{"channel":7,"message":2}])");
+}
+
+TEST_F(PageTest, ListensToNobodyButItsOwnPage) {
+    auto said = run(R"(
+        const frame = (attributes) => new Promise((loaded) => {
+            const frame = Object.assign(document.createElement("iframe"), attributes, { onload: () => loaded(frame) });
+            document.body.append(frame);
+        });
+        const attempt = `webkit.messageHandlers.program.postMessage(["", "steal", "{}", false])
+            .then(() => "heard", String).then((said) => parent.postMessage([window.__TOLMO_SHELL__ === undefined, said], "*"))`;
+        const answer = new Promise((done) => window.addEventListener("message", (message) => done(message.data)));
+        await frame({ sandbox: "allow-scripts", srcdoc: `<script>${attempt}</script>` });
+        const foreign = await answer;
+        const ours = await frame({ src: "/frame" });
+        location = "https://example.com/";
+        open("https://example.com/");
+        await new Promise((later) => setTimeout(later, 100));
+        await window.__TOLMO_SHELL__.call("done", [foreign, ours.contentWindow.__TOLMO_SHELL__ === undefined, location.href]);)");
+    EXPECT_EQ(write_json(said),
+              R"([[true,"Error: only the program's own page may call"],true,"tolmo://localhost/"])");
+    EXPECT_THAT(calls_, testing::ElementsAre("done"));
+}
+
+TEST_F(PageTest, EndsThoughADialogIsOpen) {
+    auto ask = [](gpointer shell) -> gboolean {
+        auto* dialog = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR, GTK_BUTTONS_OK,
+                                              "No such file");
+        auto shown = [](GtkWidget*, GtkShell* shell) { shell->exit(0); };
+        g_signal_connect(dialog, "show", G_CALLBACK(+shown), shell);
+        gtk_dialog_run(GTK_DIALOG(dialog));
+        gtk_widget_destroy(dialog);
+        return G_SOURCE_REMOVE;
+    };
+    commands_["ask"] = [&](PageCall&) { g_idle_add(ask, shell_.get()); };
+    run("window.__TOLMO_SHELL__.call('ask', {})");
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,71 @@
+// What surrounds the windows when there is no display: it remembers what the program did.
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "data/value.h"
+#include "shell/desktop.h"
+
+namespace tolmo {
+
+class HeadlessTray final : public Tray {
+public:
+    bool exists() const override { return exists_; }
+    Result<> create(Icon icon) override;
+    Result<> set_icon(Icon icon) override;
+    Result<> set_tooltip(std::string text) override;
+    Result<> set_menu(std::vector<Item> menu) override;
+    Result<> open_menu_on_click(bool on) override;
+
+    bool opens_menu_on_click() const { return menu_on_click_; }
+    // Looks through all submenus.
+    Item const* find(std::string_view id) const;
+    Value state() const;
+
+private:
+    Result<> check_exists() const;
+
+    bool exists_ = false;
+    bool menu_on_click_ = false;
+    Icon icon_;
+    std::string tooltip_;
+    std::vector<Item> menu_;
+};
+
+class HeadlessKeys final : public GlobalKeys {
+public:
+    Result<bool> registered(std::string const& shortcut) override { return keys_.contains(shortcut); }
+    Result<> add(std::string const& shortcut) override;
+    Result<> remove(std::string const& shortcut) override;
+    Result<> remove_all() override;
+
+    Value state() const;
+
+private:
+    std::set<std::string> keys_;
+};
+
+class HeadlessDesktop final : public Desktop {
+public:
+    using Report = std::function<void(Value)>;
+    explicit HeadlessDesktop(Report report) : report_(std::move(report)) {}
+
+    void notify(std::string title, std::string body) override;
+    Result<> copy(std::string text) override;
+    Result<> open(std::string const& what) override;
+    void ask(Dialog dialog, std::move_only_function<void(std::vector<std::string>)> answered) override;
+
+    Result<> answer(std::uint64_t dialog, std::vector<std::string> value);
+    Value clipboard() const { return clipboard_ ? Value(*clipboard_) : Value(); }
+    Value notifications() const { return notifications_; }
+
+private:
+    Report report_;
+    std::optional<std::string> clipboard_;
+    List notifications_;
+    std::map<std::uint64_t, std::move_only_function<void(std::vector<std::string>)>> dialogs_;
+    std::uint64_t last_dialog_ = 0;
+};
+
+}  // namespace tolmo
