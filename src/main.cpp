@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "app.h"
+#include "context/product.h"
 #include "platform/folders.h"
 #include "platform/user.h"
 #include "shell/gtk/gtk_shell.h"

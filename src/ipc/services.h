@@ -1,10 +1,11 @@
-// The services that commands work with. `app` creates them and makes them known here; a command
-// names the ones that it needs by their type.
+// The services that commands work with. `AppServices` creates them as `Registered` members; a
+// command names the ones that it needs by their type.
 #pragma once
 
 #include <stdexcept>
 #include <typeindex>
 #include <unordered_map>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -17,7 +18,7 @@ public:
         all_[typeid(T)] = &service;
     }
 
-    // Throws where `app` has forgotten one: that shows as soon as the program starts.
+    // Throws if it isn't registered: that shows as soon as the program starts.
     template <class T>
     T& get() const {
         auto found = all_.find(typeid(T));
@@ -27,6 +28,20 @@ public:
 
 private:
     std::unordered_map<std::type_index, void*> all_;
+};
+
+// A member that commands can ask for by its type.
+template <class T>
+struct Registered : T {
+    template <class... Args>
+    explicit Registered(Services& all, Args&&... args) : T(std::forward<Args>(args)...) {
+        all.add<T>(*this);
+    }
+    // For a braced list of the service's needs.
+    template <class U = T>
+    Registered(Services& all, typename U::Needs needs) : T(std::move(needs)) {
+        all.add<T>(*this);
+    }
 };
 
 }  // namespace tolmo

@@ -1,0 +1,106 @@
+// Every long-lived service of the program, in the order of construction: each may use those above it, and
+// is destroyed before them. Only app*.cpp and resolve.cpp include this.
+//
+//     Registered<BraskMode> mode{registry, {config, core, events, pool}};    // commands can ask for it
+//     RuntimeGenerator generator{config, chain};                             // no command takes it
+#pragma once
+
+#include "brask-tolmo-logging/core_log_buffer.h"
+#include "brask-tolmo-logging/logging_state.h"
+#include "brask-tolmo-sysinfo/platform.h"
+#include "config/app_home.h"
+#include "context/app_context.h"
+#include "core/manager/runtime_updater.h"
+#include "core/manager/sidecar.h"
+#include "core/notify/page_events.h"
+#include "core/notify/pending_failures.h"
+#include "core/notify/pending_notices.h"
+#include "core/selection/selected_nodes_activator.h"
+#include "core/validate/validator.h"
+#include "corelink/feeds.h"
+#include "enhance/runtime_generator.h"
+#include "feat/brask_mode.h"
+#include "feat/config_patch.h"
+#include "feat/dns_override_sync.h"
+#include "feat/node_switch.h"
+#include "feat/profile_switch.h"
+#include "ipc/services.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+struct AppServices {
+    explicit AppServices(Shell& shell);
+
+    // The ground.
+    Services registry;
+    Shell& shell;
+    AppContext const context;
+    LoggingState logs;
+    Registered<ThreadPool> pool{registry, "brask-tolmo-runtime"};
+    std::atomic<bool> exiting = false;
+    Registered<Platform> platform{registry, context.product.version};
+
+    // core/notify: what the page is told.
+    Registered<PageEvents> events{registry, shell, exiting, pool};
+    Registered<PendingNotices> notices{registry, events};
+    Registered<PendingFailures> failures{registry, events};
+    Registered<DiscardedKeysNotice> discarded_keys{
+        registry, [this] { events.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
+    PostNotice const post_notice = notice_poster();
+
+    // config, enhance: the store, and what builds the core's configuration from it.
+    Result<> const home_is_ready = init_app_home();  // before the store reads its files there
+    Registered<Config> config{registry, post_notice};
+    EnhanceChain chain{post_notice, discarded_keys};
+    RuntimeGenerator generator{config, chain};
+    DnsOverrideSync dns_override{config, events, notices};
+
+    // corelink: the core's interface and its output.
+    Registered<CoreLogBuffer> core_logs{registry};
+    Registered<corelink::Mihomo> core{registry, core_settings()};
+    Registered<corelink::Feeds> feeds{registry, core, pool};
+
+    // core/runstate
+
+    // core/validate, core/selection
+    Registered<Validator> validator{registry, validator_needs()};
+    Registered<SelectedNodesActivator> selected_nodes{registry};
+
+    // core/window
+
+    // core/owner_identity
+
+    // core/proxy_control
+
+    // core/service
+
+    // core/manager
+    Registered<Sidecar> sidecar{registry, {config, generator, core, logs, core_logs, pool}};
+    Registered<RuntimeUpdater> updater{registry, updater_needs()};
+
+    // core/instance
+
+    // core/download, core/profile_timer
+
+    // core/tray, core/hotkey, core/lightweight
+
+    // core/backup
+
+    // core/update
+
+    // feat: what the user does.
+    Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, pool}};
+    Registered<BraskMode> mode{registry, {config, core, events, pool}};
+    Registered<ConfigPatcher> patcher{registry, {config, generator, updater, events, logs}};
+    Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
+
+private:
+    // Needs with callbacks are built in app_services.cpp.
+    PostNotice notice_poster();
+    static corelink::MihomoConfig core_settings();
+    Validator::Needs validator_needs();
+    RuntimeUpdater::Needs updater_needs();
+};
+
+}  // namespace tolmo
