@@ -5,6 +5,7 @@
 #   WITHOUT REGEX   leaves out the paths that match, such as "src/cmd/app.cpp"
 #   TEST_USES ...   what only the tests need
 #   TEST_UNDER ...  a command that runs the test program: a display for the window's
+#   SHARDS N        runs the test program in N parts side by side, each on a machine of its own
 
 # What nearly every file includes, compiled once for all libraries, and once more with what every test includes.
 file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp "")
@@ -14,6 +15,14 @@ target_link_libraries(precompiled fmt::fmt)
 add_library(precompiled_for_tests OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
 target_precompile_headers(precompiled_for_tests PRIVATE ${CMAKE_SOURCE_DIR}/libs/base/precompiled.h <gmock/gmock.h>)
 target_link_libraries(precompiled_for_tests fmt::fmt GTest::gmock)
+# ccache reads this checksum in place of the precompiled header, whose bytes differ between checkouts.
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS libs/base/precompiled.h)
+file(SHA256 ${CMAKE_SOURCE_DIR}/libs/base/precompiled.h precompiled_sum)
+foreach(target precompiled precompiled_for_tests)
+  file(WRITE ${CMAKE_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.gch.sum
+    "${target} ${precompiled_sum} ${fmt_VERSION} ${GTest_VERSION}")
+endforeach()
+
 set(LIBRARY_INCLUDES ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/libs ${CMAKE_SOURCE_DIR}/src ${CMAKE_BINARY_DIR}/generated)
 
 set(RUN_TEST ${CMAKE_SOURCE_DIR}/tests/own-machine)
@@ -56,7 +65,7 @@ function(check_layers folder uses files)
 endfunction()
 
 function(library folder)
-  cmake_parse_arguments(LIBRARY "" "WITHOUT" "USES;PRIVATE;TEST_USES;TEST_UNDER" ${ARGN})
+  cmake_parse_arguments(LIBRARY "" "WITHOUT;SHARDS" "USES;PRIVATE;TEST_USES;TEST_UNDER" ${ARGN})
   library_targets(target ${folder})
   library_targets(uses ${LIBRARY_USES})
   library_targets(test_uses ${LIBRARY_TEST_USES})
@@ -94,8 +103,18 @@ function(library folder)
     add_executable(${target}_test ${tests})
     target_precompile_headers(${target}_test REUSE_FROM precompiled_for_tests)
     target_link_libraries(${target}_test ${target} ${test_uses} GTest::gmock GTest::gtest_main)
-    add_test(NAME ${folder} COMMAND ${RUN_TEST} ${LIBRARY_TEST_UNDER} $<TARGET_FILE:${target}_test>)
-    set_tests_properties(${folder} PROPERTIES TIMEOUT 300)
+    set(run ${RUN_TEST} ${LIBRARY_TEST_UNDER} $<TARGET_FILE:${target}_test>)
+    if(LIBRARY_SHARDS)
+      foreach(shard RANGE 1 ${LIBRARY_SHARDS})
+        math(EXPR index "${shard} - 1")
+        add_test(NAME ${folder}/${shard} COMMAND ${run})
+        set_tests_properties(${folder}/${shard} PROPERTIES TIMEOUT 600
+          ENVIRONMENT "GTEST_TOTAL_SHARDS=${LIBRARY_SHARDS};GTEST_SHARD_INDEX=${index}")
+      endforeach()
+    else()
+      add_test(NAME ${folder} COMMAND ${run})
+      set_tests_properties(${folder} PROPERTIES TIMEOUT 300)
+    endif()
   endif()
   if(benches)
     add_executable(${target}_bench ${benches})
