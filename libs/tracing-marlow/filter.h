@@ -20,7 +20,8 @@ std::optional<LogLevel> level_wished_for(std::string_view wishes);
 // One level for all targets, and others for some of them, as the user's directives say:
 // "app=debug,other::part=off". A level is a name, a number from 0 (off) to 5 (trace), or nothing
 // for all. A directive without "=" has no effect. The core's interface always follows the common
-// level.
+// level. "[span]=debug" and "app[span{field=value,other}]=debug" let more pass while the calling thread is
+// inside such a span (span.h).
 class LogFilter {
 public:
     // If a directive can't be understood, none of them counts, and standard error is told.
@@ -30,9 +31,17 @@ public:
     LogLevel most_verbose() const;
 
 private:
+    struct SpanSelector {
+        std::string name;                                                        // empty for any
+        std::vector<std::pair<std::string, std::optional<std::string>>> fields;  // with any value, or this one
+
+        static SpanSelector parse(std::string_view text);
+        bool is_entered() const;
+    };
     struct Directive {
         std::string target;  // counts for all targets that begin so; the longest wins
         LogLevel level;
+        std::optional<SpanSelector> span;
     };
     static Result<std::vector<Directive>> parse(std::string_view directives);
 

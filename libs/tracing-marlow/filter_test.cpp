@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "tracing-marlow/span.h"
+
 namespace tolmo {
 namespace {
 
@@ -32,6 +34,37 @@ TEST(LogFilter, TheClosestDirectiveCounts) {
     EXPECT_EQ(level_wished_for(" DeBug\n"), LogLevel::Debug);
     EXPECT_EQ(level_wished_for("3"), std::nullopt);
     EXPECT_EQ(level_wished_for("app=debug"), std::nullopt);
+}
+
+TEST(LogFilter, ASpanOpensTheLogWhileItIsEntered) {
+    struct {
+        std::string_view directives;
+        bool passes;
+    } const cases[] = {
+        {"[update]=debug", true},
+        {"[update]=info", false},
+        {"[updat]=debug", false},
+        {"other=off,app[update{uid=R1,manual}]=debug", true},
+        {"other[update]=debug", false},
+        {"[{uid=\"R1\"}]=debug", true},
+        {"[update{uid=R2}]=debug", false},
+        {"[download{uid=R1}]=debug", false},  // the field is the outer span's
+        {"[download{route=2}]=debug", true},
+        {"[update]x=debug", false},
+    };
+    for (auto const& [directives, passes] : cases) {
+        LogFilter filter(LogLevel::Info, directives);
+        {
+            Span outer("update");
+            outer.record("uid", "R1");
+            outer.record("manual", [] { return true; });
+            Span inner("download");
+            record_in_span("route", 2);
+            EXPECT_EQ(filter.passes(LogLevel::Debug, "app"), passes) << directives;
+            std::jthread([&] { EXPECT_FALSE(filter.passes(LogLevel::Debug, "app")) << directives; });
+        }
+        EXPECT_FALSE(filter.passes(LogLevel::Debug, "app")) << directives;
+    }
 }
 
 }  // namespace
