@@ -32,8 +32,9 @@ public:
 
 private:
     struct SpanSelector {
-        std::string name;                                                        // empty for any
-        std::vector<std::pair<std::string, std::optional<std::string>>> fields;  // with any value, or this one
+        std::string name;  // empty for any
+        std::vector<std::pair<std::string, std::optional<std::string>>>
+            fields;  // with any value, or this one
 
         static SpanSelector parse(std::string_view text);
         bool is_entered() const;
