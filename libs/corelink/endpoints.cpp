@@ -16,9 +16,13 @@ using namespace std::chrono_literals;
 namespace {
 
 template <class T>
-Result<std::string> web_form(std::string_view answer) {
+Result<std::string> rewrite(std::string_view answer) {
     return write_json(TRY(read_json<T>(answer)));
 }
+template <class T>
+constexpr ForPage web_form{rewrite<T>, &shape_of<T>};
+template <class T>
+constexpr ForPage passed_on{nullptr, &shape_of<T>};
 
 constexpr Endpoint table[] = {
     {.command = "update_controller"},
@@ -137,11 +141,13 @@ constexpr Endpoint table[] = {
     {.command = "upgrade_geo", .request = "POST /upgrade/geo", .doing = "upgrade geo database", .limit = 90s},
 
     // Feeds
-    {.command = "ws_traffic", .request = "FEED /traffic"},
-    {.command = "ws_memory", .request = "FEED /memory"},
-    {.command = "ws_connections", .request = "FEED /connections"},
-    {.command = "ws_connections_count", .request = "FEED /connections", .for_page = connections_count_body},
-    {.command = "ws_logs", .request = "FEED /logs?level={level}"},
+    {.command = "ws_traffic", .request = "FEED /traffic", .for_page = passed_on<Traffic>},
+    {.command = "ws_memory", .request = "FEED /memory", .for_page = passed_on<Memory>},
+    {.command = "ws_connections", .request = "FEED /connections", .for_page = passed_on<Connections>},
+    {.command = "ws_connections_count",
+     .request = "FEED /connections",
+     .for_page = {connections_count_body, &shape_of<ConnectionsCount>}},
+    {.command = "ws_logs", .request = "FEED /logs?level={level}", .for_page = passed_on<LogLine>},
     {.command = "ws_disconnect"},
     {.command = "clear_all_ws_connections"},
 };

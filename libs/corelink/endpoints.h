@@ -13,7 +13,18 @@
 
 #include "base/failure.h"
 
+namespace tolmo {
+struct Shape;
+}
+
 namespace tolmo::corelink {
+
+// What the page gets of the core's answer, or of each message of a feed.
+struct ForPage {
+    // Without it an answer's body isn't even looked at, and a feed's messages are passed on.
+    Result<std::string> (*convert)(std::string_view answer) = nullptr;
+    Shape const& (*shape)() = nullptr;
+};
 
 struct Endpoint {
     std::string_view command;
@@ -23,9 +34,7 @@ struct Endpoint {
     std::string_view request = {};
     std::string_view body = {};  // JSON, with arguments in the same way
 
-    // Makes what the page gets of the core's answer. Without it an answer's body isn't even looked at, and
-    // a feed's messages are passed on.
-    Result<std::string> (*for_page)(std::string_view answer) = nullptr;
+    ForPage for_page = {};
 
     // For messages: "get group[{groupName}]" failed.
     std::string_view doing = {};

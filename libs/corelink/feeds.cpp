@@ -80,7 +80,8 @@ Result<std::string> Feeds::open(Endpoint const& endpoint, Mapping const& argumen
 
 void Feeds::forward(std::string const& id, Endpoint const& endpoint, Feed& feed, Channel const& page) {
     auto message = [&](std::string text) {
-        return endpoint.for_page ? *endpoint.for_page(text) : json_body_or_string(std::move(text));
+        return endpoint.for_page.convert ? *endpoint.for_page.convert(text)
+                                         : json_body_or_string(std::move(text));
     };
     auto event = feed.socket.next(feed.end);
     while (event.kind == Event::message || event.kind == Event::bytes) {

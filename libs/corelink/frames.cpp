@@ -21,7 +21,7 @@ std::string json_body_or_string(std::string message) {
 Result<std::string> connections_count_body(std::string_view message) {
     auto open = read_json<OpenConnections>(message);
     if (!open) return json_body_or_string(std::string(message));
-    return fmt::format(R"({{"count":{}}})", open->connections ? open->connections->size() : 0);
+    return write_json(ConnectionsCount{open->connections ? open->connections->size() : 0});
 }
 
 }  // namespace tolmo::corelink

@@ -4,14 +4,39 @@
 #include <string>
 #include <string_view>
 
-#include "base/failure.h"
+#include "data/record.h"
 
 namespace tolmo::corelink {
+
+// The core's own messages reach the page unread; these records describe them for the page's types.
+struct Traffic {
+    std::uint64_t up = 0, down = 0;                     // bytes in the last second
+    std::optional<std::uint64_t> up_total, down_total;  // older cores have none
+
+    static constexpr tolmo::Rules rules{.keys_written = Spelling::camelCase};
+    static constexpr auto fields =
+        std::array{field<&Traffic::up>(), field<&Traffic::down>(), field<&Traffic::up_total>().omitted(),
+                   field<&Traffic::down_total>().omitted()};
+};
+struct Memory {
+    std::uint64_t inuse = 0, oslimit = 0;
+    static constexpr auto fields = std::array{field<&Memory::inuse>(), field<&Memory::oslimit>()};
+};
+struct LogLine {
+    Text type;  // its level
+    Text payload;
+    static constexpr auto fields = std::array{field<&LogLine::type>(), field<&LogLine::payload>()};
+};
+
+struct ConnectionsCount {
+    std::uint64_t count = 0;
+    static constexpr auto fields = std::array{field<&ConnectionsCount::count>()};
+};
 
 // The message itself if it is JSON, else a JSON string with its text.
 std::string json_body_or_string(std::string message);
 
-// {"count":N} for a list of connections; anything else as above.
+// A ConnectionsCount for a list of connections; anything else as above.
 Result<std::string> connections_count_body(std::string_view message);
 
 }  // namespace tolmo::corelink

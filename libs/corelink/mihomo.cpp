@@ -99,7 +99,7 @@ Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& argumen
     auto request = TRY(build_request(config, method, target));
     if (!endpoint.body.empty())
         request.body = fill_in(endpoint.body, [&](auto name) { return write_json(arguments[name]); });
-    request.wants_body = [&](int status) { return endpoint.for_page || status / 100 != 2; };
+    request.wants_body = [&](int status) { return endpoint.for_page.convert || status / 100 != 2; };
 
     auto reply = http::send(request, Wait(wait, time_limit(endpoint, arguments, config.timeout)));
     auto const status = status_of(reply);

@@ -74,7 +74,8 @@ void get_proxies(benchmark::State& state) {
     double bare = 1e9, whole = 1e9;
     for (auto _ : state) {
         bare = std::min(bare, milliseconds([&] { walk(answer); }));
-        whole = std::min(whole, milliseconds([&] { benchmark::DoNotOptimize(row.for_page(answer)); }));
+        whole =
+            std::min(whole, milliseconds([&] { benchmark::DoNotOptimize(row.for_page.convert(answer)); }));
     }
     state.counters["MB"] = static_cast<double>(answer.size()) / 1e6;
     state.counters["walk_ms"] = bare;

@@ -42,6 +42,7 @@
 //     .machine_word()             a std::size_t, which is otherwise a u64
 //     .unnamed()                  the only field of a case that holds just a value
 //     .flattened()                a record whose fields stand in its place
+//     .converted()                a text that stands for something else, such as a time
 //     .doc(" For readers.")
 //
 // A record may say, for all its fields:

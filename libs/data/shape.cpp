@@ -59,9 +59,13 @@ static FieldShape resolve(Field const& row, Rules const& rules) {
 
 }  // namespace shapes
 
-RecordShape::RecordShape(std::string_view name, void (*copy)(void*, void const*), std::span<Field const> rows,
-                         Rules rules)
-    : Shape{Kind::record, {}, copy}, name(name), expected_text(fmt::format("struct {}", name)), rules(rules) {
+RecordShape::RecordShape(std::string_view full_name, void (*copy)(void*, void const*),
+                         std::span<Field const> rows, Rules rules)
+    : Shape{Kind::record, {}, copy, full_name},
+      name(bare_name(full_name)),
+      expected_text(fmt::format("struct {}", name)),
+      rows(rows),
+      rules(rules) {
     expected = expected_text;
     for (auto const& row : rows) {
         if (row.is_in_memory) continue;
@@ -95,10 +99,10 @@ std::size_t RecordShape::search(std::string_view key, std::size_t previous) cons
     return no_field;
 }
 
-ChoiceShape::ChoiceShape(std::string_view name, void (*copy)(void*, void const*), std::vector<Case> cases,
-                         std::size_t (*index)(void const*), Rules rules)
-    : Shape{Kind::choice, {}, copy},
-      name(name),
+ChoiceShape::ChoiceShape(std::string_view full_name, void (*copy)(void*, void const*),
+                         std::vector<Case> cases, std::size_t (*index)(void const*), Rules rules)
+    : Shape{Kind::choice, {}, copy, full_name},
+      name(bare_name(full_name)),
       expected_text(fmt::format("internally tagged enum {}", name)),
       cases(std::move(cases)),
       index(index),

@@ -50,6 +50,7 @@ struct Shape {
     Kind kind;
     std::string_view expected;  // what a failure calls it
     void (*copy)(void* to, void const* from);
+    std::string_view full_name = {};  // of a record, choice or enumeration: "tolmo::corelink::Proxy"
 
     template <class S>
     S const& as() const {
@@ -68,10 +69,11 @@ struct WholeShape : Shape {
 struct EnumerationShape : Shape {
     std::span<Word const> words;
     std::uint8_t size;
+    std::span<std::string_view const> members;  // their names in the code
 };
 
 struct OpenShape : Shape {
-    std::span<Word const> words;
+    Shape const* known;  // the enumeration
     void (*set)(void* open, std::string_view text);
     Text (*get)(void const* open);
 };
@@ -147,6 +149,7 @@ struct Field {
     bool is_unnamed = false;
     bool is_machine_word = false;
     bool is_flattened = false;
+    bool is_converted = false;
     bool holds_other_keys = false;
 
     constexpr Field& key(std::string_view key) { return key_read = key_written = key, *this; }
@@ -159,6 +162,7 @@ struct Field {
     constexpr Field& unnamed() { return is_unnamed = true, *this; }
     constexpr Field& machine_word() { return is_machine_word = true, *this; }
     constexpr Field& flattened() { return is_flattened = true, *this; }
+    constexpr Field& converted() { return is_converted = true, *this; }
     constexpr Field& kept_as(Keeping const& how) { return keeping = &how, *this; }
     constexpr Field& marks(std::uint32_t bits) { return mark_bits = bits, *this; }
     constexpr Field& doc(std::string_view text) { return doc_text = text, *this; }
@@ -189,7 +193,7 @@ struct FieldShape {
 };
 
 struct RecordShape : Shape {
-    RecordShape(std::string_view name, void (*copy)(void*, void const*), std::span<Field const> rows,
+    RecordShape(std::string_view full_name, void (*copy)(void*, void const*), std::span<Field const> rows,
                 Rules rules);
 
     static constexpr std::size_t most_fields = 128;
@@ -204,6 +208,7 @@ struct RecordShape : Shape {
 
     std::string name;
     std::string expected_text;
+    std::span<Field const> rows;     // as the record lists them
     std::vector<FieldShape> fields;  // without the one for other keys and those kept in memory
     FieldShape const* other_keys = nullptr;
     Rules rules;
@@ -241,7 +246,7 @@ struct ChoiceShape : Shape {
         void* (*emplace)(void* choice);
         void const* (*get)(void const* choice);
     };
-    ChoiceShape(std::string_view name, void (*copy)(void*, void const*), std::vector<Case> cases,
+    ChoiceShape(std::string_view full_name, void (*copy)(void*, void const*), std::vector<Case> cases,
                 std::size_t (*index)(void const*), Rules rules);
 
     std::string name;
@@ -251,20 +256,38 @@ struct ChoiceShape : Shape {
     Rules rules;
 };
 
-// The name of a class or enumeration, without what it is declared in.
+// The name of a class or enumeration, with its namespaces.
 template <class T>
-constexpr std::string_view type_name() {
+constexpr std::string_view full_type_name() {
     std::string_view text = __PRETTY_FUNCTION__;
     text = text.substr(text.find("T = ") + 4);
-    text = text.substr(0, text.find_first_of(";]"));
-    return text.substr(text.rfind(':') + 1);
+    return text.substr(0, text.find_first_of(";]"));
+}
+constexpr std::string_view bare_name(std::string_view full_name) {
+    return full_name.substr(full_name.rfind(':') + 1);
 }
 
 template <class T>
 concept Record = requires { T::fields; } || (std::is_empty_v<T> && std::is_class_v<T>);
 
 template <class T>
+concept Choice = requires(T const& choice) { []<class... C>(std::variant<C...> const&) {}(choice); };
+
+template <class T>
 Shape const& shape_of();
+
+// False for a type whose shape only prints it, such as std::string_view, and for containers of one.
+template <class T>
+constexpr bool is_readable =
+    std::is_arithmetic_v<T> || Enumeration<T> || Record<T> || std::same_as<T, Text> ||
+    std::same_as<T, std::string> || std::same_as<T, Value> || std::same_as<T, Mapping> || Choice<T> ||
+    requires { typename T::mapped_type; };
+template <class T>
+constexpr bool is_readable<std::optional<T>> = is_readable<T>;
+template <class T>
+constexpr bool is_readable<std::vector<T>> = is_readable<T>;
+template <class E>
+constexpr bool is_readable<Open<E>> = true;
 
 namespace shapes {
 
@@ -317,20 +340,24 @@ struct Of {
             static constexpr Shape shape{Shape::Kind::unread, "any value", copy<T>};
             return shape;
         } else if constexpr (Enumeration<T>) {
+            static constexpr auto members = []<std::size_t... i>(std::index_sequence<i...>) {
+                return std::array{name_in_code<static_cast<T>(i)>()...};
+            }(std::make_index_sequence<words(T{}).size()>());
             static EnumerationShape const shape{
-                {Shape::Kind::enumeration, "a string", copy<T>}, words_of<T>(), sizeof(T)};
+                {Shape::Kind::enumeration, "a string", copy<T>, full_type_name<T>()},
+                words_of<T>(),
+                sizeof(T),
+                members};
             return shape;
-        } else if constexpr (requires(T const& choice) {
-                                 []<class... C>(std::variant<C...> const&) {}(choice);
-                             }) {
+        } else if constexpr (Choice<T>) {
             static ChoiceShape const shape = of_choice(static_cast<T*>(nullptr));
             return shape;
         } else if constexpr (Record<T>) {
-            static RecordShape const shape(type_name<T>(), copy<T>, rows(), rules());
+            static RecordShape const shape(full_type_name<T>(), copy<T>, rows(), rules());
             return shape;
         } else {
             static PrintedShape const shape{
-                {Shape::Kind::printed, type_name<T>(), copy<T>},
+                {Shape::Kind::printed, bare_name(full_type_name<T>()), copy<T>},
                 [](void const* value) { return fmt::format("{}", *static_cast<T const*>(value)); }};
             return shape;
         }
@@ -362,7 +389,7 @@ private:
              [](void const* choice) -> void const* {
                  return &std::get<C>(static_cast<Variant const&>(*static_cast<T const*>(choice)));
              }}...};
-        return {type_name<T>(), copy<T>, std::move(cases),
+        return {full_type_name<T>(), copy<T>, std::move(cases),
                 [](void const* choice) { return static_cast<T const*>(choice)->index(); }, rules()};
     }
 };
@@ -372,7 +399,7 @@ struct Of<Open<E>> {
     static Shape const& get() {
         static OpenShape const shape{
             {Shape::Kind::open, "a string", copy<Open<E>>},
-            words_of<E>(),
+            &shape_of<E>(),
             [](void* open, std::string_view text) { *static_cast<Open<E>*>(open) = Open<E>::from(text); },
             [](void const* open) { return static_cast<Open<E> const*>(open)->text(); }};
         return shape;

@@ -63,27 +63,39 @@ constexpr Command own_rows[] = {
 
 // All others do just what their row says.
 
-Value take(ipc::ArgumentReader& reader, std::string_view argument) {
-    if (argument == "timeout") return reader.take<std::uint32_t>();
-    if (argument == "force") return reader.take<bool>();
-    if (argument == "data") return reader.take<Value>();
-    if (argument == "level") return query_text(reader.take<corelink::LogLevel>());
-    return reader.take<Text>();
+struct Argument {
+    CommandType type;
+    Value (*take)(ipc::ArgumentReader& reader);
+};
+template <class T>
+constexpr Argument argument_of{ipc::type_of<T>, [](ipc::ArgumentReader& reader) -> Value {
+                                   if constexpr (std::same_as<T, corelink::LogLevel>)
+                                       return query_text(reader.take<T>());
+                                   else
+                                       return reader.take<T>();
+                               }};
+
+Argument argument_named(std::string_view name) {
+    if (name == "timeout") return argument_of<std::uint32_t>;
+    if (name == "force") return argument_of<bool>;
+    if (name == "data") return argument_of<Value>;
+    if (name == "level") return argument_of<corelink::LogLevel>;
+    return argument_of<Text>;
 }
 
 Result<Payload> run_row(CommandCall const& call) {
     auto const& row = corelink::endpoint(call.command.name.substr(plugin.size()));
     ipc::ArgumentReader reader(call);
     Mapping arguments;
-    for (auto name : row.arguments()) arguments.set(name, take(reader, name));
+    for (auto name : row.arguments()) arguments.set(name, argument_named(name).take(reader));
     std::optional<Channel> page;
-    if (row.is_feed()) page = reader.take<Channel>();
+    if (row.is_feed()) page = reader.take_channel();
     if (!reader.problem().empty()) return BadCall{reader.problem()};
 
     if (page) return ipc::to_payload(call.services.get<Feeds>().open(row, arguments, *page, call.wait));
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
-    if (!row.for_page) return Payload();
-    return Payload{TRY(row.for_page(answer).context("error decoding response body"))};
+    if (!row.for_page.convert) return Payload();
+    return Payload{TRY(row.for_page.convert(answer).context("error decoding response body"))};
 }
 
 Command command_for(corelink::Endpoint const& row, std::string_view name) {
@@ -92,7 +104,16 @@ Command command_for(corelink::Endpoint const& row, std::string_view name) {
                     .check = [](Services const& services) { services.get<Mihomo>(), services.get<Feeds>(); },
                     .is_task = true};
     auto arguments = row.arguments();
-    if (row.is_feed()) arguments.push_back("onMessage");
+    for (std::size_t i = 0; i < arguments.size(); ++i)
+        command.argument_types[i] = argument_named(arguments[i]).type;
+    if (row.is_feed()) {
+        command.argument_types[arguments.size()] = {CommandType::Kind::feed, row.for_page.shape};
+        arguments.push_back("onMessage");
+        command.result_type = ipc::type_of<std::string>;  // its id
+    } else {
+        command.result_type = {CommandType::Kind::value,
+                               row.for_page.shape ? row.for_page.shape : &shape_of<std::monostate>};
+    }
     std::ranges::copy(arguments, command.arguments.begin());
     return command.fails_as_text();
 }

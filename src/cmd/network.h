@@ -5,12 +5,18 @@
 
 namespace tolmo {
 
-struct AddressView {
+struct IpAddress {
     std::string ip;
-    static constexpr auto fields = std::array{field<&AddressView::ip>("ip")};
+    static constexpr auto fields = std::array{field<&IpAddress::ip>("ip")};
 };
-struct V4 : AddressView {};
-struct V6 : AddressView {};
+struct V4 {
+    IpAddress address;
+    static constexpr auto fields = std::array{field<&V4::address>().unnamed()};
+};
+struct V6 {
+    IpAddress address;
+    static constexpr auto fields = std::array{field<&V6::address>().unnamed()};
+};
 struct InterfaceAddress : std::variant<V4, V6> {
     using variant::variant;
 };

@@ -11,7 +11,7 @@
 //     Service&       one of the services that `app` has made known; a member's object too
 //     Wait const&    makes it run as a task, which may wait. Without it the command runs at once on
 //                    the event loop's thread and must be quick
-//     Channel        sends the page messages while the command runs
+//     ChannelOf<T>   sends the page messages while the command runs
 //     anything else  read from the call, under the name in the row in camelCase; a std::optional
 //                    may be missing or null
 // It gives a value, a Result of one, or nothing; all of these become JSON, a Payload stays as it is.
@@ -21,6 +21,12 @@
 //     .fails_briefly("CODE")  the code, and the outermost text
 //     .or_proxy_code()        the text with all causes; a system-proxy failure among them gives the code
 //     .fails_as_text()        no record, just the outermost text
+//
+// The row is also the command's description (type_export/signature.h), from which the page's types are
+// printed. What the function's type can't tell:
+//     .may_fail()             the page is promised a failure type, although the function returns no Result
+//     .in_128_bits()          the result is described as a number of that width
+//     .doc(" For readers.")
 #pragma once
 
 #include "data/json.h"
@@ -48,12 +54,41 @@ struct BadCall {
     std::string message() const { return text; }
 };
 
+template <class T>
+class ChannelOf {
+public:
+    explicit ChannelOf(Channel channel) : channel_(std::move(channel)) {}
+    // See Channel for both.
+    bool send(T const& message, Wait const& wait) const { return channel_.send(write_json(message), wait); }
+    std::stop_token gone() const { return channel_.gone(); }
+
+private:
+    Channel channel_;
+};
+
+// The type of an argument or a result.
+struct CommandType {
+    enum class Kind : std::uint8_t {
+        none,  // the function returns void
+        value,
+        bytes,    // a Payload
+        channel,  // of such values
+        feed,     // a channel that also carries texts, when the feed breaks
+    };
+    Kind kind = Kind::none;
+    Shape const& (*shape)() = nullptr;
+};
+
 struct Command {
     std::string_view name;
     std::array<std::string_view, 4> arguments;  // as in the function; the page writes them in camelCase
     Result<Payload> (*run)(CommandCall const&);
     void (*check)(Services const&);  // throws when a service is missing
     bool is_task;
+    std::array<CommandType, 4> argument_types{};
+    CommandType result_type{};
+    bool can_fail = false;
+    bool has_128_bits = false;
     FailureForm failure{};
     std::string_view description{};
 
@@ -65,6 +100,12 @@ struct Command {
         return with({.code = failure.code, .with_causes = true, .proxy_code = true});
     }
     constexpr Command fails_as_text() const { return with({.as_text = true}); }
+    constexpr Command may_fail() const { return with(failure); }
+    constexpr Command in_128_bits() const {
+        auto copy = *this;
+        copy.has_128_bits = true;
+        return copy;
+    }
     constexpr Command doc(std::string_view text) const {
         auto copy = *this;
         copy.description = text;
@@ -75,6 +116,7 @@ private:
     constexpr Command with(FailureForm form) const {
         auto copy = *this;
         copy.failure = form;
+        copy.can_fail = true;
         return copy;
     }
 };
@@ -97,6 +139,22 @@ constexpr bool is_optional = false;
 template <class T>
 constexpr bool is_optional<std::optional<T>> = true;
 
+template <class T>
+constexpr bool is_result = false;
+template <class T>
+constexpr bool is_result<Result<T>> = true;
+
+template <class T>
+constexpr CommandType type_of{CommandType::Kind::value, &shape_of<T>};
+template <>
+inline constexpr CommandType type_of<void>{};
+template <>
+inline constexpr CommandType type_of<Payload>{CommandType::Kind::bytes};
+template <class T>
+constexpr CommandType type_of<ChannelOf<T>>{CommandType::Kind::channel, &shape_of<T>};
+template <class T>
+constexpr CommandType type_of<Result<T>> = type_of<std::conditional_t<std::is_void_v<T>, std::monostate, T>>;
+
 // Gives the function's arguments, one after the other. After a failure the rest is worth nothing.
 class ArgumentReader {
 public:
@@ -108,9 +166,10 @@ public:
             return call_.wait;
         } else if constexpr (is_service<P>) {
             return call_.services.get<std::remove_reference_t<P>>();
-        } else if constexpr (std::same_as<Kept<P>, Channel>) {
-            return take_channel();
+        } else if constexpr (type_of<Kept<P>>.kind == CommandType::Kind::channel) {
+            return Kept<P>(take_channel());
         } else {
+            static_assert(is_readable<Kept<P>>, "this parameter can't be read from a call");
             auto const* value = find(is_optional<Kept<P>>);
             if (!value) return {};
             auto read = from_value<Kept<P>>(*value);
@@ -119,13 +178,14 @@ public:
         }
     }
 
+    Channel take_channel();
+
     // What the page gets in place of a result; empty as long as all is well.
     std::string const& problem() const { return problem_; }
 
 private:
     // Turns to the next argument; null if it is missing, which only an optional one may be.
     Value const* find(bool is_optional);
-    Channel take_channel();
     void refuse(std::string_view problem);
 
     // Without the plugin that it may belong to.
@@ -175,8 +235,15 @@ consteval Command describe(std::string_view name, Names names) {
     Command command{.name = name,
                     .run = run<function, R, P...>,
                     .check = [](Services const& services) { (check_service<P>(services), ...); },
-                    .is_task = (is_wait<P> || ...)};
+                    .is_task = (is_wait<P> || ...),
+                    .result_type = type_of<std::remove_cvref_t<R>>,
+                    .can_fail = is_result<R>};
     std::ranges::copy(names, command.arguments.begin());
+    std::size_t next = 0;
+    [[maybe_unused]] auto add = [&]<class One>() {
+        if constexpr (is_read<One>) command.argument_types[next++] = type_of<Kept<One>>;
+    };
+    (add.template operator()<P>(), ...);
     return command;
 }
 template <auto function, class R, class... P>

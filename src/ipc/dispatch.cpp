@@ -5,7 +5,7 @@
 namespace tolmo {
 
 CommandDispatch::CommandDispatch(CommandGrantTable const& grants, Services services,
-                                 std::initializer_list<std::span<Command const>> commands, ThreadPool& pool)
+                                 std::vector<std::span<Command const>> const& commands, ThreadPool& pool)
     : grants_(grants), services_(std::move(services)), tasks_(pool) {
     for (auto const& rows : commands) {
         for (auto const& command : rows) {

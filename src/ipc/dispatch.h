@@ -14,7 +14,7 @@ class CommandDispatch {
 public:
     // Throws when two commands have one name, or a command a service that isn't there.
     CommandDispatch(CommandGrantTable const& grants, Services services,
-                    std::initializer_list<std::span<Command const>> commands, ThreadPool& pool);
+                    std::vector<std::span<Command const>> const& commands, ThreadPool& pool);
 
     // On the event loop's thread, where commands that can't wait are carried out at once.
     void handle(PageCall call);

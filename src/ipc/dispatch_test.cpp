@@ -37,7 +37,7 @@ Result<> fail_of_proxy() {
         .context("outer");
 }
 Result<> fail_as_said() { return CommandFailure{"MINE", "said", FailedOperation::SystemProxyGuard}; }
-void count(Channel channel, Wait const& wait) { channel.send("1", wait); }
+void count(ChannelOf<int> channel, Wait const& wait) { channel.send(1, wait); }
 
 constexpr Command rows[] = {
     command<add_profile>("add_profile", {"profile_uid", "profile", "force"}),
