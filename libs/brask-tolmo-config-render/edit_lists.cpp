@@ -5,6 +5,7 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 
@@ -62,6 +63,19 @@ void update_groups(List& groups, std::vector<Text> added, Names const& removed) 
 }
 
 }  // namespace
+
+Result<SeqMap> read_seq_map(std::string_view yaml) {
+    auto edits = TRY(read_yaml<SeqMap>(yaml));
+    // A record holds its free values in their JSON form, so those are taken from the document itself.
+    auto const document = TRY(apply_merge_keys(TRY(read_yaml(yaml))));
+    auto take = [&](std::vector<Value>& entries, std::string_view key) {
+        if (auto const* list = document.untagged()[key].untagged().list())
+            entries.assign(list->begin(), list->end());
+    };
+    take(edits.prepend, "prepend");
+    take(edits.append, "append");
+    return edits;
+}
 
 void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     Names removed(edits.remove.begin(), edits.remove.end());

@@ -1,4 +1,4 @@
-// Edit lists: what a user adds to a profile's rules, proxies or groups, and what he takes away.
+// Edit lists: what a user adds to a profile's rules, proxies or groups, and what is taken away.
 #pragma once
 
 #include <string>
@@ -19,6 +19,9 @@ struct SeqMap {
         field<&SeqMap::remove>("delete"),
     };
 };
+
+// The entries stay as they were written, with their order and tags; merge keys are applied.
+Result<SeqMap> read_seq_map(std::string_view yaml);
 
 // Applies an edit list to the list under `key`, which ends as the last key, also when nothing
 // changed. For "proxies" the groups follow: removed proxies leave them, and new ones come first in

@@ -3,6 +3,7 @@
 #include "base/number.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
+#include "data/yaml.h"
 #include "http/encoding.h"
 #include "http/web_page.h"
 
@@ -12,8 +13,16 @@ namespace {
 
 constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 
+// As the build will read it, or a refresh could replace a working profile by one that the build refuses.
+Result<Mapping> read_configuration(std::string_view text) {
+    auto const document = TRY(apply_merge_keys(TRY(read_yaml(text))));
+    if (document.mapping()) return *document.mapping();
+    TRY(read_yaml<Mapping>(text));  // says what it is instead; an empty text passes
+    return Mapping();
+}
+
 Result<> check_configuration(std::string_view text) {
-    auto document = read_yaml<Mapping>(text);
+    auto document = read_configuration(text);
     if (!document) return document.failure().context("the remote profile data is invalid yaml");
     if (!document->contains("proxies") && !document->contains("proxy-providers"))
         return fail("profile does not contain `proxies` or `proxy-providers`");

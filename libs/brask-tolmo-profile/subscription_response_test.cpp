@@ -31,6 +31,8 @@ TEST(SubscriptionResponse, HoldsAConfigurationWithProxies) {
              {"[]", invalid},
              {"proxies: []\n---\na: 1", invalid},
              {"proxies: [", invalid},
+             {"proxies: [{name: a, udp: true, udp: true}]", invalid},
+             {"proxies: [{<<: 1}]", invalid},
          })
         EXPECT_EQ(refusal(body), problem) << body;
     EXPECT_EQ(refusal("proxies: " + std::string(100'000, '[')), invalid);

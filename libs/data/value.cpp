@@ -40,10 +40,8 @@ Value const& List::operator[](std::size_t position) const { return node_->items[
 void List::append(Value item) { edit().push_back(std::move(item)); }
 
 std::vector<Value>& List::edit() {
-    if (!node_)
-        node_ = new Node;
-    else if (!is_only(node_->count))
-        *this = List(node_->items);
+    if (node_ && !is_only(node_->count)) *this = List(node_->items);
+    if (!node_) node_ = new Node;  // the copy of an empty list has none either
     return node_->items;
 }
 

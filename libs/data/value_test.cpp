@@ -111,5 +111,14 @@ TEST(Text, IsTheSameTextAtEveryLength) {
     }
 }
 
+TEST(List, CanBeEditedWhileEmptyAndShared) {
+    List list;
+    list.edit();
+    auto const other = list;
+    list.append(1);
+    EXPECT_EQ(list, List::of(1));
+    EXPECT_EQ(other, List());
+}
+
 }  // namespace
 }  // namespace tolmo

@@ -56,6 +56,9 @@ YamlParser::YamlParser(std::string_view text) : library_(std::make_unique<Librar
     auto* parser = &library_->parser;
     if (!yaml_parser_initialize(parser)) throw std::bad_alloc();
     if (has_long_tag_lines(text)) failure_ = Failure("too much in %TAG lines");
+    // Once it is told the encoding, the library would count a byte-order mark as a column.
+    constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
+    if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
     yaml_parser_set_encoding(parser, YAML_UTF8_ENCODING);
     yaml_parser_set_input_string(parser, reinterpret_cast<unsigned char const*>(text.data()), text.size());
 }

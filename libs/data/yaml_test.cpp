@@ -84,6 +84,16 @@ TEST(Yaml, WhatIsWrittenReadsBack) {
     EXPECT_THAT(written, testing::HasSubstr("🇭🇰 香港 01: 🇭🇰 香港 01\n"));
 }
 
+TEST(Yaml, QuotesWhatTheCoreWouldTakeForANumberOrADate) {
+    for (std::string text : {"0X1F", "0B11", "0O7", "0x_1F", "-0X1f", "1_0.5", "1_0e3", ".1_0", "2001-01-01",
+                             "2001-1-1", "2001-01-01T10:00:00Z"})
+        EXPECT_EQ(write_yaml(Value(text)), "'" + text + "'\n");
+    for (std::string text : {"1.1.1.1", "0XYZ", "8080-a", "1_a"})
+        EXPECT_EQ(write_yaml(Value(text)), text + "\n");
+}
+
+TEST(Yaml, SkipsAByteOrderMark) { EXPECT_EQ(as_json("\uFEFFa: 1\nb: 2"), R"({"a":1,"b":2})"); }
+
 TEST(Yaml, RefusesWhatCouldHurt) {
     EXPECT_THAT(as_json(std::string(100'000, '[')), StartsWith("failure: nested deeper"));
     std::string bomb = "a0: &a0 [1,1,1,1,1,1,1,1,1,1]\n";

@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "base/ascii_lower.h"
 #include "data/yaml_scalar.h"
 
 namespace tolmo {
@@ -70,10 +71,26 @@ bool is_digits(std::string_view text) {
     return text.find_first_not_of("0123456789_") == text.npos;
 }
 
+// The core's reader drops "_" from numbers and takes their prefix in either case: `0X1F`, `1_0.5`.
+bool is_number_for_the_core(std::string_view text) {
+    if (!std::string_view("0123456789+-.").contains(text[0]) || text.find_first_of("_XBO") == text.npos)
+        return false;
+    auto bare = ascii_lower(text);
+    std::erase(bare, '_');
+    return resolve_plain_scalar(bare).has_value();
+}
+
+// `2001-1-1`, with or without a time.
+bool begins_like_a_date(std::string_view text) {
+    return text.size() > 5 && text.find_first_not_of("0123456789") == 4 && text[4] == '-' && text[5] >= '0' &&
+           text[5] <= '9';
+}
+
 bool reads_as_something_else(std::string_view text) {
     if (std::string_view("-?:").contains(text[0]) && (text.size() == 1 || text[1] == ' ')) return true;
     if (text.starts_with("---") || text.starts_with("...") || text == "<<" || text == "=") return true;
-    return resolve_plain_scalar(text) || is_digits(text);
+    return resolve_plain_scalar(text) || is_digits(text) || is_number_for_the_core(text) ||
+           begins_like_a_date(text);
 }
 
 bool has_separator(std::string_view text) {

@@ -41,7 +41,7 @@ DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional
 }
 
 Result<Mapping> read_dns_override_file() {
-    auto settings = TRY(read_yaml(TRY(read_text(TRY(dns_config_path())))));
+    auto settings = TRY(apply_merge_keys(TRY(read_yaml(TRY(read_text(TRY(dns_config_path())))))));
     if (!settings.mapping()) return fail("the DNS settings are no mapping");
     return *settings.mapping();
 }

@@ -60,6 +60,7 @@ TEST(DnsOverride, IsAMapping) {
         return mapping ? write_json(mapping.take()) : mapping.failure().message();
     };
     EXPECT_EQ(read("dns: {ipv6: true}"), R"({"dns":{"ipv6":true}})");
+    EXPECT_EQ(read("dns: {<<: {ipv6: true}}"), R"({"dns":{"ipv6":true}})");
     for (auto content : {"", "# only this", "[a]"})
         EXPECT_EQ(read(content), "the DNS settings are no mapping");
     for (auto content : {"a: [", "\xff: 1"}) EXPECT_FALSE(read(content).starts_with("{"));

@@ -47,7 +47,7 @@ Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
         else if (type == ChainType::Script)
             loaded.script = TRY(read_text(file));
         else
-            loaded.edits = TRY(read_yaml<SeqMap>(TRY(read_text(file))));
+            loaded.edits = TRY(read_seq_map(TRY(read_text(file))));
         return std::make_shared<ChainItem const>(std::move(loaded));
     });
 }

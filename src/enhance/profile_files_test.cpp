@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "data/yaml.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
@@ -32,6 +33,15 @@ TEST_F(ProfileFilesTest, ReadsEachTypeInItsWay) {
     EXPECT_EQ(rules->type, ChainType::Rules);
     EXPECT_THAT(rules->edits.append, SizeIs(2));
     EXPECT_THAT(rules->edits.remove, ElementsAre("123", "true"));
+}
+
+TEST_F(ProfileFilesTest, KeepsTheEntriesOfAnEditListAsWritten) {
+    auto groups = load("groups",
+                       "b: &b {type: select}\nprepend: [{name: N, <<: *b}]\n"
+                       "append: [{z: !t 1, a: 2}]\ndelete: []")
+                      .take();
+    EXPECT_EQ(write_yaml(groups->edits.prepend.at(0)), "name: N\ntype: select\n");
+    EXPECT_EQ(write_yaml(groups->edits.append.at(0)), "z: !t 1\na: 2\n");
 }
 
 TEST_F(ProfileFilesTest, RefusesWhatItCannotUse) {
