@@ -1,0 +1,15 @@
+// Keeps the program small while it sits in the tray.
+//
+//     use_one_heap();     // once, at the start
+//     trim_memory();      // after something large was freed; never by a timer
+#pragma once
+
+namespace tolmo {
+
+// Otherwise every thread that once built a large configuration keeps a heap of that size.
+void use_one_heap();
+
+// Returns freed memory to the system. Takes a few milliseconds.
+void trim_memory();
+
+}  // namespace tolmo
