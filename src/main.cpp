@@ -8,6 +8,7 @@
 #include "platform/user.h"
 #include "shell/gtk/gtk_shell.h"
 #include "utils/dirs.h"
+#include "utils/home_entries.h"
 #include "web/page_files.h"
 
 namespace tolmo {
@@ -18,7 +19,7 @@ Result<std::unique_ptr<GtkShell>> open_shell(bool automated) {
         .name = std::string(app_name),
         .icon = page_file("/icon.png")->content,
         .files = page_file,
-        .page_data = TRY(app_home_dir()) / "page",
+        .page_data = TRY(home_path(HomeEntry::Page)),
         .page_cache = TRY(cache_root()) / app_name,
         .languages = ui_languages(),
         .automated = automated,

@@ -102,6 +102,14 @@ TEST_F(Configuration, OutlivesAStartThatCanNotReadIt) {
 }
 
 // The program keeps account there of what became of the user's DNS settings.
+TEST_F(Configuration, KeepsTokensOutOfTheLogWhenItCanNotBeRead) {
+    home.write("profiles.yaml", "items: ['https://h/sub?token=SECRET']");
+    home.write("tolmo.yaml", "test_list: ['https://h/sub?token=SECRET']");
+    start_and_quit();
+    EXPECT_THAT(home.read("logs/latest.log"), testing::HasSubstr("failed to read profiles.yaml"));
+    EXPECT_THAT(home.read("logs/latest.log"), testing::Not(testing::HasSubstr("SECRET")));
+}
+
 TEST_F(Configuration, OutlivesAStartThatCanNotReadTheSettingsAlone) {
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
     home.write("profiles/L1.yaml", "proxies: []");

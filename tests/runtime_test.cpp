@@ -110,6 +110,14 @@ TEST_F(RuntimeConfig, IsTheBaseAloneIfTheCoreRejectsTheProfileAtTheStart) {
     EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value());
 }
 
+TEST_F(RuntimeConfig, RemembersANodeThatThePageRecords) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("record_selected_node", {{"groupName", "GLOBAL"}, {"node", "B"}});
+    EXPECT_EQ(write_json(home.document("profiles.yaml")["items"].list()->begin()[0]["selected"]),
+              R"([{"name":"GLOBAL","now":"B"}])");
+}
+
 TEST_F(RuntimeConfig, TakesAChainOfProxiesUntilItIsBuiltAnew) {
     DrivenProgram program(home.path());
     program.shell("started");

@@ -33,6 +33,13 @@ std::unique_ptr<LogFile> open(path const& folder, std::string name, LogRotation 
     return LogFile::open(folder, std::move(name), rotation, "test-log").take();
 }
 
+TEST(LogFile, TakesAnyNumberOfFilesToKeep) {
+    TemporaryFolder folder;
+    for (int run = 0; run < 2; ++run)
+        open(folder.path(), "", {.max_files = std::size_t(1) << 63})->add("a line");
+    EXPECT_EQ(files_in(folder.path()).size(), 2);
+}
+
 TEST(LogFile, KeepsTheNewestFilesWithoutLosingALine) {
     TemporaryFolder folder;
     std::ofstream(folder.path() / "notes.log") << "not ours";

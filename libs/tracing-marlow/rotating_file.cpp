@@ -76,7 +76,8 @@ void RotatingFile::remove_oldest(std::size_t max_files) const {
             aside.emplace_back(entry->last_write_time(failed), entry->path());
     }
     std::ranges::sort(aside, std::greater{});
-    for (auto& [time, old] : aside | std::views::drop(max_files)) fs::remove(old, failed);
+    for (auto& [time, old] : aside | std::views::drop(std::min(max_files, aside.size())))
+        fs::remove(old, failed);
 }
 
 Result<> RotatingFile::write(std::string_view lines, LogRotation const& rotation) {

@@ -9,6 +9,7 @@
 #include "platform/cipher.h"
 #include "platform/folders.h"
 #include "utils/dirs.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -27,7 +28,7 @@ Result<> create_key_file(std::filesystem::path const& file) {
 
 // A key that can't be used is never replaced: what it encrypted would be lost for good.
 Result<std::string> get_encryption_key() {
-    auto file = TRY(app_home_dir()) / ".encryption_key";
+    auto file = TRY(home_path(HomeEntry::EncryptionKey));
     auto key = read_bytes(file);
     if (!key && is_system_error(key.failure(), ENOENT)) {
         TRY(create_key_file(file));

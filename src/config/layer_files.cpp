@@ -1,5 +1,6 @@
 #include "config/layer_files.h"
 
+#include "base/mask.h"
 #include "brask-tolmo-logging/log.h"
 #include "http/web_page.h"
 #include "utils/dirs.h"
@@ -69,7 +70,8 @@ ITolmo load_settings() {
     }
     auto settings = read_record<ITolmo>(*file);
     if (!settings) {
-        log_error(LogCategory::Config, "failed to read tolmo config: {}", settings.failure().full());
+        log_error(LogCategory::Config, "failed to read tolmo config: {}",
+                  mask_urls_in_text(settings.failure().full()));
         return ITolmo::defaults();
     }
     if (settings->start_page == "/home") settings->start_page = "/";
@@ -84,7 +86,8 @@ IProfiles load_profiles() {
     }
     auto profiles = read_record<IProfiles>(*file);
     if (!profiles) {
-        log_error(LogCategory::Config, "failed to read profiles.yaml: {}", profiles.failure().full());
+        log_error(LogCategory::Config, "failed to read profiles.yaml: {}",
+                  mask_urls_in_text(profiles.failure().full()));
         return {};
     }
     if (!profiles->items) profiles->items.emplace();

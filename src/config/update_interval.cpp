@@ -4,6 +4,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "utils/dirs.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -26,7 +27,7 @@ std::uint64_t raise_profile_update_intervals(std::vector<PrfItem>& items) {
 }  // namespace
 
 Result<> migrate_profile_update_intervals(Config& config, Wait const& wait) {
-    auto marker = TRY(app_home_dir()) / ".update-interval-migrated";
+    auto marker = TRY(home_path(HomeEntry::IntervalsMigrated));
     if (!is_missing(marker)) return {};
 
     auto held = TRY(config.profile_change_lock.lock(wait));

@@ -16,7 +16,8 @@ TEST(RuntimeConfig, KeepsDownloadsAwayFromOurFiles) {
     auto config =
         *read_yaml(
              "{mixed-port: 1, tunnels: [{proxy: gone}], rule-providers: {"
-             "a: {type: http, url: u, path: ./tolmo.yaml}, b: {type: http, url: u, path: rules.yaml}}}")
+             "a: {type: http, url: u, path: ./tolmo.yaml}, b: {type: http, url: u, path: rules.yaml},"
+             "c: {type: http, url: u, path: page/localstorage/x}}}")
              .take()
              .mapping();
     EXPECT_FALSE(finish_runtime_config(config, 0)) << "there is no home yet";
@@ -25,6 +26,7 @@ TEST(RuntimeConfig, KeepsDownloadsAwayFromOurFiles) {
     ASSERT_TRUE(finish_runtime_config(config, 9000));
     EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("btn-"));
     EXPECT_EQ(config["rule-providers"]["b"]["path"], Value("rules.yaml"));
+    EXPECT_NE(config["rule-providers"]["c"]["path"], Value("page/localstorage/x"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
     EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
 }

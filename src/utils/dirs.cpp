@@ -7,6 +7,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "build_settings.h"
 #include "platform/folders.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -26,21 +27,21 @@ Result<path> app_home_dir() {
     return TRY(data_root().context("Failed to get the app home directory")) / build_settings::identifier;
 }
 
-Result<path> brask_config_path() { return TRY(app_home_dir()) / "config.yaml"; }
-Result<path> tolmo_config_path() { return TRY(app_home_dir()) / "tolmo.yaml"; }
-Result<path> dns_config_path() { return TRY(app_home_dir()) / "dns_config.yaml"; }
-Result<path> runtime_config_path() { return TRY(app_home_dir()) / "brask-tolmo.yaml"; }
-Result<path> profiles_path() { return TRY(app_home_dir()) / "profiles.yaml"; }
-Result<path> app_profiles_dir() { return TRY(app_home_dir()) / "profiles"; }
-Result<path> app_icons_dir() { return TRY(app_home_dir()) / "icons"; }
+Result<path> brask_config_path() { return home_path(HomeEntry::BaseConfig); }
+Result<path> tolmo_config_path() { return home_path(HomeEntry::Settings); }
+Result<path> dns_config_path() { return home_path(HomeEntry::DnsConfig); }
+Result<path> runtime_config_path() { return home_path(HomeEntry::RuntimeConfig); }
+Result<path> profiles_path() { return home_path(HomeEntry::ProfileList); }
+Result<path> app_profiles_dir() { return home_path(HomeEntry::Profiles); }
+Result<path> app_icons_dir() { return home_path(HomeEntry::Icons); }
 
 Result<path> local_backup_dir() {
-    auto folder = TRY(app_home_dir()) / "brask-tolmo-nox-backup";
+    auto folder = TRY(home_path(HomeEntry::Backups));
     TRY(make_private_folder(folder));
     return folder;
 }
 
-Result<path> app_logs_dir() { return TRY(app_home_dir()) / "logs"; }
+Result<path> app_logs_dir() { return home_path(HomeEntry::Logs); }
 Result<path> app_log_file_path() { return TRY(app_logs_dir()) / "latest.log"; }
 Result<path> service_logs_dir() { return created_if_possible(TRY(app_logs_dir()) / "service"); }
 Result<path> sidecar_logs_dir() { return created_if_possible(TRY(app_logs_dir()) / "sidecar"); }

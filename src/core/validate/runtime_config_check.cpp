@@ -5,6 +5,7 @@
 #include "platform/child.h"
 #include "platform/digest.h"
 #include "utils/dirs.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -41,7 +42,7 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::string_view ya
         return ValidationOutcome();
     }
 
-    auto copy = TRY(app_home_dir()) / "brask-tolmo-check.yaml";
+    auto copy = TRY(home_path(HomeEntry::CheckedConfig));
     TRY(save_file_atomically(copy, yaml, {.lasting = false}));
     auto outcome = TRY(run_core_config_check(TRY(path_to_string(copy)), wait));
     if (!outcome.is_valid()) return outcome;  // the copy stays, for whoever wants to know why

@@ -1,0 +1,62 @@
+// All that the program keeps at the top of its data folder.
+//
+//     auto file = TRY(home_path(HomeEntry::EncryptionKey));
+//
+// The core runs in the same folder and would write a provider's download wherever a subscription tells it to.
+// It is kept away from what stands here, so every new file or folder needs its row.
+#pragma once
+
+#include "data/enumeration.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+enum class HomeEntry : std::uint8_t {
+    BaseConfig,
+    Settings,
+    ProfileList,
+    DnsConfig,
+    RuntimeConfig,
+    CheckedConfig,
+    WindowState,
+    InstanceRecord,
+    InstanceLock,
+    EncryptionKey,
+    OwnerToken,
+    IntervalsMigrated,
+    Profiles,
+    Icons,
+    Logs,
+    Page,
+    UpdateCache,
+    Backups,
+};
+constexpr auto words(HomeEntry) {
+    using enum HomeEntry;
+    return std::array{
+        word(BaseConfig, "config.yaml"),
+        word(Settings, "tolmo.yaml"),
+        word(ProfileList, "profiles.yaml"),
+        word(DnsConfig, "dns_config.yaml"),
+        word(RuntimeConfig, "brask-tolmo.yaml"),
+        word(CheckedConfig, "brask-tolmo-check.yaml"),
+        word(WindowState, "window_state.json"),
+        word(InstanceRecord, "singleton-instance.json"),
+        word(InstanceLock, "singleton-instance.lock"),
+        word(EncryptionKey, ".encryption_key"),
+        word(OwnerToken, ".brask-tolmo-service-owner-token"),
+        word(IntervalsMigrated, ".update-interval-migrated"),
+        word(Profiles, "profiles"),
+        word(Icons, "icons"),
+        word(Logs, "logs"),
+        word(Page, "page"),
+        word(UpdateCache, "update_cache"),
+        word(Backups, "brask-tolmo-nox-backup"),
+    };
+}
+
+inline Result<std::filesystem::path> home_path(HomeEntry entry) {
+    return TRY(app_home_dir()) / text_of(entry);
+}
+
+}  // namespace tolmo
