@@ -57,7 +57,7 @@ TEST_F(CoreApi, TheCoreUnderstandsEveryCommand) {
         {"get_version", {}, R"({"meta":true,"version":)"},
         {"flush_fakeip", {}, "null"},
         {"flush_dns", {}, "null"},
-        {"get_connections", {}, R"({"downloadTotal":0,"uploadTotal":0,"connections":[],"memory":)"},
+        {"get_connections", {}, R"({"downloadTotal":0,"uploadTotal":0,"connections":null,"memory":)"},
         {"close_all_connections", {}, "null"},
         {"close_connection", {{"connectionId", "0a1b-x"}}, "null"},
         {"get_groups", {}, R"({"proxies":[{"all":[)"},
@@ -85,7 +85,6 @@ TEST_F(CoreApi, TheCoreUnderstandsEveryCommand) {
          "null"},
         {"patch_base_config", {{"data", Mapping{{"mode", "global"}}}}, "null"},
         {"update_geo", {}, "null"},
-        {"restart", {}, "null"},
         {"upgrade_core", {{"channel", "release"}, {"force", false}}, "null"},
         {"upgrade_ui", {}, "null"},
         {"upgrade_geo", {}, "null"},
@@ -97,6 +96,7 @@ TEST_F(CoreApi, TheCoreUnderstandsEveryCommand) {
         {"clear_all_ws_connections", {}, "null"},
         {"update_controller", {}, "null"},
         {"update_secret", {}, "null"},
+        {"restart", {}, "null"},
     };
     for (auto const& [command, arguments, answer] : cases)
         EXPECT_THAT(call(command, arguments), StartsWith(answer)) << command;
@@ -174,13 +174,26 @@ TEST_F(CoreApi, WrongCallsNeverReachTheCore) {
 TEST_F(CoreApi, FeedsReachThePageAndEndOnRequest) {
     auto id = program.call("plugin:mihomo|ws_connections_count", {{"onMessage", "__CHANNEL__:7"}});
     EXPECT_EQ(program.wait_for_message(7), Value(Mapping{{"count", 0}}));
-    EXPECT_EQ(call("ws_disconnect", {{"id", id}, {"forceTimeout", 50}}), "null");
+    EXPECT_EQ(call("ws_disconnect", {{"id", id}, {"forceTimeout", 500}}), "null");
+    Wait patience(10s);
+    while (core.journal("feed-end").empty() && sleep_for(5ms, patience)) continue;
     EXPECT_EQ(call("ws_disconnect", {{"id", id}}),
               fmt::format(R"("Connection not found for the given id: {}")", *id.text()));
     auto ends = core.journal("feed-end");
     ASSERT_THAT(ends, SizeIs(1));
     EXPECT_EQ(ends[0]["close"], Value(1000));
     EXPECT_EQ(ends[0]["reason"], Value("Disconnected by client"));
+}
+
+TEST_F(CoreApi, FeedsThatAreLeftWithoutWaitingKeepNothingOpen) {
+    constexpr std::size_t feeds = 20;
+    for (std::size_t i = 0; i < feeds; ++i) {
+        auto id = program.call("plugin:mihomo|ws_logs", {{"level", "error"}, {"onMessage", "__CHANNEL__:7"}});
+        EXPECT_EQ(call("ws_disconnect", {{"id", id}, {"forceTimeout", 0}}), "null");
+    }
+    Wait patience(20s);
+    while (core.journal("feed-end").size() < feeds && sleep_for(5ms, patience)) continue;
+    EXPECT_THAT(core.journal("feed-end"), SizeIs(feeds));
 }
 
 TEST_F(CoreApi, AllFeedsEndAtOnceThoughTheCoreHangs) {

@@ -5,6 +5,7 @@
 
 #include "data/json.h"
 #include "http/connect.h"
+#include "platform/sockets.h"
 
 namespace tolmo {
 
@@ -23,12 +24,12 @@ void RunningCore::plan(std::string_view yaml) const { std::ofstream(folder_ / "p
 
 void RunningCore::start() {
     std::filesystem::remove(socket_);
-    core_ =
-        Child::start({.path = sibling_program("tolmo-mihomo").take(),
-                      .arguments = {"-d", folder_, "-f", folder_ / "config.yaml", "-ext-ctl-pipe", socket_},
-                      .environment = {{"TOLMO_CORE_PLAN", folder_ / "plan.yaml"},
-                                      {"TOLMO_CORE_JOURNAL", folder_ / "journal"}}})
-            .take();
+    core_ = Child::start(
+                {.path = sibling_program("tolmo-mihomo").take(),
+                 .arguments = {"-d", folder_, "-f", folder_ / "config.yaml", core_socket_option, socket_},
+                 .environment = {{"TOLMO_CORE_PLAN", folder_ / "plan.yaml"},
+                                 {"TOLMO_CORE_JOURNAL", folder_ / "journal"}}})
+                .take();
     Wait patience(30s);
     while (!http::connect("localhost", socket_, patience))
         if (!sleep_for(2ms, patience)) throw std::runtime_error("the core doesn't listen");

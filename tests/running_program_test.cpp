@@ -125,7 +125,8 @@ TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
     DrivenProgram program(home.path());
     program.shell("started");
     program.call("plugin:mihomo|ws_traffic", {{"onMessage", "__CHANNEL__:7"}});
-    EXPECT_EQ(program.wait_for_message(7), Value(Mapping{{"upload", 0}, {"download", 0}}));
+    EXPECT_EQ(program.wait_for_message(7),
+              Value(Mapping{{"up", 0}, {"down", 0}, {"upTotal", 0}, {"downTotal", 0}}));
     auto delay = program.call("plugin:mihomo|delay_proxy_by_name",
                               {{"proxyName", "HK 01"}, {"testUrl", "http://test/"}, {"timeout", 5000}});
     EXPECT_GT(delay["delay"].integer(), 0);

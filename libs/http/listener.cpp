@@ -26,7 +26,7 @@ std::uint64_t number_of(std::string const& file) {
 }
 }  // namespace
 
-Result<Listener> Listener::local(std::string path) {
+Result<Listener> Listener::local(std::string path, mode_t mode) {
     sockaddr_un address{.sun_family = AF_UNIX};
     if (path.size() >= sizeof address.sun_path)
         return fail("the path of the socket \"{}\" is too long", path);
@@ -34,10 +34,11 @@ Result<Listener> Listener::local(std::string path) {
 
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (number_of(path) != 0) unlink(path.c_str());
-    // The file takes its mode over from the socket, so nobody else can slip in between.
-    if (!socket || fchmod(socket.get(), 0600) != 0 ||
+    // The file takes its mode over from the socket, so it is never more open than asked for. The
+    // umask applies to that, hence chmod.
+    if (!socket || fchmod(socket.get(), mode) != 0 ||
         bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-        listen(socket.get(), queue) != 0)
+        chmod(path.c_str(), mode) != 0 || listen(socket.get(), queue) != 0)
         return Failure(SystemError()).context(fmt::format("could not listen on \"{}\"", path));
     Listener listener(std::move(socket));
     listener.file_number_ = number_of(path);

@@ -18,14 +18,14 @@ namespace beast = boost::beast;
 
 namespace {
 constexpr std::uint32_t largest_head = 1 << 20;
-constexpr std::uint64_t largest_body = 64 << 20;
 
 using Message = beast::http::request<beast::http::string_body>;
 
 // One client's connection: reads its requests and writes the answers. The waits end with the server.
 class Connection {
 public:
-    Connection(Descriptor socket, Wait const& wait) : socket_(std::move(socket)), wait_(wait) {}
+    Connection(Descriptor socket, Limits const& limits, Wait const& stopping)
+        : socket_(std::move(socket)), limits_(limits), stopping_(stopping) {}
 
     // Nothing once the client has gone, or sent what isn't HTTP.
     std::optional<Message> read();
@@ -33,10 +33,11 @@ public:
     Descriptor take_socket() { return std::move(socket_); }
 
 private:
-    bool receive();
+    bool receive(Wait const& wait);
 
     Descriptor socket_;
-    Wait const& wait_;
+    Limits const& limits_;
+    Wait const& stopping_;
     beast::flat_buffer received_;
 };
 
@@ -44,12 +45,13 @@ std::optional<Message> Connection::read() {
     beast::http::request_parser<beast::http::string_body> parser;
     parser.eager(true);
     parser.header_limit(largest_head);
-    parser.body_limit(largest_body);
+    parser.body_limit(limits_.largest_body);
+    Wait const wait(stopping_, limits_.patience);
     while (!parser.is_done()) {
         beast::error_code error;
         received_.consume(parser.put(received_.data(), error));
         if (error == beast::http::error::need_more || (!error && !parser.is_done())) {
-            if (!receive()) return std::nullopt;
+            if (!receive(wait)) return std::nullopt;
         } else if (error) {
             write({.status = 400}, true, false);
             return std::nullopt;
@@ -58,10 +60,10 @@ std::optional<Message> Connection::read() {
     return parser.release();
 }
 
-bool Connection::receive() {
+bool Connection::receive(Wait const& wait) {
     constexpr std::size_t at_once = 64 << 10;
     for (;;) {
-        if (!wait_ready(socket_.get(), POLLIN, wait_)) return false;
+        if (!wait_ready(socket_.get(), POLLIN, wait)) return false;
         auto size = recv(socket_.get(), received_.prepare(at_once).data(), at_once, 0);
         if (size > 0) received_.commit(size);
         if (size > 0) return true;
@@ -78,6 +80,7 @@ bool Connection::write(Answer const& answer, bool with_body, bool keep_alive) {
         head += fmt::format("Content-Length: {}\r\n", answer.body.size());
     head += keep_alive ? "\r\n" : "Connection: close\r\n\r\n";
 
+    Wait const wait(stopping_, limits_.patience);
     std::array<std::string_view, 2> left{head,
                                          with_body ? std::string_view(answer.body) : std::string_view()};
     while (!left[0].empty() || !left[1].empty()) {
@@ -86,7 +89,7 @@ bool Connection::write(Answer const& answer, bool with_body, bool keep_alive) {
         msghdr message{.msg_iov = pieces.data(), .msg_iovlen = pieces.size()};
         auto size = sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
         if (size < 0) {
-            if (errno == EINTR || (errno == EAGAIN && wait_ready(socket_.get(), POLLOUT, wait_))) continue;
+            if (errno == EINTR || (errno == EAGAIN && wait_ready(socket_.get(), POLLOUT, wait))) continue;
             return false;
         }
         for (auto& piece : left) {
@@ -104,25 +107,45 @@ Incoming incoming(Message&& message) {
     request.body = std::move(message.body());
     return request;
 }
+
+std::optional<Peer> peer_of(int socket) {
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0 || peer.uid == static_cast<uid_t>(-1))
+        return std::nullopt;
+    return Peer{peer.uid, peer.gid};
+}
 }  // namespace
 
-Server::Server(Listener listener, Handler handler)
-    : listener_(std::move(listener)), handler_(std::move(handler)) {
+Server::Server(Listener listener, Handler handler, LimitsFor limits_for)
+    : listener_(std::move(listener)), handler_(std::move(handler)), limits_for_(std::move(limits_for)) {
     threads_.run([this] {
-        while (auto connection = listener_.accept(stopping_))
-            threads_.run([this, socket = connection.take()]() mutable { serve(std::move(socket)); });
+        while (auto connection = listener_.accept(stopping_)) admit(connection.take());
     });
 }
 
 Server::~Server() { stop(); }
 
-void Server::serve(Descriptor socket) const {
-    Connection connection(std::move(socket), stopping_);
+void Server::admit(Descriptor socket) {
+    auto const peer = peer_of(socket.get());
+    auto const limits = limits_for_ ? limits_for_(peer) : Limits();
+    if (connections_ >= limits.connections) return;
+    ++connections_;
+    threads_.run([this, peer, limits, socket = std::move(socket)]() mutable {
+        run_contained([&] { serve(std::move(socket), peer, limits); });
+        --connections_;
+    });
+}
+
+void Server::serve(Descriptor socket, std::optional<Peer> const& peer, Limits const& limits) const {
+    Connection connection(std::move(socket), limits, stopping_);
     while (auto message = connection.read()) {
         auto upgrade = beast::websocket::is_upgrade(*message);
         auto keep_alive = message->keep_alive();
         auto request = incoming(std::move(*message));
+        request.peer = peer;
         auto answer = handler_(request, stopping_);
+        if (answer.hang_up) return;
         if (upgrade && answer.talk) {
             auto talk = WebSocket::accept(connection.take_socket(), request, stopping_);
             if (talk) answer.talk(*talk, stopping_);

@@ -9,8 +9,12 @@
 // Every connection has a thread, so a handler may take its time.
 #pragma once
 
+#include <atomic>
 #include <functional>
+#include <optional>
 #include <string>
+
+#include <sys/types.h>
 
 #include "base/threads.h"
 #include "http/headers.h"
@@ -19,11 +23,18 @@
 
 namespace tolmo::http {
 
+// The process that connected to a socket file, as the kernel reports it.
+struct Peer {
+    uid_t uid;
+    gid_t gid;
+};
+
 struct Incoming {
     std::string method;
     std::string target;  // path and query as they came, still encoded
     Headers headers;
     std::string body;
+    std::optional<Peer> peer = {};  // none over the network
 };
 
 struct Answer {
@@ -32,6 +43,17 @@ struct Answer {
     std::string body = {};
     // Set for a request that asks for a WebSocket, this takes the connection over; the rest is then left out.
     std::function<void(WebSocket&, Wait const&)> talk = {};
+    bool hang_up = false;  // closes the connection instead of answering
+};
+
+// What one connection may cost the server.
+struct Limits {
+    std::uint64_t largest_body = 64 << 20;  // a larger one is answered with 400
+    // The connection is closed at once if so many are open already, whatever their peers. A lower number for
+    // strangers thus keeps room for trusted peers.
+    std::size_t connections = SIZE_MAX;
+    // For a whole request to arrive, and again for the answer to be taken.
+    Duration patience = Duration::max();
 };
 
 class Server {
@@ -39,7 +61,10 @@ public:
     // Called on many threads at once. The wait ends when the server stops.
     using Handler = std::function<Answer(Incoming const&, Wait const&)>;
 
-    Server(Listener listener, Handler handler);
+    // Asked once for each connection, on the thread that accepts them.
+    using LimitsFor = std::function<Limits(std::optional<Peer> const&)>;
+
+    Server(Listener listener, Handler handler, LimitsFor limits_for = {});
     // Waits until all handlers have returned.
     ~Server();
     Server(Server const&) = delete;
@@ -50,10 +75,13 @@ public:
     void stop() const { stopping_.stop(); }
 
 private:
-    void serve(Descriptor socket) const;
+    void admit(Descriptor socket);
+    void serve(Descriptor socket, std::optional<Peer> const& peer, Limits const& limits) const;
 
     Listener const listener_;
     Handler const handler_;
+    LimitsFor const limits_for_;
+    std::atomic<std::size_t> connections_ = 0;
     Wait const stopping_;
     ThreadPool threads_{"http-server"};  // the last, so that its threads end first
 };

@@ -63,6 +63,40 @@ TEST(Server, StopsWithoutWaitingForIdleClients) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 100ms);
 }
 
+TEST(Server, HoldsEachPeerToItsLimits) {
+    TemporaryFolder folder;
+    auto const path = (folder.path() / "socket").string();
+    std::atomic<Duration> patience{1h};
+    Server server(
+        *Listener::local(path, 0666),
+        [](Incoming const& request, Wait const&) -> Answer {
+            return {.body = std::to_string(request.peer->uid), .hang_up = request.target == "/rude"};
+        },
+        [&](std::optional<Peer> const&) {
+            return Limits{.largest_body = 4, .connections = 8, .patience = patience};
+        });
+    EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0666));
+    auto post = [&](std::string const& target, std::string body) {
+        return send(
+            {.method = "POST", .url = "http://localhost" + target, .body = std::move(body), .socket = path},
+            Wait(20s));
+    };
+    EXPECT_EQ(post("/", "1234")->body, std::to_string(geteuid()));
+    EXPECT_EQ(post("/", "12345")->status, 400);
+    EXPECT_FALSE(post("/rude", ""));
+
+    patience = 50ms;
+    EXPECT_TRUE(wait_ready(connect("localhost", path, Wait(20s))->get(), POLLIN, Wait(20s)))
+        << "silent, so closed";
+
+    patience = 1h;
+    std::vector<Descriptor> idle;
+    for (int i = 0; i < 9; ++i) idle.push_back(connect("localhost", path, Wait(20s)).take());
+    EXPECT_TRUE(wait_ready(idle.back().get(), POLLIN, Wait(20s))) << "one too many";
+    idle.clear();
+    for (Wait const wait(20s); !post("/", "");) ASSERT_TRUE(sleep_for(5ms, wait));
+}
+
 TEST(Listener, OwnsItsSocketFile) {
     TemporaryFolder folder;
     auto path = (folder.path() / "socket").string();

@@ -158,6 +158,8 @@ void WebSocket::send_close(std::uint16_t code, std::string reason) {
     });
 }
 
+int WebSocket::descriptor() const { return stream_->stream.next_layer().native_handle(); }
+
 WebSocket::WebSocket(std::unique_ptr<Stream> stream) : stream_(std::move(stream)) {}
 WebSocket::WebSocket(WebSocket&&) noexcept = default;
 WebSocket& WebSocket::operator=(WebSocket&&) noexcept = default;

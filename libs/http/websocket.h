@@ -36,7 +36,7 @@ public:
             bytes,    // a message of bytes, which are dropped
             waiting,  // the wait ended. Nothing is lost: the next call goes on from here
             // After these nothing more comes; further calls tell the same:
-            closed,  // one end said good-bye: `code` and `text` are the peer's, if he did or answered
+            closed,  // one end said good-bye: `code` and `text` are the peer's, if it did or answered
             failed,  // the connection broke; `text` says how
         } kind;
         std::string text = {};
@@ -51,6 +51,9 @@ public:
     // Says good-bye without waiting for the answer, which ends next(). The frame leaves as soon as a
     // thread waits in next() or send(). Once is enough; more do nothing.
     void send_close(std::uint16_t code, std::string reason);
+
+    // The connection, for an end that only sends and never calls next(): it can watch for the peer's hang-up.
+    int descriptor() const;
 
     WebSocket(WebSocket&&) noexcept;
     WebSocket& operator=(WebSocket&&) noexcept;

@@ -1,5 +1,5 @@
-// The local sockets on which the program, its core and the companion service meet. Whoever binds one
-// first removes the file that an earlier run has left.
+// The local sockets on which the program, its core and the companion service meet. A server first
+// removes the file that an earlier run has left.
 #pragma once
 
 #include <filesystem>
@@ -10,11 +10,17 @@
 
 namespace tolmo {
 
+// The core's option that names its socket. Always pass it: it overrides "external-controller-unix", with
+// which a profile could make the core delete any file. "-ext-ctl-pipe" is ignored on Linux.
+inline constexpr char core_socket_option[] = "-ext-ctl-unix";
+
 // The core that this user's program runs itself.
 Result<std::filesystem::path> sidecar_socket();
 
+// Root's folder for the service's sockets and its pid file.
+std::filesystem::path service_runtime_folder();
 std::filesystem::path service_socket();
-// The core that the service runs for a user.
+// The core that the service runs for a user. Only its folder, which is that user's, protects it.
 std::filesystem::path service_core_socket(uid_t user);
 
 }  // namespace tolmo

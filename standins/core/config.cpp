@@ -1,6 +1,7 @@
 #include "standins/core/config.h"
 
 #include <algorithm>
+#include <regex>
 #include <set>
 
 #include "base/ascii_lower.h"
@@ -15,6 +16,24 @@ constexpr std::array<std::string_view, 6> built_in{"DIRECT", "REJECT",     "REJE
                                                    "PASS",   "COMPATIBLE", "GLOBAL"};
 constexpr std::array<std::string_view, 5> group_types{"select", "url-test", "fallback", "load-balance",
                                                       "relay"};
+
+// The real core's expressions can do more than std::regex, so those with "(?" or "\p" are trusted.
+bool is_expression(std::string pattern) {
+    if (pattern.starts_with("(?i)")) pattern.erase(0, 4);
+    if (pattern.contains("(?") || pattern.contains("\\p")) return true;
+    try {
+        std::regex{pattern};
+        return true;
+    } catch (std::regex_error const&) {
+        return false;
+    }
+}
+
+bool has_members(Value const& group) {
+    for (auto key : {"include-all", "include-all-proxies", "include-all-providers"})
+        if (group[key].boolean(false)) return true;
+    return !list_in(group, "proxies").empty() || !list_in(group, "use").empty();
+}
 
 class Check {
 public:
@@ -76,6 +95,9 @@ private:
             auto name = text_in(group, "name");
             if (std::ranges::find(group_types, text_in(group, "type")) == group_types.end())
                 return fail("proxy group {}: unsupported type {}", name, text_in(group, "type"));
+            if (!has_members(group)) return fail("proxy group {}: `use` or `proxies` missing", name);
+            if (auto filter = text_in(group, "filter"); !is_expression(filter))
+                return Panic{fmt::format("regexp2: Compile(`{}`): error parsing regexp", filter)};
             for (auto const& member : list_in(group, "proxies")) {
                 auto known = text_of(member);
                 if (known == "GLOBAL" || !names_.contains(known))

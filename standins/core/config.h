@@ -12,6 +12,12 @@
 
 namespace tolmo::standin {
 
+// A fault in a configuration that crashes the real core: exit code 2, the reason on standard error alone.
+struct Panic {
+    std::string reason;
+    std::string message() const { return "panic: " + reason; }
+};
+
 // Reads a configuration file. `folder` is the core's own: files that a configuration names must lie in it.
 Result<Value> read_config(std::filesystem::path const& file, std::filesystem::path const& folder);
 

@@ -7,6 +7,7 @@
 #include "base/uuid.h"
 #include "data/json.h"
 #include "standins/core/moment.h"
+#include "standins/core/wire.h"
 
 namespace tolmo::standin {
 
@@ -85,17 +86,16 @@ void Connections::close_all() const {
 std::string Connections::json() {
     for (auto& connection : made_up_) connection.count(120, 3400);
     std::lock_guard guard(mutex_);
-    std::string text;
-    text.reserve(1024 * (open_.size() + 1));
-    text += fmt::format("{{\"downloadTotal\":{},\"uploadTotal\":{},\"memory\":{},\"connections\":[",
-                        totals_.download.load(), totals_.upload.load(), memory_in_use());
+    std::vector<std::string> entries;
     for (auto const& [id, connection] : open_) {
-        if (text.back() == '}') text += ',';
-        text.append(connection->facts_, 0, connection->facts_.size() - 1);
-        fmt::format_to(std::back_inserter(text), ",\"upload\":{},\"download\":{}}}",
-                       connection->traffic_.upload.load(), connection->traffic_.download.load());
+        std::string_view const facts = connection->facts_;
+        entries.push_back(fmt::format(R"({},"upload":{},"download":{}}})", facts.substr(0, facts.size() - 1),
+                                      connection->traffic_.upload.load(),
+                                      connection->traffic_.download.load()));
     }
-    return text + "]}";
+    return fmt::format(R"({{"downloadTotal":{},"uploadTotal":{},"connections":{},"memory":{}}})",
+                       totals_.download.load(), totals_.upload.load(), unordered_list(std::move(entries)),
+                       memory_.load());
 }
 
 void Connections::make_up(int count, Wait const& stopping) {
@@ -111,10 +111,10 @@ void Connections::make_up(int count, Wait const& stopping) {
             stopping);
 }
 
-std::uint64_t memory_in_use() {
+std::uint64_t Connections::measure_memory() {
     std::uint64_t whole = 0, resident = 0;
     std::ifstream("/proc/self/statm") >> whole >> resident;
-    return resident * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
+    return memory_ = resident * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
 }
 
 }  // namespace tolmo::standin

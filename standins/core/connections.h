@@ -39,7 +39,7 @@ public:
     Connection(Connection const&) = delete;
     Connection& operator=(Connection const&) = delete;
 
-    // Ends when somebody closes the connection through the interface.
+    // Ends when the connection is closed through the interface.
     Wait const& open() const { return open_; }
     void count(std::uint64_t upload, std::uint64_t download);
 
@@ -58,6 +58,8 @@ public:
     void close_all() const;
     Traffic const& totals() const { return totals_; }
     std::string json();
+    // The memory in use. json() shows what was measured last.
+    std::uint64_t measure_memory();
 
     // Connections that nobody made, on which a little flows whenever they are listed.
     void make_up(int count, Wait const& stopping);
@@ -67,9 +69,8 @@ private:
     mutable std::mutex mutex_;
     std::map<std::string, Connection*> open_;
     Traffic totals_;
+    std::atomic<std::uint64_t> memory_ = 0;
     std::list<Connection> made_up_;
 };
-
-std::uint64_t memory_in_use();
 
 }  // namespace tolmo::standin

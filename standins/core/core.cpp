@@ -2,10 +2,15 @@
 
 #include <algorithm>
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
+
 #include "base/ascii_lower.h"
+#include "base/system_error.h"
 #include "data/json.h"
 #include "standins/core/config.h"
 #include "standins/core/refusal.h"
+#include "standins/core/tun.h"
 
 namespace tolmo::standin {
 
@@ -72,84 +77,125 @@ Value setting_from(Value const& given, Value const& otherwise) {
         merged.set(key, setting_from(value, otherwise[text_of(key)]));
     return merged;
 }
+
+// SOCKS needs its port for UDP as well. On an IPv6 address this holds nothing.
+Result<Descriptor> hold_udp_port(std::string const& address, std::uint16_t port) {
+    sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port)};
+    if (inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1) return Descriptor();
+    Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&place), sizeof place) != 0)
+        return Failure(SystemError()).context(fmt::format("listen udp {}:{}", address, port));
+    return socket;
+}
 }  // namespace
 
-Core::Core(std::filesystem::path folder, Value plan, Wait const& stopping)
-    : folder_(std::move(folder)), plan_(std::move(plan)), stopping_(stopping) {
+Core::Core(std::filesystem::path folder, std::filesystem::path file, Value plan, Wait const& stopping)
+    : folder_(std::move(folder)),
+      file_(std::move(file)),
+      plan_(std::move(plan)),
+      stopping_(stopping),
+      config_(Mapping()),
+      loaded_(std::make_shared<Loaded>(Value(), plan_, folder_)) {
     connections_.make_up(plan_["connections"].integer<int>().value_or(0), stopping_);
 }
 
 Core::~Core() = default;
 
-Result<> Core::load(std::filesystem::path const& file) {
-    auto config = TRY(read_config(file, folder_));
-    auto loaded = std::make_shared<Loaded>(config, plan_, folder_);
-    {
-        std::lock_guard guard(mutex_);
-        config_ = config;
-        loaded_ = loaded;
-    }
-    TRY(open_ports());
-    output_.set_level(level_named(setting("log-level")));
-    output_.log(Level::info, "Initial configuration complete");
-    threads_.run([this, loaded] {
-        loaded->nodes.fetch_missing(stopping_);
-        loaded->rules.fetch_missing(stopping_);
-    });
+void Core::start(Value const& config) {
+    if (auto loaded = apply(config, true))
+        threads_.run([this, loaded = *loaded] { fetch_providers(*loaded); });
+}
+
+Result<> Core::reload(std::filesystem::path const& file, bool force) {
+    auto const loaded = TRY(apply(TRY(read_config(file.empty() ? file_ : file, folder_)), force));
+    fetch_providers(*loaded);
     return {};
+}
+
+Result<std::shared_ptr<Core::Loaded>> Core::apply(Value config, bool with_ports) {
+    auto loaded = std::make_shared<Loaded>(config, plan_, folder_);
+    loaded->complete = !loaded->nodes.misses_files() && !loaded->rules.misses_files();
+    auto const held = TRY(loading_.lock(stopping_));
+    output_.set_level(level_named(ascii_lower(text_in(config, "log-level"))));
+    output_.log(Level::info, "Initial configuration complete");
+    if (!with_ports)
+        for (auto const* key : {"port", "socks-port", "mixed-port", "allow-lan", "bind-address"})
+            config.mapping()->set(key, config_[key]);
+    open_ports(held, config);
+    switch_tun(held, config);
+    std::lock_guard guard(mutex_);
+    config_ = config;
+    return loaded_ = loaded;
+}
+
+void Core::fetch_providers(Loaded& loaded) const {
+    loaded.nodes.fetch_missing(stopping_);
+    loaded.rules.fetch_missing(stopping_);
+    loaded.complete = true;
 }
 
 Result<> Core::patch(Value const& settings) {
-    if (!settings.mapping()) return Refusal{400, "Body invalid"};
+    if (!settings.mapping()) return body_invalid();
     if (auto mode = ascii_lower(text_in(settings, "mode"));
         !mode.empty() && mode != "rule" && mode != "global" && mode != "direct")
-        return Refusal{400, "Body invalid"};
-    {
-        std::lock_guard guard(mutex_);
-        for (auto const& [key, value] : *settings.mapping()) {
-            auto& setting = config_.mapping()->edit_or_add(key);
-            if (!setting.mapping() || !value.mapping())
-                setting = value;
-            else
-                for (auto const& [inner_key, inner] : *value.mapping())
-                    setting.mapping()->set(inner_key, inner);
-        }
+        return body_invalid();
+    auto const held = TRY(loading_.lock(stopping_));
+    auto config = config_;
+    for (auto const& [key, value] : *settings.mapping()) {
+        auto& setting = config.mapping()->edit_or_add(key);
+        if (!setting.mapping() || !value.mapping())
+            setting = value;
+        else
+            for (auto const& [inner_key, inner] : *value.mapping()) setting.mapping()->set(inner_key, inner);
     }
-    output_.set_level(level_named(setting("log-level")));
-    return open_ports();
+    output_.set_level(level_named(ascii_lower(text_in(config, "log-level"))));
+    open_ports(held, config);
+    switch_tun(held, config);
+    std::lock_guard guard(mutex_);
+    config_ = config;
+    return {};
 }
 
 // A port that is taken stays closed, and the settings then show 0.
-Result<> Core::open_ports() {
-    auto lock = TRY(loading_.lock(stopping_));
-    std::unique_lock guard(mutex_);
-    auto config = config_;
-    guard.unlock();
+void Core::open_ports(LoadingLock::Held const&, Value& config) {
     auto address = text_in(config, "bind-address");
     if (!config["allow-lan"].boolean(false)) address = "127.0.0.1";
     if (address.empty() || address == "*") address = "0.0.0.0";
-    for (auto const* key : served_ports) {
-        auto wanted = fmt::format("{} {}", address, config[key].integer<std::uint16_t>().value_or(0));
-        auto& [open, gate] = ports_[key];
-        if (open == wanted) continue;
-        gate.reset();
-        open = wanted;
-        auto port = config[key].integer<std::uint16_t>().value_or(0);
-        if (port == 0) continue;
-        auto listener = http::Listener::tcp(address, port);
-        if (listener) {
-            gate = std::make_unique<Gate>(listener.take(), *this);
-            output_.log(Level::info, fmt::format("{} proxy listening at: {}:{}", key, address, port));
+    for (std::string_view const key : served_ports) {
+        auto const number = config[key].integer<std::uint16_t>().value_or(0);
+        auto const wanted = fmt::format("{}:{}", address, number);
+        auto& port = ports_[std::string(key)];
+        if (port.place == wanted) continue;
+        port = {};
+        if (number == 0) continue;
+        auto opened = [&]() -> Result<Port> {
+            auto listener = TRY(http::Listener::tcp(address, number));
+            auto datagrams = key == "port" ? Descriptor() : TRY(hold_udp_port(address, number));
+            return Port{wanted, std::make_unique<Gate>(std::move(listener), *this), std::move(datagrams)};
+        }();
+        if (opened) {
+            port = opened.take();
+            output_.log(Level::info, fmt::format("{} proxy listening at: {}", key, wanted));
         } else {
-            open.clear();
-            output_.log(Level::error,
-                        fmt::format("Start {} server error: {}", key, listener.failure().full()));
+            config.mapping()->set(key, 0);
+            output_.log(Level::error, fmt::format("Start {} server error: {}", key, opened.failure().full()));
         }
-        guard.lock();
-        config_.mapping()->set(key, gate ? port : 0);
-        guard.unlock();
     }
-    return {};
+}
+
+// Likewise, TUN that can't be had shows as off.
+void Core::switch_tun(LoadingLock::Held const&, Value& config) {
+    if (!config["tun"]["enable"].boolean(false)) return tun_.reset();
+    if (tun_) return;
+    auto const device = text_in(config["tun"], "device");
+    auto opened = open_tun(device.empty() ? "Meta" : device, text_in(plan_, "tun"));
+    if (opened) {
+        tun_ = opened.take();
+        return;
+    }
+    config.mapping()->edit("tun")->mapping()->set("enable", false);
+    output_.log(Level::error,
+                "Start TUN listening error: configure tun interface: " + opened.failure().full());
 }
 
 std::shared_ptr<Core::Loaded> Core::loaded() const {

@@ -20,12 +20,15 @@ namespace tolmo::standin {
 
 class Core {
 public:
-    // `plan` may ask for made-up connections and delays.
-    Core(std::filesystem::path folder, Value plan, Wait const& stopping);
+    // `plan` may ask for made-up connections and delays. Until start(), lists are empty and ports are 0.
+    Core(std::filesystem::path folder, std::filesystem::path file, Value plan, Wait const& stopping);
     ~Core();
 
-    // Takes over a configuration; one that is unusable changes nothing.
-    Result<> load(std::filesystem::path const& file);
+    // Takes over the first configuration and opens its ports; providers are fetched in the background.
+    void start(Value const& config);
+    // Takes over another one, that of the start if `file` is empty, and waits for its providers. One that is
+    // unusable changes nothing. Ports change only with `force`.
+    Result<> reload(std::filesystem::path const& file, bool force);
     // Changes single settings until the next load.
     Result<> patch(Value const& settings);
 
@@ -35,8 +38,10 @@ public:
             : nodes(config, plan, folder), rules(config, folder) {}
         Nodes nodes;
         Rules rules;
+        std::atomic<bool> complete = false;  // every provider has been tried
     };
     std::shared_ptr<Loaded> loaded() const;
+    bool carries_traffic() const { return loaded()->complete; }
     // The settings in force, as JSON.
     std::string settings() const;
     std::string setting(std::string_view key) const;
@@ -52,9 +57,13 @@ public:
     Wait const& stopping() const { return stopping_; }
 
 private:
-    Result<> open_ports();
+    using LoadingLock = TaskLock<struct Loading>;
+    Result<std::shared_ptr<Loaded>> apply(Value config, bool with_ports);
+    void fetch_providers(Loaded& loaded) const;
+    void open_ports(LoadingLock::Held const&, Value& config);
+    void switch_tun(LoadingLock::Held const&, Value& config);
 
-    std::filesystem::path const folder_;
+    std::filesystem::path const folder_, file_;
     Value const plan_;
     Wait const& stopping_;
     Output output_{stopping_};
@@ -64,12 +73,14 @@ private:
     Value config_;
     std::shared_ptr<Loaded> loaded_;
 
-    TaskLock<struct Loading> loading_;
+    LoadingLock loading_;  // for changes of the configuration, the ports and TUN
     struct Port {
         std::string place;  // where it was last asked to listen
         std::unique_ptr<Gate> gate;
+        Descriptor datagrams;  // only held
     };
     std::map<std::string, Port> ports_;  // by setting, such as "mixed-port"
+    std::optional<Descriptor> tun_;
     ThreadPool threads_{"core"};
 };
 

@@ -66,7 +66,7 @@ protected:
     void start(std::string_view plan = "") {
         write("plan.yaml", plan);
         auto started =
-            Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-pipe", socket()}));
+            Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-unix", socket()}));
         ASSERT_TRUE(started) << started.failure().full();
         core_ = *started;
         end_ = std::async(std::launch::async, [this] {
@@ -137,6 +137,7 @@ TEST_F(CoreTest, ChecksConfigurations) {
              {"proxy-groups: [{name: g, type: select, use: [gone]}]", "'gone' not found"},
              {"proxy-groups: [{name: a, type: select, proxies: [b]}, {name: b, type: select, proxies: [a]}]",
               "loop"},
+             {"proxy-groups: [{name: g, type: select, proxies: []}]", "`use` or `proxies` missing"},
              {"rules: ['MATCH,gone']", "[gone] not found"},
              {"rules: ['SOMETHING,a,DIRECT']", "unsupported rule type"},
              {"proxy-providers: {p: {type: http, path: ../../x}}", "not subpath"},
@@ -144,7 +145,13 @@ TEST_F(CoreTest, ChecksConfigurations) {
         auto result = check(text);
         EXPECT_EQ(result.code, 1) << text;
         EXPECT_THAT(result.out, HasSubstr(reason)) << text;
+        EXPECT_THAT(result.out,
+                    testing::MatchesRegex("time=[^ ]+ level=info .*\ntime=[^ ]+ level=error msg=.*\n"
+                                          "configuration file .* test failed\n"));
     }
+    auto crash = check("proxy-groups: [{name: g, type: select, include-all: true, filter: '(HK'}]");
+    EXPECT_EQ(crash.code, 2);
+    EXPECT_THAT(crash.err, HasSubstr("(HK"));
     write("plan.yaml", "{version: v9, check: {exit: 0, out: fine, err: level=fatal}}");
     auto planned = check("- a");
     EXPECT_EQ(planned.code, 0);
@@ -159,7 +166,7 @@ TEST_F(CoreTest, ChoosesAndTestsNodes) {
     EXPECT_EQ(get("/proxies")["proxies"]["GLOBAL"]["now"], "DIRECT");
     EXPECT_EQ(write_json(get("/group/Fast")["all"]), R"(["HK 01","A/B","S1","S2"])");
 
-    // A group that chooses by itself takes the fastest, unless somebody has fixed another one.
+    // A group that chooses by itself takes the fastest, unless another one is fixed.
     auto test = "/group/Fast/delay?timeout=5000&url=" + http::form_encode("http://test/");
     auto delays = get(test);
     ASSERT_EQ(delays.mapping()->size(), 4);
@@ -178,6 +185,10 @@ TEST_F(CoreTest, ChoosesAndTestsNodes) {
               delays["S1"]);
     EXPECT_EQ(get("/proxies/A%2FB")["history"].list()->size(), 3);
     EXPECT_EQ(get("/providers/proxies/default")["vehicleType"], "Compatible");
+    auto const of_group = get("/providers/proxies")["providers"]["Pick"];
+    EXPECT_EQ(of_group["vehicleType"], "Compatible");
+    EXPECT_EQ((*of_group["proxies"].list())[0]["type"], "URLTest");
+    EXPECT_EQ(ask("GET", "/nothing").body, "404 page not found\n");
     EXPECT_EQ(ask("GET", "/proxies/A%2FB/delay?timeout=1&url=x").status, 504);
 
     for (auto const& [method, target, body, status] :
@@ -187,7 +198,10 @@ TEST_F(CoreTest, ChoosesAndTestsNodes) {
              {"PUT", "/proxies/DIRECT", R"({"name":"DIRECT"})", 400},
              {"PUT", "/proxies/Pick", "?", 400},
              {"GET", "/proxies/gone", "", 404},
-             {"GET", "/proxies/A/B", "", 404},
+             {"DELETE", "/proxies/Pick", "", 400},
+             {"GET", "/proxies/DIRECT/delay?timeout=32768&url=x", "", 400},
+             {"GET", "/proxies/REJECT/delay?timeout=32767&url=x", "", 503},
+             {"PUT", "/configs", R"({"path":"config.yaml"})", 400},
          }) {
         auto reply = ask(method, target, body);
         EXPECT_EQ(reply.status, status) << method << " " << target;
@@ -201,8 +215,8 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     wait_until_ready();
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
     EXPECT_EQ(get("/configs")["tun"]["stack"], "Mixed");
-    for (auto target : {"/configs/geo", "/restart", "/upgrade?channel=auto&force=true", "/upgrade/ui",
-                        "/upgrade/geo", "/cache/dns/flush", "/cache/fakeip/flush"})
+    for (auto target : {"/configs/geo", "/upgrade?channel=auto&force=true", "/upgrade/ui", "/upgrade/geo",
+                        "/cache/dns/flush", "/cache/fakeip/flush"})
         EXPECT_EQ(ask("POST", target).status, 204) << target;
     EXPECT_EQ(ask("PATCH", "/configs", R"({"mode":"direct"})").status, 204);
     EXPECT_EQ(get("/configs")["mode"], "direct");
@@ -221,9 +235,70 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     EXPECT_THAT(load("bad.yaml").body, HasSubstr("mixed-port -1"));
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
     write("next.yaml", "{mixed-port: 17891, mode: Global}");
+    EXPECT_EQ(ask("PUT", "/configs", write_json(Mapping{{"path", (home() / "next.yaml").string()}})).status,
+              204);
+    EXPECT_EQ(get("/configs")["mixed-port"], 17890) << "without force";
     EXPECT_EQ(load("next.yaml").status, 204);
     EXPECT_EQ(get("/configs")["mode"], "global");
-    EXPECT_EQ(get("/configs")["mixed-port"], 0) << "that port is somebody else's";
+    EXPECT_EQ(get("/configs")["mixed-port"], 0) << "that port is taken";
+
+    EXPECT_EQ(ask("POST", "/restart").body, "{\"status\":\"ok\"}\n");
+    while (journal("start").size() < 2) ASSERT_TRUE(sleep_for(5ms, patience_));
+    wait_until_ready();
+    EXPECT_EQ(journal("start")[1]["pid"], core_->pid());
+    EXPECT_EQ(get("/configs")["mixed-port"], 17890);
+}
+
+TEST_F(CoreTest, AnswersBeforeItHasAppliedItsConfiguration) {
+    write("core.sock", "in the way");
+    start("apply-after: 3600000");
+    wait_until_ready();
+    EXPECT_EQ(std::filesystem::status(socket()).permissions(), std::filesystem::perms(0666));
+    EXPECT_EQ(get("/version")["meta"], true);
+    EXPECT_EQ(get("/configs")["mixed-port"], 0);
+    EXPECT_EQ(write_json(get("/proxies")), R"({"proxies":{}})");
+    EXPECT_EQ(write_json(get("/group")), R"({"proxies":null})");
+}
+
+TEST_F(CoreTest, TakesTheSocketFromTheProfileUnlessItsOwnOptionIsGiven) {
+    write("config.yaml", "external-controller-unix: core.sock");
+    core_ = Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-pipe", home() / "pipe"}))
+                .take();
+    wait_until_ready();
+    EXPECT_FALSE(std::filesystem::exists(home() / "pipe"));
+}
+
+TEST_F(CoreTest, HasTunOnlyWithTheRightToIt) {
+    write("config.yaml", "tun: {enable: true}");
+    for (bool allowed : {true, false}) {
+        auto program = core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-unix", socket()});
+        program.arguments.insert(program.arguments.begin(),
+                                 {"--bounding-set", allowed ? "-sys_boot" : "-net_admin", program.path});
+        program.path = "setpriv";
+        auto const running = Child::start(program).take();
+        wait_until_ready();
+        EXPECT_EQ(get("/configs")["tun"]["enable"], allowed);
+    }
+}
+
+TEST_F(CoreTest, KeepsWhatProvidersDownloadInTheirFiles) {
+    constexpr auto list = "proxies: [{name: '<N>', type: ss}]";
+    http::Server site(*http::Listener::tcp("127.0.0.1", 17891),
+                      [](http::Incoming const& request, Wait const&) {
+                          return http::Answer{.status = request.target == "/good" ? 200 : 404, .body = list};
+                      });
+    start();
+    wait_until_ready();
+    write("config.yaml", R"(proxy-providers:
+        good: {type: http, url: 'http://127.0.0.1:17891/good', path: a/good.yaml}
+        bad: {type: http, url: 'http://127.0.0.1:17891/bad', path: a/bad.yaml})");
+    EXPECT_EQ(ask("PUT", "/configs", "{}").status, 204);
+    EXPECT_EQ(*read_bytes(home() / "a/good.yaml"), list);
+    EXPECT_THAT(ask("GET", "/providers/proxies/good").body,
+                testing::AllOf(HasSubstr(R"("updatedAt":"2)"), HasSubstr(R"(\u003cN\u003e)")));
+    EXPECT_THAT(ask("GET", "/providers/proxies/bad").body,
+                HasSubstr(R"("updatedAt":"0001-01-01T00:00:00Z","proxies":[])"));
+    EXPECT_EQ(ask("PUT", "/providers/proxies/bad").status, 503);
 }
 
 TEST_F(CoreTest, LetsBrowsersThrough) {
@@ -253,7 +328,7 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     while (received < 4 * 3 << 20) {
         auto frame = traffic.next(patience_);
         ASSERT_EQ(frame.kind, http::WebSocket::Event::message);
-        received += *read_json(frame.text).take()["download"].integer();
+        received += *read_json(frame.text).take()["down"].integer();
     }
 
     // What is open is listed with its way, and can be closed.
@@ -263,8 +338,7 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
             patience_);
     });
     Value open;
-    while ((open = get("/connections")["connections"]).list()->empty())
-        ASSERT_TRUE(sleep_for(5ms, patience_));
+    while ((open = get("/connections")["connections"]).is_null()) ASSERT_TRUE(sleep_for(5ms, patience_));
     auto const& connection = (*open.list())[0];
     EXPECT_EQ(write_json(connection["chains"]), R"(["HK 01","Fast","Pick"])");
     EXPECT_EQ(connection["metadata"]["destinationPort"], std::to_string(site.port()));
@@ -281,20 +355,23 @@ TEST_F(CoreTest, KeepsAJournalAndEndsInOrder) {
     start();
     wait_until_ready();
     ask("PUT", "/proxies/Pick?x=%2F", "{}");
-    auto log = http::WebSocket::open("ws://localhost/logs?level=error", socket(), patience_).take();
+    std::optional log = http::WebSocket::open("ws://localhost/logs?level=info", socket(), patience_).take();
     auto memory = http::WebSocket::open("ws://localhost/memory", socket(), patience_).take();
-    EXPECT_THAT(memory.next(patience_).text, testing::StartsWith("{\"memory\":"));
-    EXPECT_EQ(log.next(Wait(50ms)).kind, http::WebSocket::Event::waiting);
-    log.send_close(1000, "Disconnected by client");
-    EXPECT_EQ(log.next(patience_).kind, http::WebSocket::Event::closed);
+    EXPECT_EQ(memory.next(patience_).text, "{\"inuse\":0,\"oslimit\":0}\n");
+    ask("PUT", "/configs", "{}");
+    EXPECT_EQ(log->next(patience_).text,
+              "{\"type\":\"info\",\"payload\":\"Initial configuration complete\"}\n");
+    log->send_close(1000, "Disconnected by client");
+    EXPECT_EQ(log->next(Wait(300ms)).kind, http::WebSocket::Event::waiting) << "a close frame gets no answer";
+    log.reset();
     while (journal("feed-end").empty()) ASSERT_TRUE(sleep_for(5ms, patience_));
 
     kill(core_->pid(), SIGTERM);
     auto event = memory.next(patience_);
     while (event.kind == http::WebSocket::Event::message) event = memory.next(patience_);
-    EXPECT_EQ(event.kind, http::WebSocket::Event::closed);
+    EXPECT_EQ(event.kind, http::WebSocket::Event::failed);
     EXPECT_EQ(end().code, 0);
-    EXPECT_FALSE(std::filesystem::exists(socket()));
+    EXPECT_TRUE(std::filesystem::exists(socket()));
 
     EXPECT_EQ(journal("start").at(0)["arguments"].list()->size(), 6);
     auto request = journal("request").at(0);
@@ -315,12 +392,11 @@ TEST_F(CoreTest, EndsAtOnceThoughOthersAreStuck) {
     write("config.yaml", "proxy-providers: {p: {type: http, url: 'http://127.0.0.1:17891/'}}");
     write("plan.yaml", "print: true");
     core_ =
-        Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-pipe", socket()})).take();
+        Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-unix", socket()})).take();
     wait_until_ready();
     sleep_for(50ms, patience_);  // its output fills up, since nobody reads it
     kill(core_->pid(), SIGTERM);
     EXPECT_TRUE(core_->wait_for_end(Wait(5s)));
-    EXPECT_FALSE(std::filesystem::exists(socket()));
 }
 
 TEST_F(CoreTest, MisbehavesAsPlanned) {
@@ -343,6 +419,32 @@ TEST_F(CoreTest, MisbehavesAsPlanned) {
     start("{print: true, exit-after: 100, exit-code: 7}");
     EXPECT_EQ(end().code, 7);
     EXPECT_GT(output_.size(), 10'000);
+}
+
+TEST_F(CoreTest, GivesWayToARealCore) {
+    for (auto name : {"sidecar", "built"}) std::filesystem::create_directory(home() / name);
+    write("built/brask-tolmo", "program");
+    write("built/tolmo-mihomo-alpha", "stand-in");
+    auto const script =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../../standins/choose-core";
+    auto choose = [&] {
+        return *run_program({.path = script, .arguments = {"sidecar", "built", "both"}, .folder = home()},
+                            patience_);
+    };
+    EXPECT_EQ(choose().out, "built\n");
+    EXPECT_THAT(choose().err, HasSubstr("goes out directly"));
+
+    write("sidecar/tolmo-mihomo", "real");
+    EXPECT_EQ(choose().out, "both\n");
+    EXPECT_EQ(*read_bytes(home() / "both/brask-tolmo"), "program");
+    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "real");
+    EXPECT_TRUE(is_missing(home() / "both/tolmo-mihomo-alpha"));
+    write("both/tolmo-mihomo", "upgraded");
+    EXPECT_EQ(choose().err, "");
+    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "upgraded");
+    write("sidecar/tolmo-mihomo", "another");
+    choose();
+    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "another");
 }
 
 }  // namespace

@@ -223,7 +223,7 @@ Gate::Gate(http::Listener listener, Core& core) : core_(core), listener_(std::mo
 
 void Gate::serve(Descriptor client) const {
     auto wish = Greeting(client.get(), stopping_).read();
-    if (!wish) return;
+    if (!wish || !core_.carries_traffic()) return;
     auto const& [host, port] = wish->destination;
     auto [rule, way] = core_.way_to(host, port);
     Connection connection(core_.connections(),

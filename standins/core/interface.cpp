@@ -1,13 +1,16 @@
 #include "standins/core/interface.h"
 
+#include <csignal>
 #include <map>
 
+#include "base/number.h"
 #include "data/json.h"
 #include "http/encoding.h"
 #include "standins/core/config.h"
 #include "standins/core/feeds.h"
 #include "standins/core/plan.h"
 #include "standins/core/refusal.h"
+#include "standins/core/wire.h"
 
 namespace tolmo::standin {
 
@@ -25,7 +28,13 @@ struct Call {
         auto found = query.find(key);
         return found == query.end() ? "" : found->second;
     }
-    Wait limit() const { return Wait(wait, std::chrono::milliseconds(std::atoi(asked("timeout").c_str()))); }
+    // The real core reads a node's timeout into 16 bits and a group's into 32.
+    template <class Number>
+    Result<std::chrono::milliseconds> timeout() const {
+        auto const number = parse_decimal<std::uint32_t>(asked("timeout"));
+        if (!number || std::cmp_greater(*number, std::numeric_limits<Number>::max())) return body_invalid();
+        return std::chrono::milliseconds(*number);
+    }
 };
 
 // A reply's JSON text. An empty one is a success without a body.
@@ -39,23 +48,40 @@ Reply done(Result<> const& result) {
 std::string delay(std::uint16_t milliseconds) { return fmt::format("{{\"delay\":{}}}", milliseconds); }
 
 Reply select(Call const& call) {
-    if (!call.body["name"].text()) return Refusal{400, "Body invalid"};
+    if (!call.body["name"].text()) return body_invalid();
     return done(call.core.loaded()->nodes.select(call.names[0], text_in(call.body, "name")));
 }
 
 Reply test(Call const& call) {
-    return delay(TRY(call.core.loaded()->nodes.test(call.names[0], call.asked("url"), call.limit())));
+    auto const loaded = call.core.loaded();
+    TRY(loaded->nodes.one(call.names[0]));
+    Wait const limit(call.wait, TRY(call.timeout<std::int16_t>()));
+    return delay(TRY(loaded->nodes.test(call.names[0], call.asked("url"), limit)));
 }
 
 Reply test_in_provider(Call const& call) {
-    return delay(TRY(call.core.loaded()->nodes.test_in_provider(call.names[0], call.names[1],
-                                                                call.asked("url"), call.limit())));
+    Wait const limit(call.wait, TRY(call.timeout<std::int16_t>()));
+    return delay(TRY(
+        call.core.loaded()->nodes.test_in_provider(call.names[0], call.names[1], call.asked("url"), limit)));
+}
+
+Reply test_group(Call const& call) {
+    Wait const limit(call.wait, TRY(call.timeout<std::int32_t>()));
+    return call.core.loaded()->nodes.test_group(call.names[0], call.asked("url"), limit);
 }
 
 Reply load(Call const& call) {
-    if (auto loaded = call.core.load(text_in(call.body, "path")); !loaded)
+    if (!call.body.mapping()) return body_invalid();
+    std::filesystem::path const file = text_in(call.body, "path");
+    if (!file.empty() && !file.is_absolute()) return Refusal{400, "path is not a absolute path"};
+    if (auto loaded = call.core.reload(file, call.asked("force") == "true"); !loaded)
         return Refusal{400, loaded.failure().full()};
     return "";
+}
+
+Reply restart(Call const&) {
+    kill(getpid(), restart_signal);
+    return R"({"status":"ok"})";
 }
 
 Reply close_all(Call const& call) {
@@ -82,7 +108,7 @@ constexpr Route routes[] = {
     {"PUT", "/configs", load},
     {"PATCH", "/configs", [](Call const& call) { return done(call.core.patch(call.body)); }},
     {"POST", "/configs/geo", nothing},
-    {"POST", "/restart", nothing},
+    {"POST", "/restart", restart},
     {"POST", "/upgrade", nothing},
     {"POST", "/upgrade/ui", nothing},
     {"POST", "/upgrade/geo", nothing},
@@ -96,10 +122,7 @@ constexpr Route routes[] = {
     {"GET", "/proxies/{}/delay", test},
     {"GET", "/group", [](Call const& call) -> Reply { return call.core.loaded()->nodes.groups(); }},
     {"GET", "/group/{}", [](Call const& call) { return call.core.loaded()->nodes.group(call.names[0]); }},
-    {"GET", "/group/{}/delay",
-     [](Call const& call) {
-         return call.core.loaded()->nodes.test_group(call.names[0], call.asked("url"), call.limit());
-     }},
+    {"GET", "/group/{}/delay", test_group},
     {"GET", "/providers/proxies",
      [](Call const& call) -> Reply { return call.core.loaded()->nodes.providers(); }},
     {"GET", "/providers/proxies/{}",
@@ -144,7 +167,13 @@ std::optional<std::vector<std::string>> match(std::string_view route, std::strin
 http::Answer refuse(int status, std::string_view message) {
     return {.status = status,
             .headers = {{"Content-Type", "application/json"}},
-            .body = write_json(Mapping{{"message", message}})};
+            .body = on_the_wire(write_json(Mapping{{"message", message}}))};
+}
+
+http::Answer unknown_path() {
+    return {.status = 404,
+            .headers = {{"Content-Type", "text/plain; charset=utf-8"}},
+            .body = "404 page not found\n"};
 }
 
 http::Answer reply_to(Call& call, std::string_view method, std::string_view path) {
@@ -154,11 +183,11 @@ http::Answer reply_to(Call& call, std::string_view method, std::string_view path
         call.names = std::move(*names);
         auto reply = route.reply(call);
         if (reply && reply->empty()) return {.status = 204};
-        if (reply) return {.headers = {{"Content-Type", "application/json"}}, .body = reply.take()};
+        if (reply) return {.headers = {{"Content-Type", "application/json"}}, .body = on_the_wire(*reply)};
         auto const* refusal = reply.failure().find<Refusal>();
         return refuse(refusal ? refusal->status : 500, reply.failure().message());
     }
-    return refuse(404, "Resource not found");
+    return unknown_path();
 }
 
 void note_request(http::Incoming const& request) {
@@ -188,7 +217,7 @@ http::Answer answer(Core& core, http::Incoming const& request, Wait const& wait)
     if (http::find(request.headers, "Upgrade")) {
         if (auto talk = feed(core, std::string(path), call.asked("level")))
             return {.status = 426, .talk = std::move(talk)};
-        return refuse(404, "Resource not found");
+        return unknown_path();
     }
     return reply_to(call, request.method, path);
 }

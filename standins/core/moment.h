@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <string>
 
 #include <fmt/chrono.h>
@@ -10,13 +11,18 @@ namespace tolmo::standin {
 
 using Moment = std::chrono::system_clock::time_point;
 
-// "2025-03-01T08:05:09.042Z"
-inline std::string written(Moment moment = std::chrono::system_clock::now()) {
-    auto milliseconds = std::chrono::floor<std::chrono::milliseconds>(moment);
-    auto seconds = std::chrono::floor<std::chrono::seconds>(milliseconds);
-    return fmt::format("{:%Y-%m-%dT%H:%M:%S}.{:03}Z",
-                       fmt::gmtime(std::chrono::system_clock::to_time_t(seconds)),
-                       (milliseconds - seconds).count());
+// In local time: "2025-03-01T10:00:00.123456789+08:00", with "Z" for no offset. What never happened is in the
+// year 1.
+inline std::string written(std::optional<Moment> moment = std::chrono::system_clock::now()) {
+    if (!moment) return "0001-01-01T00:00:00Z";
+    auto const seconds = std::chrono::floor<std::chrono::seconds>(*moment);
+    auto const local = fmt::localtime(std::chrono::system_clock::to_time_t(seconds));
+    auto const minutes = std::abs(local.tm_gmtoff) / 60;
+    auto const offset = minutes == 0 ? "Z"
+                                     : fmt::format("{}{:02}:{:02}", local.tm_gmtoff < 0 ? '-' : '+',
+                                                   minutes / 60, minutes % 60);
+    return fmt::format("{:%Y-%m-%dT%H:%M:%S}.{:09}{}", local,
+                       std::chrono::nanoseconds(*moment - seconds).count(), offset);
 }
 
 }  // namespace tolmo::standin

@@ -57,19 +57,20 @@ std::uint32_t number_for(std::string_view text) {
 Node::Node(Value const& config, std::string provider, int seeded)
     : name_(text_in(config, "name")), type_(shown_type(text_in(config, "type"))) {
     auto yes = [&](std::string_view key) { return config[key].boolean(false); };
-    fixed_part_ = {{"name", name_},
-                   {"type", type_},
-                   {"id", fmt::format("{:08x}", number_for(name_.str() + provider))},
-                   {"udp", yes("udp")},
-                   {"uot", yes("udp-over-tcp")},
-                   {"xudp", yes("xudp")},
-                   {"tfo", yes("tfo")},
-                   {"mptcp", yes("mptcp")},
-                   {"smux", config["smux"]["enabled"].boolean(false)},
-                   {"interface", text_in(config, "interface-name")},
-                   {"dialer-proxy", text_in(config, "dialer-proxy")},
-                   {"routing-mark", config["routing-mark"].integer<std::int32_t>().value_or(0)},
-                   {"provider-name", std::move(provider)}};
+    fixed_part_ = {
+        {"name", name_},
+        {"type", type_},
+        {"id", fmt::format("{:08x}-0000-4000-8000-000000000000", number_for(name_.str() + provider))},
+        {"udp", yes("udp")},
+        {"uot", yes("udp-over-tcp")},
+        {"xudp", yes("xudp")},
+        {"tfo", yes("tfo")},
+        {"mptcp", yes("mptcp")},
+        {"smux", config["smux"]["enabled"].boolean(false)},
+        {"interface", text_in(config, "interface-name")},
+        {"dialer-proxy", text_in(config, "dialer-proxy")},
+        {"routing-mark", config["routing-mark"].integer<std::int32_t>().value_or(0)},
+        {"provider-name", std::move(provider)}};
     for (int i = seeded; i > 0; --i) {
         history_.push_back(
             {written(std::chrono::system_clock::now() - i * 1min), delay_to(std::to_string(i))});

@@ -10,6 +10,7 @@
 #include "standins/core/config.h"
 #include "standins/core/plan.h"
 #include "standins/core/refusal.h"
+#include "standins/core/wire.h"
 
 namespace tolmo::standin {
 
@@ -63,6 +64,7 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
           return names;
       }()),
       seeded_(plan["history"].integer<int>().value_or(0)) {
+    if (config.is_null()) return;
     for (auto const& [name, type] : built_in)
         add_node(Mapping{{"name", name}, {"type", type}, {"udp", true}});
     auto everything = List::of("DIRECT", "REJECT");
@@ -75,13 +77,12 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
         Provider made{key, ProviderFile(provider, folder), text_in(provider["health-check"], "url"), {}};
         fill(providers_.emplace(key, std::move(made)).first->second);
     }
-    // The core also has what stands in the configuration itself as a provider.
-    providers_.try_emplace(
-        "default", Provider{"default", ProviderFile(Mapping{{"type", "compatible"}}, folder), "", nodes_});
     for (auto const& group : list_in(config, "proxy-groups")) {
         groups_.push_back({group, text_in(group, "name"), group_types.at(text_in(group, "type")), ""});
         everything.append(groups_.back().name);
+        add_compatible_provider(groups_.back().name, list_in(group, "proxies"), folder);
     }
+    add_compatible_provider("default", everything, folder);
     if (!find_group("GLOBAL"))
         groups_.push_back({Mapping{{"proxies", everything}}, "GLOBAL", "Selector", ""});
 }
@@ -89,6 +90,19 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
 void Nodes::add_node(Value const& config) {
     nodes_.push_back(std::make_shared<Node>(config, "", seeded_));
     by_name_[nodes_.back()->name()] = nodes_.back();
+}
+
+// The core also shows what the configuration lists itself as providers.
+void Nodes::add_compatible_provider(std::string const& name, List const& members,
+                                    std::filesystem::path const& folder) {
+    if (members.empty()) return;
+    Provider provider{name, ProviderFile(Mapping{{"type", "compatible"}}, folder), "", {}};
+    for (auto const& member : members) {
+        provider.listed.emplace_back(text_of(member));
+        if (auto node = by_name_.find(provider.listed.back()); node != by_name_.end())
+            provider.nodes.push_back(node->second);
+    }
+    providers_.try_emplace(name, std::move(provider));
 }
 
 void Nodes::fill(Provider& provider) const {
@@ -174,23 +188,31 @@ std::string Nodes::json(Group const& group) const {
     auto const& now = chosen(group, all);
     Mapping record{{"alive", node_behind(now)->alive()},
                    {"all", names},
-                   {"expectedStatus", text_in(group.config, "expected-status")},
                    {"extra", Mapping()},
                    {"hidden", group.config["hidden"].boolean(false)},
                    {"history", List()},
                    {"icon", text_in(group.config, "icon")},
                    {"name", group.name},
-                   {"testUrl", text_in(group.config, "url")},
                    {"type", group.type},
                    {"udp", true}};
     if (chooses_one(group.type)) record.set("now", now.name);
-    if (group.type == "URLTest" || group.type == "Fallback") record.set("fixed", group.selected);
+    if (group.type == "URLTest" || group.type == "Fallback") {
+        auto const expected = text_in(group.config, "expected-status");
+        record.set("fixed", group.selected);
+        record.set("testUrl", text_in(group.config, "url"));
+        record.set("expectedStatus", expected.empty() ? "*" : expected);
+    }
     return write_json(record);
 }
 
 std::string Nodes::json(Provider const& provider) const {
-    std::string proxies;
-    for (auto const& node : provider.nodes) proxies += (proxies.empty() ? "" : ",") + node->json();
+    std::vector<std::string> proxies;
+    for (auto const& name : provider.listed) {
+        auto node = by_name_.find(name);
+        proxies.push_back(node != by_name_.end() ? node->second->json() : json(*find_group(name)));
+    }
+    if (provider.listed.empty())
+        for (auto const& node : provider.nodes) proxies.push_back(node->json());
     Mapping record{{"name", provider.name},
                    {"type", "Proxy"},
                    {"vehicleType", provider.file.vehicle()},
@@ -200,7 +222,7 @@ std::string Nodes::json(Provider const& provider) const {
     if (!provider.file.figures().is_null()) record.set("subscriptionInfo", provider.file.figures());
     auto text = write_json(record);
     text.pop_back();
-    return text + ",\"proxies\":[" + proxies + "]}";
+    return fmt::format(R"({},"proxies":[{}]}})", text, fmt::join(proxies, ","));
 }
 
 std::string Nodes::all() const {
@@ -213,12 +235,9 @@ std::string Nodes::all() const {
 
 std::string Nodes::groups() const {
     std::lock_guard guard(mutex_);
-    std::string text;
-    for (auto const& group : groups_) {
-        if (!text.empty()) text += ',';
-        text += json(group);
-    }
-    return "{\"proxies\":[" + text + "]}";
+    std::vector<std::string> records;
+    for (auto const& group : groups_) records.push_back(json(group));
+    return "{\"proxies\":" + unordered_list(std::move(records)) + "}";
 }
 
 std::string Nodes::providers() const {
@@ -264,8 +283,10 @@ Result<> Nodes::select(std::string const& group, std::string const& member) {
 Result<> Nodes::unfix(std::string const& group) {
     std::lock_guard guard(mutex_);
     auto found = std::ranges::find(groups_, group, &Group::name);
-    if (found == groups_.end()) return not_found();
-    if (found->type != "Selector") found->selected.clear();
+    if (found == groups_.end() && !by_name_.contains(group)) return not_found();
+    if (found == groups_.end() || found->type == "Selector" || !chooses_one(found->type))
+        return body_invalid();
+    found->selected.clear();
     return {};
 }
 
@@ -291,14 +312,17 @@ Result<std::uint16_t> Nodes::test_in_provider(std::string const& provider, std::
 }
 
 Result<std::string> Nodes::test_group(std::string const& name, std::string const& url, Wait const& limit) {
-    TRY(unfix(name));
     std::unique_lock lock(mutex_);
-    auto all = members(*find_group(name));
+    auto group = std::ranges::find(groups_, name, &Group::name);
+    if (group == groups_.end()) return not_found();
+    if (group->type != "Selector") group->selected.clear();
+    auto const address = group->type == "URLTest" ? text_in(group->config, "url") : url;
+    auto all = members(*group);
     std::vector<std::shared_ptr<Node>> nodes;
     for (auto const& member : all) nodes.push_back(node_behind(member));
     lock.unlock();
 
-    auto delays = test(nodes, url, limit);
+    auto delays = test(nodes, address, limit);
     Mapping answered;
     for (std::size_t i = 0; i < all.size(); ++i)
         if (delays[i]) answered.set(all[i].name, *delays[i]);
@@ -351,6 +375,8 @@ Result<> Nodes::update_provider(std::string const& name, Wait const& wait) {
     fill(providers_.at(name));
     return {};
 }
+
+bool Nodes::misses_files() const { return !without_file(providers_, mutex_).empty(); }
 
 void Nodes::fetch_missing(Wait const& wait) {
     for (auto const& name : without_file(providers_, mutex_)) (void)update_provider(name, wait);

@@ -24,10 +24,12 @@ struct Provider {
     ProviderFile file;
     std::string test_url;
     std::vector<std::shared_ptr<Node>> nodes;
+    std::vector<Text> listed = {};  // of a "Compatible" one: its nodes and groups, by name
 };
 
 class Nodes {
 public:
+    // A null configuration gives no nodes at all, as a core has before it has applied its first.
     Nodes(Value const& config, Value const& plan, std::filesystem::path const& folder);
 
     // Replies as JSON texts; a name that isn't there is refused.
@@ -50,7 +52,8 @@ public:
     Result<> test_provider(std::string const& name, Wait const& wait);
 
     Result<> update_provider(std::string const& name, Wait const& wait);
-    // Fetches the lists that aren't on the disk yet.
+    // Providers' lists that aren't on the disk yet.
+    bool misses_files() const;
     void fetch_missing(Wait const& wait);
 
     // What a connection sent to `target` goes through: the node first, then its groups up to `target`.
@@ -68,6 +71,8 @@ private:
     };
 
     void add_node(Value const& config);
+    void add_compatible_provider(std::string const& name, List const& members,
+                                 std::filesystem::path const& folder);
     void fill(Provider& provider) const;
     Group const* find_group(std::string_view name) const;
     std::vector<Member> members(Group const& group) const;

@@ -23,6 +23,10 @@ Level level_named(std::string_view name) {
 
 std::string_view name_of(Level level) { return names[static_cast<std::size_t>(level)]; }
 
+std::string log_line(std::string_view level, std::string_view message) {
+    return fmt::format("time=\"{}\" level={} msg={}", written(), level, write_json(message));
+}
+
 void Output::log(Level level, std::string_view message) {
     std::shared_ptr<Wait> written;
     {
@@ -35,9 +39,7 @@ void Output::log(Level level, std::string_view message) {
         written = std::exchange(next_line_, std::make_shared<Wait>());
     }
     written->stop();
-    if (level >= level_)
-        print(fmt::format("time=\"{}\" level={} msg={}", standin::written(), name_of(level),
-                          write_json(message)));
+    if (level >= level_) print(log_line(name_of(level), message));
 }
 
 bool Output::print(std::string_view line) {

@@ -1,4 +1,4 @@
-// The core's log: lines on its standard output, and the same for whoever follows the feed.
+// The core's log: lines on its standard output, and the same in the feed.
 #pragma once
 
 #include <atomic>
@@ -17,6 +17,9 @@ namespace tolmo::standin {
 enum class Level { debug, info, warning, error, silent };
 Level level_named(std::string_view name);
 std::string_view name_of(Level level);
+
+// A line as it stands on standard output.
+std::string log_line(std::string_view level, std::string_view message);
 
 class Output {
 public:

@@ -2,8 +2,6 @@
 
 #include <cstdlib>
 
-#include <sys/stat.h>
-
 #include "base/files.h"
 #include "http/client.h"
 #include "standins/core/config.h"
@@ -34,12 +32,15 @@ ProviderFile::ProviderFile(Value const& config, std::filesystem::path const& fol
     auto path = text_in(config, "path");
     if (path.empty()) path = fmt::format("providers/{:016x}", std::hash<std::string>()(url_));
     file_ = file_in(folder, path).value_or({});
-    struct stat status{};
-    updated_at_ = stat(file_.c_str(), &status) == 0 ? std::chrono::system_clock::from_time_t(status.st_mtime)
-                                                    : std::chrono::system_clock::now();
+    if (vehicle_ == "Inline")
+        updated_at_ = std::chrono::system_clock::now();
+    else if (auto stamp = stamp_of(file_); stamp && vehicle_ != "Compatible")
+        updated_at_ = Moment(std::chrono::nanoseconds(stamp->changed));
 }
 
 Result<> ProviderFile::update(Wait const& wait) {
+    if (vehicle_ == "Compatible") return {};
+    if (vehicle_ == "File") TRY(stamp_of(file_).context("stat {}", file_.string()));
     if (vehicle_ == "HTTP") {
         Wait limit(wait, std::chrono::seconds(20));
         auto reply = TRY(http::send({.url = url_, .redirects = 10}, limit));

@@ -22,7 +22,8 @@ public:
     // "File", "HTTP" or "Inline"
     std::string const& vehicle() const { return vehicle_; }
     bool is_missing() const { return vehicle_ == "HTTP" && !std::filesystem::exists(file_); }
-    Moment updated_at() const { return updated_at_; }
+    // None for a list that was never loaded.
+    std::optional<Moment> updated_at() const { return updated_at_; }
     // What the address said about the subscription's traffic, or null.
     Value const& figures() const { return figures_; }
 
@@ -35,7 +36,7 @@ private:
     std::string vehicle_, url_;
     std::filesystem::path file_;
     List payload_;
-    Moment updated_at_;
+    std::optional<Moment> updated_at_;
     Value figures_;
 };
 

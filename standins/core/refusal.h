@@ -12,5 +12,6 @@ struct Refusal {
 };
 
 inline Refusal not_found() { return {404, "Resource not found"}; }
+inline Refusal body_invalid() { return {400, "Body invalid"}; }
 
 }  // namespace tolmo::standin

@@ -64,9 +64,11 @@ Rule Rules::match(std::string const& host, std::uint16_t port) const {
 
 std::string Rules::all() const {
     List list;
-    for (auto const& [type, payload, target] : rules_)
+    for (auto const& [type, payload, target] : rules_) {
+        auto const size = type == "GeoSite" || type == "GeoIP" ? 1000 : -1;
         list.append(Mapping{
-            {"index", list.size()}, {"type", type}, {"payload", payload}, {"proxy", target}, {"size", -1}});
+            {"index", list.size()}, {"type", type}, {"payload", payload}, {"proxy", target}, {"size", size}});
+    }
     return write_json(Mapping{{"rules", list}});
 }
 
@@ -82,14 +84,15 @@ std::string Rules::providers() const {
     Mapping all;
     for (auto const& [name, provider] : providers_) {
         auto format = text_in(provider.config, "format");
-        all.set(name,
-                Mapping{{"behavior", named(behaviors, text_in(provider.config, "behavior"), "Classical")},
-                        {"format", named(formats, format, "YamlRule")},
-                        {"name", name},
-                        {"ruleCount", entries_in(provider.file, format)},
-                        {"type", "Rule"},
-                        {"updatedAt", written(provider.file.updated_at())},
-                        {"vehicleType", provider.file.vehicle()}});
+        all.set(
+            name,
+            Mapping{{"behavior", named(behaviors, text_in(provider.config, "behavior"), "Classical")},
+                    {"format", provider.file.vehicle() == "Inline" ? "" : named(formats, format, "YamlRule")},
+                    {"name", name},
+                    {"ruleCount", entries_in(provider.file, format)},
+                    {"type", "Rule"},
+                    {"updatedAt", written(provider.file.updated_at())},
+                    {"vehicleType", provider.file.vehicle()}});
     }
     return write_json(Mapping{{"providers", all}});
 }
@@ -97,6 +100,8 @@ std::string Rules::providers() const {
 Result<> Rules::update_provider(std::string const& name, Wait const& wait) {
     return update_file(providers_, mutex_, name, wait);
 }
+
+bool Rules::misses_files() const { return !without_file(providers_, mutex_).empty(); }
 
 void Rules::fetch_missing(Wait const& wait) {
     for (auto const& name : without_file(providers_, mutex_)) (void)update_provider(name, wait);

@@ -30,6 +30,7 @@ public:
     std::string all() const;
     std::string providers() const;
     Result<> update_provider(std::string const& name, Wait const& wait);
+    bool misses_files() const;
     void fetch_missing(Wait const& wait);
 
 private:

@@ -7,7 +7,7 @@ import { call, channel } from "./bridge.ts";
 
 type Feed = "plugin:mihomo|ws_traffic";
 
-// A core that ends in order leaves its feeds without a word; but while it runs, each has one every second.
+// A core that hangs leaves its feeds open; but while it runs, each has a frame every second.
 const usual = { silence: 3000, pause: 1000 };
 
 export function follow<T extends object>(feed: Feed, hear: (frame?: T) => void, times = usual): () => void {
@@ -29,8 +29,8 @@ async function untilOver<T>(feed: Feed, hear: (frame: T) => void, silence: numbe
             clearTimeout(waiting);
             frames.close();
             left.removeEventListener("abort", end);
-            // In vain if the program has forgotten the feed already.
-            opened.then((id) => call("plugin:mihomo|ws_disconnect", { id })).catch(() => {});
+            // In vain if the program has forgotten the feed already. The core never answers a close frame.
+            opened.then((id) => call("plugin:mihomo|ws_disconnect", { id, forceTimeout: 0 })).catch(() => {});
             over();
         };
         const frames = channel<T | string>((frame) => {

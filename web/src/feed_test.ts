@@ -12,6 +12,7 @@ test("a lost feed is opened again, however it was lost, until nobody follows it"
     const { says } = program(async (command, args) => {
         await null; // messages may come before the answer, but not within the call
         if (command === "plugin:mihomo|ws_disconnect") {
+            assert.equal(args.forceTimeout, 0);
             if (closed.push(args.id) === 3) finish();
             return;
         }

@@ -23,7 +23,7 @@ export interface Commands {
     "plugin:mihomo|delay_proxy_by_name"(args: Test & { proxyName: string }): { delay: number };
     "plugin:mihomo|healthcheck_node_in_provider"(args: Test & { providerName: string; proxyName: string }): { delay: number };
     "plugin:mihomo|ws_traffic"(args: { onMessage: string }): string; // this gives an id for the next one
-    "plugin:mihomo|ws_disconnect"(args: { id: string }): null;
+    "plugin:mihomo|ws_disconnect"(args: { id: string; forceTimeout: number }): null;
 }
 
 export interface Events {
@@ -71,8 +71,8 @@ export interface Test {
 
 // In the last second, in bytes.
 export interface Traffic {
-    upload: number;
-    download: number;
+    up: number;
+    down: number;
 }
 
 // The running core's groups and nodes. Every node is in `records`, under an id that holds in this one view.

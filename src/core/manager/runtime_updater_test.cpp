@@ -65,7 +65,8 @@ TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
     set_core_config("mixed-port", 0x10000);
     auto refused = updater.update_config(wait).take();
     EXPECT_EQ(std::get<validation::Invalid>(refused).kind, ValidationErrorKind::CoreRejected);
-    EXPECT_EQ(updater.update_config_and_require_valid(wait).failure().message(), refused.text());
+    EXPECT_THAT(updater.update_config_and_require_valid(wait).failure().message(),
+                testing::HasSubstr("mixed-port 65536"));
     EXPECT_EQ(mode(), "direct");
     EXPECT_EQ(applied.size(), 2);
 

@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
+#include "platform/sockets.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -33,7 +34,7 @@ Result<std::shared_ptr<Child>> Sidecar::launch(std::filesystem::path const& runt
     auto const name = needs_.config.settings.latest()->brask_core.value_or(core_builds.front());
     auto const home = TRY(app_home_dir());
     return Child::start({.path = TRY(sibling_program(name)),
-                         .arguments = {"-d", home, "-f", runtime_file, "-ext-ctl-pipe",
+                         .arguments = {"-d", home, "-f", runtime_file, core_socket_option,
                                        *needs_.core.config().socket_path}})
         .context("failed to start sidecar core {} with config {} and data directory {}", name,
                  runtime_file.string(), home.string());
