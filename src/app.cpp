@@ -44,21 +44,7 @@ private:
 
 App::App(Shell& shell)
     : services_(shell),
-      commands_(services_.context.grants, services_.registry,
-                {
-                    app_commands(),
-                    config_commands(),
-                    core_api_commands(),
-                    dns_commands(),
-                    listener_commands(),
-                    network_commands(),
-                    notice_commands(),
-                    profile_commands(),
-                    proxy_commands(),
-                    runtime_commands(),
-                    system_commands(),
-                },
-                services_.pool) {
+      commands_(services_.context.grants, services_.registry, all_commands(), services_.pool) {
     if (!services_.home_is_ready) log_failure(LogCategory::Setup, services_.home_is_ready.failure());
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());

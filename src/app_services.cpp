@@ -1,6 +1,5 @@
 #include "app_services.h"
 
-#include "core/manager/apply_config.h"
 #include "platform/sockets.h"
 #include "utils/dirs.h"
 
@@ -43,7 +42,7 @@ RuntimeUpdater::Needs AppServices::updater_needs() {
         .exiting = exiting,
         .apply_config_to_core =
             [this](auto const& file, Wait const& wait) {
-                auto applied = apply_config_to_core(core, sidecar, file, wait);
+                auto applied = core_manager.apply_config_to_core(file, wait);
                 if (applied) failures.clear_sidecar_failure();
                 return applied;
             },

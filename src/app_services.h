@@ -10,8 +10,8 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "config/app_home.h"
 #include "context/app_context.h"
+#include "core/manager/core_manager.h"
 #include "core/manager/runtime_updater.h"
-#include "core/manager/sidecar.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
@@ -21,6 +21,7 @@
 #include "enhance/runtime_generator.h"
 #include "feat/brask_mode.h"
 #include "feat/config_patch.h"
+#include "feat/core_control.h"
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
 #include "feat/profile_switch.h"
@@ -62,6 +63,7 @@ struct AppServices {
     Registered<corelink::Feeds> feeds{registry, core, pool};
 
     // core/runstate
+    Registered<RunState> run_state{registry, {events, platform.is_administrator()}};
 
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
@@ -76,7 +78,8 @@ struct AppServices {
     // core/service
 
     // core/manager
-    Registered<Sidecar> sidecar{registry, {config, generator, core, logs, core_logs, pool}};
+    Registered<Sidecar> sidecar{registry, {run_state, config, generator, core, logs, core_logs, pool}};
+    Registered<CoreManager> core_manager{registry, {run_state, sidecar, core}};
     Registered<RuntimeUpdater> updater{registry, updater_needs()};
 
     // core/instance
@@ -90,6 +93,7 @@ struct AppServices {
     // core/update
 
     // feat: what the user does.
+    Registered<CoreControl> core_control{registry, {core_manager, updater}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, pool}};
     Registered<BraskMode> mode{registry, {config, core, events, pool}};
     Registered<ConfigPatcher> patcher{registry, {config, generator, updater, events, logs}};

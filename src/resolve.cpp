@@ -55,7 +55,7 @@ void prepare_runtime(AppServices& app, Wait const& wait) {
 }
 
 void start_core(AppServices& app, Wait const& wait) {
-    auto started = app.sidecar.start_core_by_sidecar(wait);
+    auto started = app.core_manager.start_core(wait);
     if (started) return app.events.announce_refresh(TolmoEvent::RefreshProxy);
     log_error(LogCategory::Core, "core manager initialization failed: {}", started.failure().full());
     app.failures.set_sidecar_failure(started.failure().full());

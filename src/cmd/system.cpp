@@ -1,6 +1,6 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "cmd/commands.h"
-#include "core/manager/sidecar.h"
+#include "core/runstate/run_state.h"
 #include "platform/machine.h"
 #include "shell/shell.h"
 
@@ -8,8 +8,8 @@ namespace tolmo {
 
 namespace {
 
-Result<> export_diagnostic_info(Platform& platform, Sidecar& sidecar, Shell& shell) {
-    return shell.desktop().copy(platform.report(text_of(sidecar.running_mode())));
+Result<> export_diagnostic_info(Platform& platform, RunState& run_state, Shell& shell) {
+    return shell.desktop().copy(platform.report(text_of(run_state.get_running_mode())));
 }
 
 }  // namespace

@@ -9,23 +9,23 @@ namespace tolmo {
 
 using namespace std::chrono_literals;
 
-Result<> Sidecar::start_core_by_sidecar(Wait const& wait) {
-    auto const alone = TRY(lifecycle_.lock(wait));
-    TRY(end_core(wait));
+Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
     core_ = TRY(launch(TRY(needs_.generator.generate_runtime_file())));
-    mode_ = RunningMode::Sidecar;
-    follower_.emplace(needs_.pool);
-    follower_->run([this, core = core_](Wait const& wait) { follow(*core, wait); });
-    auto ready = wait_core_ready(*core_, wait);
-    if (!ready) TRY(core_->kill());
-    return ready;
+    auto const token = needs_.run_state.mark_ready(held);
+    followers_.run([this, core = core_, token](Wait const& wait) { follow(*core, token, wait); });
+    if (auto ready = wait_core_ready(*core_, wait); !ready) {
+        TRY(stop_core_by_sidecar(held, Wait(5s)));
+        return ready;
+    }
+    needs_.run_state.set_running_mode(held, RunningMode::Sidecar);
+    return {};
 }
 
-Result<> Sidecar::end_core(Wait const& wait) {
+Result<> Sidecar::stop_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.run_state.mark_core_not_running(held);
     if (!core_) return {};
     TRY(core_->kill());
     if (!core_->wait_for_end(wait)) return wait.failure();
-    follower_.reset();
     core_.reset();
     return {};
 }
@@ -41,17 +41,19 @@ Result<std::shared_ptr<Child>> Sidecar::launch(std::filesystem::path const& runt
 }
 
 // To its end, which comes at the latest with ours.
-void Sidecar::follow(Child& core, Wait const& wait) {
+void Sidecar::follow(Child& core, Readiness token, Wait const& wait) {
     auto keep = [&](Child::Stream, std::string_view line) {
         needs_.logs.write_sidecar_line(line);
         needs_.output.push(std::string(line));
     };
     auto end = core.follow(keep, wait);
-    mode_ = RunningMode::NotRunning;
     if (!end) return;
     needs_.logs.write_sidecar_line(end->code ? fmt::format("Process terminated with code: {}", *end->code)
                                              : fmt::format("Process terminated by signal: {}", *end->signal));
+    auto held = needs_.run_state.lifecycle_lock.lock(wait);
+    if (!held || !needs_.run_state.end_ready(token)) return;
     needs_.output.clear();
+    needs_.run_state.mark_core_not_running(*held);
 }
 
 Result<> Sidecar::wait_core_ready(Child const& core, Wait const& wait) {

@@ -5,7 +5,7 @@
 #include "base/threads.h"
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/logging_state.h"
-#include "core/core_state.h"
+#include "core/runstate/run_state.h"
 #include "corelink/mihomo.h"
 #include "enhance/runtime_generator.h"
 #include "platform/child.h"
@@ -15,6 +15,7 @@ namespace tolmo {
 class Sidecar {
 public:
     struct Needs {
+        RunState& run_state;
         Config& config;
         RuntimeGenerator& generator;
         corelink::Mihomo const& core;
@@ -25,23 +26,18 @@ public:
     explicit Sidecar(Needs needs) : needs_(needs) {}
 
     // Starts the chosen build of the core with the store's runtime configuration, and waits until it answers.
-    // One that runs already is ended first.
-    Result<> start_core_by_sidecar(Wait const& wait);
-
-    RunningMode running_mode() const { return mode_; }
+    Result<> start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait);
+    Result<> stop_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait);
 
 private:
-    Result<> end_core(Wait const& wait);
     Result<std::shared_ptr<Child>> launch(std::filesystem::path const& runtime_file);
-    void follow(Child& core, Wait const& wait);
+    void follow(Child& core, Readiness token, Wait const& wait);
     Result<> wait_core_ready(Child const& core, Wait const& wait);
 
     Needs const needs_;
-    std::atomic<RunningMode> mode_ = RunningMode::NotRunning;
-    TaskLock<struct CoreLifecycle> lifecycle_;
-    // Under that lock.
+    // Under the lifecycle lock.
     std::shared_ptr<Child> core_;
-    std::optional<Tasks> follower_;
+    Tasks followers_{needs_.pool};
 };
 
 }  // namespace tolmo

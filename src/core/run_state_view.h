@@ -1,0 +1,59 @@
+// The run state as the page reads it. RunState (runstate/run_state.h) makes it.
+#pragma once
+
+#include "core/core_state.h"
+
+namespace tolmo {
+
+enum class ServiceHealthKind : std::uint8_t { Unknown, Ready, NotInstalled, VersionMismatch, Unavailable };
+constexpr auto words(ServiceHealthKind) {
+    using enum ServiceHealthKind;
+    return std::array{
+        word(Unknown, "unknown", "Unknown"),
+        word(Ready, "ready", "Ready"),
+        word(NotInstalled, "notInstalled", "NotInstalled"),
+        word(VersionMismatch, "versionMismatch", "VersionMismatch"),
+        word(Unavailable, "unavailable", "Unavailable"),
+    };
+}
+
+// What waits for the user's authorisation.
+enum class PendingAction : std::uint8_t { Install, Uninstall, Reinstall, ForceReinstall };
+constexpr auto words(PendingAction) {
+    using enum PendingAction;
+    return std::array{
+        word(Install, "install", "Install"),
+        word(Uninstall, "uninstall", "Uninstall"),
+        word(Reinstall, "reinstall", "Reinstall"),
+        word(ForceReinstall, "forceReinstall", "ForceReinstall"),
+    };
+}
+
+struct RunStateView {
+    RunningMode mode = RunningMode::NotRunning;
+    ServiceHealthKind service = ServiceHealthKind::Unknown;
+    std::optional<std::string> service_unavailable_reason;
+    std::optional<PendingAction> pending_action;
+    bool sidecar_allowed = false;
+    bool is_admin = false;
+    bool op_in_flight = false;
+    bool service_usable = false;
+    bool tun_capable = false;
+    bool service_needs_attention = false;
+
+    static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
+    static constexpr auto fields = std::array{
+        field<&RunStateView::mode>(),
+        field<&RunStateView::service>(),
+        field<&RunStateView::service_unavailable_reason>(),
+        field<&RunStateView::pending_action>(),
+        field<&RunStateView::sidecar_allowed>(),
+        field<&RunStateView::is_admin>(),
+        field<&RunStateView::op_in_flight>(),
+        field<&RunStateView::service_usable>(),
+        field<&RunStateView::tun_capable>(),
+        field<&RunStateView::service_needs_attention>(),
+    };
+};
+
+}  // namespace tolmo

@@ -1,0 +1,75 @@
+// What is known about the companion service, and what follows from that.
+//
+//     run_state.set_service_health({ServiceHealthKind::Unavailable, "no answer"});
+//     if (run_state.snapshot_run_state().tun_cannot_work()) …
+#pragma once
+
+#include "core/run_state_view.h"
+
+namespace tolmo {
+
+struct ServiceHealth {
+    ServiceHealthKind kind = ServiceHealthKind::Unknown;
+    std::string reason = {};  // only with Unavailable
+
+    bool operator==(ServiceHealth const&) const = default;
+};
+
+struct ServiceClassification {
+    enum Kind : std::uint8_t {
+        Checking,
+        Ready,
+        NotInstalled,
+        NeedsReinstall,
+        InstallRequired,  // these four in the order of PendingAction
+        UninstallRequired,
+        ReinstallRequired,
+        ForceReinstallRequired,
+        SidecarAllowed,
+        Unavailable,
+    };
+    Kind kind = Checking;
+    std::string reason = {};  // only with Unavailable
+
+    std::optional<PendingAction> action() const;
+    bool operator==(ServiceClassification const&) const = default;
+};
+constexpr auto words(ServiceClassification::Kind) {
+    return words_as_named<ServiceClassification::Unavailable>();
+}
+
+// The diagnostic forms, for fmt: `Ready`, `Unavailable("no answer")`.
+std::string format_as(ServiceHealth const& health);
+std::string format_as(ServiceClassification const& classification);
+
+// An action is never pending while the sidecar is allowed.
+struct StoredService {
+    ServiceHealth health;
+    std::optional<PendingAction> pending;
+    bool sidecar_allowed = false;  // the program has settled on the sidecar for this run
+
+    bool operator==(StoredService const&) const = default;
+};
+std::string format_as(StoredService const& service);
+
+// Whether a core is up and answering. Two equal ready values mean that the same core is still there.
+struct Readiness {
+    std::uint64_t word = 0;  // bit 0 is the mark; the others count its changes
+
+    bool is_ready() const { return word & 1; }
+    bool operator==(Readiness const&) const = default;
+};
+
+struct RunStateSnapshot : StoredService {
+    bool op_in_flight = false;
+    RunningMode mode = RunningMode::NotRunning;
+    bool is_admin = false;
+    Readiness readiness;
+
+    RunStateView view() const;
+    ServiceClassification classification() const;
+    // It is settled that no core of this run may create a TUN device.
+    bool tun_cannot_work() const;
+};
+
+}  // namespace tolmo

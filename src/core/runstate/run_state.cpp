@@ -1,0 +1,221 @@
+#include "core/runstate/run_state.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "core/notify/page_events.h"
+
+namespace tolmo {
+
+namespace {
+
+using enum ServiceHealthKind;
+
+Failure operation_running() { return Failure("service operation already running"); }
+
+Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & ~1ull) | is_ready) + 2}; }
+
+}  // namespace
+
+RunStateSnapshot RunState::snapshot() const {
+    return {service_, op_in_flight_, mode_, needs_.is_admin, readiness_};
+}
+
+void RunState::publish() const {
+    needs_.on_publish();
+    needs_.events.emit_tolmo_event(TolmoEvent::RunState, write_json(snapshot().view()));
+}
+
+RunStateSnapshot RunState::snapshot_run_state() const {
+    std::lock_guard guard(mutex_);
+    return snapshot();
+}
+
+Result<RunStateSnapshot> RunState::current_run_state(Wait const& wait) const {
+    std::unique_lock lock(mutex_);
+    if (!wait_until(operation_ended_, lock, wait, [&] { return !op_in_flight_; })) return wait.failure();
+    return snapshot();
+}
+
+Result<ServiceClassification> RunState::current_service_classification(Wait const& wait) const {
+    return TRY(current_run_state(wait)).classification();
+}
+
+// The core
+
+RunningMode RunState::get_running_mode() const {
+    std::lock_guard guard(mutex_);
+    return mode_;
+}
+
+Readiness RunState::readiness() const {
+    std::lock_guard guard(mutex_);
+    return readiness_;
+}
+
+Readiness RunState::mark_ready(LifecycleLock::Held const&) {
+    std::lock_guard guard(mutex_);
+    return readiness_ = next(readiness_, true);
+}
+
+bool RunState::end_ready(Readiness token) {
+    std::lock_guard guard(mutex_);
+    if (readiness_ != token || !token.is_ready()) return false;
+    readiness_ = next(readiness_, false);
+    return true;
+}
+
+void RunState::set_core_mode(RunningMode mode) {
+    if (mode != mode_)
+        log_info(LogCategory::Core, "Core running mode changed: {} -> {}", text_of(mode_), text_of(mode));
+    mode_ = mode;
+    core_running = mode != RunningMode::NotRunning;
+    publish();
+}
+
+void RunState::set_running_mode(LifecycleLock::Held const&, RunningMode mode) {
+    std::lock_guard guard(mutex_);
+    failure_.reset();
+    set_core_mode(mode);
+}
+
+void RunState::mark_core_not_running(LifecycleLock::Held const&) {
+    std::lock_guard guard(mutex_);
+    if (readiness_.is_ready()) readiness_ = next(readiness_, false);
+    set_core_mode(RunningMode::NotRunning);
+}
+
+void RunState::record_core_failure(CoreFailure failure) {
+    std::lock_guard guard(mutex_);
+    if (mode_ == RunningMode::NotRunning) failure_ = std::move(failure);
+}
+
+std::optional<CoreFailure> RunState::get_core_startup_error() const {
+    std::lock_guard guard(mutex_);
+    return failure_;
+}
+
+// The service
+
+// Publishes, and returns true, only if that changes anything.
+bool RunState::replace_service(StoredService service) {
+    if (service == service_) return false;
+    service_ = std::move(service);
+    publish();
+    return true;
+}
+
+void RunState::set_service_health(ServiceHealth health) {
+    std::lock_guard guard(mutex_);
+    ++generation_;
+    replace_service({std::move(health)});
+}
+
+std::uint64_t RunState::claim_probe_generation() {
+    std::lock_guard guard(mutex_);
+    return ++generation_;
+}
+
+ServiceHealth RunState::set_service_health_if_current(ServiceHealth health, std::uint64_t claimed) {
+    std::lock_guard guard(mutex_);
+    if (claimed == generation_)
+        replace_service({std::move(health)});
+    else
+        log_debug(LogCategory::Service, "discarding a stale service reading of {}; {} arrived while it ran",
+                  format_as(health), format_as(service_.health));
+    return service_.health;
+}
+
+bool RunState::set_pending_action(PendingAction action) {
+    std::lock_guard guard(mutex_);
+    ++generation_;
+    bool const was_allowed = service_.sidecar_allowed;
+    replace_service({service_.health, action});
+    return was_allowed;
+}
+
+void RunState::apply_service_classification(ServiceClassification const& classification) {
+    switch (classification.kind) {
+        case ServiceClassification::Checking:
+            return set_service_health({Unknown});
+        case ServiceClassification::Ready:
+            return set_service_health({Ready});
+        case ServiceClassification::NotInstalled:
+            return set_service_health({NotInstalled});
+        case ServiceClassification::NeedsReinstall:
+            return set_service_health({VersionMismatch});
+        case ServiceClassification::Unavailable:
+            return set_service_health({Unavailable, classification.reason});
+        case ServiceClassification::SidecarAllowed:
+            return allow_sidecar();
+        default:
+            set_pending_action(*classification.action());
+    }
+}
+
+Result<> RunState::mark_install_required() {
+    std::lock_guard guard(mutex_);
+    if (op_in_flight_) return operation_running();
+    if (service_ == StoredService{{NotInstalled}}) service_.pending = PendingAction::Install;
+    if (service_.pending == PendingAction::Install) ++generation_;
+    publish();
+    return {};
+}
+
+void RunState::allow_sidecar() {
+    std::lock_guard guard(mutex_);
+    ++generation_;
+    replace_service({.health = service_.health, .sidecar_allowed = true});
+}
+
+bool RunState::allow_sidecar_unless_ready() {
+    std::lock_guard guard(mutex_);
+    if (service_.health.kind == Ready) return false;
+    ++generation_;
+    return replace_service({.health = service_.health, .sidecar_allowed = true});
+}
+
+Result<> RunState::allow_sidecar_continuation() {
+    std::lock_guard guard(mutex_);
+    if (op_in_flight_) return operation_running();
+    bool const is_unusable = service_.health.kind != Unknown && service_.health.kind != Ready;
+    bool const is_undecided = !service_.pending && !service_.sidecar_allowed;
+    if (service_.pending != PendingAction::Install && !(is_undecided && is_unusable))
+        return fail("sidecar cannot be allowed from service state {}", format_as(service_));
+    ++generation_;
+    replace_service({.health = service_.health, .sidecar_allowed = true});
+    return {};
+}
+
+bool RunState::revoke_sidecar_allowance() {
+    std::lock_guard guard(mutex_);
+    if (!service_.sidecar_allowed) return false;
+    ++generation_;
+    return replace_service({service_.health, service_.pending});
+}
+
+Result<> RunState::fall_back_to_sidecar(std::string reason) {
+    std::lock_guard guard(mutex_);
+    if (op_in_flight_ || service_.pending)
+        return fail("cannot fall back while a service operation is pending");
+    ++generation_;
+    service_ = {.health = {Unavailable, std::move(reason)}, .sidecar_allowed = true};
+    publish();
+    return {};
+}
+
+Result<RunState::Operation> RunState::begin_service_operation() {
+    std::lock_guard guard(mutex_);
+    if (op_in_flight_) return operation_running();
+    op_in_flight_ = true;
+    ++generation_;
+    publish();
+    return Operation(this);
+}
+
+void RunState::end_service_operation() {
+    std::lock_guard guard(mutex_);
+    op_in_flight_ = false;
+    operation_ended_.notify_all();
+    publish();
+}
+
+}  // namespace tolmo

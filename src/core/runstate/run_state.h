@@ -1,0 +1,97 @@
+// How the core runs, and what is known about the companion service. Every change is sent to the page.
+//
+//     auto held = TRY(run_state.lifecycle_lock.lock(wait));      // around every start and stop
+//     auto token = run_state.mark_ready(held);
+//     run_state.set_running_mode(held, RunningMode::Sidecar);
+//
+//     auto generation = run_state.claim_probe_generation();      // a result that comes too late is dropped
+//     run_state.set_service_health_if_current(ask_the_service(), generation);
+//
+// One mutex guards it all, and events are posted under it, so they arrive in the order of the changes.
+#pragma once
+
+#include <functional>
+
+#include "base/locks.h"
+#include "core/runstate/health.h"
+
+namespace tolmo {
+
+class PageEvents;
+
+using LifecycleLock = TaskLock<struct CoreLifecycle>;
+
+class RunState {
+    struct EndOperation {
+        void operator()(RunState* state) const { state->end_service_operation(); }
+    };
+
+public:
+    struct Needs {
+        PageEvents& events;
+        bool is_admin;
+        // Called with the mutex held after every change: it must neither wait nor call back.
+        std::function<void()> on_publish = [] {};
+    };
+    explicit RunState(Needs needs) : needs_(std::move(needs)) {}
+
+    LifecycleLock lifecycle_lock;
+    // For the PAC route. It follows the mode, but is also cleared while the ports change.
+    std::atomic<bool> core_running = false;
+
+    RunStateSnapshot snapshot_run_state() const;
+    // These two wait for the end of a service operation, so never call them inside one.
+    Result<RunStateSnapshot> current_run_state(Wait const& wait) const;
+    Result<ServiceClassification> current_service_classification(Wait const& wait) const;
+
+    // The core.
+    RunningMode get_running_mode() const;
+    Readiness readiness() const;
+    Readiness mark_ready(LifecycleLock::Held const&);
+    // Only if the readiness still is `token`; returns whether it was. Needs no lock.
+    bool end_ready(Readiness token);
+    void set_running_mode(LifecycleLock::Held const&, RunningMode mode);  // forgets the last failure
+    void mark_core_not_running(LifecycleLock::Held const&);
+    void record_core_failure(CoreFailure failure);  // dropped while a core runs
+    std::optional<CoreFailure> get_core_startup_error() const;
+
+    // The service. A new health ends a pending action and the sidecar's allowance.
+    void set_service_health(ServiceHealth health);
+    std::uint64_t claim_probe_generation();
+    // Returns the health that is in effect afterwards.
+    ServiceHealth set_service_health_if_current(ServiceHealth health, std::uint64_t claimed);
+    bool set_pending_action(PendingAction action);  // returns whether the sidecar was allowed
+    void apply_service_classification(ServiceClassification const& classification);
+    Result<> mark_install_required();
+
+    void allow_sidecar();
+    bool allow_sidecar_unless_ready();  // returns whether that changed anything
+    Result<> allow_sidecar_continuation();
+    bool revoke_sidecar_allowance();  // returns whether it was allowed
+    Result<> fall_back_to_sidecar(std::string reason);
+
+    // An installation, removal or repair. It ends with this object; a second one is refused.
+    using Operation = std::unique_ptr<RunState, EndOperation>;
+    Result<Operation> begin_service_operation();
+
+private:
+    void end_service_operation();
+
+    // With the mutex held.
+    RunStateSnapshot snapshot() const;
+    void publish() const;
+    bool replace_service(StoredService service);
+    void set_core_mode(RunningMode mode);
+
+    Needs const needs_;
+    mutable std::mutex mutex_;
+    mutable std::condition_variable_any operation_ended_;
+    StoredService service_;
+    std::uint64_t generation_ = 0;  // advanced by all that makes a running probe's result stale
+    bool op_in_flight_ = false;
+    RunningMode mode_ = RunningMode::NotRunning;
+    Readiness readiness_;
+    std::optional<CoreFailure> failure_;
+};
+
+}  // namespace tolmo
