@@ -10,6 +10,7 @@
 #include "core/window/main_window.h"
 #include "ipc/dispatch.h"
 #include "resolve.h"
+#include "type_export/signature.h"
 #include "utils/dirs.h"
 #include "utils/log_retention.h"
 
@@ -38,6 +39,7 @@ private:
     void quit(Wait const& wait);
 
     AppServices services_;
+    CommandDescriptions const descriptions_ = collect_command_descriptions(all_commands(), Plugins::left_out);
     CommandDispatch commands_;
     Tasks tasks_{services_.pool};
 };

@@ -3,12 +3,13 @@ import { computed, signal } from "@preact/signals";
 import { call, listen } from "./bridge.ts";
 import { live } from "./live.ts";
 import { tellFailure } from "./notices.ts";
-import type { Outcome, Profile } from "./program.ts";
+import type { ValidationOutcome as Outcome, PrfItem } from "./program.ts";
 import { t } from "./texts.ts";
 
 export const list = live(() => call("get_profiles"), "tolmo://refresh-profiles", "profile-changed");
+export type Profile = PrfItem & { uid: string }; // the program gives every item one
 export const profiles = computed(() =>
-    (list.value.answer?.items ?? []).filter(({ type }) => type === "local" || type === "remote"));
+    (list.value.answer?.items ?? []).filter((item): item is Profile => item.type === "local" || item.type === "remote"));
 export const nameOf = (profile: Profile) => profile.name || profile.uid;
 
 // The profile that the core is going over to.

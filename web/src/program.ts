@@ -1,29 +1,107 @@
-// What the program offers its page: commands with their arguments and results, and events.
-// A command or an event that a page needs is one more line here.
+// The program's commands and events, with their types. Printed from the C++ records and command rows: don't
+// edit it, but renew it with
+//     cmake --build build/dev --target renew-types
+
+// The id of a channel, through which the command sends such messages: see channel() in bridge.ts.
+export type Channel<T> = string & { readonly hear?: (message: T) => void };
 
 export interface Commands {
     "plugin:app|version"(): string;
-    get_system_info(): SystemInfo;
-    get_app_uptime(): number; // in milliseconds
-    get_app_dir(): string;
-
-    get_profiles(): { current: string | null; items: Profile[] | null };
-    create_profile(args: { item: { type: "local"; name: string }; fileData: string }): null;
+    "plugin:mihomo|clear_all_ws_connections"(): null;
+    "plugin:mihomo|close_all_connections"(): null;
+    "plugin:mihomo|close_connection"(args: { connectionId: string }): null;
+    "plugin:mihomo|delay_group"(args: { groupName: string; testUrl: string; timeout: number; keepFixed: boolean }): { [key: string]: number };
+    "plugin:mihomo|delay_proxy_by_name"(args: { proxyName: string; testUrl: string; timeout: number }): CoreProxyDelay;
+    "plugin:mihomo|flush_dns"(): null;
+    "plugin:mihomo|flush_fakeip"(): null;
+    "plugin:mihomo|get_base_config"(): CoreBaseConfig;
+    "plugin:mihomo|get_connections"(): CoreConnections;
+    "plugin:mihomo|get_group_by_name"(args: { groupName: string }): CoreProxy;
+    "plugin:mihomo|get_groups"(): CoreGroups;
+    "plugin:mihomo|get_proxies"(): CoreProxies;
+    "plugin:mihomo|get_proxy_by_name"(args: { proxyName: string }): CoreProxy;
+    "plugin:mihomo|get_proxy_provider_by_name"(args: { providerName: string }): CoreProxyProvider;
+    "plugin:mihomo|get_proxy_providers"(): CoreProxyProviders;
+    "plugin:mihomo|get_rule_providers"(): CoreRuleProviders;
+    "plugin:mihomo|get_rules"(): CoreRules;
+    "plugin:mihomo|get_version"(): CoreMihomoVersion;
+    "plugin:mihomo|healthcheck_node_in_provider"(args: { providerName: string; proxyName: string; testUrl: string; timeout: number }): CoreProxyDelay;
+    "plugin:mihomo|healthcheck_proxy_provider"(args: { providerName: string }): null;
+    "plugin:mihomo|patch_base_config"(args: { data: YamlValue }): null;
+    "plugin:mihomo|reload_config"(args: { force: boolean; configPath: string }): null;
+    "plugin:mihomo|restart"(): null;
+    "plugin:mihomo|select_node_for_group"(args: { groupName: string; node: string }): null;
+    "plugin:mihomo|unfixed_proxy"(args: { groupName: string }): null;
+    "plugin:mihomo|update_controller"(args: { host?: string | null; port?: number | null }): null;
+    "plugin:mihomo|update_geo"(): null;
+    "plugin:mihomo|update_proxy_provider"(args: { providerName: string }): null;
+    "plugin:mihomo|update_rule_provider"(args: { providerName: string }): null;
+    "plugin:mihomo|update_secret"(args: { secret?: string | null }): null;
+    "plugin:mihomo|upgrade_core"(args: { channel: CoreUpdaterChannel; force: boolean }): null;
+    "plugin:mihomo|upgrade_geo"(): null;
+    "plugin:mihomo|upgrade_ui"(): null;
+    "plugin:mihomo|ws_connections"(args: { onMessage: Channel<CoreConnections | string> }): string;
+    "plugin:mihomo|ws_connections_count"(args: { onMessage: Channel<CoreConnectionsCount | string> }): string;
+    "plugin:mihomo|ws_disconnect"(args: { id: string; forceTimeout?: number | null }): null;
+    "plugin:mihomo|ws_logs"(args: { level: CoreLogLevel; onMessage: Channel<CoreLogLine | string> }): string;
+    "plugin:mihomo|ws_memory"(args: { onMessage: Channel<CoreMemory | string> }): string;
+    "plugin:mihomo|ws_traffic"(args: { onMessage: Channel<CoreTraffic | string> }): string;
+    apply_dns_config(args: { apply: boolean }): null;
+    create_profile(args: { item: ProfileCreate; fileData?: string | null }): null;
     delete_profile(args: { index: string }): null;
-    patch_profiles_config(args: { profiles: { current: string } }): Outcome;
-
-    get_proxy_view(): ProxyView;
-    switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;
+    enhance_profiles(): ValidationOutcome;
+    export_diagnostic_info(): null;
+    get_app_dir(): string;
+    /** 获取应用的运行时间（毫秒） */
+    get_app_uptime(): number;
+    get_brask_info(): BraskInfo;
+    get_brask_logs(): string[];
+    /** Reads the saved mode without depending on strict mihomo `/configs` deserialization. */
     get_brask_mode(): string | null;
+    get_core_startup_error(): CoreFailure | null;
+    get_dns_config_content(): string | null;
+    get_network_interfaces(): string[];
+    get_network_interfaces_info(): NetworkInterfaceView[];
+    get_pending_failures(): PendingFailure[];
+    get_profiles(): IProfiles;
+    get_proxy_view(): ProxyViewV1;
+    get_runtime_config(): YamlMapping | null;
+    get_runtime_logs(): RuntimeLogs;
+    get_runtime_proxy_chain_config(args: { proxyChainExitNode: string }): string;
+    /** Returns one coherent core/service snapshot instead of independently refreshed state. */
+    get_runtime_state(): RunStateView;
+    get_runtime_yaml(): string;
+    get_sidecar_failure(): SidecarFailureSnapshot;
+    get_system_hostname(): string;
+    get_system_info(): SystemInfo;
+    /** 获取Tolmo配置 */
+    get_tolmo_config(): ITolmo;
+    open_devtools(): null;
+    patch_brask_config(args: { payload: YamlMapping }): null;
     patch_brask_mode(args: { payload: string }): null;
-    get_tolmo_config(): Settings;
-    get_sidecar_failure(): { detail: string | null }; // why the core couldn't start
-
-    "plugin:mihomo|delay_group"(args: Test & { groupName: string; keepFixed: boolean }): Record<string, number>;
-    "plugin:mihomo|delay_proxy_by_name"(args: Test & { proxyName: string }): { delay: number };
-    "plugin:mihomo|healthcheck_node_in_provider"(args: Test & { providerName: string; proxyName: string }): { delay: number };
-    "plugin:mihomo|ws_traffic"(args: { onMessage: string }): string; // this gives an id for the next one
-    "plugin:mihomo|ws_disconnect"(args: { id: string; forceTimeout: number }): null;
+    patch_profile(args: { index: string; profile: ProfilePatch }): null;
+    patch_profiles_config(args: { profiles: ProfileSelection }): ValidationOutcome;
+    /** 修改Tolmo配置 */
+    patch_tolmo_config(args: { payload: ITolmoInput }): null;
+    probe_listener(args: { request: ListenerProbe }): ListenerProbeOutcome;
+    read_profile_file(args: { index: string }): string;
+    /** Merges one selection pair into fresh backend state to avoid stale-list overwrites. */
+    record_selected_node(args: { groupName: string; node: string }): null;
+    reorder_profile(args: { activeId: string; overId: string }): null;
+    restart_core(): null;
+    save_dns_config(args: { dnsConfig: YamlMapping }): null;
+    /** 保存profiles的配置 */
+    save_profile_file(args: { index: string; fileData?: string | null }): ValidationOutcome;
+    set_dns_override(args: { profileUid: string; enabled: boolean; confirmation?: string | null }): DnsOverrideOutcome;
+    switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;
+    take_discarded_keys_notice(): string | null;
+    take_dns_override_notice(): boolean;
+    take_service_fallback_notice(): ServiceFallbackNotice | null;
+    take_service_owner_notice(): string | null;
+    take_service_repair_notice(): boolean;
+    update_proxy_chain_config_in_runtime(args: { proxyChainConfig?: YamlValue | null }): ValidationOutcome;
+    validate_dns_config(): ValidationOutcome;
+    view_profile(args: { index: string }): null;
 }
 
 export interface Events {
@@ -31,13 +109,979 @@ export interface Events {
     "tolmo://refresh-tolmo-config": null;
     "tolmo://refresh-profiles": null;
     "tolmo://refresh-proxy-config": null;
-    "tolmo://notice-message": [notice: string, text: string];
-    "profile-changed": string; // these three and the next name a profile by its uid
+    "tolmo://notice-message": [NoticeStatus, string];
+    "profile-changed": string;
     "tolmo://timer-updated": string;
-    "profile-update-started": { uid: string };
-    "profile-update-completed": { uid: string };
-    "tolmo://run-state-changed": object;
+    "profile-update-started": ProfileUpdatePayload;
+    "profile-update-completed": ProfileUpdatePayload;
+    "tolmo://run-state-changed": RunStateView;
     "tolmo://pending-failures-changed": null;
+}
+
+export interface BraskInfo {
+    /** brask core port */
+    mixed_port: number;
+    socks_port: number;
+    port: number;
+    /** same as `external-controller` */
+    server: string;
+    /** brask secret */
+    secret: string | null;
+}
+
+/** Structured command failure returned to the frontend. */
+export interface CommandFailure {
+    /** Stable frontend identifier, when classified. */
+    code?: string;
+    /** Human-readable diagnostic detail. */
+    detail: string;
+    /** Requested operation when known by the command. */
+    operation?: FailedOperation;
+}
+
+export interface CoreBaseConfig {
+    port: number;
+    socksPort: number;
+    redirPort: number;
+    tproxyPort: number;
+    mixedPort: number;
+    tun: CoreTunConfig;
+    tuicServer: CoreTuicServer;
+    ssConfig: string;
+    vmessConfig: string;
+    authentication: string[] | null;
+    skipAuthPrefixes: string[] | null;
+    lanAllowedIps: string[] | null;
+    lanDisallowedIps: string[] | null;
+    allowLan: boolean;
+    bindAddress: string;
+    inboundTfo: boolean;
+    inboundMptcp: boolean;
+    mode: CoreMode;
+    unifiedDelay: boolean;
+    logLevel: CoreLogLevel;
+    ipv6: boolean;
+    interfaceName: string;
+    routingMark: number;
+    geoxUrl: CoreGeoXUrl;
+    geoAutoUpdate: boolean;
+    geoUpdateInterval: number;
+    geodataMode: boolean;
+    geodataLoader: string;
+    geositeMatcher: string;
+    tcpConcurrent: boolean;
+    findProcessMode: CoreFindProcessMode;
+    sniffing: boolean;
+    globalUa: string;
+    etagSupport: boolean;
+    keepAliveInterval: number;
+    keepAliveIdle: number;
+    disableKeepAlive: boolean;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreBrutalOption {
+    enabled: boolean;
+    up?: string;
+    down?: string;
+}
+
+export interface CoreConnection {
+    id: string;
+    metadata: CoreConnectionMetaData;
+    upload: number;
+    download: number;
+    start: string;
+    chains: string[];
+    providerChains: string[] | null;
+    rule: string;
+    rulePayload: string;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreConnectionMetaData {
+    network: CoreNetworkType | string;
+    type: CoreInboundType | string;
+    sourceIP: string;
+    destinationIP: string;
+    sourceGeoIP: string[] | null;
+    destinationGeoIP: string[] | null;
+    sourceIPASN: string;
+    destinationIPASN: string;
+    sourcePort: string;
+    destinationPort: string;
+    inboundIP: string;
+    inboundPort: string;
+    inboundName: string;
+    inboundUser: string;
+    host: string;
+    dnsMode: CoreDnsMode | string;
+    uid: number;
+    process: string;
+    processPath: string;
+    specialProxy: string;
+    specialRules: string;
+    remoteDestination: string;
+    dscp: number;
+    sniffHost: string;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreConnections {
+    downloadTotal: number;
+    uploadTotal: number;
+    connections: CoreConnection[] | null;
+    memory: number;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreConnectionsCount {
+    count: number;
+}
+
+export interface CoreDelayHistory {
+    time: string;
+    delay: number;
+}
+
+export type CoreDnsMode = "normal" | "fake-ip" | "redir-host" | "hosts";
+
+export interface CoreExtra {
+    alive: boolean;
+    history: CoreDelayHistory[];
+}
+
+/** Why the Core is not running, kept until a Core starts again. */
+export type CoreFailure = { kind: "startFailed"; detail: string } | { kind: "serviceCoreStopped"; detail: string };
+
+export type CoreFindProcessMode = "Strict" | "Always" | "Off";
+
+export interface CoreGeoXUrl {
+    geoIp: string;
+    mmdb: string;
+    asn: string;
+    geoSite: string;
+}
+
+export interface CoreGroups {
+    proxies: CoreProxy[];
+}
+
+export type CoreInboundType =
+    | "HTTP"
+    | "HTTPS"
+    | "Socks4"
+    | "Socks5"
+    | "ShadowSocks"
+    | "Snell"
+    | "Vmess"
+    | "Vless"
+    | "Redir"
+    | "TProxy"
+    | "Trojan"
+    | "Tunnel"
+    | "Tun"
+    | "Tuic"
+    | "Hysteria2"
+    | "AnyTLS"
+    | "Mieru"
+    | "Sudoku"
+    | "TrustTunnel"
+    | "Inner";
+
+export type CoreLogLevel = "DEBUG" | "INFO" | "WARNING" | "ERROR" | "SILENT";
+
+export interface CoreLogLine {
+    type: string;
+    payload: string;
+}
+
+export interface CoreMemory {
+    inuse: number;
+    oslimit: number;
+}
+
+export interface CoreMihomoVersion {
+    meta: boolean;
+    version: string;
+    [otherKey: string]: unknown;
+}
+
+export type CoreMode = "rule" | "global" | "direct";
+
+export interface CoreMuxOption {
+    padding?: boolean;
+    brutal?: CoreBrutalOption;
+}
+
+export type CoreNetworkType = "tcp" | "udp" | "all";
+
+export type CoreProviderType = "Proxy" | "Rule";
+
+export interface CoreProxies {
+    proxies: { [key: string]: CoreProxy };
+}
+
+export interface CoreProxy {
+    all?: string[];
+    expectedStatus?: string;
+    fixed?: string;
+    hidden?: boolean;
+    icon?: string;
+    now?: string;
+    testUrl?: string;
+    id?: string;
+    alive: boolean;
+    history: CoreDelayHistory[];
+    extra: { [key: string]: CoreExtra };
+    name: string;
+    udp: boolean;
+    uot: boolean;
+    type: CoreProxyType | string;
+    xudp: boolean;
+    tfo: boolean;
+    mptcp: boolean;
+    smux: boolean;
+    interface: string;
+    dialerProxy: string;
+    routingMark: number;
+    providerName: string;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreProxyDelay {
+    delay: number;
+}
+
+export interface CoreProxyProvider {
+    name: string;
+    type: CoreProviderType | string;
+    vehicleType: CoreVehicleType | string;
+    proxies: CoreProxy[];
+    testUrl: string;
+    expectedStatus: string;
+    updatedAt: string | null;
+    subscriptionInfo: CoreSubScriptionInfo | null;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreProxyProviders {
+    providers: { [key: string]: CoreProxyProvider };
+}
+
+export type CoreProxyType =
+    | "Direct"
+    | "Reject"
+    | "RejectDrop"
+    | "Compatible"
+    | "Pass"
+    | "PassRule"
+    | "Dns"
+    | "Shadowsocks"
+    | "ShadowsocksR"
+    | "Snell"
+    | "Socks5"
+    | "Http"
+    | "Vmess"
+    | "Vless"
+    | "Trojan"
+    | "Hysteria"
+    | "Hysteria2"
+    | "WireGuard"
+    | "Tuic"
+    | "Ssh"
+    | "Mieru"
+    | "Masque"
+    | "AnyTLS"
+    | "Relay"
+    | "Sudoku"
+    | "TrustTunnel"
+    | "OpenVPN"
+    | "Tailscale"
+    | "GostRelay"
+    | "Selector"
+    | "Fallback"
+    | "URLTest"
+    | "LoadBalance";
+
+export interface CoreRule {
+    type: CoreRuleType | string;
+    index: number;
+    payload: string;
+    proxy: string;
+    size: number;
+    [otherKey: string]: unknown;
+}
+
+export type CoreRuleBehavior = "Domain" | "IPCIDR" | "Classical";
+
+export type CoreRuleFormat = "YamlRule" | "TextRule" | "MrsRule";
+
+export interface CoreRuleProvider {
+    behavior: CoreRuleBehavior | string;
+    format: CoreRuleFormat | string;
+    name: string;
+    ruleCount: number;
+    type: CoreProviderType | string;
+    updatedAt: string;
+    vehicleType: CoreVehicleType | string;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreRuleProviders {
+    providers: { [key: string]: CoreRuleProvider };
+}
+
+export type CoreRuleType =
+    | "Domain"
+    | "DomainSuffix"
+    | "DomainKeyword"
+    | "DomainRegex"
+    | "DomainWildcard"
+    | "GeoSite"
+    | "GeoIP"
+    | "SrcGeoIP"
+    | "IPASN"
+    | "SrcIPASN"
+    | "IPCIDR"
+    | "SrcIPCIDR"
+    | "IPSuffix"
+    | "SrcIPSuffix"
+    | "SrcPort"
+    | "DstPort"
+    | "InPort"
+    | "DSCP"
+    | "InUser"
+    | "InName"
+    | "InType"
+    | "ProcessName"
+    | "ProcessPath"
+    | "ProcessNameRegex"
+    | "ProcessPathRegex"
+    | "ProcessNameWildcard"
+    | "ProcessPathWildcard"
+    | "Match"
+    | "RuleSet"
+    | "Network"
+    | "Uid"
+    | "SubRules"
+    | "AND"
+    | "OR"
+    | "NOT";
+
+export interface CoreRules {
+    rules: CoreRule[];
+}
+
+export interface CoreSubScriptionInfo {
+    Upload: number;
+    Download: number;
+    Total: number;
+    Expire: number;
+}
+
+export interface CoreTraffic {
+    up: number;
+    down: number;
+    upTotal?: number;
+    downTotal?: number;
+}
+
+export interface CoreTuicServer {
+    enable: boolean;
+    listen: string;
+    token?: string[];
+    users?: { [key: string]: string };
+    clientAuthType?: string;
+    clientAuthCert?: string;
+    certificate: string;
+    privateKey: string;
+    echKey: string;
+    congestionController?: string;
+    maxIdleTime?: number;
+    authenticationTimeout?: number;
+    alpn?: string[];
+    maxUdpRelayPacketSize?: number;
+    maxDatagramFrameSize?: number;
+    cwnd?: number;
+    bbrProfile?: string;
+    muxOption?: CoreMuxOption;
+    [otherKey: string]: unknown;
+}
+
+export interface CoreTunConfig {
+    enable: boolean;
+    device: string;
+    stack: CoreTunStack | string;
+    dnsHijack: string[];
+    autoRoute: boolean;
+    autoDetectInterface: boolean;
+    mtu?: number;
+    gso?: boolean;
+    gsoMaxSize?: number;
+    inet4Address?: string[];
+    inet6Address?: string[];
+    iproute2TableIndex?: number;
+    iproute2RuleIndex?: number;
+    autoRedirect?: boolean;
+    autoRedirectInputMark?: number;
+    autoRedirectOutputMark?: number;
+    autoRedirectIproute2FallbackRuleIndex?: number;
+    loopbackAddress?: string[];
+    strictRoute?: boolean;
+    routeAddress?: string[];
+    routeAddressSet?: string[];
+    routeExcludeAddress?: string[];
+    routeExcludeAddressSet?: string[];
+    includeInterface?: string[];
+    excludeInterface?: string[];
+    includeUid?: number[];
+    includeUidRange?: string[];
+    excludeUid?: number[];
+    excludeUidRange?: string[];
+    excludeSrcPort?: number[];
+    excludeSrcPortRange?: string[];
+    excludeDstPort?: number[];
+    excludeDstPortRange?: string[];
+    includeAndroidUser?: number[];
+    includePackage?: string[];
+    excludePackage?: string[];
+    includeMacAddress?: string[];
+    excludeMacAddress?: string[];
+    endpointIndependentNat?: boolean;
+    udpTimeout?: number;
+    disableIcmpForwarding?: boolean;
+    fileDescriptor: number;
+    inet4RouteAddress?: string[];
+    inet6RouteAddress?: string[];
+    inet4RouteExcludeAddress?: string[];
+    inet6RouteExcludeAddress?: string[];
+    recvmsgx?: boolean;
+    sendmsgx?: boolean;
+    [otherKey: string]: unknown;
+}
+
+export type CoreTunStack = "Mixed" | "gVisor" | "System";
+
+export type CoreUpdaterChannel = "release" | "alpha" | "auto";
+
+export type CoreVehicleType = "File" | "HTTP" | "Compatible" | "Inline";
+
+export type DnsOverrideOutcome = { status: "applied" } | { status: "confirmation_required"; source: string };
+
+/** Operation associated with a pending failure. */
+export type FailedOperation =
+    | "systemProxyEnable"
+    | "systemProxyDisable"
+    | "systemProxyRestore"
+    | "systemProxyGuard";
+
+/** Define the `profiles.yaml` schema */
+export interface IProfiles {
+    current: string | null;
+    items: PrfItem[] | null;
+}
+
+/** ### `tolmo.yaml` schema */
+export interface ITolmo {
+    /** silent | error | warn | info | debug | trace */
+    app_log_level: string | null;
+    /** Maximum app log size in KiB. */
+    app_log_max_size: number | null;
+    app_log_max_count: number | null;
+    language: string | null;
+    /** `light` or `dark` or `system` */
+    theme_mode: string | null;
+    tray_event: string | null;
+    env_type: string | null;
+    start_page: string | null;
+    startup_script: string | null;
+    traffic_graph: boolean | null;
+    /** show memory info (only for Mihomo) */
+    enable_memory_usage: boolean | null;
+    enable_group_icon?: boolean;
+    pause_render_traffic_stats_on_blur: boolean | null;
+    common_tray_icon?: boolean;
+    menu_icon?: string;
+    menu_order?: string[];
+    proxy_group_tools_position?: string;
+    notice_position?: string;
+    collapse_navbar: boolean | null;
+    sysproxy_tray_icon: boolean | null;
+    tun_tray_icon: boolean | null;
+    enable_tun_mode: boolean | null;
+    enable_auto_launch: boolean | null;
+    enable_silent_start: boolean | null;
+    enable_system_proxy: boolean | null;
+    enable_proxy_guard: boolean | null;
+    enable_bypass_check: boolean | null;
+    /** Initial DNS override preference for profiles without a saved setting. */
+    enable_dns_settings: boolean | null;
+    profile_dns_settings?: { [key: string]: ProfileDnsSettings };
+    use_default_bypass: boolean | null;
+    system_proxy_bypass: string | null;
+    proxy_guard_duration: number | null;
+    proxy_auto_config: boolean | null;
+    pac_file_content: string | null;
+    proxy_host: string | null;
+    theme_setting: ITolmoTheme | null;
+    web_ui_list: string[] | null;
+    brask_core?: string;
+    /** format: {func},{key} */
+    hotkeys?: string[];
+    enable_global_hotkey: boolean | null;
+    home_cards: JsonValue | null;
+    auto_close_connection: boolean | null;
+    auto_switch_selector_group: boolean | null;
+    auto_check_update: boolean | null;
+    default_latency_test: string | null;
+    default_latency_timeout: number | null;
+    enable_auto_delay_detection: boolean | null;
+    /** 自动检测当前节点延迟的间隔（分钟） */
+    auto_delay_detection_interval_minutes: number | null;
+    enable_builtin_enhanced: boolean | null;
+    proxy_layout_column: number | null;
+    test_list: ITolmoTestItem[] | null;
+    /** 0: 不清理; 1: 1天；2: 7天; 3: 30天; 4: 90天 */
+    auto_log_clean: number | null;
+    enable_auto_backup_schedule: boolean | null;
+    /** Automatic backup interval in hours */
+    auto_backup_interval_hours: number | null;
+    auto_backup_on_change: boolean | null;
+    tolmo_mixed_port: number | null;
+    tolmo_socks_port: number | null;
+    tolmo_socks_enabled: boolean | null;
+    tolmo_port: number | null;
+    tolmo_http_enabled: boolean | null;
+    webdav_url?: string;
+    webdav_username?: string;
+    webdav_password?: string;
+    tray_proxy_groups_display_mode?: string;
+    tray_inline_outbound_modes: boolean | null;
+    enable_auto_light_weight_mode: boolean | null;
+    /** 自动进入轻量模式的延迟（分钟） */
+    auto_light_weight_minutes: number | null;
+    enable_hover_jump_navigator: boolean | null;
+    /** 代理页面自动滚动延迟（毫秒） */
+    hover_jump_navigator_delay: number | null;
+    enable_external_controller: boolean | null;
+    tray_icon?: string | null;
+    tolmo_redir_port?: number | null;
+    tolmo_redir_enabled?: boolean | null;
+    tolmo_tproxy_port?: number | null;
+    tolmo_tproxy_enabled?: boolean | null;
+    enable_tray_speed?: boolean | null;
+}
+
+/** ### `tolmo.yaml` schema */
+export interface ITolmoInput {
+    /** silent | error | warn | info | debug | trace */
+    app_log_level?: string | null;
+    /** Maximum app log size in KiB. */
+    app_log_max_size?: number | null;
+    app_log_max_count?: number | null;
+    language?: string | null;
+    /** `light` or `dark` or `system` */
+    theme_mode?: string | null;
+    tray_event?: string | null;
+    env_type?: string | null;
+    start_page?: string | null;
+    startup_script?: string | null;
+    traffic_graph?: boolean | null;
+    /** show memory info (only for Mihomo) */
+    enable_memory_usage?: boolean | null;
+    enable_group_icon?: boolean | null;
+    pause_render_traffic_stats_on_blur?: boolean | null;
+    common_tray_icon?: boolean | null;
+    menu_icon?: string | null;
+    menu_order?: string[] | null;
+    proxy_group_tools_position?: string | null;
+    notice_position?: string | null;
+    collapse_navbar?: boolean | null;
+    sysproxy_tray_icon?: boolean | null;
+    tun_tray_icon?: boolean | null;
+    enable_tun_mode?: boolean | null;
+    enable_auto_launch?: boolean | null;
+    enable_silent_start?: boolean | null;
+    enable_system_proxy?: boolean | null;
+    enable_proxy_guard?: boolean | null;
+    enable_bypass_check?: boolean | null;
+    /** Initial DNS override preference for profiles without a saved setting. */
+    enable_dns_settings?: boolean | null;
+    profile_dns_settings?: { [key: string]: ProfileDnsSettingsInput };
+    use_default_bypass?: boolean | null;
+    system_proxy_bypass?: string | null;
+    proxy_guard_duration?: number | null;
+    proxy_auto_config?: boolean | null;
+    pac_file_content?: string | null;
+    proxy_host?: string | null;
+    theme_setting?: ITolmoThemeInput | null;
+    web_ui_list?: string[] | null;
+    brask_core?: string | null;
+    /** format: {func},{key} */
+    hotkeys?: string[] | null;
+    enable_global_hotkey?: boolean | null;
+    home_cards?: JsonValue | null;
+    auto_close_connection?: boolean | null;
+    auto_switch_selector_group?: boolean | null;
+    auto_check_update?: boolean | null;
+    default_latency_test?: string | null;
+    default_latency_timeout?: number | null;
+    enable_auto_delay_detection?: boolean | null;
+    /** 自动检测当前节点延迟的间隔（分钟） */
+    auto_delay_detection_interval_minutes?: number | null;
+    enable_builtin_enhanced?: boolean | null;
+    proxy_layout_column?: number | null;
+    test_list?: ITolmoTestItemInput[] | null;
+    /** 0: 不清理; 1: 1天；2: 7天; 3: 30天; 4: 90天 */
+    auto_log_clean?: number | null;
+    enable_auto_backup_schedule?: boolean | null;
+    /** Automatic backup interval in hours */
+    auto_backup_interval_hours?: number | null;
+    auto_backup_on_change?: boolean | null;
+    tolmo_mixed_port?: number | null;
+    tolmo_socks_port?: number | null;
+    tolmo_socks_enabled?: boolean | null;
+    tolmo_port?: number | null;
+    tolmo_http_enabled?: boolean | null;
+    webdav_url?: string | null;
+    webdav_username?: string | null;
+    webdav_password?: string | null;
+    tray_proxy_groups_display_mode?: string | null;
+    tray_inline_outbound_modes?: boolean | null;
+    enable_auto_light_weight_mode?: boolean | null;
+    /** 自动进入轻量模式的延迟（分钟） */
+    auto_light_weight_minutes?: number | null;
+    enable_hover_jump_navigator?: boolean | null;
+    /** 代理页面自动滚动延迟（毫秒） */
+    hover_jump_navigator_delay?: number | null;
+    enable_external_controller?: boolean | null;
+    tray_icon?: string | null;
+    tolmo_redir_port?: number | null;
+    tolmo_redir_enabled?: boolean | null;
+    tolmo_tproxy_port?: number | null;
+    tolmo_tproxy_enabled?: boolean | null;
+    enable_tray_speed?: boolean | null;
+}
+
+export interface ITolmoTestItem {
+    uid: string | null;
+    name: string | null;
+    icon: string | null;
+    url: string | null;
+}
+
+export interface ITolmoTestItemInput {
+    uid?: string | null;
+    name?: string | null;
+    icon?: string | null;
+    url?: string | null;
+}
+
+export interface ITolmoTheme {
+    primary_color: string | null;
+    secondary_color: string | null;
+    primary_text: string | null;
+    secondary_text: string | null;
+    info_color: string | null;
+    error_color: string | null;
+    warning_color: string | null;
+    success_color: string | null;
+    font_family: string | null;
+    css_injection: string | null;
+}
+
+export interface ITolmoThemeInput {
+    primary_color?: string | null;
+    secondary_color?: string | null;
+    primary_text?: string | null;
+    secondary_text?: string | null;
+    info_color?: string | null;
+    error_color?: string | null;
+    warning_color?: string | null;
+    success_color?: string | null;
+    font_family?: string | null;
+    css_injection?: string | null;
+}
+
+export type InterfaceAddress = { V4: IpAddress } | { V6: IpAddress };
+
+export interface IpAddress {
+    ip: string;
+}
+
+export type JsonValue = null | boolean | number | string | JsonValue[] | { [key: string]: JsonValue };
+
+export interface ListenerProbe {
+    address: string;
+    transports: ListenerTransport[];
+}
+
+export type ListenerProbeOutcome =
+    | { status: "available" }
+    | { status: "conflict"; port: number; transport: ListenerTransport }
+    | { status: "invalid"; message: string }
+    | { status: "indeterminate"; message: string };
+
+export type ListenerTransport = "tcp" | "udp";
+
+export interface NetworkInterfaceView {
+    name: string;
+    addr: InterfaceAddress[];
+    mac_addr: string | null;
+}
+
+export type NoticeStatus =
+    | "import_sub_url::ok"
+    | "import_sub_url::error"
+    | "set_config::error"
+    | "core_start::error"
+    | "service_core::repair_required"
+    | "service_core::app_data_not_owned"
+    | "service_core::sidecar_fallback"
+    | "dns_override::auto_disabled"
+    | "enhance::discarded_keys"
+    | "tun_mode::auto_disabled"
+    | "tun_mode::auto_disable_failed"
+    | "app_restart::core_stop_failed"
+    | "app_quit::core_stop_failed"
+    | "update_with_brask_proxy"
+    | "update_failed_even_with_brask"
+    | "reactivate_profiles::error"
+    | "update_failed"
+    | "config_validate::boot_error"
+    | "config_validate::error"
+    | "config_validate::process_terminated"
+    | "config_validate::script_error"
+    | "config_validate::script_syntax_error"
+    | "config_validate::script_missing_main"
+    | "config_validate::file_not_found"
+    | "config_validate::yaml_syntax_error"
+    | "config_validate::yaml_read_error"
+    | "config_validate::yaml_mapping_error"
+    | "config_validate::merge_syntax_error"
+    | "config_validate::merge_mapping_error"
+    | "config_core::change_success"
+    | "config_core::change_error"
+    | "mixed_port::fallback"
+    | "mixed_port::fallback_error";
+
+export type PendingAction = "install" | "uninstall" | "reinstall" | "forceReinstall";
+
+export interface PendingFailure {
+    code: string;
+    detail: string;
+    operation: FailedOperation;
+    sequence: number;
+}
+
+export interface PrfExtra {
+    upload: number;
+    download: number;
+    total: number;
+    expire: number;
+}
+
+export interface PrfItem {
+    uid: string | null;
+    /** enum value: remote | local | script | merge */
+    type: string | null;
+    name: string | null;
+    file: string | null;
+    desc?: string;
+    url?: string;
+    selected?: PrfSelected[];
+    extra?: PrfExtra;
+    updated: number | null;
+    option?: PrfOption;
+    home?: string;
+}
+
+export interface PrfOption {
+    user_agent?: string;
+    with_proxy?: boolean;
+    self_proxy?: boolean;
+    update_interval?: number;
+    /** HTTP request timeout in seconds default is 60 seconds */
+    timeout_seconds?: number;
+    /** default is `false` */
+    danger_accept_invalid_certs?: boolean;
+    allow_auto_update?: boolean;
+    merge: string | null;
+    script: string | null;
+    rules: string | null;
+    proxies: string | null;
+    groups: string | null;
+}
+
+export interface PrfOptionInput {
+    user_agent?: string | null;
+    with_proxy?: boolean | null;
+    self_proxy?: boolean | null;
+    update_interval?: number | null;
+    /** HTTP request timeout in seconds default is 60 seconds */
+    timeout_seconds?: number | null;
+    /** default is `false` */
+    danger_accept_invalid_certs?: boolean | null;
+    allow_auto_update?: boolean | null;
+    merge?: string | null;
+    script?: string | null;
+    rules?: string | null;
+    proxies?: string | null;
+    groups?: string | null;
+}
+
+export interface PrfSelected {
+    name: string | null;
+    now: string | null;
+}
+
+export interface PrfSelectedInput {
+    name?: string | null;
+    now?: string | null;
+}
+
+export interface ProfileCreate {
+    type?: string | null;
+    name?: string | null;
+    desc?: string | null;
+    url?: string | null;
+    option?: PrfOptionInput | null;
+}
+
+export interface ProfileDnsSettings {
+    enabled: boolean;
+    confirmation?: string;
+}
+
+export interface ProfileDnsSettingsInput {
+    enabled: boolean;
+    confirmation?: string | null;
+}
+
+export interface ProfilePatch {
+    type?: string | null;
+    name?: string | null;
+    desc?: string | null;
+    file?: string | null;
+    url?: string | null;
+    selected?: PrfSelectedInput[] | null;
+    extra?: PrfExtra | null;
+    updated?: number | null;
+    option?: PrfOptionInput | null;
+}
+
+export interface ProfileSelection {
+    current?: string | null;
+}
+
+export interface ProfileUpdatePayload {
+    uid: string;
+}
+
+export interface ProxyGroupView {
+    name: string;
+    type: string;
+    now?: string;
+    fixed?: string;
+    hidden?: boolean;
+    icon?: string;
+    testUrl?: string;
+    history: CoreDelayHistory[];
+    udp: boolean;
+    xudp: boolean;
+    tfo: boolean;
+    mptcp: boolean;
+    smux: boolean;
+    members: ProxyMemberRef[];
+}
+
+export type ProxyMemberRef =
+    | { kind: "group"; name: string }
+    | { kind: "node"; name: string; recordId: string }
+    | { kind: "unresolved"; name: string; reason: UnresolvedReason };
+
+export type ProxyNodeSource =
+    | { kind: "core"; proxyName: string }
+    | { kind: "provider"; providerName: string; proxyName: string };
+
+export interface ProxyNodeView {
+    recordId: string;
+    name: string;
+    type: string;
+    history: CoreDelayHistory[];
+    id?: string;
+    hidden?: boolean;
+    icon?: string;
+    testUrl?: string;
+    udp: boolean;
+    xudp: boolean;
+    tfo: boolean;
+    mptcp: boolean;
+    smux: boolean;
+    source: ProxyNodeSource;
+}
+
+export type ProxyProviderVehicleType = "HTTP" | "File" | "Inline";
+
+export interface ProxyProviderView {
+    name: string;
+    vehicleType: ProxyProviderVehicleType;
+    updatedAt?: string;
+    subscriptionInfo?: ProxySubscriptionInfo;
+    proxyRecordIds: string[];
+}
+
+export interface ProxySubscriptionInfo {
+    upload: number;
+    download: number;
+    total: number;
+    expire: number;
+}
+
+export type ProxyViewOrderSource = "runtime" | "fallback";
+
+export type ProxyViewProviderState = "ready" | "unavailable";
+
+export interface ProxyViewV1 {
+    schemaVersion: number;
+    orderSource: ProxyViewOrderSource;
+    providerState: ProxyViewProviderState;
+    global: ProxyGroupView | null;
+    direct: string | null;
+    groups: ProxyGroupView[];
+    records: { [key: string]: ProxyNodeView };
+    standalone: string[];
+    providers: ProxyProviderView[];
+}
+
+export interface RunStateView {
+    mode: RunningMode;
+    service: ServiceHealthKind;
+    serviceUnavailableReason: string | null;
+    pendingAction: PendingAction | null;
+    sidecarAllowed: boolean;
+    isAdmin: boolean;
+    opInFlight: boolean;
+    serviceUsable: boolean;
+    tunCapable: boolean;
+    serviceNeedsAttention: boolean;
+}
+
+export type RunningMode = "Service" | "Sidecar" | "NotRunning";
+
+export type RuntimeLogs = { [key: string]: [string, string][] };
+
+export type ServiceFallbackNotice =
+    | { kind: "unavailable" }
+    | { kind: "coreRejected"; reason: string }
+    | { kind: "notAutoStarted" };
+
+export type ServiceHealthKind = "unknown" | "ready" | "notInstalled" | "versionMismatch" | "unavailable";
+
+export interface SidecarFailureSnapshot {
+    revision: number;
+    detail: string | null;
 }
 
 export interface SystemInfo {
@@ -45,59 +1089,27 @@ export interface SystemInfo {
     system_version: string;
 }
 
-// What the page reads of the program's settings.
-export interface Settings {
-    default_latency_test: string | null;
-    default_latency_timeout: number | null;
-}
+export type UnresolvedReason = "missing" | "ambiguous" | "provider-unavailable";
 
-// Something else than a profile stands in the same list: what the user lays over them.
-export interface Profile {
-    uid: string;
-    type: "local" | "remote" | "merge" | "script" | "rules" | "proxies" | "groups";
-    name: string | null;
-    desc: string | null;
-    updated: number | null; // in seconds since 1970
-}
+export type ValidationErrorKind =
+    | "fileMissing"
+    | "fileRead"
+    | "yamlSyntax"
+    | "yamlMapping"
+    | "scriptSyntax"
+    | "scriptMissingMain"
+    | "coreRejected"
+    | "processTerminated"
+    | "timeout";
 
-// What became of a changed configuration. Only with a valid one anything has changed.
-export type Outcome = { status: "valid" | "busy" } | { status: "invalid"; message: string } | { status: "skipped" };
+export type ValidationOutcome =
+    | { status: "valid" }
+    | { status: "invalid"; kind: ValidationErrorKind; message: string }
+    | { status: "skipped"; reason: ValidationSkipReason }
+    | { status: "busy" };
 
-// How a delay is measured; the answer is in milliseconds too, and 0 if there was none in time.
-export interface Test {
-    testUrl: string;
-    timeout: number;
-}
+export type ValidationSkipReason = "exiting" | "debounced";
 
-// In the last second, in bytes.
-export interface Traffic {
-    up: number;
-    down: number;
-}
+export type YamlMapping = { [key: string]: JsonValue };
 
-// The running core's groups and nodes. Every node is in `records`, under an id that holds in this one view.
-export interface ProxyView {
-    global: ProxyGroup | null;
-    groups: ProxyGroup[];
-    records: Record<string, ProxyNode>;
-}
-export interface ProxyGroup {
-    name: string;
-    type: string;
-    now?: string;
-    fixed?: string; // the member that a group keeps although it chooses by itself; may be empty
-    hidden?: boolean;
-    testUrl?: string;
-    history: Delay[];
-    members: ({ name: string } & ({ kind: "group" } | { kind: "node"; recordId: string } | { kind: "unresolved" }))[];
-}
-export interface ProxyNode {
-    name: string;
-    type: string;
-    history: Delay[];
-    source: { kind: "core" } | { kind: "provider"; providerName: string };
-}
-export interface Delay {
-    time: string;
-    delay: number;
-}
+export type YamlValue = JsonValue;

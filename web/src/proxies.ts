@@ -3,7 +3,7 @@ import { computed, signal } from "@preact/signals";
 import { call, type CallFailure } from "./bridge.ts";
 import { live } from "./live.ts";
 import { tellFailure } from "./notices.ts";
-import type { ProxyGroup, ProxyNode, ProxyView, Test } from "./program.ts";
+import type { ProxyGroupView as ProxyGroup, ProxyNodeView as ProxyNode, ProxyViewV1 as ProxyView } from "./program.ts";
 import { t } from "./texts.ts";
 
 export type Member = ProxyGroup["members"][number];
@@ -129,7 +129,7 @@ function sorted(members: Member[]): Member[] {
 }
 
 const usualAddress = "https://www.gstatic.com/generate_204";
-async function testFor(group: ProxyGroup): Promise<Test> {
+async function testFor(group: ProxyGroup): Promise<{ testUrl: string; timeout: number }> {
     const { default_latency_test: address, default_latency_timeout: timeout } = await call("get_tolmo_config");
     return { testUrl: group.testUrl || address?.trim() || usualAddress, timeout: timeout && timeout > 0 ? timeout : 10_000 };
 }

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
 import { effect } from "@preact/signals";
 import { notices } from "./notices.ts";
-import type { Delay, ProxyView } from "./program.ts";
+import type { CoreDelayHistory as Delay } from "./program.ts";
 import * as proxies from "./proxies.ts";
 import { program, settled } from "./test_program.ts";
 
@@ -13,7 +13,7 @@ const record = (name: string, history: Delay[] = [], providerName?: string) =>
     ({ name, type: "Vmess", history, source: providerName ? { kind: "provider", providerName } as const : { kind: "core" } as const });
 const long_ago = "2020-01-01T00:00:00Z";
 
-const view: ProxyView = {
+const view = {
     global: group("GLOBAL", "Selector", ["A"]),
     groups: [
         group("Main", "Selector", ["a1", "b1", "a2", "c"]),

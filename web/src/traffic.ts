@@ -1,7 +1,7 @@
 // What goes through the core: the last minute, second by second.
 import { computed, signal } from "@preact/signals";
 import { follow } from "./feed.ts";
-import type { Traffic } from "./program.ts";
+import type { CoreTraffic as Traffic } from "./program.ts";
 
 export const seconds = 60;
 // The newest last; undefined while the core isn't running.

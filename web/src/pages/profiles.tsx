@@ -4,7 +4,7 @@ import { dateOf } from "../format.ts";
 import { tellFailure } from "../notices.ts";
 import { Icon } from "../parts/icon.tsx";
 import { create, list, nameOf, next, profiles, remove, use } from "../profiles.ts";
-import type { Profile } from "../program.ts";
+import type { Profile } from "../profiles.ts";
 import { t } from "../texts.ts";
 import "./profiles.css";
 

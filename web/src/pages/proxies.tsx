@@ -4,7 +4,7 @@ import { milliseconds } from "../format.ts";
 import { Icon } from "../parts/icon.tsx";
 import { NoCore } from "../parts/no_core.tsx";
 import { VirtualList } from "../parts/virtual_list.tsx";
-import type { ProxyGroup } from "../program.ts";
+import type { ProxyGroupView as ProxyGroup } from "../program.ts";
 import {
     canChoose, changeMode, choose, columns, currentOf, delayOf, fastestFirst, isOpen, isTested, type Member,
     mode, modes, type Row, rows, search, testGroup, testNode, toggle, typeOf, view,

@@ -1,0 +1,46 @@
+// Every event that the page can hear: a field's key is the event's name, and its type is the payload.
+#pragma once
+
+#include "core/notify/page_events.h"
+#include "core/run_state_view.h"
+
+namespace tolmo {
+
+struct NoticePayload {
+    NoticeStatus status;
+    std::string message;
+
+    static constexpr Rules rules{.as_list = true};
+    static constexpr auto fields =
+        std::array{field<&NoticePayload::status>(), field<&NoticePayload::message>()};
+};
+
+struct ProfileUpdatePayload {
+    std::string uid;
+    static constexpr auto fields = std::array{field<&ProfileUpdatePayload::uid>()};
+};
+
+struct TolmoEventPayloads {
+    std::monostate refresh_brask, refresh_tolmo, refresh_profiles, refresh_proxy;
+    NoticePayload notice;
+    std::string profile_changed, timer_updated;  // a profile's uid
+    ProfileUpdatePayload profile_started, profile_completed;
+    RunStateView run_state;
+    std::monostate pending_failures;
+
+    static constexpr auto fields = std::array{
+        field<&TolmoEventPayloads::refresh_brask>().key("tolmo://refresh-brask-config"),
+        field<&TolmoEventPayloads::refresh_tolmo>().key("tolmo://refresh-tolmo-config"),
+        field<&TolmoEventPayloads::refresh_profiles>().key("tolmo://refresh-profiles"),
+        field<&TolmoEventPayloads::refresh_proxy>().key("tolmo://refresh-proxy-config"),
+        field<&TolmoEventPayloads::notice>().key("tolmo://notice-message"),
+        field<&TolmoEventPayloads::profile_changed>().key("profile-changed"),
+        field<&TolmoEventPayloads::timer_updated>().key("tolmo://timer-updated"),
+        field<&TolmoEventPayloads::profile_started>().key("profile-update-started"),
+        field<&TolmoEventPayloads::profile_completed>().key("profile-update-completed"),
+        field<&TolmoEventPayloads::run_state>().key("tolmo://run-state-changed"),
+        field<&TolmoEventPayloads::pending_failures>().key("tolmo://pending-failures-changed"),
+    };
+};
+
+}  // namespace tolmo

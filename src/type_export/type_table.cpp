@@ -1,0 +1,108 @@
+#include "type_export/type_table.h"
+
+#include <algorithm>
+
+#include "data/shape.h"
+
+namespace tolmo {
+
+namespace {
+
+// Module paths and locations are part of the exported descriptions, and stay as they are when code moves.
+constexpr TypeRow table[] = {
+    {"CommandFailure", "app_lib::cmd", {R"(src\cmd\mod)", 7, 57}},
+    {"SystemProxy", "app_lib::cmd::network", {R"(src\cmd\network)", 88, 28}},
+    {"AutoProxy", "app_lib::cmd::network", {R"(src\cmd\network)", 95, 28}},
+    {"ProfileSelection", "app_lib::cmd::profile", {R"(src\cmd\profile)", 316, 39}},
+    {"ProfileCreate", "app_lib::cmd::profile", {R"(src\cmd\profile)", 322, 39}},
+    {"ProfilePatch", "app_lib::cmd::profile", {R"(src\cmd\profile)", 346, 39}},
+    {"RuntimeLogs", "app_lib::cmd::runtime", {R"(src\cmd\runtime)", 41, 28}},
+    {"ServiceInstallOutcome", "app_lib::cmd::service", {R"(src\cmd\service)", 11, 50}},
+    {"BraskInfo", "app_lib::config::brask", {R"(src\config\brask)", 271, 72}},
+    {"ProfileDnsSettings", "app_lib::config::dns", {R"(src\config\dns)", 113, 57}},
+    {"ITolmo", "app_lib::config::tolmo", {R"(src\config\tolmo)", 14, 57}},
+    {"ITolmoTestItem", "app_lib::config::tolmo", {R"(src\config\tolmo)", 210, 57}},
+    {"ITolmoTheme", "app_lib::config::tolmo", {R"(src\config\tolmo)", 219, 57}},
+    {"ProxyPortSettings", "app_lib::core::listener", {R"(src\core\listener)", 41, 30}},
+    {"ToggleableProxyPort", "app_lib::core::listener", {R"(src\core\listener)", 51, 43}},
+    {"ListenerProbe", "app_lib::core::listener", {R"(src\core\listener)", 57, 30}},
+    {"ListenerTransport", "app_lib::core::listener", {R"(src\core\listener)", 64, 75}, "lowercase"},
+    {"ListenerProbeOutcome", "app_lib::core::listener", {R"(src\core\listener)", 71, 43}},
+    {"SaveProxyPortsOutcome", "app_lib::core::listener", {R"(src\core\listener)", 80, 43}},
+    {"RunningMode", "app_lib::core::manager", {R"(src\core\manager\mod)", 57, 63}},
+    {"CoreFailure", "app_lib::core::manager", {R"(src\core\manager\mod)", 75, 57}},
+    {"NoticeStatus", "app_lib::core::notify", {R"(src\core\notify\mod)", 7, 63}},
+    {"FailedOperation",
+     "app_lib::core::notify::notification",
+     {R"(src\core\notify\notification)", 46, 63},
+     "camelCase",
+     " Operation associated with a pending failure."},
+    {"PendingFailure", "app_lib::core::notify::notification", {R"(src\core\notify\notification)", 76, 57}},
+    {"SidecarFailureSnapshot",
+     "app_lib::core::notify::notification",
+     {R"(src\core\notify\notification)", 245, 51}},
+    {"TolmoEventPayloads",
+     "app_lib::core::notify::notification",
+     {R"(src\core\notify\notification)", 451, 1}},
+    {"ProfileUpdatePayload",
+     "app_lib::core::notify::notification",
+     {R"(src\core\notify\notification)", 465, 28}},
+    {"PendingAction",
+     "app_lib::core::runstate::health",
+     {R"(src\core\runstate\health)", 35, 63},
+     "camelCase"},
+    {"RunStateView", "app_lib::core::runstate::health", {R"(src\core\runstate\health)", 121, 42}},
+    {"ServiceHealthKind",
+     "app_lib::core::runstate::health",
+     {R"(src\core\runstate\health)", 354, 63},
+     "camelCase"},
+    {"ServiceFallbackNotice", "app_lib::core::service", {R"(src\core\service)", 53, 57}},
+    {"InstallUpdateOutcome", "app_lib::core::updater", {R"(src\core\updater)", 20, 21}, "snake_case"},
+    {"DownloadEvent", "app_lib::core::updater", {R"(src\core\updater)", 164, 28}},
+    {"ValidationErrorKind", "app_lib::core::validate", {R"(src\core\validate)", 57, 56}, "camelCase"},
+    {"ValidationSkipReason", "app_lib::core::validate", {R"(src\core\validate)", 100, 56}, "camelCase"},
+    {"ValidationOutcome", "app_lib::core::validate", {R"(src\core\validate)", 116, 50}},
+    {"LocalBackupFile", "app_lib::feat::backup", {R"(src\feat\backup)", 19, 28}},
+    {"CoreUpgradeReport", "app_lib::feat::core_upgrade", {R"(src\feat\core_upgrade)", 37, 35}},
+    {"DnsOverrideOutcome", "app_lib::feat::dns", {R"(src\feat\dns)", 18, 21}},
+    {"IconInfo", "app_lib::feat::icon", {R"(src\feat\icon)", 11, 55}},
+    {"YamlMapping", "app_lib::ipc", {R"(src\ipc)", 105, 48}},
+    {"YamlValue", "app_lib::ipc", {R"(src\ipc)", 109, 48}},
+    {"WebDavFile", "app_lib::ipc", {R"(src\ipc)", 113, 28}},
+    {"NetworkInterfaceView", "app_lib::ipc", {R"(src\ipc)", 129, 28}},
+    {"InterfaceAddress", "app_lib::ipc", {R"(src\ipc)", 136, 48}},
+    {"IpAddress", "app_lib::ipc", {R"(src\ipc)", 142, 48}},
+    {"PlatformTolmoFields", "app_lib::ipc", {R"(src\ipc)", 201, 48}},
+    {"JsonValue", "app_lib::ipc", {R"(src\ipc)", 217, 48}},
+    {"UnlockItem", "brask_tolmo_media_unlock::types", {R"(brask-tolmo-media-unlock\src\types)", 5, 48}},
+    {"PrfItem", "brask_tolmo_profile"},
+    {"PrfSelected", "brask_tolmo_profile", {R"(brask-tolmo-profile\src\lib)", 45, 72}},
+    {"PrfExtra", "brask_tolmo_profile", {R"(brask-tolmo-profile\src\lib)", 52, 63}},
+    {"PrfOption", "brask_tolmo_profile", {R"(brask-tolmo-profile\src\lib)", 60, 72}},
+    {"IProfiles", "brask_tolmo_profile", {R"(brask-tolmo-profile\src\lib)", 130, 57}},
+    {"ProxyViewV1", "brask_tolmo_proxy_view", {R"(brask-tolmo-proxy-view\src\lib)", 46, 43}},
+    {"SystemInfo", "brask_tolmo_sysinfo::commands", {R"(brask-tolmo-sysinfo\src\commands)", 8, 21}},
+};
+
+}  // namespace
+
+TypeKey TypeRow::key() const { return fmt::format("{}::{}", module_path, bare_name(name)); }
+
+void TypeRow::fill_header(NamedTypeDescription& entry) const {
+    entry.name = bare_name(name);
+    entry.module_path = module_path;
+    entry.doc = doc;
+    entry.location = location;
+}
+
+TypeRow type_row(std::string_view name) {
+    constexpr std::string_view ours = "tolmo::", anonymous = "{anonymous}::";
+    auto short_name = name;
+    for (auto prefix : {ours, anonymous})
+        if (short_name.starts_with(prefix)) short_name.remove_prefix(prefix.size());
+    if (auto const* row = std::ranges::find(table, short_name, &TypeRow::name); row != std::end(table))
+        return *row;
+    return {.name = short_name, .module_path = name.substr(0, name.rfind("::"))};
+}
+
+}  // namespace tolmo
