@@ -4,6 +4,9 @@
 #include <exception>
 #include <memory>
 
+#include <sys/socket.h>
+
+#include "base/system_error.h"
 #include "http/transfer.h"
 
 namespace tolmo::http {
@@ -20,9 +23,13 @@ private:
     Result<> set_headers();
     void set_method_and_body();
     void set_tls();
+    void set_peer_check();
+    Result<> check_peer() const;
     Result<> take(std::string_view piece);
     void read_head();
 
+    static int on_socket(void* self, curl_socket_t socket, curlsocktype);
+    static int on_connected(void* self, char*, char*, int, int);
     static std::size_t on_header(char* line, std::size_t, std::size_t size, void* self);
     static std::size_t on_body(char* data, std::size_t, std::size_t size, void* self);
 
@@ -32,9 +39,10 @@ private:
 
     Request const& request_;
     Reply reply_;
+    curl_socket_t socket_ = CURL_SOCKET_BAD;
     std::uint64_t received_ = 0;
     bool is_enough_ = false;          // nobody wants the body
-    std::optional<Failure> refused_;  // why the body was no longer taken
+    std::optional<Failure> refused_;  // why the peer or the body was refused
     std::exception_ptr thrown_;
     std::unique_ptr<curl_slist, FreeList> headers_;
     Transfer transfer_;
@@ -54,6 +62,7 @@ Result<Reply> Exchange::run(Wait const& wait) {
     transfer_.set(CURLOPT_WRITEDATA, this);
     set_method_and_body();
     set_tls();
+    if (request_.check_peer) set_peer_check();
     TRY(set_headers());
 
     auto done = transfer_.run(wait);
@@ -91,6 +100,37 @@ void Exchange::set_tls() {
         transfer_.set(CURLOPT_CAINFO_BLOB, &roots);
         transfer_.set(CURLOPT_CAPATH, nullptr);
     }
+}
+
+void Exchange::set_peer_check() {
+    transfer_.set(CURLOPT_SOCKOPTFUNCTION, &Exchange::on_socket);
+    transfer_.set(CURLOPT_SOCKOPTDATA, this);
+    transfer_.set(CURLOPT_PREREQFUNCTION, &Exchange::on_connected);
+    transfer_.set(CURLOPT_PREREQDATA, this);
+}
+
+int Exchange::on_socket(void* self, curl_socket_t socket, curlsocktype) {
+    static_cast<Exchange*>(self)->socket_ = socket;
+    return CURL_SOCKOPT_OK;
+}
+
+int Exchange::on_connected(void* self, char*, char*, int, int) {
+    auto& exchange = *static_cast<Exchange*>(self);
+    try {
+        auto checked = exchange.check_peer();
+        if (checked) return CURL_PREREQFUNC_OK;
+        exchange.refused_ = checked.failure();
+    } catch (...) {
+        exchange.thrown_ = std::current_exception();
+    }
+    return CURL_PREREQFUNC_ABORT;
+}
+
+Result<> Exchange::check_peer() const {
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    if (getsockopt(socket_, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0) return SystemError();
+    return request_.check_peer(peer.pid, peer.uid);
 }
 
 Result<> Exchange::set_headers() {

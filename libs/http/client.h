@@ -15,6 +15,8 @@
 #include <string>
 #include <string_view>
 
+#include <sys/types.h>
+
 #include "base/failure.h"
 #include "base/wait.h"
 #include "http/headers.h"
@@ -44,6 +46,9 @@ struct Request {
 
     // The socket file of a server on this machine. The URL's host is then only a name.
     std::string socket = {};
+    // With a socket file: judges the process that listens there, before a byte is sent. A failure ends the
+    // request and is its result.
+    std::function<Result<>(pid_t process, uid_t user)> check_peer = {};
     // Such as "http://127.0.0.1:7897". Without one the request goes directly: proxies named by the
     // environment are never used.
     std::string proxy = {};

@@ -1,0 +1,34 @@
+#include "platform/elevation.h"
+
+#include <unistd.h>
+
+namespace tolmo {
+
+namespace {
+constexpr int prompt_dismissed = 126;  // pkexec's own exit codes
+constexpr int not_authorized = 127;
+}  // namespace
+
+bool is_elevated() { return geteuid() == 0; }
+
+Result<ProgramResult> run_program_elevated(Program program, Wait const& wait) {
+    bool const asks = !is_elevated();
+    if (asks) {
+        program.arguments.insert(program.arguments.begin(), program.path.native());
+        program.path = "pkexec";
+    }
+    auto run = run_program(std::move(program), wait);
+    if (!run) {
+        if (!asks || wait.ended()) return run;
+        return ProgramResult{.code = not_elevated_code, .out = "", .err = run.failure().full() + "\n"};
+    }
+    if (!run->code || (asks && (run->code == prompt_dismissed || run->code == not_authorized)))
+        run->code = not_elevated_code;
+    return run;
+}
+
+Result<int> run_elevated(std::filesystem::path const& program, Wait const& wait) {
+    return *TRY(run_program_elevated({.path = program}, wait)).code;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,25 @@
+// The processes that run on this machine, those of other users included.
+//
+//     for (auto const& process : TRY(running_processes()))
+//         if (process.name == "tolmo-mihomo") …
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include <sys/types.h>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+struct RunningProcess {
+    pid_t pid;
+    std::string name;                    // the executable's file name
+    std::vector<std::string> arguments;  // without the program's own name
+};
+
+// Leaves out kernel threads and processes that have ended but aren't reaped yet.
+Result<std::vector<RunningProcess>> running_processes();
+
+}  // namespace tolmo

@@ -1,0 +1,52 @@
+#include "platform/processes.h"
+
+#include <charconv>
+#include <filesystem>
+#include <ranges>
+
+#include "base/files.h"
+#include "base/system_error.h"
+
+namespace tolmo {
+
+namespace {
+
+using std::filesystem::path;
+
+// Only a process's own user may read its "exe"; for the others, the name it was started by has to do.
+std::string executable_name(path const& process, std::string const& started_as) {
+    std::error_code unreadable;
+    auto name = read_symlink(process / "exe", unreadable).filename().native();
+    if (unreadable) return path(started_as).filename();
+    constexpr std::string_view replaced = " (deleted)";
+    if (name.ends_with(replaced)) name.resize(name.size() - replaced.size());
+    return name;
+}
+
+std::optional<RunningProcess> read_process(path const& folder) {
+    auto const number = folder.filename().native();
+    pid_t pid = 0;
+    if (std::from_chars(number.data(), number.data() + number.size(), pid).ec != std::errc()) return {};
+    auto line = read_bytes(folder / "cmdline").value_or("");
+    if (line.empty()) return {};
+    if (line.back() == '\0') line.pop_back();
+
+    std::vector<std::string> words;
+    for (auto word : std::views::split(line, '\0')) words.emplace_back(word.begin(), word.end());
+    if (words.empty()) words.emplace_back();
+    return RunningProcess{pid, executable_name(folder, words.front()), {words.begin() + 1, words.end()}};
+}
+
+}  // namespace
+
+Result<std::vector<RunningProcess>> running_processes() {
+    std::vector<RunningProcess> processes;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry("/proc", error), end; !error && entry != end;
+         entry.increment(error))
+        if (auto process = read_process(entry->path())) processes.push_back(*std::move(process));
+    if (error) return SystemError(error.value());
+    return processes;
+}
+
+}  // namespace tolmo

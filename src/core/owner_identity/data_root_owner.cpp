@@ -1,0 +1,137 @@
+#include "core/owner_identity/data_root_owner.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include "base/descriptor.h"
+#include "base/files.h"
+#include "base/system_error.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/destination.h"
+#include "brask-tolmo-service-ipc/records.h"
+#include "platform/folders.h"
+
+namespace tolmo {
+
+namespace {
+
+namespace fs = std::filesystem;
+using fs::path;
+
+constexpr std::string_view instance_lock = "singleton-instance.lock";
+constexpr std::array<std::string_view, 3> private_files = {owner_token_file, "singleton-instance.json",
+                                                           instance_lock};
+
+// Whether the folder or file there, as `kind` says, is the current user's. A link is neither.
+Result<bool> is_ours(path const& entry, mode_t kind) {
+    struct stat status = {};
+    if (lstat(entry.c_str(), &status) != 0)
+        return Result<bool>(SystemError()).context("failed to open {}", shown(entry));
+    if ((status.st_mode & S_IFMT) != kind)
+        return fail("{} is not the kind of object the owner repair expects", shown(entry));
+    return status.st_uid == geteuid();
+}
+
+Result<> set_app_data_root_owner(path const& root) {
+    if (lchown(root.c_str(), geteuid(), getegid()) == 0) return {};
+    return Result<>(SystemError()).context("failed to set the application data root owner");
+}
+
+bool is_access_denied(Failure const& failure) {
+    return is_system_error(failure, EPERM) || is_system_error(failure, EACCES);
+}
+
+Result<std::vector<path>> names_in(path const& folder) {
+    std::vector<path> names;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        names.push_back(entry->path().filename());
+    if (error) return SystemError(error.value());
+    return names;
+}
+
+// Files keep their times and links stay links. Sockets and the like hold nothing to keep.
+Result<> copy_entry(path const& from, path const& to) {
+    std::error_code error;
+    auto const status = symlink_status(from, error);
+    if (is_directory(status)) {
+        TRY(make_private_folder(to));
+        for (auto const& name : TRY(names_in(from))) TRY(copy_entry(from / name, to / name));
+    } else if (is_symlink(status)) {
+        copy_symlink(from, to, error);
+    } else if (is_regular_file(status) && copy_file(from, to, error)) {
+        auto const written = last_write_time(from, error);
+        if (!error) last_write_time(to, written, error);
+    }
+    if (error) return SystemError(error.value());
+    return {};
+}
+
+Result<> copy_and_exchange(path const& root, path const& copy) {
+    for (auto const& name : TRY(names_in(root).context("failed to read the stale application data root")))
+        if (std::ranges::count(private_files, name.native()) == 0)
+            TRY(copy_entry(root / name, copy / name)
+                    .context("failed to move {} into the recreated root", shown(name)));
+
+    // The copy must be on the disk before the original is deleted.
+    Descriptor const folder(open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder || syncfs(folder.get()) != 0 ||
+        renameat2(AT_FDCWD, copy.c_str(), AT_FDCWD, root.c_str(), RENAME_EXCHANGE) != 0)
+        return Result<>(SystemError()).context("failed to set the application data root aside");
+    return {};
+}
+
+// A user can't move entries out of a foreign folder, so they are copied.
+Result<> rebuild_app_data_root(path const& root) {
+    if (!root.has_relative_path()) return fail("application data root has no parent");
+    path const stale = fmt::format("{}.stale-{}", root.native(), getpid());
+    if (mkdir(stale.c_str(), 0700) != 0)
+        return Result<>(SystemError()).context("failed to recreate the application data root");
+
+    auto const rebuilt = copy_and_exchange(root, stale);
+    std::error_code error;
+    remove_all(stale, error);  // the original, or after a failure the partial copy
+    if (error) log_warn(LogCategory::Setup, "旧数据目录 {} 未能清理: {}", shown(stale), error.message());
+    if (rebuilt) log_info(LogCategory::Setup, "已重建应用数据目录");
+    return rebuilt;
+}
+
+Result<> take_over(path const& root) {
+    log_warn(LogCategory::Setup, "应用数据目录 {} 的所有者不是当前用户，尝试接管", shown(root));
+    auto const taken = set_app_data_root_owner(root);
+    if (taken) {
+        log_info(LogCategory::Setup, "已接管应用数据目录所有权");
+        return {};
+    }
+    if (!is_access_denied(taken.failure())) return taken;
+    log_warn(LogCategory::Setup, "接管所有权被拒绝，改为重建目录: {}", taken.failure().full());
+    return rebuild_app_data_root(root);
+}
+
+Result<> discard_foreign_private_files(path const& root) {
+    for (auto const name : private_files) {
+        auto const ours = is_ours(root / name, S_IFREG);
+        if (ours ? *ours : is_system_error(ours.failure(), ENOENT)) continue;
+        if (!ours && name == instance_lock) return ours.failure();
+        if (unlink((root / name).c_str()) != 0)
+            return Result<>(SystemError()).context("failed to drop the stale {}", name);
+        log_info(LogCategory::Setup, "已丢弃属于其它账户的 {}", name);
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<> ensure_app_data_root_owner(path const& data_root) {
+    TRY(make_private_folder(data_root).context(
+        "failed to create the application data root before owner repair"));
+    auto const root =
+        TRY(canonical_path(data_root).context("failed to canonicalize the application data root"));
+    if (!TRY(is_ours(root, S_IFDIR))) TRY(take_over(root));
+    return discard_foreign_private_files(root);
+}
+
+}  // namespace tolmo
