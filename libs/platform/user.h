@@ -1,13 +1,16 @@
-// Who runs the program, and which languages he prefers.
+// Who runs the program, and which languages that user prefers.
 #pragma once
 
 #include <string>
 #include <vector>
 
+#include <sys/types.h>
+
 namespace tolmo {
 
 // The user's security identifier, in the text form that the service's protocol asks for: "S-1-22-1-1000".
 std::string user_id();
+std::string user_id(uid_t user);
 
 // The best first, such as "zh_TW" and "en"; none if the user has named none.
 std::vector<std::string> ui_languages();

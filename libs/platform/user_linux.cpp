@@ -10,7 +10,8 @@
 namespace tolmo {
 
 // The authority 22 with the first sub-authority 1 stands for the users of a Unix system.
-std::string user_id() { return fmt::format("S-1-22-1-{}", geteuid()); }
+std::string user_id(uid_t user) { return fmt::format("S-1-22-1-{}", user); }
+std::string user_id() { return user_id(geteuid()); }
 
 std::vector<std::string> ui_languages() {
     std::vector<std::string> languages;

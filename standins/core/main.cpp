@@ -193,6 +193,6 @@ int start(std::vector<std::string> const& given) {
 int main(int count, char** arguments) {
     auto const code = tolmo::standin::start({arguments + 1, arguments + count});
     if (code != tolmo::standin::start_anew) return code;
-    execv("/proc/self/exe", arguments);
+    execv(std::filesystem::read_symlink("/proc/self/exe").c_str(), arguments);  // by name, which `ps` shows
     return 1;
 }

@@ -1,0 +1,26 @@
+// Who is asking. The kernel names the user; the credentials in a request can only agree with it.
+#pragma once
+
+#include "brask-tolmo-service-ipc/registration.h"
+#include "standins/service/denial.h"
+#include "standins/service/privileges.h"
+
+namespace tolmo::standin {
+
+struct Caller {
+    User user;
+    std::string app_data_dir;
+    std::optional<SessionCredential> session;  // as claimed, not yet checked
+};
+
+// Whether an administrator has run the installer for that user. Root could do so at any time, and is always
+// served. A registration that can't be read approves no other user.
+bool is_approved(uid_t user);
+
+// Denies with `unauthorized` or `app_data_not_owned`.
+Result<> check_credentials(User peer, ServiceCredentials const& credentials);
+
+// Takes the same time wherever two texts of one length differ.
+bool is_same_secret(std::string_view one, std::string_view other);
+
+}  // namespace tolmo::standin

@@ -1,0 +1,38 @@
+#include "standins/service/core_log.h"
+
+#include "base/files.h"
+#include "base/utf8.h"
+#include "standins/service/layout.h"
+
+namespace tolmo::standin {
+
+namespace {
+constexpr std::size_t largest_snapshot = 4 << 20;
+}
+
+CoreLog::CoreLog(uid_t user, LogRotation rotation)
+    : name_(fmt::format("core-{}", user)), rotation_(rotation), file_(log_folder(), name_) {
+    if (auto opened = file_.open(rotation_); !opened) fmt::print(stderr, "{}\n", opened.failure().full());
+}
+
+void CoreLog::write(std::string_view line) {
+    auto const text = repair_utf8(line);
+    last_lines_.push(text);
+    std::lock_guard guard(mutex_);
+    (void)file_.write(text + "\n", rotation_);  // a full disk must not stop the core
+}
+
+void CoreLog::set_rotation(LogRotation rotation) {
+    std::lock_guard guard(mutex_);
+    rotation_ = rotation;
+}
+
+Result<std::string> CoreLog::snapshot() const {
+    std::lock_guard guard(mutex_);
+    auto text =
+        TRY(read_bytes(log_folder() / (name_ + "_latest.log")).context("failed to read the core's log"));
+    if (text.size() > largest_snapshot) text.erase(0, text.find('\n', text.size() - largest_snapshot) + 1);
+    return text;
+}
+
+}  // namespace tolmo::standin

@@ -1,0 +1,45 @@
+// The companion service. README.md tells what it does, and for whom.
+#include <csignal>
+#include <functional>
+
+#include "base/files.h"
+#include "platform/digest.h"
+#include "platform/sockets.h"
+#include "standins/service/endpoint.h"
+#include "standins/service/layout.h"
+
+namespace tolmo::standin {
+namespace {
+
+Result<> serve() {
+    TRY(drop_inherited_state());
+    sigset_t ending;
+    sigemptyset(&ending);
+    for (auto signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&ending, signal);
+    pthread_sigmask(SIG_BLOCK, &ending, nullptr);  // before there are other threads
+    std::signal(SIGPIPE, SIG_IGN);
+
+    if (!TRY(open_registered_service())) return fail("the service is not installed");
+    TRY(make_folder(service_runtime_folder(), root, 0755));
+    TRY(make_folder(log_folder(), root, 0700));
+    auto const running = TRY(claim_service_pid_file());
+    // Any user can spoil this file, and that must not keep the service from starting.
+    if (auto created = open_legacy_execution_lock(); !created)
+        fmt::print(stderr, "{}\n", created.failure().full());
+
+    Sessions sessions;
+    Endpoint const endpoint(sessions, sha256_hex(TRY(read_bytes("/proc/self/exe"))));
+    http::Server const server(TRY(http::Listener::local(service_socket(), 0666)),
+                              std::bind_front(&Endpoint::answer, &endpoint), Endpoint::limits_for);
+    while (sigwaitinfo(&ending, nullptr) < 0) continue;
+    return {};
+}
+
+}  // namespace
+}  // namespace tolmo::standin
+
+int main() {
+    auto const served = tolmo::standin::serve();
+    if (!served) fmt::print(stderr, "{}\n", served.failure().full());
+    return served ? 0 : 1;
+}

@@ -1,0 +1,139 @@
+#include "standins/service/service_process.h"
+
+#include <csignal>
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include "base/files.h"
+#include "base/system_error.h"
+#include "brask-tolmo-service-ipc/client.h"
+#include "brask-tolmo-task/retry.h"
+#include "platform/child.h"
+#include "standins/service/layout.h"
+#include "standins/service/privileges.h"
+
+namespace tolmo::standin {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr char unit_name[] = "brask-tolmo-service.service";
+constexpr char unit_file[] = "/etc/systemd/system/brask-tolmo-service.service";
+// KillMode: the service stops its core in order. The homes stay visible, since assets are read from there.
+constexpr char unit[] = R"([Unit]
+Description=Nimbro's companion service
+After=network.target
+RequiresMountsFor={folder}
+
+[Service]
+Type=exec
+ExecStart={program}
+Restart=on-failure
+RestartSec=2
+KillMode=mixed
+TimeoutStopSec=10
+LimitNOFILE=65536
+NoNewPrivileges=yes
+ProtectSystem=full
+
+[Install]
+WantedBy=multi-user.target
+)";
+
+bool has_systemd() { return !is_missing("/run/systemd/system"); }
+
+std::filesystem::path own_log() { return log_folder() / "service.log"; }
+
+// In a session of its own and without our output, so that it outlives us and no caller waits for it. A Child
+// would die with us.
+Result<> start_detached() {
+    auto const program = installed_program(service_program);
+    std::vector<std::string> variables;
+    for (auto const& [name, value] : clean_environment()) variables.push_back(name + "=" + value);
+    std::vector<char*> environment;
+    for (auto& variable : variables) environment.push_back(variable.data());
+    environment.push_back(nullptr);
+    Descriptor const nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
+    Descriptor const log(open(own_log().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
+    if (!nothing || !log) return SystemError();
+
+    auto const child = fork();
+    if (child < 0) return SystemError();
+    if (child == 0) {
+        if (setsid() < 0 || fork() != 0) _exit(0);
+        dup2(nothing.get(), STDIN_FILENO);
+        dup2(log.get(), STDOUT_FILENO);
+        dup2(log.get(), STDERR_FILENO);
+        close_range(3, ~0U, 0);
+        execle(program.c_str(), program.c_str(), nullptr, environment.data());
+        _exit(127);
+    }
+    waitpid(child, nullptr, 0);
+    return {};
+}
+
+}  // namespace
+
+Result<> run_tool(std::string const& name, std::vector<std::string> const& arguments, Wait const& wait) {
+    auto const run = TRY(run_program({.path = name,
+                                      .arguments = arguments,
+                                      .environment = clean_environment(),
+                                      .knows_our_environment = false},
+                                     wait));
+    if (run.code != 0) return fail("{} {} failed: {}", name, fmt::join(arguments, " "), run.err);
+    return {};
+}
+
+Result<ServiceStartType> enable_service(Wait const& wait) {
+    if (!has_systemd()) return ServiceStartType::manual;
+    TRY(save_file_atomically(unit_file,
+                             fmt::format(unit, fmt::arg("folder", service_state_folder().native()),
+                                         fmt::arg("program", installed_program(service_program).native()))));
+    if (chmod(unit_file, 0644) != 0) return SystemError();
+    TRY(run_tool("systemctl", {"daemon-reload"}, wait));
+    TRY(run_tool("systemctl", {"enable", unit_name}, wait));
+    return ServiceStartType::automatic;
+}
+
+Result<> disable_service(Wait const& wait) {
+    if (!has_systemd() || is_missing(unit_file)) return {};
+    TRY(run_tool("systemctl", {"disable", unit_name}, wait));
+    if (unlink(unit_file) != 0) return Result<>(SystemError()).context("failed to remove {}", unit_file);
+    return run_tool("systemctl", {"daemon-reload"}, wait);
+}
+
+Result<> start_service(ServiceStartType type, Wait const& wait) {
+    bool const by_unit = type == ServiceStartType::automatic;
+    TRY(by_unit ? run_tool("systemctl", {"restart", unit_name}, wait) : start_detached());
+    ServiceClient client({.default_timeout = 5s, .max_retries = 0});
+    TRY(retry({.attempts = UINT64_MAX, .delay = 20ms}, Wait(wait, 30s),
+              [&](Attempt&) { return client.get_service_version(wait); })
+            .context("the service did not start; see {}",
+                     by_unit ? fmt::format("journalctl -u {}", unit_name) : own_log().string()));
+    return {};
+}
+
+Result<> stop_service(Wait const& wait) {
+    // Else systemd would start it again. A failure shows below, or at the next step.
+    if (has_systemd() && !is_missing(unit_file)) (void)run_tool("systemctl", {"stop", unit_name}, wait);
+    auto const service = TRY(query_service_process());
+    if (service.state != ServiceProcess::State::Running) return {};
+    Descriptor const process(static_cast<int>(syscall(SYS_pidfd_open, service.pid, 0)));
+    SystemError const not_opened;
+    // Asked again, since its id may have gone to another process before we held it.
+    if (TRY(query_service_process()).pid != service.pid) return {};
+    if (!process) return Result<>(not_opened).context("failed to stop the service");
+    auto const send = [&](int signal) { syscall(SYS_pidfd_send_signal, process.get(), signal, nullptr, 0); };
+    send(SIGTERM);
+    send(SIGCONT);
+    if (!wait_ready(process.get(), POLLIN, Wait(wait, 10s))) send(SIGKILL);
+    if (!wait_ready(process.get(), POLLIN, wait)) return wait.failure().context("the service did not end");
+    return {};
+}
+
+}  // namespace tolmo::standin

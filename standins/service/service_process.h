@@ -1,0 +1,22 @@
+// Starting and stopping the installed service: through systemd if that runs the machine, else directly. For
+// the installer and the uninstaller, as root.
+#pragma once
+
+#include "base/wait.h"
+#include "brask-tolmo-service-ipc/registration.h"
+
+namespace tolmo::standin {
+
+// Makes it start with the machine where that is possible, and says which it is.
+Result<ServiceStartType> enable_service(Wait const& wait);
+Result<> disable_service(Wait const& wait);
+
+// Returns once it answers.
+Result<> start_service(ServiceStartType type, Wait const& wait);
+// Returns once it has ended, and its core with it. Succeeds if it doesn't run.
+Result<> stop_service(Wait const& wait);
+
+// Runs one of the system's programs, which must end with 0.
+Result<> run_tool(std::string const& name, std::vector<std::string> const& arguments, Wait const& wait);
+
+}  // namespace tolmo::standin
