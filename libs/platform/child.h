@@ -36,6 +36,10 @@ namespace tolmo {
 // The program of that name beside our own. A name that leads to another folder is refused.
 Result<std::filesystem::path> sibling_program(std::string_view name);
 
+// Starts our own program anew in this process, which keeps only its standard streams. Returns only if
+// that fails.
+Failure replace_own_process(std::vector<std::string> arguments);
+
 struct Program {
     std::filesystem::path path;  // a name without "/" is searched for in PATH
     std::vector<std::string> arguments{};
@@ -43,6 +47,7 @@ struct Program {
     bool knows_our_environment = true;                 // false: it gets only what is set for it
     std::filesystem::path folder{};                    // where it starts, if not in ours
     std::string input{};                               // what it finds on its standard input
+    bool drops_output = false;                         // both streams go to /dev/null
 };
 
 struct ProgramResult {

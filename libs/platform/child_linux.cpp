@@ -15,6 +15,7 @@
 
 #include "base/system_error.h"
 #include "base/threads.h"
+#include "platform/folders.h"
 
 namespace tolmo {
 
@@ -123,6 +124,14 @@ Result<Pipe> make_pipe() {
     return Pipe{TRY(above_streams(std::move(read))), TRY(above_streams(std::move(write)))};
 }
 
+// Without a pipe, a process that the child leaves behind can go on writing after we have stopped reading.
+Result<Pipe> make_output(bool dropped) {
+    if (!dropped) return make_pipe();
+    Descriptor nowhere(open("/dev/null", O_WRONLY | O_CLOEXEC));
+    if (!nowhere) return SystemError();
+    return Pipe{Descriptor(), TRY(above_streams(std::move(nowhere)))};
+}
+
 // Standard input comes from memory: nobody has to feed it, and a child that doesn't read is no trouble.
 Result<Descriptor> make_input(std::string_view text) {
     Descriptor input(text.empty() ? open("/dev/null", O_RDONLY | O_CLOEXEC)
@@ -183,10 +192,15 @@ private:
 Result<std::filesystem::path> sibling_program(std::string_view name) {
     if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
         return fail("\"{}\" is not the name of a program", name);
-    std::error_code failed;
-    auto ours = std::filesystem::read_symlink("/proc/self/exe", failed);
-    if (failed) return SystemError(failed.value());
-    return ours.parent_path() / name;
+    return TRY(own_program()).parent_path() / name;
+}
+
+Failure replace_own_process(std::vector<std::string> arguments) {
+    auto program = TRY(own_program());
+    arguments.insert(arguments.begin(), program.string());
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    execv(program.c_str(), pointers(arguments).data());
+    return Failure(SystemError()).context(fmt::format("failed to start \"{}\"", program.string()));
 }
 
 Result<std::shared_ptr<Child>> Child::start(Program program) {
@@ -195,8 +209,8 @@ Result<std::shared_ptr<Child>> Child::start(Program program) {
         arguments.insert(arguments.begin(), program.path.string());
         auto environment = merged_environment(program);
         auto input = TRY(make_input(program.input));
-        auto out = TRY(make_pipe());
-        auto err = TRY(make_pipe());
+        auto out = TRY(make_output(program.drops_output));
+        auto err = TRY(make_output(program.drops_output));
         auto failed = TRY(make_pipe());
 
         auto pid = Starter::get().start({

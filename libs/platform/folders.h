@@ -12,14 +12,19 @@ namespace tolmo {
 // What the program calls its own folders among those of others.
 inline constexpr std::string_view app_name = "brask-tolmo";
 
-// Below these every program has a folder of its own: $XDG_DATA_HOME or ~/.local/share, and
-// $XDG_CACHE_HOME or ~/.cache.
+// Below these every program has a folder of its own: $XDG_DATA_HOME or ~/.local/share,
+// $XDG_CONFIG_HOME or ~/.config, and $XDG_CACHE_HOME or ~/.cache.
 Result<std::filesystem::path> data_root();
+Result<std::filesystem::path> config_root();
 Result<std::filesystem::path> cache_root();
 
 // Our own folder for sockets and whatever ends with the session. It exists, belongs to us and is closed
 // to everybody else.
 Result<std::filesystem::path> runtime_folder();
+
+// The path that this process was started from. It is read once, before main(), so it stays right after an
+// update has replaced the file.
+Result<std::filesystem::path> own_program();
 
 // What is shipped with the program: PREFIX/share/brask-tolmo, or the folder of the executable before the
 // program is installed.

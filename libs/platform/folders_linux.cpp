@@ -49,6 +49,11 @@ Result<path> data_root() {
     return TRY(home_folder()) / ".local" / "share";
 }
 
+Result<path> config_root() {
+    if (auto root = named_by("XDG_CONFIG_HOME")) return *root;
+    return TRY(home_folder()) / ".config";
+}
+
 Result<path> cache_root() {
     if (auto root = named_by("XDG_CACHE_HOME")) return *root;
     return TRY(home_folder()) / ".cache";
@@ -67,10 +72,22 @@ Result<path> runtime_folder() {
     return folder;
 }
 
+Result<path> own_program() {
+    static auto const program = []() -> Result<path> {
+        std::error_code failed;
+        auto target = std::filesystem::read_symlink("/proc/self/exe", failed);
+        if (failed) return SystemError(failed.value());
+        return target;
+    }();
+    return program;
+}
+
+// Once the file is replaced, the link's target ends in " (deleted)".
+[[maybe_unused]] static bool const own_program_is_read = own_program().ok();
+
 Result<path> resource_root() {
     std::error_code failed;
-    auto program = std::filesystem::read_symlink("/proc/self/exe", failed);
-    if (failed) return SystemError(failed.value());
+    auto program = TRY(own_program());
     auto installed = program.parent_path().parent_path() / "share" / app_name;
     return std::filesystem::is_directory(installed, failed) ? installed : program.parent_path();
 }

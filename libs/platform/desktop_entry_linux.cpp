@@ -1,0 +1,77 @@
+#include "platform/desktop_entry.h"
+
+#include <unistd.h>
+
+#include "base/files.h"
+#include "base/system_error.h"
+#include "base/utf8.h"
+#include "base/white_space.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+
+namespace tolmo {
+
+namespace {
+
+using std::filesystem::path;
+
+std::string entry_name() { return fmt::format("{}.desktop", app_name); }
+
+Result<path> autostart_entry() { return TRY(config_root()) / "autostart" / entry_name(); }
+
+// `arguments` follow the program in "Exec"; `more_keys` are whole lines.
+Result<> write_entry(path const& file, std::string_view name, std::string_view arguments,
+                     std::string_view more_keys) {
+    auto program = TRY(own_program().context("failed to get the app executable path"));
+    auto entry = fmt::format("[Desktop Entry]\nType=Application\nName={}\nExec={}{}\nTerminal=false\n{}", name,
+                             TRY(exec_value(program)), arguments, more_keys);
+    // The desktop rebuilds its menus after every change in these folders.
+    if (auto old = read_bytes(file); old && *old == entry) return {};
+    if (is_missing(file.parent_path())) TRY(make_private_folder(file.parent_path()));
+    return save_file_atomically(file, entry);
+}
+
+}  // namespace
+
+// Two levels of escaping: a quoted argument, inside a string value of the file.
+Result<std::string> exec_value(path const& program) {
+    if (find_invalid_utf8(program.native())) return fail("the path \"{}\" is not valid UTF-8", shown(program));
+    std::string value = "\"";
+    for (char c : program.native()) {
+        switch (c) {
+            case '"':
+            case '`':
+            case '$': value.append(R"(\\)").push_back(c); break;
+            case '\\': value += R"(\\\\)"; break;
+            case '%': value += "%%"; break;
+            case '\n': value += R"(\n)"; break;
+            case '\r': value += R"(\r)"; break;
+            default: value += c;
+        }
+    }
+    return value + "\"";
+}
+
+Result<> add_autostart_entry(std::string_view name) { return write_entry(TRY(autostart_entry()), name, "", ""); }
+
+Result<bool> remove_autostart_entry() {
+    auto entry = TRY(autostart_entry());
+    if (unlink(entry.c_str()) == 0) return true;
+    if (errno == ENOENT || errno == ENOTDIR) return false;
+    return SystemError();
+}
+
+Result<> register_url_scheme(std::string_view name, std::vector<std::string> const& schemes, Wait const& wait) {
+    std::vector<std::string> types;
+    for (auto const& scheme : schemes) types.push_back("x-scheme-handler/" + scheme);
+    TRY(write_entry(TRY(data_root()) / "applications" / entry_name(), name, " %u",
+                    fmt::format("NoDisplay=true\nMimeType={};\n", fmt::join(types, ";"))));
+    for (auto const& type : types) {
+        auto set = TRY(run_program({.path = "gio", .arguments = {"mime", type, entry_name()}}, wait));
+        if (set.code != 0)
+            return fail("failed to register the handler of {}: {}", type, trimmed(repair_utf8(set.err)));
+    }
+    return {};
+}
+
+}  // namespace tolmo

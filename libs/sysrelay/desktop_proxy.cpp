@@ -1,0 +1,97 @@
+#include "sysrelay/desktop_proxy.h"
+
+#include <cstdlib>
+
+#include "base/ascii_lower.h"
+#include "sysrelay/proxy_store.h"
+
+namespace tolmo {
+
+namespace {
+
+// The stores that this desktop may have; the first that exists is the one that is read.
+std::vector<ProxyStore const*> stores() {
+    auto const* desktops = std::getenv("XDG_CURRENT_DESKTOP");
+    if (desktops && fmt::format(":{}:", ascii_lower(desktops)).contains(":kde:"))
+        return {&kde_store(), &gsettings_store()};
+    return {&gsettings_store()};
+}
+
+std::vector<ProxyKey> differing(std::vector<ProxyKey> wanted, StoredKeys stored) {
+    std::erase_if(wanted, [&](ProxyKey const& key) { return stored[key.name] == key.value; });
+    return wanted;
+}
+
+// What a write has found and done so far, over all stores.
+struct Progress {
+    bool has_store = false;
+    bool changed = false;
+};
+
+Result<> write_keys(ProxyStore const& store, std::vector<ProxyKey> const& keys, Wait const& wait) {
+    for (auto const& key : keys) {
+        if (key.value.contains('\0')) return fail("the value of \"{}\" contains NUL", key.name);
+        TRY(store.write(key, wait));
+    }
+    return {};
+}
+
+Result<> write_store(ProxyStore const& store, ProxySetting const& setting, Progress& progress,
+                     Wait const& wait) {
+    auto const wanted = store.keys_of(setting);
+    auto const before = TRY(store.read(wanted, wait));
+    if (!before) return {};
+    progress.has_store = true;
+    auto const to_write = differing(wanted, *before);
+    if (to_write.empty()) return {};
+
+    auto const written = write_keys(store, to_write, wait);
+    // Without a session bus gsettings exits with 0 and stores nothing: only reading back tells.
+    auto const after = store.read(wanted, wait);
+    if (!after || *after != before) {
+        progress.changed = true;
+        store.announce_change(wait);
+    }
+    TRY(written);
+    auto const lost = differing(wanted, TRY(after).value_or(StoredKeys()));
+    if (!lost.empty()) return fail("the desktop did not store its setting \"{}\"", lost.front().name);
+    return {};
+}
+
+}  // namespace
+
+Result<DesktopProxy> read_desktop_proxy(Wait const& wait) {
+    for (auto const* store : stores()) {
+        auto wanted = store->keys_of(Sysproxy());
+        std::ranges::copy(store->keys_of(Autoproxy()), std::back_inserter(wanted));
+        if (auto stored = TRY(store->read(wanted, wait))) return store->setting_of(*stored);
+    }
+    return DesktopProxy();
+}
+
+Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait) {
+    for (auto const* store : stores()) {
+        auto const wanted = store->keys_of(setting);
+        auto const stored = TRY(store->read(wanted, wait));
+        if (stored && !differing(wanted, *stored).empty()) return false;
+    }
+    return true;
+}
+
+Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait) {
+    bool const turns_off = std::holds_alternative<ProxyOff>(setting);
+    Progress progress;
+    std::optional<Failure> first_failure;
+    for (auto const* store : stores()) {
+        auto written = write_store(*store, setting, progress, wait);
+        if (!written && !first_failure) first_failure = written.failure();
+        // Turning off goes on, so that as few clients as possible keep using the proxy.
+        if (!written && !turns_off) break;
+    }
+    if (first_failure) return ProxySettingsError{first_failure->full(), progress.changed};
+    if (!progress.has_store && !turns_off)
+        return ProxySettingsError{"this desktop has no proxy setting that Nimbro can change"};
+    return {};
+}
+
+}  // namespace tolmo

@@ -1,0 +1,81 @@
+// The desktop's proxy setting, which browsers and other clients obey.
+//
+//     TRY(write_desktop_proxy(Sysproxy{.host = "127.0.0.1", .bypass = "10.*", .port = 7897}, wait));
+//     auto now = TRY(read_desktop_proxy(wait));
+//     if (now.fixed.enable) …
+//     TRY(write_desktop_proxy(ProxyOff{}, wait));
+//
+// GSettings is written wherever its schema exists. In a KDE session "kioslaverc" is written as well, and is
+// the one that is read. Both go through the desktop's own tools as child processes: inside our process a
+// stalled dconf couldn't be interrupted, and a write that it loses would be read back from a cache.
+//
+// The functions keep no state. The caller serialises writes.
+#pragma once
+
+#include <variant>
+
+#include "base/wait.h"
+#include "data/record.h"
+
+namespace tolmo {
+
+// A fixed proxy server for all protocols.
+struct Sysproxy {
+    std::string host;    // an IPv6 address has no brackets
+    std::string bypass;  // see sysrelay/bypass.h
+    std::uint16_t port = 0;
+    bool enable = true;  // only a setting that was read has false
+
+    bool operator==(Sysproxy const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&Sysproxy::host>("host"),
+        field<&Sysproxy::bypass>("bypass"),
+        field<&Sysproxy::port>("port"),
+        field<&Sysproxy::enable>("enable"),
+    };
+};
+
+// The address of a proxy auto-configuration (PAC) script.
+struct Autoproxy {
+    std::string url;
+    bool enable = true;  // only a setting that was read has false
+
+    bool operator==(Autoproxy const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&Autoproxy::url>("url"),
+        field<&Autoproxy::enable>("enable"),
+    };
+};
+
+struct ProxyOff {
+    bool operator==(ProxyOff const&) const = default;
+};
+
+using ProxySetting = std::variant<ProxyOff, Sysproxy, Autoproxy>;
+
+// What the desktop holds. The fixed server is reported even while it is off, the PAC address only while it
+// is selected.
+struct DesktopProxy {
+    Sysproxy fixed{.enable = false};
+    Autoproxy pac{.enable = false};
+};
+
+// In the chain of every failed write.
+struct ProxySettingsError {
+    std::string detail;
+    bool partial = false;  // some keys had already changed
+
+    std::string const& message() const { return detail; }
+};
+
+// A desktop without a proxy setting reads as off.
+Result<DesktopProxy> read_desktop_proxy(Wait const& wait);
+
+// Whether `write_desktop_proxy` would have nothing to change.
+Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait);
+
+// Writes the keys that differ, the mode last, and reads them back. ProxyOff changes only the mode, and
+// succeeds on a desktop without a proxy setting.
+Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait);
+
+}  // namespace tolmo

@@ -1,0 +1,139 @@
+#include "sysrelay/desktop_proxy.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "sysrelay/bypass.h"
+#include "tests/support/temporary_environment.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/test_desktop.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+TEST(BypassEntries, AreTranslatedToWhatDesktopsUnderstand) {
+    EXPECT_THAT(bypass_entries(" localhost ;;10.*;172.16.*,192.168.1.*;<local>;*.local;"),
+                ElementsAre("localhost", "10.0.0.0/8", "172.16.0.0/16", "192.168.1.0/24", "*.local"));
+    for (auto const* kept : {"*", "256.*", "1.2.3.4.*", "10.*.1", "10*", "a.*", "10.0.0.0/8", "::1"})
+        EXPECT_THAT(bypass_entries(kept), ElementsAre(kept));
+}
+
+class DesktopProxyTest : public testing::Test {
+protected:
+    ProxySettingsError failed_write(ProxySetting const& setting) {
+        auto written = write_desktop_proxy(setting, wait);
+        if (written) throw std::runtime_error("the write succeeded");
+        return *written.failure().find<ProxySettingsError>();
+    }
+
+    TemporaryFolder home;
+    TestDesktop desktop{home.path()};
+    TemporaryEnvironment environment{{"HOME", home.path().c_str()},
+                                     {"PATH", desktop.path_with_breakable_gsettings().c_str()},
+                                     {"GSETTINGS_BACKEND", "keyfile"},
+                                     {"LC_ALL", "C"},
+                                     {"XDG_CONFIG_HOME", nullptr},
+                                     {"XDG_CURRENT_DESKTOP", "GNOME"},
+                                     {"DBUS_SESSION_BUS_ADDRESS", "unix:path=/nonexistent"}};
+    Wait wait{60s};
+    Sysproxy const fixed{.host = "127.0.0.1", .bypass = "localhost;10.*", .port = 7897};
+    Autoproxy const pac{.url = "http://127.0.0.1:9/commands/pac"};
+};
+
+TEST_F(DesktopProxyTest, WritesGSettings) {
+    ASSERT_TRUE(write_desktop_proxy(fixed, wait));
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+    EXPECT_EQ(desktop.get("socks host"), "'127.0.0.1'");
+    EXPECT_EQ(desktop.get("https port"), "7897");
+    EXPECT_EQ(desktop.get("ignore-hosts"), "['localhost', '10.0.0.0/8']");
+    EXPECT_TRUE(*desktop_proxy_matches(fixed, wait));
+    desktop.set("https port", "1");
+    EXPECT_FALSE(*desktop_proxy_matches(fixed, wait));
+
+    ASSERT_TRUE(write_desktop_proxy(pac, wait));
+    EXPECT_EQ(desktop.get("mode"), "'auto'");
+    EXPECT_EQ(read_desktop_proxy(wait)->pac, pac);
+
+    ASSERT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
+    auto off = *read_desktop_proxy(wait);
+    EXPECT_EQ(off.fixed, (Sysproxy{"127.0.0.1", "localhost;10.0.0.0/8", 7897, false}));
+    EXPECT_EQ(off.pac, (Autoproxy{"", false}));
+    EXPECT_TRUE(is_missing(home.path() / ".config/kioslaverc"));
+}
+
+TEST_F(DesktopProxyTest, WritesBothStoresOnKdeAndReadsItsFile) {
+    TemporaryEnvironment kde{{"XDG_CURRENT_DESKTOP", "X-Custom:KDE"}};
+    ASSERT_TRUE(write_desktop_proxy(fixed, wait));
+    EXPECT_EQ(desktop.kde("ProxyType"), "1");
+    EXPECT_EQ(desktop.kde("httpsProxy"), "http://127.0.0.1 7897");
+    EXPECT_EQ(desktop.kde("NoProxyFor"), "localhost,10.0.0.0/8");
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+
+    ASSERT_TRUE(write_desktop_proxy(pac, wait));
+    desktop.set("mode", "'manual'");
+    EXPECT_EQ(read_desktop_proxy(wait)->pac, pac);
+    EXPECT_FALSE(*desktop_proxy_matches(pac, wait));
+
+    desktop.break_gsettings("exit 1");
+    EXPECT_TRUE(failed_write(ProxyOff{}).partial);
+    EXPECT_EQ(desktop.kde("ProxyType"), "0");
+}
+
+TEST_F(DesktopProxyTest, AnyTextComesBackAsItWasWritten) {
+    Sysproxy const odd{.host = "::1",
+                       .bypass = "--help;a'b;c\"d\\;']; $(touch x) `y`z;清单.example;x\ty\x01\u200b\U000e0001z",
+                       .port = 1};
+    auto expected = odd;
+    expected.bypass.erase(expected.bypass.find("; ") + 1, 1);
+    for (auto const* name : {"GNOME", "KDE"}) {
+        TemporaryEnvironment session{{"XDG_CURRENT_DESKTOP", name}};
+        auto written = write_desktop_proxy(odd, wait);
+        ASSERT_TRUE(written) << name << written.failure().full();
+        EXPECT_EQ(read_desktop_proxy(wait)->fixed, expected) << name;
+        EXPECT_TRUE(write_desktop_proxy(Sysproxy{.host = "", .bypass = "<local>"}, wait)) << name;
+    }
+}
+
+TEST_F(DesktopProxyTest, TurningOffWritesNothingWhereNothingIsOn) {
+    TemporaryEnvironment kde{{"XDG_CURRENT_DESKTOP", "KDE"}};
+    desktop.break_gsettings("[ $1 = set ] && exit 1");
+    EXPECT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
+    EXPECT_TRUE(is_missing(home.path() / ".config/kioslaverc"));
+}
+
+TEST_F(DesktopProxyTest, ALostWriteIsAFailure) {
+    TemporaryEnvironment no_bus{{"GSETTINGS_BACKEND", nullptr}};
+    auto error = failed_write(fixed);
+    EXPECT_THAT(error.detail, HasSubstr("did not store"));
+    EXPECT_FALSE(error.partial);
+}
+
+TEST_F(DesktopProxyTest, AFailureAfterAChangedKeyIsPartialAndLeavesTheMode) {
+    desktop.break_gsettings("[ \"$3\" = ignore-hosts ] && echo locked >&2 && exit 1");
+    auto error = failed_write(fixed);
+    EXPECT_EQ(error.detail, "gsettings failed: locked");
+    EXPECT_TRUE(error.partial);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+    EXPECT_FALSE(failed_write(fixed).partial);
+}
+
+TEST_F(DesktopProxyTest, AStalledToolEndsWithTheWait) {
+    desktop.break_gsettings("sleep 1000");
+    EXPECT_FALSE(write_desktop_proxy(fixed, Wait(50ms)));
+}
+
+TEST_F(DesktopProxyTest, WithoutToolOrSchemaOnlyTurningOnFails) {
+    for (auto const* variable : {"PATH", "XDG_DATA_DIRS"}) {
+        TemporaryEnvironment bare{{variable, "/nonexistent"}};
+        EXPECT_EQ(failed_write(pac).detail, "this desktop has no proxy setting that Nimbro can change");
+        EXPECT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
+        EXPECT_FALSE(read_desktop_proxy(wait)->fixed.enable);
+    }
+}
+
+}  // namespace
+}  // namespace tolmo

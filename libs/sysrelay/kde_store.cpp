@@ -1,0 +1,95 @@
+// The group "Proxy Settings" of KDE's file "kioslaverc".
+#include "base/number.h"
+#include "sysrelay/bypass.h"
+#include "sysrelay/proxy_store.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr auto mode_key = "ProxyType";
+constexpr auto script_key = "Proxy Config Script";
+constexpr auto mode_off = "0", mode_fixed = "1", mode_pac = "2";
+
+std::string server_text(Sysproxy const& fixed) {
+    auto host = fixed.host.contains(':') ? fmt::format("[{}]", fixed.host) : fixed.host;
+    return fmt::format("http://{} {}", host, fixed.port);
+}
+
+// KDE writes "http://HOST PORT"; people also write "HOST:PORT".
+Sysproxy parse_proxy_server(std::string_view text) {
+    if (auto scheme = text.find("://"); scheme != text.npos) text.remove_prefix(scheme + 3);
+    auto end = text.find_last_of(" :");
+    auto port = end == text.npos ? std::nullopt : parse_decimal<std::uint16_t>(text.substr(end + 1));
+    if (port) text = text.substr(0, end);
+    if (text.starts_with('[') && text.ends_with(']')) text = text.substr(1, text.size() - 2);
+    return {.host = std::string(text), .port = port.value_or(text.empty() ? 0 : 80)};
+}
+
+class KdeStore final : public ProxyStore {
+    std::vector<ProxyKey> keys_of(ProxySetting const& setting) const override {
+        if (auto const* pac = std::get_if<Autoproxy>(&setting))
+            return {{script_key, pac->url}, {mode_key, mode_pac}};
+        auto const* fixed = std::get_if<Sysproxy>(&setting);
+        if (!fixed) return {{mode_key, mode_off}};
+        return {{"httpProxy", server_text(*fixed)},
+                {"httpsProxy", server_text(*fixed)},
+                {"NoProxyFor", fmt::to_string(fmt::join(bypass_entries(fixed->bypass), ","))},
+                {mode_key, mode_fixed}};
+    }
+
+    DesktopProxy setting_of(StoredKeys keys) const override {
+        DesktopProxy setting{.fixed = parse_proxy_server(keys["httpProxy"])};
+        setting.fixed.bypass = keys["NoProxyFor"];
+        std::ranges::replace(setting.fixed.bypass, ',', ';');
+        setting.fixed.enable = keys[mode_key] == mode_fixed;
+        if (keys[mode_key] == mode_pac) setting.pac = {.url = keys[script_key]};
+        return setting;
+    }
+
+    Result<std::optional<StoredKeys>> read(std::vector<ProxyKey> const& wanted,
+                                           Wait const& wait) const override {
+        StoredKeys keys;
+        for (auto const& key : wanted) {
+            if (keys.contains(key.name)) continue;
+            auto line = TRY(run_on_key("kreadconfig", key.name,
+                                       {"--default", key.name == mode_key ? mode_off : ""}, wait));
+            if (!line) return std::nullopt;
+            if (line->ends_with('\n')) line->pop_back();
+            keys[key.name] = *line;
+        }
+        return keys;
+    }
+
+    Result<> write(ProxyKey const& key, Wait const& wait) const override {
+        TRY(run_on_key("kwriteconfig", key.name, {"--", key.value}, wait));
+        return {};
+    }
+
+    // Without a session bus there is no client to tell.
+    void announce_change(Wait const& wait) const override {
+        (void)run_tool("gdbus",
+                       {"emit", "--session", "--object-path", "/KIO/Scheduler", "--signal",
+                        "org.kde.KIO.Scheduler.reparseSlaveConfiguration", "''"},
+                       wait);
+    }
+
+    // The tools of both versions work on the same file.
+    static Result<std::optional<std::string>> run_on_key(std::string_view tool, std::string const& key,
+                                                         std::vector<std::string> arguments,
+                                                         Wait const& wait) {
+        arguments.insert(arguments.begin(), {"--file", "kioslaverc", "--group", "Proxy Settings", "--key", key});
+        for (int version : {6, 5})
+            if (auto output = TRY(run_tool(fmt::format("{}{}", tool, version), arguments, wait))) return output;
+        return std::nullopt;
+    }
+};
+
+}  // namespace
+
+ProxyStore const& kde_store() {
+    static KdeStore const store;
+    return store;
+}
+
+}  // namespace tolmo
