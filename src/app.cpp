@@ -7,12 +7,19 @@
 #include "app_services.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
+#include "core/instance/startup_log.h"
+#include "core/owner_identity/data_root_owner.h"
 #include "core/window/main_window.h"
 #include "ipc/dispatch.h"
+#include "platform/child.h"
+#include "platform/desktop_entry.h"
+#include "platform/memory.h"
 #include "resolve.h"
 #include "type_export/signature.h"
+#include "utils/deep_link.h"
 #include "utils/dirs.h"
 #include "utils/log_retention.h"
+#include "utils/stale_saves.h"
 
 namespace tolmo {
 
@@ -21,7 +28,7 @@ namespace {
 // Forwards what the desktop tells the program to its services.
 class App final : private ShellEvents {
 public:
-    explicit App(Shell& shell);
+    App(Shell& shell, Instance& instance, std::string_view first_argument);
 
     // Returns the exit code.
     int run() { return services_.shell.run(*this); }
@@ -34,9 +41,9 @@ private:
     void on_exit() override;
     bool on_close_wanted(Window& window) override;
     void on_page_loaded(Window& window) override;
+    void on_links(std::vector<std::string> urls) override;
 
     Result<> start_logging();
-    void quit(Wait const& wait);
 
     AppServices services_;
     CommandDescriptions const descriptions_ = collect_command_descriptions(all_commands(), Plugins::left_out);
@@ -44,14 +51,16 @@ private:
     Tasks tasks_{services_.pool};
 };
 
-App::App(Shell& shell)
-    : services_(shell),
+App::App(Shell& shell, Instance& instance, std::string_view first_argument)
+    : services_(shell, instance),
       commands_(services_.context.grants, services_.registry, all_commands(), services_.pool) {
     if (!services_.home_is_ready) log_failure(LogCategory::Setup, services_.home_is_ready.failure());
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
     if (services_.home_is_ready)
         tasks_.run([this](Wait const&) { clean_old_logs(services_.config.settings.data()->auto_log_clean); });
+    log_debug(LogCategory::Setup, "开始应用初始化...");
+    if (is_deep_link(first_argument)) on_links({std::string(first_argument)});
 }
 
 Result<> App::start_logging() {
@@ -64,7 +73,16 @@ Result<> App::start_logging() {
 
 void App::on_ready() {
     log_info(LogCategory::System, "应用就绪");
-    tasks_.run([this](Wait const& wait) { resolve_setup(services_, wait); });
+    services_.app_ready = true;
+    tasks_.run([this](Wait const& wait) { resolve_setup(services_, tasks_, wait); });
+    tasks_.run([this](Wait const& wait) {
+        auto registered = register_url_scheme(services_.context.product.name, deep_link_schemes, wait);
+        if (!registered) log_failure(LogCategory::Setup, registered.failure());
+    });
+}
+
+void App::on_links(std::vector<std::string> urls) {
+    if (!urls.empty()) services_.links.open(std::move(urls.front()));
 }
 
 void App::on_page_loaded(Window& window) {
@@ -84,39 +102,68 @@ bool App::on_exit_wanted(std::optional<int> code) {
     return false;
 }
 
-// Nothing refuses.
-void App::on_quit(std::move_only_function<void()>) {
-    tasks_.run([this](Wait const& wait) { quit(wait); });
-}
-
-void App::quit(Wait const& wait) {
-    log_debug(LogCategory::System, "启动退出流程");
-    services_.exiting = true;
-    // A core that hangs may hold up a change of the profiles for ever, but not our end.
-    services_.config.save_all_drafts(Wait(wait, std::chrono::seconds(3)));
-    services_.shell.exit(0);
+// The loop goes on meanwhile: the core's stop may wait for a thread that asks the loop.
+void App::on_quit(std::move_only_function<void()> refused) {
+    tasks_.run([this, refused = std::move(refused)](Wait const& wait) mutable {
+        if (!services_.quit.quit(wait)) refused();
+    });
 }
 
 void App::on_exit() {
-    services_.exiting = true;
+    services_.quit.on_exit();
     log_info(LogCategory::System, "Application exited");
+    send_log_events_to({}, LogLevel::Off);  // tasks run on until the process ends
     services_.logs.flush_log_writers();
 }
 
+void repair_data_folder_owner() {
+    auto const home = app_home_dir();
+    if (auto repaired = home ? ensure_app_data_root_owner(*home) : home.failure(); !repaired)
+        fmt::print(stderr, "[brask-tolmo] 应用数据目录所有权修复失败: {}\n", repaired.failure().full());
+}
+
+// Returns only if the program can't be started anew.
+int restart(std::vector<std::string> arguments) {
+    std::erase_if(arguments, is_deep_link);  // it has been imported
+    write_startup_log(replace_own_process(std::move(arguments)));
+    return 1;
+}
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool looks_for_leaks = true;
+#else
+constexpr bool looks_for_leaks = false;
+#endif
+
 }  // namespace
 
-int run_program(Shell& shell, std::function<void()> const& last) {
+int run_program(std::vector<std::string> arguments, Frontend const& frontend) {
+    use_one_heap();
     std::signal(SIGPIPE, SIG_IGN);  // a peer that has gone is a failed write, not our end
-    auto app = std::make_unique<App>(shell);
+    auto const first_argument = arguments.empty() ? "" : arguments.front();
+
+    repair_data_folder_owner();
+    auto instance = init_singleton(first_argument, Wait());
+    if (!instance) {
+        frontend.show_failure("Nimbro startup failed", write_startup_log(instance.failure()));
+        return 1;
+    }
+    if (!*instance) return 0;
+    remove_stale_saves();
+
+    auto const shell = frontend.open_shell();
+    if (!shell) {
+        write_startup_log(shell.failure());
+        return 1;
+    }
+    auto app = std::make_unique<App>(**shell, **instance, first_argument);
     auto code = app->run();
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    app.reset();
-    last();
+
+    if (looks_for_leaks) app.reset();
+    frontend.finish(code == restart_exit_code);
+    if (code == restart_exit_code) code = restart(std::move(arguments));
+    if (!looks_for_leaks) _exit(code);
     return code;
-#else
-    last();
-    _exit(code);
-#endif
 }
 
 }  // namespace tolmo

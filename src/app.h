@@ -7,9 +7,19 @@
 
 namespace tolmo {
 
-// Runs the program in this shell to its end; `last` is called when nothing else will be. Returns
-// only in builds that look for leaks: there everything is destroyed in order. Otherwise the process
-// ends at once, without waiting for its threads.
-int run_program(Shell& shell, std::function<void()> const& last);
+struct Frontend {
+    // Called once this is known to be the only instance. The shell must outlive `run_program`.
+    std::function<Result<Shell*>()> open_shell;
+    // Tells a person why the program can't start; there is no shell then.
+    std::function<void(std::string const& title, std::string const& text)> show_failure = [](auto&, auto&) {};
+    // The last call before the process ends, or starts anew.
+    std::function<void(bool restarts)> finish = [](bool) {};
+};
+
+// `arguments` are those after the program's path; the first may be a link. Returns the exit code of a start
+// that handed over to a running instance, or failed. A program that has run returns only in builds that look
+// for leaks, where everything is destroyed in order; otherwise the process ends without waiting for its
+// threads.
+int run_program(std::vector<std::string> arguments, Frontend const& frontend);
 
 }  // namespace tolmo

@@ -1,11 +1,12 @@
 #include "app_services.h"
 
+#include "core/window/main_window.h"
 #include "platform/sockets.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
-AppServices::AppServices(Shell& shell) : shell(shell) {
+AppServices::AppServices(Shell& shell, Instance& instance) : shell(shell), instance(instance) {
     registry.add(shell);
     registry.add(config.runtime);
     registry.add(chain.files());
@@ -47,6 +48,37 @@ RuntimeUpdater::Needs AppServices::updater_needs() {
                 return applied;
             },
         .on_end = [this] { dns_override.trigger(); },
+    };
+}
+
+ConfigPatcher::Needs AppServices::patcher_needs() {
+    return {config, generator, updater, events, logs, [this](Wait const& wait, FailedOperation operation) {
+                return core_manager.apply_proxy_settings(wait, operation);
+            }};
+}
+
+DeepLinks::Needs AppServices::links_needs() {
+    return {.import_profile = [](DeepLinkImport const&, Wait const&) {}, .pool = pool};
+}
+
+InstanceServer::Needs AppServices::server_needs() {
+    auto show_window = [this] {
+        if (auto* window = shell.window(main_window))
+            window->show();
+        else
+            create_main_window(shell, true, {});
+    };
+    return {
+        .instance = instance,
+        .config = config,
+        .app_ready = app_ready,
+        .exiting = exiting,
+        .core_running = run_state.core_running,
+        .show_window =
+            [this, show_window] {
+                hand_offs.run([this, show_window](Wait const&) { shell.post(show_window); });
+            },
+        .open_link = [this](std::string link) { links.open(std::move(link)); },
     };
 }
 

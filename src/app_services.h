@@ -10,11 +10,13 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "config/app_home.h"
 #include "context/app_context.h"
+#include "core/instance/instance_server.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
+#include "core/proxy_control/proxy_control.h"
 #include "core/selection/selected_nodes_activator.h"
 #include "core/validate/validator.h"
 #include "corelink/feeds.h"
@@ -22,24 +24,30 @@
 #include "feat/brask_mode.h"
 #include "feat/config_patch.h"
 #include "feat/core_control.h"
+#include "feat/deep_link.h"
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
 #include "feat/profile_switch.h"
+#include "feat/quit.h"
+#include "feat/toggles.h"
 #include "ipc/services.h"
 #include "shell/shell.h"
 
 namespace tolmo {
 
 struct AppServices {
-    explicit AppServices(Shell& shell);
+    AppServices(Shell& shell, Instance& instance);
 
     // The ground.
     Services registry;
     Shell& shell;
+    Instance& instance;
     AppContext const context;
     LoggingState logs;
     Registered<ThreadPool> pool{registry, "brask-tolmo-runtime"};
     std::atomic<bool> exiting = false;
+    std::atomic<bool> app_ready = false;     // the event loop runs
+    std::atomic<bool> resolve_done = false;  // the start-up sequence is over
     Registered<Platform> platform{registry, context.product.version};
 
     // core/notify: what the page is told.
@@ -74,15 +82,15 @@ struct AppServices {
     // core/owner_identity
 
     // core/proxy_control
+    Registered<ProxyControl> proxy{registry, {config, failures, exiting, instance.record.port}};
 
     // core/service
 
     // core/manager
     Registered<Sidecar> sidecar{registry, {run_state, config, generator, core, logs, core_logs, pool}};
-    Registered<CoreManager> core_manager{registry, {run_state, sidecar, core}};
+    Registered<CoreManager> core_manager{registry,
+                                         {run_state, sidecar, core, config, proxy, events, failures}};
     Registered<RuntimeUpdater> updater{registry, updater_needs()};
-
-    // core/instance
 
     // core/download, core/profile_timer
 
@@ -96,8 +104,16 @@ struct AppServices {
     Registered<CoreControl> core_control{registry, {core_manager, updater}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, pool}};
     Registered<BraskMode> mode{registry, {config, core, events, pool}};
-    Registered<ConfigPatcher> patcher{registry, {config, generator, updater, events, logs}};
+    Registered<ConfigPatcher> patcher{registry, patcher_needs()};
     Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
+    Toggles toggles{{shell, events, failures, config, core, patcher}};
+    DeepLinks links{links_needs()};
+
+    // core/instance: after all that a request may reach.
+    Tasks hand_offs{pool};
+    Registered<InstanceServer> server{registry, server_needs()};
+    Registered<Quit> quit{registry,
+                          {shell, exiting, events, config, feeds, validator, proxy, core_manager, server}};
 
 private:
     // Needs with callbacks are built in app_services.cpp.
@@ -105,6 +121,9 @@ private:
     static corelink::MihomoConfig core_settings();
     Validator::Needs validator_needs();
     RuntimeUpdater::Needs updater_needs();
+    ConfigPatcher::Needs patcher_needs();
+    DeepLinks::Needs links_needs();
+    InstanceServer::Needs server_needs();
 };
 
 }  // namespace tolmo

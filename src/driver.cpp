@@ -19,7 +19,7 @@ int take_over(int stream, int replacement) {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
     // A setting of the desktop's then lies in a file of this run's home, and needs no session bus.
     setenv("GSETTINGS_BACKEND", "keyfile", 0);
 
@@ -27,7 +27,19 @@ int main() {
     int input = take_over(STDIN_FILENO, nothing);
     int output = take_over(STDOUT_FILENO, STDERR_FILENO);
 
-    tolmo::Driver driver(input, output);
-    tolmo::SessionEnd session_end([&] { driver.shell().end_session(); });
-    return tolmo::run_program(driver.shell(), [&] { driver.flush(); });
+    std::optional<tolmo::Driver> driver;
+    std::optional<tolmo::SessionEnd> session_end;
+    auto open_shell = [&]() -> tolmo::Result<tolmo::Shell*> {
+        driver.emplace(input, output);
+        session_end.emplace([&] { driver->shell().end_session(); });
+        return &driver->shell();
+    };
+    auto finish = [&](bool restarts) {
+        if (!restarts) return driver->flush();
+        driver->announce_restart();
+        dup2(input, STDIN_FILENO);
+        dup2(output, STDOUT_FILENO);
+    };
+    return tolmo::run_program({arguments + 1, arguments + count},
+                              {.open_shell = open_shell, .finish = finish});
 }

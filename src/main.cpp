@@ -1,11 +1,9 @@
 // The program with its window.
-#include <cstdio>
-#include <string_view>
-
 #include "app.h"
 #include "context/product.h"
 #include "platform/folders.h"
 #include "platform/user.h"
+#include "shell/gtk/error_box.h"
 #include "shell/gtk/gtk_shell.h"
 #include "utils/dirs.h"
 #include "utils/home_entries.h"
@@ -26,11 +24,13 @@ Result<std::unique_ptr<GtkShell>> open_shell(bool automated) {
     });
 }
 
-int run(std::vector<std::string_view> const& arguments) {
-    auto shell = open_shell(std::ranges::count(arguments, "--automation") > 0);
-    if (shell) return run_program(**shell, [] {});
-    fmt::print(stderr, "{}\n", shell.failure().full());
-    return 1;
+int run(std::vector<std::string> const& arguments) {
+    std::unique_ptr<GtkShell> shell;
+    auto open = [&]() -> Result<Shell*> {
+        shell = TRY(open_shell(std::ranges::count(arguments, "--automation") > 0));
+        return shell.get();
+    };
+    return run_program(arguments, {.open_shell = open, .show_failure = show_error_box});
 }
 
 }  // namespace

@@ -8,6 +8,8 @@
 #include "config/update_interval.h"
 #include "core/window/main_window.h"
 #include "feat/startup_runtime.h"
+#include "feat/startup_script.h"
+#include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 #include "utils/resources.h"
 
@@ -15,9 +17,7 @@ namespace tolmo {
 
 namespace {
 
-void log_if_failed(Result<> const& step) {
-    if (!step) log_failure(LogCategory::Setup, step.failure());
-}
+constexpr auto category = LogCategory::Setup;
 
 MainWindowLook look_of(ITolmo const& settings) {
     auto text = [](std::optional<Text> const& setting) {
@@ -26,51 +26,148 @@ MainWindowLook look_of(ITolmo const& settings) {
     return {.start_page = text(settings.start_page), .theme_mode = text(settings.theme_mode)};
 }
 
-void prepare_profiles(AppServices& app, Wait const& wait) {
-    log_if_failed(migrate_profile_update_intervals(app.config, wait));
-    log_if_failed(add_shared_items(app.config, wait));
+void log_if_failed(Result<> const& step) {
+    if (!step) log_failure(category, step.failure());
 }
 
-void open_window(AppServices& app) {
-    auto const settings = app.config.settings.data();
-    set_language(resolve_supported_language(settings->language.value_or("")).value_or(system_language()));
-    create_main_window(app.shell, !settings->enable_silent_start.value_or(false), look_of(*settings));
-}
+class Startup {
+public:
+    Startup(AppServices& app, Tasks& tasks, Wait const& wait) : app_(app), tasks_(tasks), wait_(wait) {}
 
-void prepare_files() {
-    auto home = app_home_dir();
-    auto resources = app_resources_dir();
-    if (home && resources) copy_shipped_resources(*resources, *home);
-    if (auto dns = init_dns_config(); !dns)
-        log_warn(LogCategory::Setup, "DNS config initialization failed: {}", dns.failure().message());
-}
+    void run() {
+        static constexpr Step phases[] = {
+            &Startup::log_version,
+            &Startup::migrate_update_intervals,
+            &Startup::run_users_script,
+            &Startup::detect_service,
+            &Startup::prepare_config_store,
+            &Startup::open_main_window,
+            &Startup::disable_tun_without_service,
+            &Startup::init_resources,
+            &Startup::init_dns_override_file,
+            &Startup::check_runtime_config,
+            &Startup::ensure_runtime_config,
+            &Startup::start_core_and_updater,
+            &Startup::post_setup,
+            &Startup::announce_core_config,
+            &Startup::refresh_tray,
+            &Startup::finish,
+        };
+        for (auto phase : phases) run_step(phase);
+    }
 
-void prepare_runtime(AppServices& app, Wait const& wait) {
-    log_if_failed(
-        prepare_runtime_config(app.config, app.generator, app.validator, app.updater, app.events, wait));
-    if (auto synced = app.dns_override.sync_dns_override(wait); !synced)
-        log_failure(LogCategory::Config, synced.failure());
-    if (auto built = app.generator.ensure_runtime_config_initialized(wait); !built)
-        log_error(LogCategory::Setup, "Config init verification failed: {}", built.failure().full());
-}
+private:
+    using Step = void (Startup::*)();
 
-void start_core(AppServices& app, Wait const& wait) {
-    auto started = app.core_manager.start_core(wait);
-    if (started) return app.events.announce_refresh(TolmoEvent::RefreshProxy);
-    log_error(LogCategory::Core, "core manager initialization failed: {}", started.failure().full());
-    app.failures.set_sidecar_failure(started.failure().full());
-}
+    void run_step(Step step) {
+        run_contained([&] { (this->*step)(); });
+    }
+    // `post_setup` waits for it.
+    void spawn(Step step) {
+        spawned_.push_back(in_background(app_.pool, [this, step] { return run_step(step), true; }));
+    }
+
+    void log_version() { log_info(LogCategory::BraskTolmoNox, "Version: {}", app_.context.product.version); }
+
+    void migrate_update_intervals() { log_if_failed(migrate_profile_update_intervals(app_.config, wait_)); }
+
+    void run_users_script() {
+        auto const script = app_.config.settings.data()->startup_script.value_or("").str();
+        log_if_failed(run_startup_script(script, tasks_, wait_));
+    }
+
+    void detect_service() {}
+
+    void prepare_config_store() {
+        if (auto added = add_shared_items(app_.config, wait_); !added) return log_if_failed(added);
+        auto const language = app_.config.settings.data()->language.value_or("");
+        set_language(resolve_supported_language(language).value_or(system_language()));
+        store_is_ready_ = true;
+    }
+
+    void open_main_window() {
+        auto const settings = app_.config.settings.data();
+        create_main_window(app_.shell, !settings->enable_silent_start.value_or(false), look_of(*settings));
+    }
+
+    void disable_tun_without_service() {}
+
+    void init_resources() {
+        auto const home = app_home_dir();
+        auto const resources = app_resources_dir();
+        if (!home || !resources) return log_if_failed(home ? resources.failure() : home.failure());
+        copy_shipped_resources(*resources, *home);
+    }
+
+    void init_dns_override_file() {
+        if (auto dns = init_dns_config(); !dns)
+            log_warn(category, "DNS config initialization failed: {}", dns.failure().message());
+    }
+
+    void check_runtime_config() {
+        if (!store_is_ready_) return;
+        auto const prepared = prepare_runtime_config(app_.config, app_.generator, app_.validator,
+                                                     app_.updater, app_.events, wait_);
+        if (!prepared) return log_if_failed(prepared);
+        if (auto synced = app_.dns_override.sync_dns_override(wait_); !synced)
+            log_failure(LogCategory::Config, synced.failure());
+    }
+
+    void ensure_runtime_config() {
+        if (auto built = app_.generator.ensure_runtime_config_initialized(wait_); !built)
+            log_error(category, "Config init verification failed: {}", built.failure().full());
+    }
+
+    void start_core_and_updater() { spawn(&Startup::init_core_manager); }
+
+    void init_core_manager() {
+        auto started = app_.core_manager.start_core(wait_);
+        if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
+        log_error(LogCategory::Core, "core manager initialization failed: {}", started.failure().full());
+        app_.failures.set_sidecar_failure(started.failure().full());
+    }
+
+    // These come up beside the core's start. One that waits doesn't hold up the others.
+    void post_setup() {
+        for (auto member : {&Startup::init_tray, &Startup::init_profile_timer, &Startup::init_hotkeys,
+                            &Startup::init_lightweight_mode, &Startup::init_auto_backup})
+            spawn(member);
+        // Without a limit: they use this object, and each ends with `wait_`.
+        for (auto& step : spawned_) step.get(Wait());
+    }
+
+    void init_tray() {}
+
+    void init_profile_timer() {}
+
+    void init_hotkeys() {}
+
+    void init_lightweight_mode() {}
+
+    void init_auto_backup() {}
+
+    void announce_core_config() { app_.events.announce_refresh(TolmoEvent::RefreshBrask); }
+
+    void refresh_tray() {}
+
+    void finish() {
+        app_.resolve_done = true;
+        app_.links.on_started();
+        app_.shell.started();
+    }
+
+    AppServices& app_;
+    Tasks& tasks_;
+    Wait const& wait_;
+    bool store_is_ready_ = false;
+    std::vector<Pending<bool>> spawned_;
+};
 
 }  // namespace
 
-void resolve_setup(AppServices& app, Wait const& wait) {
-    log_info(LogCategory::BraskTolmoNox, "Version: {}", app.context.product.version);
-    prepare_profiles(app, wait);
-    open_window(app);
-    prepare_files();
-    prepare_runtime(app, wait);
-    start_core(app, wait);
-    app.shell.started();
+void resolve_setup(AppServices& app, Tasks& tasks, Wait const& wait) {
+    Span span("resolve_setup");
+    Startup(app, tasks, wait).run();
 }
 
 }  // namespace tolmo

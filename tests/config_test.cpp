@@ -21,7 +21,7 @@ protected:
     std::map<std::string, std::string> documents() const {
         std::map<std::string, std::string> all;
         for (auto const& entry : std::filesystem::directory_iterator(home / ""))
-            if (entry.is_regular_file())
+            if (entry.is_regular_file() && entry.path().stem() != "singleton-instance")
                 all[entry.path().filename()] = home.read(entry.path().filename().string());
         return all;
     }

@@ -44,9 +44,12 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
 
 }  // namespace
 
-DrivenProgram::DrivenProgram(std::filesystem::path home) : home_(std::move(home)) { start(); }
+DrivenProgram::DrivenProgram(std::filesystem::path home, DriverOptions const& options)
+    : home_(std::move(home)) {
+    start(options);
+}
 
-DrivenProgram::DrivenProgram() : own_home_(std::in_place), home_(own_home_->path()) { start(); }
+DrivenProgram::DrivenProgram() : own_home_(std::in_place), home_(own_home_->path()) { start({}); }
 
 DrivenProgram::~DrivenProgram() {
     try {
@@ -56,7 +59,7 @@ DrivenProgram::~DrivenProgram() {
     }
 }
 
-void DrivenProgram::start() {
+void DrivenProgram::start(DriverOptions const& options) {
     std::signal(SIGPIPE, SIG_IGN);  // a program that has ended is an exception
     int in[2], out[2];
     if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) give_up("no pipes");
@@ -69,7 +72,12 @@ void DrivenProgram::start() {
     posix_spawn_file_actions_adddup2(&streams, out[1], STDOUT_FILENO);
     auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "brask-tolmo-driver";
     std::vector<std::string> arguments{program.string()};
+    arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
     auto variables = environment(home_);
+    for (auto const& [name, value] : options.environment) {
+        std::erase_if(variables, [&](auto const& usual) { return usual.starts_with(name + "="); });
+        variables.push_back(name + "=" + value);
+    }
     int failed = posix_spawn(&pid_, program.c_str(), &streams, nullptr, pointers(arguments).data(),
                              pointers(variables).data());
     posix_spawn_file_actions_destroy(&streams);
@@ -108,16 +116,29 @@ Value DrivenProgram::take(std::string_view what, std::function<bool(Value const&
     return line;
 }
 
-Value DrivenProgram::ask(Mapping request) {
-    auto id = ++last_id_;
-    request.set("id", id);
-    auto line = write_json(request);
+void DrivenProgram::write_line(std::string const& line) {
     auto text = line + '\n';
     for (std::string_view rest = text; !rest.empty();) {
         auto count = write(input_, rest.data(), rest.size());
         if (count < 0) give_up(fmt::format("the program doesn't read: {}", line));
         rest.remove_prefix(count);
     }
+}
+
+void DrivenProgram::send(std::string_view command, Mapping arguments) {
+    write_line(write_json(Mapping{{"cmd", command}, {"args", std::move(arguments)}}));
+}
+
+std::vector<Value> DrivenProgram::other_lines() {
+    std::lock_guard guard(mutex_);
+    return {lines_.begin(), lines_.end()};
+}
+
+Value DrivenProgram::ask(Mapping request) {
+    auto id = ++last_id_;
+    request.set("id", id);
+    auto line = write_json(request);
+    write_line(line);
     return take(line, [&](Value const& answer) { return answer["id"] == Value(id); });
 }
 
@@ -158,6 +179,10 @@ Value DrivenProgram::wait_for_act(std::string_view kind) {
 
 int DrivenProgram::end() {
     close(std::exchange(input_, -1));
+    return wait_for_end();
+}
+
+int DrivenProgram::wait_for_end() {
     {
         std::unique_lock lock(mutex_);
         if (!wait_until(received_, lock, Wait(patience), [&] { return ended_; }))

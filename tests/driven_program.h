@@ -9,6 +9,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <thread>
 
 #include "base/wait.h"
@@ -17,10 +18,15 @@
 
 namespace tolmo {
 
+struct DriverOptions {
+    std::vector<std::string> arguments{};
+    std::map<std::string, std::string> environment{};  // besides the usual variables, or in their place
+};
+
 class DrivenProgram {
 public:
     // Ends when its home goes, so declare the folder first to start it there again.
-    explicit DrivenProgram(std::filesystem::path home);
+    explicit DrivenProgram(std::filesystem::path home, DriverOptions const& options = {});
     DrivenProgram();
     // Ends the program as a person would; kills it if that takes too long.
     ~DrivenProgram();
@@ -33,6 +39,8 @@ public:
     Value shell(std::string_view request, Mapping members = {});
     // Any line; gives the whole answer, which has "ok" or "err".
     Value ask(Mapping request);
+    // A call whose answer isn't awaited.
+    void send(std::string_view command, Mapping arguments = {});
 
     // The payload of the next event of this name, and the next message of this channel. Each is given
     // once; those that came before the call count too.
@@ -46,6 +54,10 @@ public:
 
     // Ends its input and gives the exit code; 128 and the signal if one ended it.
     int end();
+    // The same for a program that ends by itself.
+    int wait_for_end();
+    // What it has written and no function here has returned yet.
+    std::vector<Value> other_lines();
     void kill();
     // Soon, while it is being called: those calls then throw.
     void kill_after(std::chrono::nanoseconds time);
@@ -54,7 +66,8 @@ public:
     pid_t pid() const { return pid_; }
 
 private:
-    void start();
+    void start(DriverOptions const& options);
+    void write_line(std::string const& line);
     void read();
     Value take(std::string_view what, std::function<bool(Value const&)> const& is_wanted);
     int await_end();

@@ -1,15 +1,15 @@
 // The ".desktop" entries through which the desktop starts this program: at login, and for links.
 //
 //     TRY(add_autostart_entry("Nimbro"));
-//     TRY(register_url_scheme("Nimbro", {"brask"}, wait));     // a link arrives as a new start's argument
+//     TRY(register_url_scheme("Nimbro", schemes, wait));     // a link arrives as a new start's argument
 //
 // Both name the executable that is running now.
 #pragma once
 
 #include <filesystem>
+#include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/wait.h"
 
@@ -21,7 +21,8 @@ Result<> add_autostart_entry(std::string_view name);
 Result<bool> remove_autostart_entry();
 
 // Makes this program the default handler of these schemes.
-Result<> register_url_scheme(std::string_view name, std::vector<std::string> const& schemes, Wait const& wait);
+Result<> register_url_scheme(std::string_view name, std::span<std::string_view const> schemes,
+                             Wait const& wait);
 
 // A program's path as the key "Exec" holds it.
 Result<std::string> exec_value(std::filesystem::path const& program);

@@ -23,8 +23,8 @@ Result<path> autostart_entry() { return TRY(config_root()) / "autostart" / entry
 Result<> write_entry(path const& file, std::string_view name, std::string_view arguments,
                      std::string_view more_keys) {
     auto program = TRY(own_program().context("failed to get the app executable path"));
-    auto entry = fmt::format("[Desktop Entry]\nType=Application\nName={}\nExec={}{}\nTerminal=false\n{}", name,
-                             TRY(exec_value(program)), arguments, more_keys);
+    auto entry = fmt::format("[Desktop Entry]\nType=Application\nName={}\nExec={}{}\nTerminal=false\n{}",
+                             name, TRY(exec_value(program)), arguments, more_keys);
     // The desktop rebuilds its menus after every change in these folders.
     if (auto old = read_bytes(file); old && *old == entry) return {};
     if (is_missing(file.parent_path())) TRY(make_private_folder(file.parent_path()));
@@ -35,24 +35,38 @@ Result<> write_entry(path const& file, std::string_view name, std::string_view a
 
 // Two levels of escaping: a quoted argument, inside a string value of the file.
 Result<std::string> exec_value(path const& program) {
-    if (find_invalid_utf8(program.native())) return fail("the path \"{}\" is not valid UTF-8", shown(program));
+    if (find_invalid_utf8(program.native()))
+        return fail("the path \"{}\" is not valid UTF-8", shown(program));
     std::string value = "\"";
     for (char c : program.native()) {
         switch (c) {
             case '"':
             case '`':
-            case '$': value.append(R"(\\)").push_back(c); break;
-            case '\\': value += R"(\\\\)"; break;
-            case '%': value += "%%"; break;
-            case '\n': value += R"(\n)"; break;
-            case '\r': value += R"(\r)"; break;
-            default: value += c;
+            case '$':
+                value.append(R"(\\)").push_back(c);
+                break;
+            case '\\':
+                value += R"(\\\\)";
+                break;
+            case '%':
+                value += "%%";
+                break;
+            case '\n':
+                value += R"(\n)";
+                break;
+            case '\r':
+                value += R"(\r)";
+                break;
+            default:
+                value += c;
         }
     }
     return value + "\"";
 }
 
-Result<> add_autostart_entry(std::string_view name) { return write_entry(TRY(autostart_entry()), name, "", ""); }
+Result<> add_autostart_entry(std::string_view name) {
+    return write_entry(TRY(autostart_entry()), name, "", "");
+}
 
 Result<bool> remove_autostart_entry() {
     auto entry = TRY(autostart_entry());
@@ -61,9 +75,10 @@ Result<bool> remove_autostart_entry() {
     return SystemError();
 }
 
-Result<> register_url_scheme(std::string_view name, std::vector<std::string> const& schemes, Wait const& wait) {
+Result<> register_url_scheme(std::string_view name, std::span<std::string_view const> schemes,
+                             Wait const& wait) {
     std::vector<std::string> types;
-    for (auto const& scheme : schemes) types.push_back("x-scheme-handler/" + scheme);
+    for (auto const& scheme : schemes) types.push_back(fmt::format("x-scheme-handler/{}", scheme));
     TRY(write_entry(TRY(data_root()) / "applications" / entry_name(), name, " %u",
                     fmt::format("NoDisplay=true\nMimeType={};\n", fmt::join(types, ";"))));
     for (auto const& type : types) {

@@ -84,9 +84,10 @@ TEST_F(DesktopProxyTest, WritesBothStoresOnKdeAndReadsItsFile) {
 }
 
 TEST_F(DesktopProxyTest, AnyTextComesBackAsItWasWritten) {
-    Sysproxy const odd{.host = "::1",
-                       .bypass = "--help;a'b;c\"d\\;']; $(touch x) `y`z;清单.example;x\ty\x01\u200b\U000e0001z",
-                       .port = 1};
+    Sysproxy const odd{
+        .host = "::1",
+        .bypass = "--help;a'b;c\"d\\;']; $(touch x) `y`z;清单.example;x\ty\x01\u200b\U000e0001z",
+        .port = 1};
     auto expected = odd;
     expected.bypass.erase(expected.bypass.find("; ") + 1, 1);
     for (auto const* name : {"GNOME", "KDE"}) {

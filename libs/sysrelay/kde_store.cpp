@@ -78,9 +78,11 @@ class KdeStore final : public ProxyStore {
     static Result<std::optional<std::string>> run_on_key(std::string_view tool, std::string const& key,
                                                          std::vector<std::string> arguments,
                                                          Wait const& wait) {
-        arguments.insert(arguments.begin(), {"--file", "kioslaverc", "--group", "Proxy Settings", "--key", key});
+        arguments.insert(arguments.begin(),
+                         {"--file", "kioslaverc", "--group", "Proxy Settings", "--key", key});
         for (int version : {6, 5})
-            if (auto output = TRY(run_tool(fmt::format("{}{}", tool, version), arguments, wait))) return output;
+            if (auto output = TRY(run_tool(fmt::format("{}{}", tool, version), arguments, wait)))
+                return output;
         return std::nullopt;
     }
 };

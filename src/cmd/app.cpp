@@ -1,6 +1,7 @@
 #include "base/files.h"
 #include "brask-tolmo-sysinfo/platform.h"
 #include "cmd/commands.h"
+#include "feat/quit.h"
 #include "shell/shell.h"
 #include "utils/dirs.h"
 
@@ -10,6 +11,9 @@ namespace {
 
 Result<std::string> get_app_dir() { return shown(TRY(app_home_dir())); }
 
+// A quit that is called off has told the page by a notice.
+void exit_app(Quit& quit, Wait const& wait) { quit.quit(wait); }
+
 void open_devtools(Shell& shell) {
     if (auto* window = shell.window(main_window)) window->show_devtools(!window->has_devtools());
 }
@@ -18,6 +22,8 @@ void open_devtools(Shell& shell) {
 
 std::span<Command const> app_commands() {
     static constexpr Command rows[] = {
+        command<exit_app>("exit_app"),
+        command<&Quit::restart_app>("restart_app").may_fail(),
         command<get_app_dir>("get_app_dir"),
         command<open_devtools>("open_devtools"),
         command<&Platform::app_version>("plugin:app|version"),

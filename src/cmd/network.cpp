@@ -1,11 +1,23 @@
 #include "cmd/network.h"
 
 #include "cmd/commands.h"
+#include "core/instance/instance_server.h"
+#include "core/proxy_control/proxy_control.h"
 #include "platform/network.h"
 
 namespace tolmo {
 
 namespace {
+
+Result<SystemProxy> get_sys_proxy(ProxyControl& proxy, Wait const& wait) {
+    auto const fixed = TRY(proxy.current(wait)).fixed;
+    return SystemProxy{fixed.enable, fmt::format("{}:{}", fixed.host, fixed.port), fixed.bypass};
+}
+
+Result<AutoProxy> get_auto_proxy(ProxyControl& proxy, Wait const& wait) {
+    auto const pac = TRY(proxy.current(wait)).pac;
+    return AutoProxy{pac.enable, pac.url};
+}
 
 std::vector<std::string> get_network_interfaces() {
     std::vector<std::string> names;
@@ -32,6 +44,9 @@ Result<std::vector<NetworkInterfaceView>> get_network_interfaces_info() {
 
 std::span<Command const> network_commands() {
     static constexpr Command rows[] = {
+        command<get_sys_proxy>("get_sys_proxy"),
+        command<get_auto_proxy>("get_auto_proxy"),
+        command<&InstanceServer::embedded_server_port>("get_embedded_server_port").may_fail(),
         command<get_network_interfaces>("get_network_interfaces"),
         command<get_network_interfaces_info>("get_network_interfaces_info"),
     };

@@ -1,9 +1,22 @@
-// The machine's network interfaces as the page gets them.
+// The desktop's proxy setting and the machine's network interfaces, as the page gets them.
 #pragma once
 
 #include "data/record.h"
 
 namespace tolmo {
+
+struct SystemProxy {
+    bool enable;
+    std::string server;  // "host:port"
+    std::string bypass;
+    static constexpr auto fields = std::array{field<&SystemProxy::enable>(), field<&SystemProxy::server>(),
+                                              field<&SystemProxy::bypass>()};
+};
+struct AutoProxy {
+    bool enable;
+    std::string url;
+    static constexpr auto fields = std::array{field<&AutoProxy::enable>(), field<&AutoProxy::url>()};
+};
 
 struct IpAddress {
     std::string ip;

@@ -20,7 +20,6 @@ void save_layer(Draft<T>& layer, T const& loaded, Result<std::filesystem::path> 
                 Result<> (*save)(T const&), Wait const& wait) {
     // An edit under way saves the file too: it must not be undone there.
     auto const editing = layer.acquire_draft_edit_lock(wait);
-    layer.apply();
     auto value = layer.data();
     // Defaults that took the place of a file that couldn't be read are no reason to touch it.
     if (file && is_to_be_set_aside(*file) && same(*value, loaded)) return;
@@ -43,10 +42,13 @@ std::uint16_t Config::get_effective_mixed_port() const {
     return core_config.latest()->mixed_port();
 }
 
-void Config::save_all_drafts(Wait const& wait) {
+void Config::save_committed_layers(Wait const& wait) {
     log_debug(LogCategory::Config, "save all draft data");
-    save_layer(core_config, *loaded_core_config_, brask_config_path(), save_core_config, wait);
-    save_layer(settings, *loaded_settings_, tolmo_config_path(), save_settings, wait);
+    {
+        auto const held_if_in_time = config_change_lock.lock(wait);
+        save_layer(core_config, *loaded_core_config_, brask_config_path(), save_core_config, wait);
+        save_layer(settings, *loaded_settings_, tolmo_config_path(), save_settings, wait);
+    }
     if (auto held = profile_change_lock.lock(wait))
         save_layer(profiles, *loaded_profiles_, profiles_path(), save_profiles, wait);
     else

@@ -49,9 +49,9 @@ public:
     // Where the core is meant to listen.
     std::uint16_t get_effective_mixed_port() const;
 
-    // At the program's end: commits what is still in a draft and writes the files. Waits for a change of
-    // the profiles that is under way.
-    void save_all_drafts(Wait const& wait);
+    // At the program's end: writes the committed values to their files, after the changes that are under
+    // way. The draft of a change that outlasts `wait` is not saved: it may never have passed its check.
+    void save_committed_layers(Wait const& wait);
 
 private:
     std::shared_ptr<IBraskTemp const> const loaded_core_config_;

@@ -13,7 +13,7 @@ using testing::HasSubstr;
 class Store : public testing::Test {
 protected:
     static void load_and_save() {
-        Config([](auto, auto const&) {}).save_all_drafts(Wait());
+        Config([](auto, auto const&) {}).save_committed_layers(Wait());
     }
 
     TemporaryHome home;
@@ -39,7 +39,8 @@ TEST_F(Store, NeverTouchesAFileThatItCouldNotRead) {
     Config config([](auto, auto const&) {});
     EXPECT_FALSE(config.profiles.data()->items);
     config.settings.draft_mut([](ITolmo& settings) { settings.language = "fa"; });
-    config.save_all_drafts(wait);
+    config.settings.apply();
+    config.save_committed_layers(wait);
     EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa"));
     EXPECT_EQ(home.read("config.yaml"), broken);
     auto names = home.names();
@@ -75,7 +76,7 @@ TEST_F(Store, WaitsForAChangeOfTheProfilesBeforeItSavesThem) {
     Config config([](auto, auto const&) {});
     auto change = std::optional(config.profile_change_lock.lock(wait).take());
     ThreadPool pool("quit");
-    auto saved = in_background(pool, [&] { return config.save_all_drafts(wait), true; });
+    auto saved = in_background(pool, [&] { return config.save_committed_layers(wait), true; });
     while (!exists(home / "tolmo.yaml")) std::this_thread::yield();
     EXPECT_TRUE(config.profiles.optimistic_edit(wait, [](IProfiles& profiles) -> Result<> {
         profiles.current = "R1";
@@ -94,7 +95,7 @@ TEST_F(Store, DoesNotUndoAnEditThatHasJustBeenSaved) {
     EXPECT_TRUE(config.profiles.optimistic_edit(wait, [&](IProfiles& profiles) -> Result<> {
         profiles.current = "R1";
         TRY(save_profiles(profiles));
-        saved = in_background(pool, [&] { return config.save_all_drafts(wait), true; });
+        saved = in_background(pool, [&] { return config.save_committed_layers(wait), true; });
         EXPECT_FALSE(saved.get(Wait(std::chrono::milliseconds(100))));
         return {};
     }));

@@ -14,11 +14,15 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     auto& settings = needs_.config.settings;
     auto held = TRY(needs_.config.config_change_lock.lock(wait));
     auto following = marks_of(patch);
-    TRY(execute_config_update(held, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
-        settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        TRY(apply_effects(guard, following, patch, wait));
-        return save_settings(*settings.latest());
-    }));
+    desktop_effects_ = 0;
+    auto const changed =
+        execute_config_update(held, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
+            settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
+            TRY(apply_effects(guard, following, patch, wait));
+            return save_settings(*settings.latest());
+        });
+    if (!changed) undo_desktop_effects(wait);
+    TRY(changed);
     if (following & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};
@@ -69,7 +73,9 @@ Result<> ConfigPatcher::execute_config_update(
 Result<> ConfigPatcher::apply_effects(ConfigUpdateGuard const& guard, std::uint32_t all, ITolmo const& patch,
                                       Wait const& wait) {
     if (all & effects(RestartCore, UpdateCoreConfig)) TRY(update_core_config(guard, wait));
+    if (all & effects(AutoLaunch)) TRY(apply_auto_launch());
     if (all & effects(Language)) set_language(*patch.language);
+    if (all & effects(SystemProxy)) TRY(apply_system_proxy(patch, wait));
     if (all & effects(AppLogLevel)) needs_.logs.reload_tracing_filter(patch.get_log_level());
     if (all & effects(LogFiles))
         TRY(needs_.logs.update_rotation(needs_.config.settings.latest()->log_rotation()));

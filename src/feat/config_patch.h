@@ -5,6 +5,7 @@
 #include "brask-tolmo-logging/logging_state.h"
 #include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
+#include "ipc/command_failure.h"
 
 namespace tolmo {
 
@@ -16,8 +17,10 @@ public:
         RuntimeUpdater& updater;
         PageEvents& events;
         LoggingState& logs;
+        // CoreManager::apply_proxy_settings
+        std::function<Result<>(Wait const&, FailedOperation)> apply_proxy_settings = {};
     };
-    explicit ConfigPatcher(Needs needs) : needs_(needs) {}
+    explicit ConfigPatcher(Needs needs) : needs_(std::move(needs)) {}
 
     // Waits for a change that is under way.
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
@@ -31,7 +34,13 @@ private:
                            Wait const& wait);
     Result<> update_core_config(ConfigUpdateGuard const& guard, Wait const& wait);
 
+    // The effects that change the desktop, in desktop_effects.cpp.
+    Result<> apply_auto_launch();
+    Result<> apply_system_proxy(ITolmo const& patch, Wait const& wait);
+    void undo_desktop_effects(Wait const& wait);
+
     Needs const needs_;
+    std::uint32_t desktop_effects_ = 0;  // those that the change under way has run; under config_change_lock
 };
 
 }  // namespace tolmo

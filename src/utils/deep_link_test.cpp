@@ -10,7 +10,9 @@ namespace {
 std::string const plain = "https://a.example/sub?token=1&name=x";
 std::string const encoded = http::percent_encode(plain);
 
-std::optional<DeepLinkImport> parsed(std::string const& link) { return parse_deep_link(*http::parse_url(link)); }
+std::optional<DeepLinkImport> parsed(std::string const& link) {
+    return parse_deep_link(*http::parse_url(link));
+}
 
 TEST(DeepLink, YieldsAddressAndName) {
     auto const twice = http::percent_encode(encoded);

@@ -29,7 +29,8 @@ public:
         auto tool = home_ / "bin/gsettings";
         create_directories(tool.parent_path());
         std::ofstream(tool) << fmt::format(
-            "#!/bin/sh\n[ -f '{0}' ] && . '{0}'\nPATH=${{PATH#*:}}\nexec gsettings \"$@\"\n", fault().string());
+            "#!/bin/sh\n[ -f '{0}' ] && . '{0}'\nPATH=${{PATH#*:}}\nexec gsettings \"$@\"\n",
+            fault().string());
         permissions(tool, std::filesystem::perms::owner_all);
         return fmt::format("{}:{}", tool.parent_path().string(), getenv("PATH"));
     }

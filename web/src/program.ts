@@ -50,16 +50,19 @@ export interface Commands {
     create_profile(args: { item: ProfileCreate; fileData?: string | null }): null;
     delete_profile(args: { index: string }): null;
     enhance_profiles(): ValidationOutcome;
+    exit_app(): null;
     export_diagnostic_info(): null;
     get_app_dir(): string;
     /** 获取应用的运行时间（毫秒） */
     get_app_uptime(): number;
+    get_auto_proxy(): AutoProxy;
     get_brask_info(): BraskInfo;
     get_brask_logs(): string[];
     /** Reads the saved mode without depending on strict mihomo `/configs` deserialization. */
     get_brask_mode(): string | null;
     get_core_startup_error(): CoreFailure | null;
     get_dns_config_content(): string | null;
+    get_embedded_server_port(): number;
     get_network_interfaces(): string[];
     get_network_interfaces_info(): NetworkInterfaceView[];
     get_pending_failures(): PendingFailure[];
@@ -72,6 +75,7 @@ export interface Commands {
     get_runtime_state(): RunStateView;
     get_runtime_yaml(): string;
     get_sidecar_failure(): SidecarFailureSnapshot;
+    get_sys_proxy(): SystemProxy;
     get_system_hostname(): string;
     get_system_info(): SystemInfo;
     /** 获取Tolmo配置 */
@@ -88,6 +92,7 @@ export interface Commands {
     /** Merges one selection pair into fresh backend state to avoid stale-list overwrites. */
     record_selected_node(args: { groupName: string; node: string }): null;
     reorder_profile(args: { activeId: string; overId: string }): null;
+    restart_app(): null;
     restart_core(): null;
     save_dns_config(args: { dnsConfig: YamlMapping }): null;
     /** 保存profiles的配置 */
@@ -116,6 +121,11 @@ export interface Events {
     "profile-update-completed": ProfileUpdatePayload;
     "tolmo://run-state-changed": RunStateView;
     "tolmo://pending-failures-changed": null;
+}
+
+export interface AutoProxy {
+    enable: boolean;
+    url: string;
 }
 
 export interface BraskInfo {
@@ -1087,6 +1097,12 @@ export interface SidecarFailureSnapshot {
 export interface SystemInfo {
     system_name: string;
     system_version: string;
+}
+
+export interface SystemProxy {
+    enable: boolean;
+    server: string;
+    bypass: string;
 }
 
 export type UnresolvedReason = "missing" | "ambiguous" | "provider-unavailable";

@@ -83,9 +83,29 @@ private:
 
 Driver::Driver(int input, int output) : input_(input), outbox_(output), reader_([this] { read(); }) {}
 
-Driver::~Driver() {
+Driver::~Driver() { stop_reading(); }
+
+void Driver::stop_reading() {
     closed_.stop();
-    reader_.join();
+    if (reader_.joinable()) reader_.join();
+}
+
+// The command that ended the loop, such as "exit_app", is only now returning on its own thread.
+void Driver::await_last_answers() {
+    std::unique_lock lock(mutex_);
+    wait_until(answered_, lock, Wait(std::chrono::milliseconds(500)), [&] { return unanswered_ == 0; });
+}
+
+void Driver::flush() {
+    await_last_answers();
+    outbox_.flush();
+}
+
+void Driver::announce_restart() {
+    stop_reading();
+    await_last_answers();
+    outbox_.write_last(R"({"shell":"restart"})");
+    outbox_.flush();
 }
 
 void Driver::read() {

@@ -20,13 +20,18 @@ public:
     ~Driver() override;
 
     HeadlessShell& shell() { return shell_; }
-    // Waits until all answers are written, unless nobody reads them.
-    void flush() { outbox_.flush(); }
+    // After the event loop has ended: waits until all answers are written, unless nobody reads them.
+    void flush();
+    // In place of flush(): stops reading, and writes {"shell":"restart"} as the last line. What the client
+    // sends after that line is left in the input for the next run.
+    void announce_restart();
 
 private:
     struct Request;
 
     void read();
+    void stop_reading();
+    void await_last_answers();
     void handle(std::string_view line);
     void handle_call(Request request);
     void handle_shell(Request request);

@@ -38,7 +38,14 @@ void Outbox::write(std::string line, std::move_only_function<void(bool)> written
     std::ranges::replace_if(line, [](char c) { return c == '\n' || c == '\r'; }, ' ');
     line += '\n';
     std::lock_guard guard(mutex_);
-    lines_.push_back({std::move(line), std::move(written)});
+    lines_.push_back({has_last_line_ ? "" : std::move(line), std::move(written)});
+    changed_.notify_all();
+}
+
+void Outbox::write_last(std::string line) {
+    std::lock_guard guard(mutex_);
+    lines_.push_back({std::move(line) + '\n', {}});
+    has_last_line_ = true;
     changed_.notify_all();
 }
 
@@ -52,7 +59,7 @@ void Outbox::work() {
         writing_ = true;
         lock.unlock();
         for (auto& line : lines) {
-            bool written = write_all(line.text);
+            bool written = !line.text.empty() && write_all(line.text);
             if (line.written) line.written(written);
         }
         lines.clear();

@@ -20,12 +20,14 @@ public:
     // `line` comes without its line feed. `written` hears, on another thread, when the line has
     // left, or that it never will.
     void write(std::string line, std::move_only_function<void(bool)> written = {});
+    // Lines that come after this one are dropped.
+    void write_last(std::string line);
     // Waits until everything is written, unless the reader has stopped reading.
     void flush();
 
 private:
     struct Line {
-        std::string text;
+        std::string text;  // empty: dropped
         std::move_only_function<void(bool)> written;
     };
     void work();
@@ -38,6 +40,7 @@ private:
     std::condition_variable_any changed_;
     std::deque<Line> lines_;
     bool writing_ = false;
+    bool has_last_line_ = false;
     bool closing_ = false;
     std::thread thread_;
 };

@@ -9,7 +9,8 @@ Result<> CoreManager::start_core(Wait const& wait) {
 
 Result<> CoreManager::start_core_inner(LifecycleLock::Held const& held, Wait const& wait) {
     if (needs_.run_state.get_running_mode() != RunningMode::NotRunning) return {};
-    return needs_.sidecar.start_core_by_sidecar(held, wait);
+    TRY(needs_.sidecar.start_core_by_sidecar(held, wait));
+    return apply_proxy_after_start(held, wait);
 }
 
 }  // namespace tolmo

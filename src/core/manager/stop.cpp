@@ -1,5 +1,7 @@
 #include "core/manager/core_manager.h"
 
+#include "core/proxy_control/proxy_control.h"
+
 namespace tolmo {
 
 Result<> CoreManager::stop_core(Wait const& wait) {
@@ -8,6 +10,9 @@ Result<> CoreManager::stop_core(Wait const& wait) {
 }
 
 Result<> CoreManager::stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.proxy.stop_guard_exclusive(wait);
+    if (needs_.run_state.get_running_mode() != RunningMode::NotRunning)
+        TRY(needs_.proxy.clear_with_retry(wait));
     return needs_.sidecar.stop_core_by_sidecar(held, wait);
 }
 

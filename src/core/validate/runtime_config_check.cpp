@@ -52,4 +52,10 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::string_view ya
     return outcome;
 }
 
+void Validator::remove_unfinished_check() {
+    if (runtime_check_.try_lock()) return;
+    std::error_code ignored;
+    if (auto copy = home_path(HomeEntry::CheckedConfig)) std::filesystem::remove(*copy, ignored);
+}
+
 }  // namespace tolmo

@@ -34,6 +34,9 @@ public:
     // same before. Says "busy" at once while another one is being checked.
     Result<ValidationOutcome> validate_runtime_config(std::string_view yaml, Wait const& wait);
 
+    // At the program's end: removes the copy that a check under way is reading, since it gets no verdict.
+    void remove_unfinished_check();
+
 private:
     // All that the core's verdict depends on.
     struct Fingerprint {

@@ -1,0 +1,87 @@
+#include "core/instance/instance_server.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "core/instance/hand_off.h"
+#include "core/proxy_control/proxy_target.h"
+#include "http/encoding.h"
+
+namespace tolmo {
+
+namespace {
+
+http::Answer plain_text(int status, std::string text) {
+    return {.status = status,
+            .headers = {{"Content-Type", "text/plain; charset=utf-8"}},
+            .body = std::move(text)};
+}
+
+bool is_visible_ascii(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return c == '\t' || (c >= 0x20 && c <= 0x7E); });
+}
+
+// Takes the same time wherever they differ: every user of the machine can reach the port.
+bool same_token(std::string_view given, std::string_view token) {
+    if (given.size() != token.size()) return false;
+    int difference = 0;
+    for (std::size_t i = 0; i < token.size(); ++i) difference |= given[i] ^ token[i];
+    return difference == 0;
+}
+
+}  // namespace
+
+InstanceServer::InstanceServer(Needs needs)
+    : needs_(std::move(needs)),
+      server_(std::make_unique<http::Server>(
+          std::move(needs_.instance.listener),
+          [this](http::Incoming const& request, Wait const&) { return answer(request); })) {}
+
+void InstanceServer::shutdown_embedded_server() {
+    log_info(LogCategory::Window, "shutting down embedded server");
+    std::unique_lock lock(mutex_);
+    auto const ending = std::move(server_);
+    lock.unlock();  // the handlers that its destructor waits for may need the mutex
+}
+
+http::Answer InstanceServer::answer(http::Incoming const& request) {
+    std::string_view const target = request.target;
+    auto const path = target.substr(0, target.find('?'));
+    auto const query = target.substr(std::min(path.size() + 1, target.size()));
+    if (path == pac_path) return pac_route();
+
+    // Without the token, a guarded path looks like an unknown one.
+    auto const* token = http::find(request.headers, hand_off::token_header);
+    if (token && !is_visible_ascii(*token)) return {.status = 400};
+    if (!token || !same_token(*token, needs_.instance.record.token)) return {.status = 404};
+    if (path == hand_off::show_window_path) return visible_route();
+    if (path == hand_off::open_link_path) return scheme_route(request, query);
+    return {.status = 404};
+}
+
+http::Answer InstanceServer::visible_route() {
+    if (!takes_requests()) return plain_text(503, "starting");
+    needs_.show_window();
+    return plain_text(200, "ok");
+}
+
+http::Answer InstanceServer::scheme_route(http::Incoming const& request, std::string_view query) {
+    auto links = http::parse_query(query);
+    std::erase_if(links, [](auto const& pair) { return pair.first != hand_off::link_key; });
+    if (links.size() != 1) return plain_text(400, "Invalid query string");
+    if (!takes_requests()) return plain_text(503, "starting");
+    if (!is_repeated(request)) needs_.open_link(std::move(links.front().second));
+    return plain_text(200, "ok");
+}
+
+bool InstanceServer::is_repeated(http::Incoming const& request) {
+    auto const* start_id = http::find(request.headers, hand_off::start_id_header);
+    std::lock_guard guard(mutex_);
+    return start_id && !served_starts_.insert(*start_id).second;
+}
+
+http::Answer InstanceServer::pac_route() const {
+    if (!needs_.core_running) return {.status = 503, .body = "PAC endpoint is inactive"};
+    return {.headers = {{"Content-Type", "application/x-ns-proxy-autoconfig"}},
+            .body = pac_script(*needs_.config.settings.data(), needs_.config.get_effective_mixed_port())};
+}
+
+}  // namespace tolmo

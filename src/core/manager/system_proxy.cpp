@@ -1,0 +1,53 @@
+// Keeps the desktop's proxy setting in step with the core.
+#include "core/manager/core_manager.h"
+#include "core/notify/pending_failures.h"
+#include "core/proxy_control/proxy_control.h"
+#include "ipc/system_proxy_error.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+namespace {
+
+Failure core_not_ready(std::string why) {
+    return Failure(std::move(why)).context(SystemProxyError{SystemProxyErrorKind::CoreNotReady});
+}
+
+}  // namespace
+
+Result<> CoreManager::apply_proxy_settings(Wait const& wait, FailedOperation operation) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    if (needs_.config.settings.latest()->enable_system_proxy.value_or(false))
+        return apply_proxy_after_start(held, wait, operation);
+    TRY(needs_.proxy.apply(wait, operation));
+    needs_.proxy.refresh_proxy_guard(wait);
+    return {};
+}
+
+Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait const& wait,
+                                              FailedOperation operation) {
+    auto const mode = needs_.run_state.get_running_mode();
+    auto const readiness = needs_.run_state.readiness();
+    Span span("apply_proxy_after_start");
+    span.record("mode", text_of(mode));
+    if (!readiness.is_ready() || mode == RunningMode::NotRunning)
+        return core_not_ready("cannot apply system proxy before core readiness");
+
+    // Readiness may end without the lifecycle lock.
+    auto undo_if_core_changed = [&](std::string_view step) -> Result<> {
+        if (needs_.run_state.readiness() == readiness) return {};
+        auto const cleared = needs_.proxy.clear_with_retry(wait, operation);
+        needs_.proxy.stop_guard_exclusive(wait);
+        TRY(cleared);
+        return core_not_ready(fmt::format("core readiness changed while {}", step));
+    };
+    TRY(needs_.proxy.apply(wait, operation));
+    TRY(undo_if_core_changed("applying system proxy"));
+    needs_.proxy.refresh_proxy_guard(wait);
+    TRY(undo_if_core_changed("refreshing the system proxy guard"));
+    needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+    needs_.failures.clear_sidecar_failure();
+    return {};
+}
+
+}  // namespace tolmo

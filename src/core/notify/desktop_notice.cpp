@@ -1,0 +1,26 @@
+#include "core/notify/desktop_notice.h"
+
+#include "brask-tolmo-i18n/translation.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
+    // In the order of the kinds.
+    constexpr std::array names{"dashboardToggled",       "braskModeChanged",        "systemProxyToggled",
+                               "systemProxyFailed",      "systemProxyGuardStopped", "tunModeToggled",
+                               "lightweightModeEntered", "profilesReactivated",     "appQuit"};
+    auto text = [&](std::string_view part) {
+        auto const key = fmt::format("notifications.{}.{}", names[notice.kind], part);
+        return std::string(translate(key));
+    };
+    bool const is_switch =
+        notice.kind == DesktopNotice::SystemProxyToggled || notice.kind == DesktopNotice::TunModeToggled;
+    auto body = text(!is_switch ? "body" : notice.on ? "on" : "off");
+    constexpr std::string_view placeholder = "{mode}";
+    if (auto const at = body.find(placeholder); at != body.npos)
+        body.replace(at, placeholder.size(), notice.mode);
+    shell.post([&shell, title = text("title"), body] { shell.desktop().notify(title, body); });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,116 @@
+#include "core/proxy_control/proxy_control.h"
+
+#include <gmock/gmock.h>
+
+#include "brask-tolmo-service-ipc/records.h"
+#include "config/config.h"
+#include "core/notify/pending_failures.h"
+#include "data/json.h"
+#include "tests/support/eventually.h"
+#include "tests/support/journal.h"
+#include "tests/support/recording_shell.h"
+#include "tests/support/temporary_home.h"
+#include "tests/support/test_desktop.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(ProxyTargetTest, FollowsTheSettings) {
+    auto fixed = [](std::string_view settings) {
+        return std::get<Sysproxy>(desired_proxy_target(*read_json<ITolmo>(settings), 7897, 1).setting);
+    };
+    auto const usual = fixed(R"({"enable_system_proxy":true,"use_default_bypass":false})").bypass;
+    EXPECT_THAT(usual, testing::EndsWith("172.31.*;*.local;<local>"));
+    EXPECT_EQ(fixed(R"({"enable_system_proxy":true,"system_proxy_bypass":" a;"})").bypass, usual + "; a;");
+    EXPECT_EQ(fixed(R"({"enable_system_proxy":true,"proxy_host":"[::1]"})").host, "::1");
+
+    ITolmo settings{.enable_proxy_guard = true};
+    EXPECT_FALSE(desired_proxy_target(settings, 7897, 1).guard_seconds);
+    settings.enable_system_proxy = true;
+    EXPECT_EQ(desired_proxy_target(settings, 7897, 1).guard_interval(), 30s);
+    settings.proxy_guard_duration = 0;
+    EXPECT_EQ(desired_proxy_target(settings, 7897, 1).guard_interval(), 1s);
+    settings.proxy_guard_duration = UINT64_MAX;
+    EXPECT_GT(desired_proxy_target(settings, 7897, 1).guard_interval(), 24h);
+}
+
+TEST(ProxyTargetTest, KeepsARequestWithinTheServicesLimits) {
+    std::string const almost(8191, 'a');
+    auto request = *service_proxy_request(Sysproxy{.bypass = almost + "清", .port = 1});
+    EXPECT_EQ(std::get<proxy_request::Global>(request).bypass, almost);
+    EXPECT_FALSE(service_proxy_request(Sysproxy{.port = 0}));
+    EXPECT_FALSE(service_proxy_request(Sysproxy{.bypass = std::string(1, '\0'), .port = 1}));
+}
+
+class ProxyControlTest : public testing::Test {
+protected:
+    void apply_with_guard() {
+        config.settings.draft_mut([](ITolmo& settings) {
+            settings.enable_system_proxy = settings.enable_proxy_guard = settings.proxy_auto_config = true;
+            settings.proxy_guard_duration = 1;
+        });
+        ASSERT_TRUE(proxy.apply(wait));
+    }
+
+    TemporaryHome data;
+    TemporaryFolder home;
+    TestDesktop desktop{home.path()};
+    TemporaryEnvironment environment{{"HOME", home.path().c_str()},
+                                     {"PATH", desktop.path_with_breakable_gsettings().c_str()},
+                                     {"GSETTINGS_BACKEND", "keyfile"},
+                                     {"XDG_CONFIG_HOME", nullptr},
+                                     {"XDG_CURRENT_DESKTOP", nullptr}};
+    Wait wait;
+    ThreadPool pool{"test"};
+    RecordingShell shell;
+    std::atomic<bool> exiting = false;
+    PageEvents events{shell, exiting, pool};
+    PendingFailures failures{events};
+    Config config{[](auto, auto const&) {}};
+    Journal<std::string> sent;
+    ProxyControl proxy{{config, failures, exiting, 99}};
+};
+
+TEST_F(ProxyControlTest, TheServiceGuardSendsWhenTheDesktopDiffersUntilItIsStopped) {
+    apply_with_guard();
+    std::atomic<int> sending = 0;
+    proxy.install_service_guard([&](SystemProxyRequest const& request, Wait const& current) -> Result<> {
+        ++sending;
+        sent.add(desktop.get("mode") + write_json(request));
+        if (sent.first(1).size() == 2) sleep_for(Duration::max(), current);
+        --sending;
+        return fail("refused");
+    });
+    desktop.set("mode", "'none'");
+    EXPECT_THAT(
+        sent.first(2),
+        testing::AllOf(testing::SizeIs(2),
+                       testing::Each(R"('none'{"mode":"pac","url":"http://127.0.0.1:99/commands/pac"})")));
+    EXPECT_TRUE(proxy.stop_guard_exclusive(wait));
+    EXPECT_EQ(sending, 0);
+}
+
+TEST_F(ProxyControlTest, AWriteThatChangesNothingLeavesTheGuardOnTheOldSetting) {
+    apply_with_guard();
+    proxy.refresh_proxy_guard(wait);
+    config.settings.draft_mut([](ITolmo& settings) { settings.proxy_auto_config = false; });
+    desktop.break_gsettings("[ \"$3\" = host ] && exit 1");
+    EXPECT_FALSE(proxy.apply(wait));
+    desktop.set("mode", "'none'");
+    EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'auto'"; }));
+}
+
+TEST_F(ProxyControlTest, NothingTurnsTheProxyOnAgainAfterTheExitHasClearedIt) {
+    apply_with_guard();
+    exiting = true;
+    ASSERT_TRUE(proxy.clear_with_retry(wait));
+    EXPECT_TRUE(proxy.apply(wait));
+    proxy.refresh_proxy_guard(wait);
+    sleep_for(300ms, wait);  // a guard would check at once
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,72 @@
+#include "core/proxy_control/proxy_target.h"
+
+#include "base/saturated.h"
+#include "base/utf8.h"
+#include "brask-tolmo-service-ipc/records.h"
+#include "config/tolmo.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr std::string_view default_bypass_list =
+    "localhost;127.*;192.168.*;10.*;172.16.*;172.17.*;172.18.*;172.19.*;172.20.*;172.21.*;172.22.*;172.23.*;"
+    "172.24.*;172.25.*;172.26.*;172.27.*;172.28.*;172.29.*;172.30.*;172.31.*;*.local;<local>";
+
+std::string build_bypass_list(bool use_default, std::string const& users_list) {
+    if (users_list.empty()) return std::string(default_bypass_list);
+    return use_default ? fmt::format("{};{}", default_bypass_list, users_list) : users_list;
+}
+
+std::string without_brackets(std::string host) {
+    return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
+}
+
+ProxySetting desired_setting(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port) {
+    if (!settings.enable_system_proxy.value_or(false)) return ProxyOff{};
+    // Not on `proxy_host`: the local server listens on the loopback address only.
+    if (settings.proxy_auto_config.value_or(false))
+        return Autoproxy{.url = fmt::format("http://127.0.0.1:{}{}", server_port, pac_path)};
+    return Sysproxy{.host = without_brackets(settings.proxy_host.value_or("127.0.0.1").str()),
+                    .bypass = build_bypass_list(settings.use_default_bypass.value_or(true),
+                                                settings.system_proxy_bypass.value_or("").str()),
+                    .port = mixed_port};
+}
+
+}  // namespace
+
+Duration ProxyTarget::guard_interval() const {
+    return saturated<std::chrono::seconds>(std::max<std::uint64_t>(*guard_seconds, 1));
+}
+
+ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port,
+                                 std::uint16_t server_port) {
+    ProxyTarget target{.setting = desired_setting(settings, mixed_port, server_port)};
+    if (target.is_on() && settings.enable_proxy_guard.value_or(false))
+        target.guard_seconds = settings.proxy_guard_duration.value_or(30);
+    return target;
+}
+
+Result<SystemProxyRequest> service_proxy_request(ProxySetting const& setting) {
+    constexpr std::size_t longest_bypass = 8192;
+    if (auto const* pac = std::get_if<Autoproxy>(&setting)) return proxy_request::Pac{pac->url};
+    auto const* fixed = std::get_if<Sysproxy>(&setting);
+    if (!fixed) return proxy_request::Disabled{};
+    if (fixed->port == 0) return fail("system proxy port must not be zero");
+    if (fixed->bypass.contains('\0')) return fail("system proxy bypass contains NUL");
+    auto bypass = fixed->bypass.substr(0, longest_bypass);
+    bypass.resize(find_invalid_utf8(bypass).value_or(bypass.size()));  // a character that was cut
+    return proxy_request::Global{.host = fixed->host, .port = fixed->port, .bypass = std::move(bypass)};
+}
+
+std::string pac_script(ITolmo const& settings, std::uint16_t mixed_port) {
+    constexpr std::string_view placeholder = "%mixed-port%";
+    auto script = (settings.pac_file_content ? settings : ITolmo::defaults()).pac_file_content->str();
+    auto const port = std::to_string(mixed_port);
+    for (auto at = script.find(placeholder); at != script.npos;
+         at = script.find(placeholder, at + port.size()))
+        script.replace(at, placeholder.size(), port);
+    return script;
+}
+
+}  // namespace tolmo

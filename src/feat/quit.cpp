@@ -1,0 +1,126 @@
+#include "feat/quit.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "core/instance/instance_server.h"
+#include "core/manager/core_manager.h"
+#include "core/notify/page_events.h"
+#include "core/proxy_control/proxy_control.h"
+#include "core/validate/validator.h"
+#include "corelink/feeds.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// A core that hangs may hold up a change of the configuration for ever, but not the quit.
+constexpr auto save_limit = 3s;
+constexpr auto session_stop_limit = 2s;
+constexpr auto session_cleanup_limit = 3000ms;
+
+}  // namespace
+
+bool Quit::quit(Wait const& wait) {
+    log_debug(LogCategory::System, "启动退出流程");
+    return exit_after_cleanup(NoticeStatus::AppQuitCoreStopFailed, 0, wait);
+}
+
+void Quit::restart_app(Wait const& wait) {
+    log_debug(LogCategory::System, "启动重启应用流程");
+    exit_after_cleanup(NoticeStatus::AppRestartCoreStopFailed, restart_exit_code, wait);
+}
+
+bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wait) {
+    // One at a time: a quit that is called off must not clear `exiting` under another one.
+    auto const held = quit_lock_.lock(wait);
+    if (!held) return false;
+    if (cleaned_up_) return true;
+
+    needs_.exiting = true;
+    // If the session ends meanwhile, its clean-up needs the locks that this one may hold.
+    Wait const while_loop_runs(wait);
+    std::stop_callback const give_way(loop_runs_.token(), [&] { while_loop_runs.stop(); });
+    auto const cleaned = interactive_exit_cleanup(while_loop_runs);
+    log_info(LogCategory::System,
+             "Interactive cleanup complete - core stopped: {0}, all cleanup successful: {0}", cleaned.ok());
+    log_info(LogCategory::System, "资源清理完成，退出代码: {}", cleaned ? 0 : 1);
+    if (!cleaned) {
+        needs_.exiting = loop_runs_.ended();  // first, since events are dropped while it is set
+        needs_.events.post_notice(notice, cleaned.failure().full());
+        return false;
+    }
+    cleaned_up_ = true;
+    needs_.validator.remove_unfinished_check();
+    needs_.server.shutdown_embedded_server();
+    needs_.shell.exit(exit_code);
+    return true;
+}
+
+Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
+    needs_.config.save_committed_layers(Wait(wait, save_limit));
+    log_debug(LogCategory::System, "Stopping core for interactive quit or restart");
+    auto stopped = needs_.core_manager.stop_core(wait);
+    if (!stopped)
+        log_warn(LogCategory::Window,
+                 "Controlled core stop failed; interactive quit or restart must remain cancelled: {}",
+                 stopped.failure().full());
+    else if (proxy_is_wanted())
+        clear_proxy(wait);
+    return stopped;
+}
+
+void Quit::on_exit() {
+    loop_runs_.stop();
+    needs_.exiting = true;
+    if (cleaned_up_) return;  // `exiting` wouldn't tell: the session may end in the middle of a quit
+    Wait const limit(session_cleanup_limit);
+    if (auto stopped = in_background(session_end_, [this] { return session_ending_cleanup(); }).get(limit))
+        log_info(LogCategory::System,
+                 "Unpreventable session-ending best-effort cleanup returned - core stopped: {0}, all cleanup "
+                 "successful: {0}",
+                 *stopped);
+    else
+        log_warn(LogCategory::System,
+                 "Session-ending cleanup abandoned; exiting without it: still running after {} ms",
+                 session_cleanup_limit.count());
+}
+
+// Returns whether the core was stopped.
+bool Quit::session_ending_cleanup() {
+    log_info(LogCategory::System, "Starting bounded session-ending best-effort cleanup");
+    Wait const whole(session_cleanup_limit);
+    Wait const for_stop(session_stop_limit);
+    needs_.feeds.clear_all_ws_connections();
+    auto const stopped = needs_.core_manager.stop_core(for_stop);
+    if (!stopped && for_stop.timed_out())
+        log_warn(
+            LogCategory::Window,
+            "Session-ending best-effort core stop timed out after {} seconds; OS or session exit is already "
+            "in progress",
+            session_stop_limit.count());
+    else if (!stopped)
+        log_warn(LogCategory::Window,
+                 "Session-ending best-effort core stop failed; OS or session exit is already in progress: {}",
+                 stopped.failure().full());
+    // A sidecar dies with this process, so the desktop must not keep pointing at it.
+    if (!stopped || proxy_is_wanted()) clear_proxy(whole);
+    log_info(LogCategory::System,
+             "Session-ending best-effort cleanup finished - core stopped: {0}, all cleanup successful: {0}",
+             stopped.ok());
+    return stopped.ok();
+}
+
+// A stop that finds no core clears nothing, but a run that was killed may have left the proxy on.
+bool Quit::proxy_is_wanted() const {
+    return needs_.config.settings.data()->enable_system_proxy.value_or(false);
+}
+
+void Quit::clear_proxy(Wait const& wait) {
+    if (auto cleared = needs_.proxy.clear_with_retry(wait); !cleared)
+        log_warn(LogCategory::Core, "failed to clear the system proxy at exit: {}", cleared.failure().full());
+}
+
+}  // namespace tolmo

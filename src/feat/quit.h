@@ -1,0 +1,66 @@
+// Every way out of the program. Each turns the system proxy off and stops the core.
+//
+//     tasks.run([&](Wait const& wait) { app.quit.quit(wait); });     // never on the event loop's thread
+//
+// A quit or restart whose core can't be stopped is called off: the page gets a notice, and the program
+// goes on. The end of the session can't be called off.
+#pragma once
+
+#include "base/locks.h"
+#include "base/threads.h"
+
+namespace tolmo {
+
+class Config;
+class CoreManager;
+class InstanceServer;
+class PageEvents;
+class ProxyControl;
+class Shell;
+class Validator;
+enum class NoticeStatus : std::uint8_t;
+namespace corelink {
+class Feeds;
+}
+
+// The code with which the event loop ends when the program is to start anew. No process exits with it.
+inline constexpr int restart_exit_code = -1;
+
+class Quit {
+public:
+    struct Needs {
+        Shell& shell;
+        std::atomic<bool>& exiting;
+        PageEvents& events;
+        Config& config;
+        corelink::Feeds& feeds;
+        Validator& validator;
+        ProxyControl& proxy;
+        CoreManager& core_manager;
+        InstanceServer& server;
+    };
+    explicit Quit(Needs needs) : needs_(needs) {}
+
+    // Returns false if it was called off. Otherwise the shell has been asked to exit.
+    bool quit(Wait const& wait);
+    void restart_app(Wait const& wait);
+
+    // To be called when the event loop has ended. Unless a quit or restart has cleaned up, does what can be
+    // done in three seconds; it needs nothing of the loop.
+    void on_exit();
+
+private:
+    bool exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wait);
+    Result<> interactive_exit_cleanup(Wait const& wait);
+    bool session_ending_cleanup();
+    void clear_proxy(Wait const& wait);
+    bool proxy_is_wanted() const;
+
+    Needs const needs_;
+    TaskLock<struct Quitting> quit_lock_;  // taken before every other lock
+    std::atomic<bool> cleaned_up_ = false;
+    Wait const loop_runs_;  // stopped when the event loop ends
+    ThreadPool session_end_{"brask-tolmo-session-ending"};
+};
+
+}  // namespace tolmo

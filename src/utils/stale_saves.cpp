@@ -1,0 +1,35 @@
+#include "utils/stale_saves.h"
+
+#include <unistd.h>
+
+#include "base/number.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+// Strict, so that a file of the user's such as "notes.tmp-old" stays.
+bool is_temporary_save(std::filesystem::path const& file) {
+    constexpr std::string_view start = ".tmp-";
+    constexpr std::size_t random_length = 21;
+    auto const extension = file.extension().string();
+    auto const dash = extension.find('-', start.size());
+    return extension.starts_with(start) && dash != extension.npos &&
+           parse_decimal<unsigned>(extension.substr(start.size(), dash - start.size())) &&
+           extension.size() - (dash + 1) == random_length;
+}
+
+}  // namespace
+
+void remove_stale_saves() {
+    for (auto const& folder : {app_home_dir(), app_profiles_dir()}) {
+        if (!folder) continue;
+        std::error_code failed;
+        for (std::filesystem::directory_iterator entry(*folder, failed), end; entry != end;
+             entry.increment(failed))
+            if (is_temporary_save(entry->path())) unlink(entry->path().c_str());
+    }
+}
+
+}  // namespace tolmo

@@ -1,0 +1,275 @@
+// The start: one instance for each data folder, its local server, links, the start-up script, autostart.
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+#include <netinet/in.h>
+#include <sys/stat.h>
+
+#include "data/json.h"
+#include "http/client.h"
+#include "http/encoding.h"
+#include "http/server.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/eventually.h"
+#include "tests/support/test_desktop.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class SingleInstance : public testing::Test {
+protected:
+    Value record() const { return *read_json(home.read("singleton-instance.json")); }
+    int port() const { return *record()["port"].integer<int>(); }
+
+    http::Reply request(std::string method, std::string_view target, http::Headers headers) const {
+        return *http::send({.method = method,
+                            .url = fmt::format("http://127.0.0.1:{}{}", port(), target),
+                            .headers = headers},
+                           Wait(30s));
+    }
+    Descriptor connect_and_send(std::string_view bytes) const {
+        Descriptor connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_in address{AF_INET, htons(port()), {htonl(INADDR_LOOPBACK)}, {}};
+        EXPECT_EQ(connect(connection.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        send(connection.get(), bytes.data(), bytes.size(), 0);
+        return connection;
+    }
+
+    // Returns the exit code.
+    int second_start(std::vector<std::string> arguments = {}) const {
+        DrivenProgram second(home.path(), {.arguments = std::move(arguments)});
+        auto code = second.wait_for_end();
+        EXPECT_THAT(second.other_lines(), IsEmpty());
+        return code;
+    }
+    static bool shows_window(DrivenProgram& program) {
+        auto const state = program.shell("state");
+        auto const& windows = *state["windows"].list();
+        return windows.size() == 1 && windows[0]["visible"] == Value(true);
+    }
+    std::string log() const { return read_bytes(home / "logs/latest.log").value_or(""); }
+
+    ProgramHome home;
+};
+
+TEST_F(SingleInstance, ASecondStartShowsTheWindowAndTouchesNoFile) {
+    DrivenProgram first(home.path());
+    first.shell("started");
+    first.shell("close-window");
+    ASSERT_FALSE(shows_window(first));
+    home.write("profiles.yaml", "items: [{uid: only-on-disk, type: local}]");
+    home.write("config.tmp-1-0123456789abcdefghijk", "a save under way");
+    std::filesystem::remove(home / "config.yaml");
+    auto const idle = connect_and_send(""), garbled = connect_and_send("GET /commands/visible HTTP/1.1\r\nx");
+
+    EXPECT_EQ(second_start(), 0);
+    EXPECT_TRUE(eventually([&] { return shows_window(first); }));
+    EXPECT_EQ(home.read("profiles.yaml"), "items: [{uid: only-on-disk, type: local}]");
+    EXPECT_TRUE(is_missing(home / "config.yaml"));
+    EXPECT_TRUE(exists(home / "config.tmp-1-0123456789abcdefghijk"));
+    EXPECT_EQ(first.end(), 0);
+}
+
+TEST_F(SingleInstance, ASecondStartIsTheWayToAWindowAfterASilentStart) {
+    home.write("tolmo.yaml", "enable_silent_start: true");
+    DrivenProgram first(home.path());
+    first.shell("started");
+    EXPECT_EQ(first.call_in_vain("get_app_dir"), "there is no main window");
+    EXPECT_EQ(second_start({"no link"}), 0);
+    EXPECT_TRUE(eventually([&] { return shows_window(first); }));
+    first.call("get_app_dir");
+}
+
+TEST_F(SingleInstance, OfStartsAtTheSameTimeOneStays) {
+    std::list<DrivenProgram> programs;
+    for (int i = 0; i < 4; ++i) programs.emplace_back(home.path());
+    std::erase_if(programs, [](DrivenProgram& program) {
+        try {
+            return program.shell("started"), false;
+        } catch (std::exception const&) {
+            EXPECT_EQ(program.wait_for_end(), 0);
+            return true;
+        }
+    });
+    ASSERT_EQ(programs.size(), 1);
+    EXPECT_TRUE(shows_window(programs.front()));
+}
+
+TEST_F(SingleInstance, AKilledInstanceLeavesItsPortAndNoTemporaryFiles) {
+    DrivenProgram killed(home.path());
+    killed.shell("started");
+    auto const before = record();
+    killed.kill();
+    auto const stale = {"tolmo.tmp-12-_-23456789abcdefghijk", "profiles/R1.tmp-7-0123456789abcdefghijk"};
+    for (auto const* name : stale) home.write(name, "secret");
+    home.write("profiles/mine.tmp-old", "");
+
+    DrivenProgram next(home.path());
+    EXPECT_EQ(next.call("get_embedded_server_port"), before["port"]);
+    EXPECT_NE(record()["token"], before["token"]);
+    for (auto const* name : stale) EXPECT_TRUE(is_missing(home / name)) << name;
+    EXPECT_TRUE(exists(home / "profiles/mine.tmp-old"));
+}
+
+TEST_F(SingleInstance, AnUnusableRecordCountsAsNone) {
+    auto const file = home / "singleton-instance.json";
+    auto const taken = *http::Listener::tcp("127.0.0.1", 4000);
+    auto write = [&](std::string_view name, std::string_view text, mode_t mode) {
+        home.write(name, text);
+        chmod((home / name).c_str(), mode);
+    };
+    write("elsewhere", R"({"port":4001,"token":"x"})", 0600);
+    std::function<void()> const damages[] = {
+        [&] { write(file.filename().string(), R"({"port":4001,)", 0600); },
+        [&] { write(file.filename().string(), R"({"port":4001,"token":"x"})", 0666); },
+        [&] { write(file.filename().string(), R"({"port":4000,"token":"x"})", 0600); },
+        [&] { create_symlink(home / "elsewhere", file); },
+        [&] { mkfifo(file.c_str(), 0600); },
+        [&] { create_directory(file); },
+    };
+    for (auto const& damage : damages) {
+        remove(file);
+        damage();
+        DrivenProgram program(home.path());
+        auto const answered = program.call("get_embedded_server_port");
+        EXPECT_EQ(answered, record()["port"]);
+        EXPECT_GT(port(), 4001);
+        EXPECT_EQ(symlink_status(file).permissions(), std::filesystem::perms(0600));
+    }
+    EXPECT_THAT(home.read("singleton-instance.json"),
+                testing::MatchesRegex(R"(\{"port":[0-9]+,"token":"[0-9a-f]{64}"\})"));
+}
+
+TEST_F(SingleInstance, AStartThatCannotLockSaysSoInTheStartupLog) {
+    create_directories(home / "singleton-instance.lock");
+    EXPECT_EQ(second_start(), 1);
+    EXPECT_EQ(second_start(), 1);
+    EXPECT_THAT(home.read("logs/startup.log"),
+                testing::MatchesRegex(R"((\[[-0-9]{10} [:0-9]{8}\.[0-9]{3}\] ERROR \[Startup\] )"
+                                      "failed to initialize singleton lock: [^\n]+\n){2}"));
+    EXPECT_TRUE(is_missing(home / "tolmo.yaml"));
+}
+
+TEST_F(SingleInstance, GuardsItsRoutes) {
+    DrivenProgram program(home.path(), {.environment = {{"BRASK_TOLMO_LOG", "debug"}}});
+    program.shell("started");
+    program.shell("close-window");
+    auto const token = record()["token"].text()->str();
+    struct {
+        std::string_view target;
+        std::optional<std::string> token;
+        int status;
+    } const refused[] = {
+        {"/commands/visible", std::nullopt, 404},         {"/commands/visible", std::string(64, '0'), 404},
+        {"/commands/visible", token.substr(1), 404},      {"/commands/visible/x", token, 404},
+        {"/commands/scheme?param=x", std::nullopt, 404},  {"/commands/scheme", token, 400},
+        {"/commands/scheme?param=a&param=b", token, 400},
+    };
+    for (auto const& one : refused) {
+        auto headers = one.token ? http::Headers{{"x-instance-token", *one.token}} : http::Headers();
+        EXPECT_EQ(request("GET", one.target, headers).status, one.status) << one.target;
+    }
+    std::string status(12, ' ');
+    auto const garbled = connect_and_send("GET /commands/visible HTTP/1.1\r\nx-instance-token: 清\r\n\r\n");
+    recv(garbled.get(), status.data(), status.size(), MSG_WAITALL);
+    EXPECT_EQ(status, "HTTP/1.1 400");
+    EXPECT_FALSE(shows_window(program));
+
+    for (auto const* target : {"/commands/visible", "/commands/scheme?other&param=no+url%3Fkey%3Dsecret",
+                               "/commands/scheme?param=%5B%22brask://x%3Fa=secret%22%5D"}) {
+        auto const reply = request("POST", target, {{"X-Instance-Token", token}});
+        EXPECT_EQ(fmt::format("{} {}", reply.status, reply.body), "200 ok");
+    }
+    EXPECT_TRUE(eventually([&] { return shows_window(program); }));
+    EXPECT_TRUE(eventually([&] {
+        return log().contains("missing url parameter in deep link: brask://x?a=***\n") &&
+               log().contains(", param: no url?key=***\n");
+    }));
+    program.end();
+    EXPECT_THAT(log(), Not(HasSubstr("secret")));
+    EXPECT_THAT(log(), Not(HasSubstr(token)));
+}
+
+using Start = SingleInstance;
+
+TEST_F(Start, RunsTheScriptInItsFolderBeforeTheCore) {
+    home.write("my scripts/a.sh", "ls $HOME/core > seen; yes | head -c 1000000; exit 3");
+    home.write("tolmo.yaml", fmt::format("startup_script: {}", (home / "my scripts/a.sh").string()));
+    DrivenProgram program(home.path());
+    program.shell("started");
+    EXPECT_EQ(home.read("my scripts/seen"), "");
+    EXPECT_THAT(core_journal(home.path(), "start"), Not(IsEmpty()));
+}
+
+TEST_F(Start, GoesOnBesideAScriptThatNeverEnds) {
+    home.write("a.sh", "while :; do touch alive; sleep 0.05; done");
+    home.write("tolmo.yaml", fmt::format("startup_script: {}", (home / "a.sh").string()));
+    DrivenProgram program(home.path());
+    ASSERT_TRUE(eventually([&] { return exists(home / "alive"); }));
+    EXPECT_EQ(program.shell("state")["windows"], Value(List()));
+    EXPECT_EQ(second_start(), 0);  // asks for the window before the start has made it
+    EXPECT_TRUE(eventually([&] { return shows_window(program); }));
+    EXPECT_THAT(core_journal(home.path(), "start"), IsEmpty());
+
+    program.pass(30s);
+    program.shell("started");
+    EXPECT_TRUE(shows_window(program));
+    remove(home / "alive");
+    EXPECT_TRUE(eventually([&] { return exists(home / "alive"); }));
+    EXPECT_EQ(program.end(), 0);
+    EXPECT_THAT(log(), HasSubstr("startup script is still running after 30 seconds"));
+}
+
+TEST_F(Start, LogsAFailedPhaseAndGoesOn) {
+    for (auto [script, problem] : {std::pair("a.BAT", "unsupported script extension: a.BAT"),
+                                   std::pair("/no/a.sh", "script not found: /no/a.sh")}) {
+        home.write("tolmo.yaml", fmt::format("startup_script: {}", script));
+        DrivenProgram program(home.path());
+        program.shell("started");
+        program.call("plugin:mihomo|get_version");
+        program.end();
+        EXPECT_THAT(log(), HasSubstr(problem));
+    }
+}
+
+TEST_F(Start, WithTheSessionIsAnEntryThatStartsTheProgram) {
+    auto const entry = home.path() / ".config/autostart/brask-tolmo.desktop";
+    DrivenProgram program(home.path());
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_auto_launch", true}}}});
+    program.shell("started");
+    program.shell("close-window");
+    TestDesktop(home.path()).run("gio", {"launch", entry});  // a second start
+    EXPECT_TRUE(eventually([&] { return shows_window(program); }));
+    for (int twice = 0; twice < 2; ++twice)
+        program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_auto_launch", false}}}});
+    EXPECT_TRUE(is_missing(entry));
+}
+
+TEST_F(Start, TakesOverFromAQuitThatSavesNoUncheckedPatch) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 9000}";
+    program.send("patch_brask_config", {{"payload", Mapping{{"mode", "nonsense"}}}});
+    ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
+    program.send("exit_app");
+    http::Headers const token{{"x-instance-token", record()["token"].text()->str()}};
+    EXPECT_TRUE(eventually([&] { return request("GET", "/commands/visible", token).status == 503; }));
+
+    DrivenProgram next(home.path(), {.environment = {{"TOLMO_CORE_PLAN", home.path() / "no-plan"}}});
+    EXPECT_EQ(program.wait_for_end(), 0);
+    next.shell("started");
+    EXPECT_EQ(next.call("get_brask_mode"), "rule");
+    for (auto const& file : std::filesystem::directory_iterator(home / ""))
+        EXPECT_THAT(read_bytes(file).value_or(""), Not(HasSubstr("nonsense"))) << file;
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,240 @@
+// The switch that sends the desktop's traffic through the core, and the ways out that take it back.
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+#include "data/json.h"
+#include "http/client.h"
+#include "http/server.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/eventually.h"
+#include "tests/support/test_desktop.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+class SystemProxy : public testing::Test {
+protected:
+    void start(std::string session = "GNOME") {
+        program.emplace(home.path(),
+                        DriverOptions{.environment = {{"PATH", desktop.path_with_breakable_gsettings()},
+                                                      {"XDG_CURRENT_DESKTOP", session}}});
+        program->shell("started");
+    }
+    void start_switched_on() {
+        home.write("tolmo.yaml", "enable_system_proxy: true");
+        start();
+        ASSERT_EQ(desktop.get("mode"), "'manual'");
+    }
+
+    void patch(Mapping settings) { program->call("patch_tolmo_config", {{"payload", settings}}); }
+    Value patch_in_vain(Mapping settings) {
+        return program->call_in_vain("patch_tolmo_config", {{"payload", settings}});
+    }
+    void plan(std::string_view yaml) const {
+        create_directories(home.path() / "core");
+        std::ofstream(home.path() / "core/plan.yaml") << yaml;
+    }
+
+    http::Reply fetch_pac() {
+        auto port = *program->call("get_embedded_server_port").integer<int>();
+        return *http::send({.url = fmt::format("http://127.0.0.1:{}/commands/pac", port)}, Wait(30s));
+    }
+    static bool core_listens() {
+        auto reply = http::send({.url = "http://127.0.0.1:7897/"}, Wait(30s));
+        auto const* why = reply ? nullptr : reply.failure().find<http::NoReply>();
+        return !why || why->reason != http::NoReply::Reason::refused;
+    }
+    std::string log() const { return home.read("logs/latest.log"); }
+
+    ProgramHome home;
+    TestDesktop desktop{home.path()};
+    std::optional<DrivenProgram> program;
+};
+
+TEST_F(SystemProxy, SendsAClientThroughTheCoreUntilTheExit) {
+    http::Server site(*http::Listener::tcp("127.0.0.1", 0),
+                      [](auto&, auto&) { return http::Answer{.body = "hi"}; });
+    start();
+    patch({{"enable_system_proxy", true}});
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+    EXPECT_EQ(desktop.get("http port"), "7897");
+    EXPECT_THAT(desktop.get("ignore-hosts"), HasSubstr("'10.0.0.0/8'"));
+    auto host = desktop.get("http host");
+    std::erase(host, '\'');
+    EXPECT_EQ(desktop.run("curl", {"-sS", "--proxy", host + ":" + desktop.get("http port"),
+                                   fmt::format("http://127.0.0.1:{}/", site.port())}),
+              "hi");
+
+    auto const fixed = program->call("get_sys_proxy");
+    EXPECT_EQ(fixed["enable"], true);
+    EXPECT_EQ(fixed["server"], "127.0.0.1:7897");
+    EXPECT_EQ(fixed["bypass"].text()->str().size(), 190);
+    EXPECT_EQ(write_json(program->call("get_auto_proxy")), R"({"enable":false,"url":""})");
+    desktop.set("ignore-hosts", "['a', 'b']");
+    EXPECT_EQ(program->call("get_sys_proxy")["bypass"], "a;b");
+
+    program->call("exit_app");
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+    EXPECT_FALSE(core_listens());
+    EXPECT_EQ(home.document("tolmo.yaml")["enable_system_proxy"], true);
+}
+
+TEST_F(SystemProxy, FollowsOnKde) {
+    start("KDE");
+    patch({{"enable_system_proxy", true}, {"use_default_bypass", false}, {"system_proxy_bypass", "a;10.*"}});
+    EXPECT_EQ(desktop.kde("ProxyType"), "1");
+    EXPECT_EQ(desktop.kde("NoProxyFor"), "a,10.0.0.0/8");
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_EQ(desktop.kde("ProxyType"), "0");
+}
+
+TEST_F(SystemProxy, ServesItsPacScriptOnTheLoopbackAddress) {
+    start();
+    EXPECT_THAT(fetch_pac().body, HasSubstr("PROXY 127.0.0.1:7897; SOCKS5 127.0.0.1:7897; DIRECT;"));
+    patch({{"enable_system_proxy", true},
+           {"proxy_auto_config", true},
+           {"proxy_host", "192.168.0.2"},
+           {"pac_file_content", "%mixed-port%%mixed-port% %"}});
+    auto const url = program->call("get_auto_proxy")["url"].text()->str();
+    EXPECT_EQ(desktop.get("mode"), "'auto'");
+    EXPECT_EQ(desktop.get("autoconfig-url"), "'" + url + "'");
+    EXPECT_EQ(desktop.run("curl", {"-sS", "-w", " %{content_type}", url}),
+              "78977897 % application/x-ns-proxy-autoconfig");
+    EXPECT_EQ(program->call("get_sys_proxy")["enable"], false);
+}
+
+TEST_F(SystemProxy, IsPutBackByTheGuardOnlyWhileThatIsOn) {
+    start_switched_on();
+    patch({{"enable_proxy_guard", true}, {"proxy_guard_duration", 1}});
+    desktop.set("mode", "'none'");
+    EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'manual'"; }));
+
+    patch({{"enable_proxy_guard", false}});
+    desktop.set("mode", "'none'");
+    program->pass(60s);
+    EXPECT_EQ(program->call("get_sys_proxy")["enable"], false);
+
+    patch({{"enable_proxy_guard", true}, {"proxy_guard_duration", 0}});
+    patch({{"enable_system_proxy", false}});
+    program->pass(60s);
+    EXPECT_EQ(program->call("get_sys_proxy")["enable"], false);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(SystemProxy, CannotBeSwitchedOnWithoutACore) {
+    plan("{start-after: 100000, exit-after: 1}");
+    start();
+    desktop.set("mode", "'auto'");
+    auto const settings = home.read("tolmo.yaml");
+    auto const failure = patch_in_vain({{"enable_system_proxy", true}});
+    EXPECT_THAT(failure["detail"].text()->str(),
+                HasSubstr("cannot apply system proxy before core readiness"));
+    EXPECT_EQ(failure["operation"], "systemProxyEnable");
+    EXPECT_EQ(failure["code"], "SYSPROXY_CORE_NOT_READY");
+    EXPECT_EQ(home.read("tolmo.yaml"), settings);
+    EXPECT_EQ(desktop.get("mode"), "'auto'");
+    EXPECT_EQ(fetch_pac().status, 503);
+}
+
+TEST_F(SystemProxy, AFailedChangeLeavesTheDesktopAsTheSettingsSay) {
+    start_switched_on();
+    desktop.break_gsettings(R"(case "$4" in *refused*) exit 1;; esac)");
+    auto const failure = patch_in_vain({{"proxy_host", "127.0.0.2"}, {"system_proxy_bypass", "refused"}});
+    EXPECT_THAT(failure["detail"].text()->str(), HasSubstr("left partly applied"));
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+    EXPECT_EQ(desktop.get("http host"), "'127.0.0.1'");
+    EXPECT_EQ(program->call("get_pending_failures"), Value(List()));
+
+    // The effects succeed, and then the settings can't be saved.
+    auto const file = home / "tolmo.yaml";
+    desktop.break_gsettings(fmt::format("[ -f {0} ] && rm {0} && mkdir {0}", file.string()));
+    patch_in_vain({{"enable_system_proxy", false}, {"enable_auto_launch", true}});
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+    EXPECT_TRUE(is_missing(home.path() / ".config/autostart/brask-tolmo.desktop"));
+}
+
+TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        start_switched_on();
+        auto const before = Clock::now();
+        ::kill(program->pid(), signal);
+        EXPECT_EQ(program->wait_for_end(), 0);
+        EXPECT_LT(Clock::now() - before, 4s);
+        EXPECT_EQ(desktop.get("mode"), "'none'");
+        EXPECT_FALSE(core_listens());
+        EXPECT_THAT(log(), EndsWith("Application exited\n"));
+    }
+}
+
+TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringAQuitThatHangs) {
+    start_switched_on();
+    auto const mark = home.path() / "stalled";
+    desktop.break_gsettings(fmt::format("mkdir {} && sleep 1000", mark.string()));  // only the first call
+    program->send("exit_app");
+    ASSERT_TRUE(eventually([&] { return exists(mark); }));
+    ::kill(program->pid(), SIGTERM);
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(SystemProxy, IsOffWhenTheSessionEndsAndTheCoreCannotBeStoppedInTime) {
+    desktop.set("mode", "'manual'");
+    plan("answers: [{request: GET /version, silent: true}]");  // its start keeps the lifecycle lock
+    program.emplace(home.path());
+    ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "request").empty(); }));
+    ::kill(program->pid(), SIGTERM);
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+    EXPECT_THAT(log(), HasSubstr("core stop timed out after 2 seconds"));
+    EXPECT_TRUE(eventually([] { return !core_listens(); }));
+}
+
+TEST_F(SystemProxy, LeftOnByAKilledRunIsOffAfterAQuitWithoutACore) {
+    start_switched_on();
+    program->kill();
+    plan("{start-after: 100000, exit-after: 1}");
+    start();
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(SystemProxy, ThatCannotBeClearedCallsOffQuitAndRestart) {
+    start_switched_on();
+    desktop.break_gsettings("[ $1 = set ] && exit 0");  // as without a session bus
+    for (std::string act : {"quit", "restart"}) {
+        program->call(act == "quit" ? "exit_app" : "restart_app");
+        auto const notice = write_json(program->wait_for_event("tolmo://notice-message"));
+        EXPECT_THAT(notice, HasSubstr("app_" + act + "::core_stop_failed"));
+        EXPECT_THAT(notice, HasSubstr("did not store"));
+        EXPECT_EQ(fetch_pac().status, 200);
+    }
+    EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("SYSPROXY_SYSTEM_CALL_FAILED"));
+    EXPECT_EQ(program->end(), 1);
+    EXPECT_THAT(log(), HasSubstr("(attempt 2/3); retrying"));
+    EXPECT_THAT(log(), Not(HasSubstr("(attempt 3/3)")));
+}
+
+TEST_F(SystemProxy, ComesBackAfterARestartWithANewCoreAndTheSamePort) {
+    start();
+    patch({{"enable_system_proxy", true}, {"proxy_auto_config", true}});
+    EXPECT_EQ(fetch_pac().status, 200);
+    auto const before = program->call("get_auto_proxy");
+    auto const starts = core_journal(home.path(), "start").size();
+    program->send("restart_app");
+    program->wait_for_act("restart");
+    program->shell("started");
+    EXPECT_EQ(program->call("get_auto_proxy"), before);
+    EXPECT_EQ(fetch_pac().status, 200);
+    EXPECT_GT(core_journal(home.path(), "start").size(), starts);
+}
+
+}  // namespace
+}  // namespace tolmo
