@@ -1,5 +1,6 @@
 #include "app_services.h"
 
+#include "config/selected_core.h"
 #include "core/window/main_window.h"
 #include "platform/sockets.h"
 #include "utils/dirs.h"
@@ -29,9 +30,9 @@ corelink::MihomoConfig AppServices::core_settings() {
 Validator::Needs AppServices::validator_needs() {
     return {
         .exiting = exiting,
-        .core_name =
-            [this] { return config.settings.latest()->brask_core.value_or(core_builds.front()).str(); },
-        .prepare_files = [](Wait const&) {},
+        .core_name = [this] { return std::string(selected_core(*config.settings.latest())); },
+        .prepare_files =
+            [this](Wait const& wait) { service_files.prepare_validation_files_by_service(wait); },
     };
 }
 

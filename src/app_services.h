@@ -18,6 +18,10 @@
 #include "core/notify/pending_notices.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/selection/selected_nodes_activator.h"
+#include "core/service/owner_sessions.h"
+#include "core/service/service_core.h"
+#include "core/service/service_files.h"
+#include "core/service/service_mode.h"
 #include "core/validate/validator.h"
 #include "corelink/feeds.h"
 #include "enhance/runtime_generator.h"
@@ -79,12 +83,20 @@ struct AppServices {
 
     // core/window
 
-    // core/owner_identity
+    // The line to the companion service. Before the proxy, whose service-side guard uses both.
+    ServiceClient service_client{service_ipc_config};
+    OwnerSessions owner_sessions;
 
     // core/proxy_control
     Registered<ProxyControl> proxy{registry, {config, failures, exiting, instance.record.port}};
 
     // core/service
+    ServiceMode service_mode{{service_client, run_state, config, core, [] {}}};
+    OwnerWatch owner_watch{{service_client, owner_sessions, run_state, proxy, core, events, [] {}}};
+    Registered<ServiceCore> service_core{
+        registry, {service_client, owner_sessions, owner_watch, service_mode, run_state, config, notices}};
+    Registered<ServiceFiles> service_files{registry,
+                                           {service_client, owner_sessions, run_state, config, core}};
 
     // core/manager
     Registered<Sidecar> sidecar{registry, {run_state, config, generator, core, logs, core_logs, pool}};

@@ -76,7 +76,7 @@ private:
         log_if_failed(run_startup_script(script, tasks_, wait_));
     }
 
-    void detect_service() {}
+    void detect_service() { app_.service_mode.detect_service_health(wait_); }
 
     void prepare_config_store() {
         if (auto added = add_shared_items(app_.config, wait_); !added) return log_if_failed(added);

@@ -1,5 +1,6 @@
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "cmd/commands.h"
+#include "core/service/service_core.h"
 #include "feat/config_patch.h"
 
 namespace tolmo {
@@ -27,7 +28,12 @@ std::optional<Text> get_brask_mode(Config& config, Wait const&) {
 }
 
 // What the core has printed lately.
-std::vector<std::string> get_brask_logs(CoreLogBuffer& logs, Wait const&) { return logs.snapshot(); }
+std::vector<std::string> get_brask_logs(RunState& run_state, CoreLogBuffer& sidecar_lines,
+                                        ServiceCore& service_core, Wait const& wait) {
+    auto const mode = run_state.get_running_mode();
+    if (mode == RunningMode::NotRunning) return {};
+    return mode == RunningMode::Service ? service_core.get_logs(wait) : sidecar_lines.snapshot();
+}
 
 }  // namespace
 

@@ -2,10 +2,12 @@
 
 #include <unistd.h>
 
+#include "base/files.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "build_settings.h"
+#include "platform/child.h"
 #include "platform/folders.h"
 #include "utils/home_entries.h"
 
@@ -60,7 +62,12 @@ Result<path> app_resources_dir() {
     return *root / "resources";
 }
 
-Result<path> service_exe_path() { return TRY(app_resources_dir()) / "brask-tolmo-service"; }
+Result<path> service_exe_path() {
+    constexpr std::string_view name = "brask-tolmo-service";
+    auto shipped = TRY(app_resources_dir()) / name;
+    if (!is_missing(shipped)) return shipped;
+    return sibling_program(name);
+}
 
 Result<std::string> path_to_string(path const& path) {
     if (find_invalid_utf8(path.native())) return fail("failed to get path from {:?}", path.native());

@@ -29,6 +29,7 @@ Result<std::filesystem::path> core_log_file_path(bool service_runs_core);
 
 // What is shipped with the program.
 Result<std::filesystem::path> app_resources_dir();
+// Among the resources, else beside the program. Its installer and uninstaller lie in the same folder.
 Result<std::filesystem::path> service_exe_path();
 
 // A path as text, if it is valid UTF-8.

@@ -1,0 +1,27 @@
+// Judges the service's status reports, one after the other, for one owner session.
+//
+//     OwnerStatusTracker tracker;
+//     if (tracker.has_core_failed(snapshot)) recover(OwnerLossReason::SameOwnerFailure);
+#pragma once
+
+#include "brask-tolmo-service-ipc/records.h"
+
+namespace tolmo {
+
+class OwnerStatusTracker {
+public:
+    static constexpr int tolerated_samples = 3;
+
+    // For a request that brought no usable answer. True for every third in a row: then ask the core itself.
+    bool count_failed_sample();
+
+    // For a snapshot of our own session. Logs a restart of the core.
+    bool has_core_failed(ServiceStatusSnapshot const& status);
+
+private:
+    int failed_samples_ = 0;
+    int samples_without_core_ = 0;
+    std::optional<std::uint32_t> restart_count_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,190 @@
+#include "core/service/service_mode.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/registration.h"
+#include "config/config.h"
+#include "config/selected_core.h"
+#include "core/owner_identity/credentials.h"
+#include "core/service/privileged_actions.h"
+#include "corelink/mihomo.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// The service has answered, and the run state says why it can't be used.
+struct ServiceRejected {
+    std::string text;
+    std::string message() const { return text; }
+};
+
+ServiceHealth service_health_from_probe(CompatibilityVerdict const& verdict) {
+    if (verdict.kind == ProbeVerdict::Compatible) return {ServiceHealthKind::Ready};
+    if (verdict.kind == ProbeVerdict::Mismatch) return {ServiceHealthKind::VersionMismatch};
+    return {ServiceHealthKind::Unavailable, verdict.text};
+}
+
+ServiceHealth detection_failed(Failure const& failure) {
+    return {ServiceHealthKind::Unavailable, "service detection failed: " + failure.full()};
+}
+
+}  // namespace
+
+Result<ServiceProbeReport> ServiceMode::probe_service_installation(Wait const& wait) {
+    if (auto const problem = TRY(query_windows_service_status())) return fail("{}", *problem);
+    ServiceProbeReport report{TRY(needs_.client.get_service_version(wait))};
+    if (report.version.code != 0 || !report.version.data || !speaks_our_protocol(*report.version.data))
+        return report;
+
+    std::string const name(selected_core(*needs_.config.settings.latest()));
+    auto const cores = TRY(needs_.client.inspect_service_installation({{name, {}}}, false, wait)).cores;
+    if (auto const core = std::ranges::find(cores, name, &CoreInspection::name); core != cores.end())
+        report.core_availability = core->availability;
+    return report;
+}
+
+Result<> ServiceMode::record_service_probe(ServiceProbeReport const& report) {
+    auto const verdict = check_service_compatibility(report);
+    needs_.run_state.set_service_health(service_health_from_probe(verdict));
+    if (verdict.kind != ProbeVerdict::Compatible) return ServiceRejected{verdict.text};
+    return {};
+}
+
+ServiceHealth ServiceMode::read_service_health(Wait const& wait) {
+    auto const registration = open_registered_service();
+    if (!registration) {
+        log_warn(LogCategory::Service, "failed to inspect trusted service evidence: {}",
+                 registration.failure().full());
+        return detection_failed(registration.failure());
+    }
+    if (!*registration) return {ServiceHealthKind::NotInstalled};
+    auto const report = probe_service_installation(wait);
+    if (report) return service_health_from_probe(check_service_compatibility(*report));
+    log_warn(LogCategory::Service, "current service IPC is unavailable: {}", report.failure().full());
+    return detection_failed(report.failure());
+}
+
+ServiceHealth ServiceMode::detect_service_health(Wait const& wait) {
+    auto const ticket = needs_.run_state.claim_probe_generation();
+    return needs_.run_state.set_service_health_if_current(read_service_health(wait), ticket);
+}
+
+Result<> ServiceMode::probe_service_readiness(Wait const& wait) {
+    return record_service_probe(
+        TRY(probe_service_installation(wait).context("service readiness probe failed")));
+}
+
+Result<> ServiceMode::wait_service_ready(RetryPolicy policy, Wait const& wait) {
+    if (policy.attempts == 0) return fail("service readiness wait was configured with no attempts");
+    return retry(policy, wait, [&](Attempt& attempt) -> Result<> {
+        auto const report = TRY(probe_service_installation(wait));
+        attempt.give_up = true;
+        return record_service_probe(report);
+    });
+}
+
+Result<> ServiceMode::refresh_before_start(LifecycleLock::Held const&, Wait const& wait) {
+    {
+        auto const operation = TRY(needs_.run_state.begin_service_operation());
+        TRY(probe_service_readiness(wait));
+    }
+    needs_.refresh_tray();
+    auto const classification = TRY(needs_.run_state.current_service_classification(wait));
+    if (classification.kind != ServiceClassification::Ready)
+        return fail("service is not ready after refresh: {}", format_as(classification));
+    return {};
+}
+
+Result<> ServiceMode::settle_after_service_operation(LifecycleLock::Held const&, PendingAction action,
+                                                     Wait const& wait) {
+    {
+        auto const operation = TRY(needs_.run_state.begin_service_operation());
+        bool const was_allowed = needs_.run_state.set_pending_action(action);
+        auto const done = carry_out_service_classification(action, wait);
+        if (!done && was_allowed && needs_.run_state.allow_sidecar_unless_ready())
+            log_info(LogCategory::Service, "restored the Sidecar this session had already settled on");
+        TRY(done);
+    }
+    needs_.refresh_tray();
+    return {};
+}
+
+Result<> ServiceMode::carry_out_service_classification(PendingAction action, Wait const& wait) {
+    log_info(LogCategory::Service, "running privileged service action {}", name_of(action));
+    if (auto const done = run_privileged_service_action(action, wait); !done) {
+        auto const health = detect_service_health(wait);
+        log_warn(LogCategory::Service, "privileged service action {} did not complete ({}); service is {}",
+                 name_of(action), done.failure().full(), format_as(health));
+        return done;
+    }
+    if (action != PendingAction::Uninstall) return wait_for_service_ipc(wait);
+    needs_.run_state.set_service_health({ServiceHealthKind::NotInstalled});
+    return {};
+}
+
+Result<> ServiceMode::wait_for_service_ipc(Wait const& wait) {
+    constexpr RetryPolicy policy{.attempts = 61, .delay = 500ms};
+    Span span("wait_for_service_ipc");
+    span.record("attempts", policy.attempts);
+    span.record("interval_ms", policy.delay / 1ms);
+    auto const ready = wait_service_ready(policy, wait).context("service IPC did not become available");
+    if (ready) {
+        span.record("outcome", "ready");
+    } else if (ready.failure().find<ServiceRejected>()) {
+        span.record("outcome", "rejected");
+    } else {
+        span.record("outcome", "unreachable");
+        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, ready.failure().full()});
+    }
+    return ready;
+}
+
+bool ServiceMode::core_holds_port(std::uint16_t port, Wait const& wait) {
+    constexpr auto category = LogCategory::Service;
+    auto const classification = needs_.run_state.current_service_classification(wait);
+    if (!classification) return false;
+    if (classification->kind != ServiceClassification::Ready) {
+        log_info(category, "Service is {}, so no managed core can hold mixed proxy port {}",
+                 format_as(*classification), port);
+        return false;
+    }
+    auto const credentials = build_service_credentials();
+    if (!credentials) {
+        log_warn(category, "Unable to identify current service owner while checking mixed proxy port: {}",
+                 credentials.failure().full());
+        return false;
+    }
+    auto const reply = needs_.client.send(routes::status, *credentials, nullptr, {}, wait);
+    if (!reply) {
+        log_warn(category, "Unable to query current service owner while checking mixed proxy port: {}",
+                 reply.failure().full());
+        return false;
+    }
+    auto const& status = reply->data;
+    if (!status) {
+        log_warn(category, "Service returned no status while checking mixed proxy port {}", port);
+        return false;
+    }
+    if (reply->code != 0 || !status->is_active || !status->core_pid) {
+        log_info(
+            category,
+            "Service no longer tracks a core for this owner (code {}, active {}, pid {}); mixed proxy port "
+            "{} is unattributed",
+            reply->code, status->is_active,
+            status->core_pid ? fmt::format("Some({})", *status->core_pid) : "None", port);
+        return false;
+    }
+    auto const running = needs_.core.get_base_config(wait);
+    if (running) return running->mixed_port == port;
+    log_warn(
+        category,
+        "Current user's service core is active but its mixed proxy port is unavailable: {}; preserving the "
+        "selected port until core replacement resolves ownership",
+        running.failure().message());
+    return true;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,66 @@
+// The companion service itself, whatever the core does: its health, and installing or removing it.
+//
+//     if (service.detect_service_health(wait).kind == ServiceHealthKind::NotInstalled) {
+//         auto held = TRY(run_state.lifecycle_lock.lock(wait));
+//         TRY(service.settle_after_service_operation(held, PendingAction::Install, wait));
+//     }
+//
+// All that it finds goes into the run state.
+#pragma once
+
+#include "brask-tolmo-service-ipc/client.h"
+#include "brask-tolmo-task/retry.h"
+#include "core/runstate/run_state.h"
+#include "core/service/compatibility.h"
+
+namespace tolmo {
+
+class Config;
+namespace corelink {
+class Mihomo;
+}
+
+inline constexpr IpcConfig service_ipc_config{.default_timeout = std::chrono::seconds(1),
+                                              .max_retries = 20,
+                                              .retry_delay = std::chrono::milliseconds(500)};
+
+class ServiceMode {
+public:
+    struct Needs {
+        ServiceClient& client;
+        RunState& run_state;
+        Config& config;
+        corelink::Mihomo& core;
+        std::function<void()> refresh_tray;  // must not wait
+    };
+    explicit ServiceMode(Needs needs) : needs_(std::move(needs)) {}
+
+    // Returns the health that is in effect afterwards: a result that a later change has overtaken is dropped.
+    ServiceHealth detect_service_health(Wait const& wait);
+
+    // One probe. Succeeds if the service is ready; no answer leaves the health alone.
+    Result<> probe_service_readiness(Wait const& wait);
+    // Probes until the service answers. An answer that isn't "ready" ends it at once.
+    Result<> wait_service_ready(RetryPolicy policy, Wait const& wait);
+    // One probe as a service operation that the page sees; fails unless the service is ready afterwards.
+    Result<> refresh_before_start(LifecycleLock::Held const&, Wait const& wait);
+
+    // Runs the installer or uninstaller, and leaves a settled health. Starts and stops no core. A failure
+    // may hold an InstallationVerificationError.
+    Result<> settle_after_service_operation(LifecycleLock::Held const&, PendingAction action,
+                                            Wait const& wait);
+
+    // Whether the core that the service runs for this user is what listens on that mixed port.
+    bool core_holds_port(std::uint16_t port, Wait const& wait);
+
+private:
+    Result<ServiceProbeReport> probe_service_installation(Wait const& wait);
+    Result<> record_service_probe(ServiceProbeReport const& report);
+    ServiceHealth read_service_health(Wait const& wait);
+    Result<> carry_out_service_classification(PendingAction action, Wait const& wait);
+    Result<> wait_for_service_ipc(Wait const& wait);
+
+    Needs const needs_;
+};
+
+}  // namespace tolmo
