@@ -3,6 +3,7 @@
 #include "config/selected_core.h"
 #include "core/window/main_window.h"
 #include "platform/sockets.h"
+#include "utils/deep_link.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -12,6 +13,9 @@ AppServices::AppServices(Shell& shell, Instance& instance) : shell(shell), insta
     registry.add(config.runtime);
     registry.add(chain.files());
 }
+
+// Stops the services whose tasks call one that is declared below them.
+AppServices::~AppServices() { profile_timer.stop(); }
 
 // For the libraries that know a notice only by its key.
 PostNotice AppServices::notice_poster() {
@@ -59,7 +63,11 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
 }
 
 DeepLinks::Needs AppServices::links_needs() {
-    return {.import_profile = [](DeepLinkImport const&, Wait const&) {}, .pool = pool};
+    return {.import_profile =
+                [this](DeepLinkImport const& link, Wait const& wait) {
+                    subscriptions.import_profile_from_deep_link(link.url, link.name, wait);
+                },
+            .pool = pool};
 }
 
 InstanceServer::Needs AppServices::server_needs() {
@@ -81,6 +89,21 @@ InstanceServer::Needs AppServices::server_needs() {
             },
         .open_link = [this](std::string link) { links.open(std::move(link)); },
     };
+}
+
+Downloader::Needs AppServices::downloader_needs() {
+    return {.config = config,
+            .system_proxy = [this](Wait const& wait) -> std::optional<Downloader::ProxyAddress> {
+                auto const desktop = proxy.current(wait);
+                if (!desktop || !desktop->fixed.enable) return std::nullopt;
+                return Downloader::ProxyAddress{desktop->fixed.host, desktop->fixed.port};
+            }};
+}
+
+ProfileTimer::Needs AppServices::profile_timer_needs() {
+    return {config, events, pool, resolve_done, [this](std::string const& uid, Wait const& wait) {
+                return subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Automatic);
+            }};
 }
 
 }  // namespace tolmo

@@ -10,12 +10,14 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "config/app_home.h"
 #include "context/app_context.h"
+#include "core/download.h"
 #include "core/instance/instance_server.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
+#include "core/profile_timer.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/selection/selected_nodes_activator.h"
 #include "core/service/owner_sessions.h"
@@ -31,8 +33,10 @@
 #include "feat/deep_link.h"
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
+#include "feat/profile.h"
 #include "feat/profile_switch.h"
 #include "feat/quit.h"
+#include "feat/subscriptions.h"
 #include "feat/toggles.h"
 #include "ipc/services.h"
 #include "shell/shell.h"
@@ -41,6 +45,7 @@ namespace tolmo {
 
 struct AppServices {
     AppServices(Shell& shell, Instance& instance);
+    ~AppServices();
 
     // The ground.
     Services registry;
@@ -105,6 +110,8 @@ struct AppServices {
     Registered<RuntimeUpdater> updater{registry, updater_needs()};
 
     // core/download, core/profile_timer
+    Registered<Downloader> downloader{registry, downloader_needs()};
+    Registered<ProfileTimer> profile_timer{registry, profile_timer_needs()};
 
     // core/tray, core/hotkey, core/lightweight
 
@@ -118,14 +125,18 @@ struct AppServices {
     Registered<BraskMode> mode{registry, {config, core, events, pool}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
     Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
+    Registered<Profiles> profiles{registry,
+                                  {config, validator, updater, selected_nodes, profile_timer, events}};
+    Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};
     Toggles toggles{{shell, events, failures, config, core, patcher}};
     DeepLinks links{links_needs()};
 
     // core/instance: after all that a request may reach.
     Tasks hand_offs{pool};
     Registered<InstanceServer> server{registry, server_needs()};
-    Registered<Quit> quit{registry,
-                          {shell, exiting, events, config, feeds, validator, proxy, core_manager, server}};
+    Registered<Quit> quit{
+        registry,
+        {shell, exiting, events, config, feeds, validator, proxy, core_manager, server, downloader}};
 
 private:
     // Needs with callbacks are built in app_services.cpp.
@@ -136,6 +147,8 @@ private:
     ConfigPatcher::Needs patcher_needs();
     DeepLinks::Needs links_needs();
     InstanceServer::Needs server_needs();
+    Downloader::Needs downloader_needs();
+    ProfileTimer::Needs profile_timer_needs();
 };
 
 }  // namespace tolmo

@@ -138,7 +138,7 @@ private:
 
     void init_tray() {}
 
-    void init_profile_timer() {}
+    void init_profile_timer() { app_.profile_timer.init(); }
 
     void init_hotkeys() {}
 

@@ -134,12 +134,17 @@ std::vector<Value> DrivenProgram::other_lines() {
     return {lines_.begin(), lines_.end()};
 }
 
-Value DrivenProgram::ask(Mapping request) {
+std::uint64_t DrivenProgram::begin(Mapping request) {
     auto id = ++last_id_;
     request.set("id", id);
     auto line = write_json(request);
     write_line(line);
-    return take(line, [&](Value const& answer) { return answer["id"] == Value(id); });
+    begun_[id] = std::move(line);
+    return id;
+}
+
+Value DrivenProgram::wait_for_answer(std::uint64_t id) {
+    return take(begun_.extract(id).mapped(), [&](Value const& answer) { return answer["id"] == Value(id); });
 }
 
 Value DrivenProgram::call(std::string_view command, Mapping arguments) {

@@ -38,7 +38,10 @@ public:
     // A request to the shell: shell("tray-click", {{"item", "tray_exit"}}).
     Value shell(std::string_view request, Mapping members = {});
     // Any line; gives the whole answer, which has "ok" or "err".
-    Value ask(Mapping request);
+    Value ask(Mapping request) { return wait_for_answer(begin(std::move(request))); }
+    // The same in two steps, for several requests at once. `begin` returns the id.
+    std::uint64_t begin(Mapping request);
+    Value wait_for_answer(std::uint64_t id);
     // A call whose answer isn't awaited.
     void send(std::string_view command, Mapping arguments = {});
 
@@ -77,6 +80,7 @@ private:
     pid_t pid_ = 0;
     int input_ = -1, output_ = -1;
     std::uint64_t last_id_ = 0;
+    std::map<std::uint64_t, std::string> begun_;  // by id, for the message of a failed test
 
     std::mutex mutex_;
     std::condition_variable_any received_;

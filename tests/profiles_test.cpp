@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "tests/driven_program.h"
+#include <sys/mount.h>
+
 #include "tests/program_home.h"
+#include "tests/running_core.h"
 
 namespace tolmo {
 namespace {
@@ -130,6 +132,95 @@ items:
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
     EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: b"));
     EXPECT_FALSE(exists(home / "profiles/L1.yaml"));
+}
+
+TEST_F(ProfilesTest, NeverLeaveADeletedCompanionCurrent) {
+    home.write("profiles.yaml", R"(current: r1
+items:
+- {uid: r1, type: rules, file: r1.yaml}
+- {uid: L1, type: local, file: L1.yaml, option: {rules: r1}}
+- {uid: L2, type: local, file: L2.yaml}
+)");
+    home.write("profiles/r1.yaml", "prepend: []");
+    home.write("profiles/L2.yaml", "proxies: [{name: b, type: direct}]");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("delete_profile", {{"index", "L1"}});
+    EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: b"));
+}
+
+TEST_F(ProfilesTest, AreSavedOneTextAfterTheOther) {
+    home.write("profiles.yaml", "items: [{uid: m1, type: merge, file: m1.yaml}]");
+    home.write("profiles/m1.yaml", "a: 1");
+    DrivenProgram program(home.path());
+    std::string broken = "rules:\n";
+    while (broken.size() < 3'000'000) broken += "- DOMAIN-SUFFIX,a-rather-long-name.example,DIRECT\n";
+    broken += "- [";
+    auto const save_both = [&](std::string_view first, std::string_view second) {
+        auto const save = [&](std::string_view text) {
+            return program.begin(
+                {{"cmd", "save_profile_file"}, {"args", Mapping{{"index", "m1"}, {"fileData", text}}}});
+        };
+        auto const status = [&](auto id) {
+            return program.wait_for_answer(id)["ok"]["status"].text()->str();
+        };
+        auto const one = save(first), other = save(second);
+        return status(one) + " " + status(other);
+    };
+    EXPECT_EQ(save_both(broken, broken + "["), "invalid invalid");
+    EXPECT_TRUE(home.read("profiles/m1.yaml") == "a: 1");
+    EXPECT_EQ(save_both(broken, "b: 1"), "invalid valid");
+    EXPECT_TRUE(home.read("profiles/m1.yaml") == "b: 1");
+}
+
+TEST_F(ProfilesTest, KeepTheirFileIfTheProgramDiesDuringTheCheck) {
+    home.write("profiles.yaml", "items: [{uid: L1, type: local, file: L1.yaml}]");
+    home.write("profiles/L1.yaml", "proxies: []");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    Mapping const save{{"index", "L1"}, {"fileData", "rules: ['MATCH,nowhere']"}};
+    EXPECT_THAT(program.call("save_profile_file", save)["message"].text()->str(),
+                HasSubstr("profiles/L1.yaml"));
+
+    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 60000}";
+    auto const starts = core_journal(home.path(), "start").size();
+    program.begin({{"cmd", "save_profile_file"}, {"args", save}});
+    for (Wait const patience(std::chrono::minutes(1)); core_journal(home.path(), "start").size() == starts;)
+        ASSERT_TRUE(sleep_for(std::chrono::milliseconds(5), patience));
+    program.kill();
+    EXPECT_EQ(home.read("profiles/L1.yaml"), "proxies: []");
+
+    std::filesystem::remove(home.path() / "core/plan.yaml");
+    DrivenProgram again(home.path());
+    again.shell("started");
+    for (auto const& file : std::filesystem::directory_iterator(home / "profiles"))
+        EXPECT_FALSE(file.path().filename().string().starts_with("check")) << file;
+}
+
+TEST_F(ProfilesTest, SayThatTheDiskIsFull) {
+    auto const disk = (home / "logs").parent_path();
+    create_directories(disk);
+    ASSERT_EQ(mount("small", disk.c_str(), "tmpfs", 0, "size=1m"), 0) << "run this through tests/own-machine";
+    std::shared_ptr<void> const unmount(nullptr, [&](void*) { umount2(disk.c_str(), MNT_DETACH); });
+    home.write("profiles.yaml", "items: [{uid: L1, type: local, file: L1.yaml}]");
+    home.write("profiles/L1.yaml", "proxies: [{name: a, type: direct}]");
+    create_directory(home.path() / "logs");
+    create_directory_symlink(home.path() / "logs", home / "logs");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    home.write("ballast", std::string(1 << 20, 'x'));
+
+    EXPECT_THAT(program.call_in_vain("save_profile_file", {{"index", "L1"}, {"fileData", "a: 1"}})["detail"]
+                    .text()
+                    ->str(),
+                HasSubstr("No space left on device"));
+    program.call_in_vain("create_profile", {{"item", Mapping{{"type", "local"}}}});
+    program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "L1"}}}});
+    program.end();
+    for (std::string line : {"failed to create the profile", "更新过程发生错误"})
+        EXPECT_THAT(home.read("logs/latest.log"),
+                    testing::ContainsRegex(line + "[^\n]*No space left on device"));
 }
 
 TEST_F(ProfilesTest, LeaveFilesOutsideTheirFolderAlone) {

@@ -43,10 +43,15 @@ std::string mask_address(std::string_view address) {
 }  // namespace
 
 std::string mask_url(std::string_view url) {
-    auto address = url.substr(0, url.find('?'));
+    auto query = url.find('?');
+    // Some providers write "/sub&token=x". An "&" before the path is part of a login.
+    if (auto scheme = url.find("://"); query == url.npos && scheme != url.npos)
+        query = url.find('&', url.find('/', scheme + 3));
+    auto address = url.substr(0, query);
     auto masked = mask_address(address);
     if (address.size() == url.size()) return masked;
-    return masked + "?" + mask_parts(url.substr(address.size() + 1), '&', [](std::string_view parameter) {
+    return masked + url[query] +
+           mask_parts(url.substr(address.size() + 1), '&', [](std::string_view parameter) {
                auto name = parameter.substr(0, parameter.find('='));
                return std::string(name) + (name.size() < parameter.size() ? "=***" : "");
            });

@@ -14,6 +14,7 @@ TEST(Mask, HidesTheSecretsOfAnAddress) {
              {"https://a.host.with.a.long.name:8443", "https://a.host.with.a.long.name:8443"},
              {"https://me:p@ss@host/", "https://***@host/"},
              {"http://h//0123456789abcdef/0123456789abcdefg#x", "http://h//0123456789abcdef/***"},
+             {"http://a&b@h/sub&token=x&y=z", "http://***@h/sub&token=***&y=***"},
              {"http://h?", "http://h?"},
              {"http://h?=x&key=&a=b=c", "http://h?=***&key=***&a=***"},
              {"no address, however long it is", "no address, however long it is"},

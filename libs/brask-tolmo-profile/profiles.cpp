@@ -27,7 +27,7 @@ std::vector<Text> companions_of(PrfItem const& item) {
     return uids;
 }
 
-// Whether somebody needs a companion: one of these items, or all profiles.
+// Whether a companion is used by one of these items, or by all profiles.
 bool is_needed(std::string_view uid, std::vector<PrfItem> const& items) {
     return std::ranges::count(companion_rows, uid, &CompanionRow::shared_uid) > 0 ||
            std::ranges::any_of(items, [&](auto const& item) {
@@ -111,12 +111,12 @@ bool IProfiles::reorder(std::string_view active_uid, std::string_view over_uid) 
 
 Result<IProfiles::Deletion> IProfiles::delete_item(std::string_view uid) {
     auto const* item = TRY(get_item(uid));
-    bool was_current = !current || current == uid;
     std::vector removed{take_out(*items, item)};
     for (auto const& companion_uid : companions_of(removed.front()))
         if (auto const* companion = edit_item(companion_uid); companion && !is_needed(companion_uid, *items))
             removed.push_back(take_out(*items, companion));
 
+    bool const was_current = !current || std::ranges::count(removed, current, &PrfItem::uid) > 0;
     if (was_current) {
         auto next = std::ranges::find_if(*items, is_profile);
         current = next == items->end() ? std::nullopt : next->uid;

@@ -17,8 +17,9 @@ constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 Result<Mapping> read_configuration(std::string_view text) {
     auto const document = TRY(apply_merge_keys(TRY(read_yaml(text))));
     if (document.mapping()) return *document.mapping();
-    TRY(read_yaml<Mapping>(text));  // says what it is instead; an empty text passes
-    return Mapping();
+    // The reader's own words would quote the text, and an error page may repeat the address with its token.
+    if (!read_yaml<Mapping>(text)) return fail("the document is not a mapping");
+    return Mapping();  // an empty text
 }
 
 Result<> check_configuration(std::string_view text) {

@@ -22,7 +22,6 @@ public:
 private:
     Result<> set_headers();
     void set_method_and_body();
-    void set_tls();
     void set_peer_check();
     Result<> check_peer() const;
     Result<> take(std::string_view piece);
@@ -61,7 +60,9 @@ Result<Reply> Exchange::run(Wait const& wait) {
     transfer_.set(CURLOPT_WRITEFUNCTION, &Exchange::on_body);
     transfer_.set(CURLOPT_WRITEDATA, this);
     set_method_and_body();
-    set_tls();
+    transfer_.set_tls(request_.tls);
+    if (auto limit = request_.connect_limit)
+        transfer_.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(*limit / std::chrono::milliseconds(1)));
     if (request_.check_peer) set_peer_check();
     TRY(set_headers());
 
@@ -86,20 +87,6 @@ void Exchange::set_method_and_body() {
     // A redirected POST may turn into a GET, unless its method is set in so many words.
     if (method != "GET" && method != "POST") transfer_.set(CURLOPT_CUSTOMREQUEST, method.c_str());
     if (method == "GET" && body) transfer_.set(CURLOPT_CUSTOMREQUEST, "GET");
-}
-
-void Exchange::set_tls() {
-    transfer_.set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_TLSv1_2));
-    if (!request_.tls.check_server) {
-        transfer_.set(CURLOPT_SSL_VERIFYPEER, 0L);
-        transfer_.set(CURLOPT_SSL_VERIFYHOST, 0L);
-    }
-    if (!request_.tls.roots.empty()) {
-        curl_blob roots{const_cast<char*>(request_.tls.roots.data()), request_.tls.roots.size(),
-                        CURL_BLOB_NOCOPY};
-        transfer_.set(CURLOPT_CAINFO_BLOB, &roots);
-        transfer_.set(CURLOPT_CAPATH, nullptr);
-    }
 }
 
 void Exchange::set_peer_check() {

@@ -35,10 +35,12 @@ struct Tls {
     std::string roots = {};  // certificates (PEM) to trust in place of the system's
 };
 
+inline constexpr std::uint64_t default_largest_body = 256 << 20;
+
 struct Request {
     std::string method = "GET";
     // http or https, also after redirects. Path and query are sent as they stand: ".." and percent
-    // codes stay, so whoever puts a name into them encodes it first (http/encoding.h).
+    // codes stay, so the caller encodes any name that it puts into them (http/encoding.h).
     std::string url;
     // "Host", "Accept" and the body's length are added unless they are given here.
     Headers headers = {};
@@ -54,8 +56,10 @@ struct Request {
     std::string proxy = {};
     int redirects = 0;  // how many to follow
     Tls tls = {};
+    // For the name look-up, the connection and its handshake together, in real time. Fails with TimedOut.
+    std::optional<Duration> connect_limit = {};
 
-    std::uint64_t largest_body = 256 << 20;
+    std::uint64_t largest_body = default_largest_body;
     // Whether the body of a reply with this status matters. Otherwise the request ends without it, however
     // long the server goes on.
     std::function<bool(int status)> wants_body = {};
@@ -69,9 +73,10 @@ struct NoReply {
     enum class Reason {
         bad_request,         // nothing was sent: an unusable address, header or proxy
         unknown_host,        // the name leads nowhere
-        refused,             // nobody listens there
+        refused,             // nothing listens there
         unreachable,         // no way there
         tls,                 // no trust, or no common language
+        legacy_tls,          // the server speaks nothing newer than TLS 1.1
         too_many_redirects,  // more than the request allows
         too_large,           // more than `largest_body`
         broken,              // the connection ended early, or the answer isn't HTTP

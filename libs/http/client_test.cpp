@@ -9,8 +9,7 @@
 
 #include "http/connect.h"
 #include "http/server.h"
-#include "platform/child.h"
-#include "tests/support/temporary_folder.h"
+#include "tests/support/web_servers.h"
 
 namespace tolmo::http {
 namespace {
@@ -211,23 +210,8 @@ TEST(Client, WaitsWhileAServersQueueIsFull) {
 }
 
 TEST(Client, TrustsOnlyServersThatProveWhoTheyAre) {
-    auto certificate = socket_path(), key = socket_path();
-    auto made =
-        run_program({.path = "openssl",
-                     .arguments = {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256",
-                                   "-nodes", "-subj", "/CN=localhost", "-addext",
-                                   "subjectAltName=DNS:localhost", "-keyout", key, "-out", certificate}},
-                    Wait(10s));
-    ASSERT_TRUE(made && made->code == 0);
-    auto server = Child::start(
-        {.path = "openssl",
-         .arguments = {"s_server", "-accept", "4433", "-cert", certificate, "-key", key, "-www", "-quiet"}});
-    ASSERT_TRUE(server);
-    Wait soon(5s);
-    // The system gives nobody this port by itself: a connection could have it at both ends, and find itself.
-    while (!connect("127.0.0.1:4433", "", soon)) ASSERT_TRUE(sleep_for(10ms, soon));
-
-    auto roots = run_program({.path = "cat", .arguments = {certificate}}, Wait(1s))->out;
+    TlsServer const server(4433);
+    auto const roots = server.certificate();
     struct Case {
         std::string host;
         Tls tls;

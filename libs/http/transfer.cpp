@@ -5,6 +5,7 @@
 #include <stop_token>
 
 #include "base/system_error.h"
+#include "http/trust_store.h"
 
 namespace tolmo::http {
 
@@ -13,7 +14,7 @@ using namespace std::chrono_literals;
 namespace {
 constexpr int an_hour = 3'600'000;
 
-NoReply::Reason reason_of(CURLcode code, long system_error) {
+NoReply::Reason reason_of(CURLcode code, long system_error, std::string_view text) {
     using enum NoReply::Reason;
     switch (code) {
         case CURLE_URL_MALFORMAT:
@@ -27,6 +28,10 @@ NoReply::Reason reason_of(CURLcode code, long system_error) {
         case CURLE_TOO_MANY_REDIRECTS:
             return too_many_redirects;
         case CURLE_SSL_CONNECT_ERROR:
+            // OpenSSL's words for a server that refuses our versions, and for one that answers with an old one.
+            return text.contains("alert protocol version") || text.contains("unsupported protocol")
+                       ? legacy_tls
+                       : tls;
         case CURLE_SSL_CERTPROBLEM:
         case CURLE_SSL_CIPHER:
         case CURLE_PEER_FAILED_VERIFICATION:
@@ -57,6 +62,15 @@ Transfer::Transfer(std::string const& url, std::string socket)
 Transfer::~Transfer() {
     curl_easy_cleanup(easy_);
     curl_multi_cleanup(multi_);
+}
+
+void Transfer::set_tls(Tls const& tls) {
+    set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_TLSv1_2));
+    if (!tls.check_server) {
+        set(CURLOPT_SSL_VERIFYPEER, 0L);
+        set(CURLOPT_SSL_VERIFYHOST, 0L);
+    }
+    if (!tls.roots.empty()) trust_only(easy_, tls.roots);
 }
 
 Result<> Transfer::run(Wait const& wait) {
@@ -95,7 +109,7 @@ Failure Transfer::failure(CURLcode code) const {
     auto system_error = get<long>(CURLINFO_OS_ERRNO);
     if (code == CURLE_COULDNT_CONNECT && !socket_.empty())
         text = fmt::format("could not connect to \"{}\": {}", socket_, SystemError(system_error).message());
-    return NoReply{reason_of(code, system_error), text, static_cast<int>(system_error),
+    return NoReply{reason_of(code, system_error, text), text, static_cast<int>(system_error),
                    static_cast<int>(get<long>(CURLINFO_RESPONSE_CODE))};
 }
 

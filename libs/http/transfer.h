@@ -29,6 +29,7 @@ public:
         return value;
     }
     CURL* handle() const { return easy_; }
+    void set_tls(Tls const& tls);
 
     Result<> run(Wait const& wait);
 

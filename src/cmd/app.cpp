@@ -1,6 +1,9 @@
 #include "base/files.h"
 #include "brask-tolmo-sysinfo/platform.h"
 #include "cmd/commands.h"
+#include "core/download.h"
+#include "feat/icons.h"
+#include "feat/open_log.h"
 #include "feat/quit.h"
 #include "shell/shell.h"
 #include "utils/dirs.h"
@@ -25,6 +28,11 @@ std::span<Command const> app_commands() {
         command<exit_app>("exit_app"),
         command<&Quit::restart_app>("restart_app").may_fail(),
         command<get_app_dir>("get_app_dir"),
+        command<open_app_dir>("open_app_dir"),
+        command<open_logs_dir>("open_logs_dir"),
+        command<open_core_dir>("open_core_dir"),
+        command<download_icon_cache>("download_icon_cache", {"url", "name"}),
+        command<copy_icon_file>("copy_icon_file", {"path", "icon_info"}),
         command<open_devtools>("open_devtools"),
         command<&Platform::app_version>("plugin:app|version"),
     };

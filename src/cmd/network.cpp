@@ -1,9 +1,14 @@
 #include "cmd/network.h"
 
 #include "cmd/commands.h"
+#include "config/config.h"
 #include "core/instance/instance_server.h"
 #include "core/proxy_control/proxy_control.h"
+#include "corelink/mihomo.h"
+#include "feat/proxy_env.h"
+#include "feat/test_delay.h"
 #include "platform/network.h"
+#include "shell/shell.h"
 
 namespace tolmo {
 
@@ -49,6 +54,8 @@ std::span<Command const> network_commands() {
         command<&InstanceServer::embedded_server_port>("get_embedded_server_port").may_fail(),
         command<get_network_interfaces>("get_network_interfaces"),
         command<get_network_interfaces_info>("get_network_interfaces_info"),
+        command<test_delay>("test_delay", {"url"}).may_fail(),
+        command<copy_brask_env>("copy_brask_env"),
     };
     return rows;
 }

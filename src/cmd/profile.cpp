@@ -5,8 +5,11 @@
 #include "cmd/commands.h"
 #include "config/profile_list.h"
 #include "core/manager/runtime_updater.h"
+#include "core/profile_timer.h"
 #include "core/validate/notice.h"
+#include "feat/open_log.h"
 #include "feat/profile_switch.h"
+#include "feat/subscriptions.h"
 #include "shell/shell.h"
 
 namespace tolmo {
@@ -44,7 +47,18 @@ Result<> view_profile(Config& config, Shell& shell, Wait const&, std::string con
     auto file = TRY(profile_file_path(*item.file));
     std::error_code unknown;
     if (!exists(file, unknown)) return fail("file not found \"{}\"", shown(file));
-    return shell.ask([&] { return shell.desktop().open(file); });
+    return open_path(shell, file);
+}
+
+Result<> update_profile(Subscriptions& subscriptions, Wait const& wait, std::string const& uid,
+                        std::optional<PrfOption> const& option) {
+    auto updated = subscriptions.update_profile(wait, uid, option, UpdateKind::Manual);
+    if (!updated) log_error(LogCategory::Cmd, "update profile failed: {}", updated.failure().full());
+    return updated;
+}
+
+std::optional<std::int64_t> get_next_update_time(ProfileTimer& timer, Wait const&, std::string const& uid) {
+    return timer.next_update_time(uid);
 }
 
 }  // namespace
@@ -56,14 +70,20 @@ std::span<Command const> profile_commands() {
         command<&ProfileSwitch::patch_profiles_config>("patch_profiles_config", {"profiles"})
             .fails_briefly("PROFILE_SWITCH_FAILED"),
         command<view_profile>("view_profile", {"index"}).fails("PROFILE_OPEN_FAILED"),
-        command<patch_profile>("patch_profile", {"index", "profile"}).fails("PROFILE_UPDATE_FAILED"),
-        command<create_profile>("create_profile", {"item", "file_data"})
+        command<&Profiles::patch_profile>("patch_profile", {"index", "profile"})
+            .fails("PROFILE_UPDATE_FAILED"),
+        command<&Subscriptions::create_profile>("create_profile", {"item", "file_data"})
             .fails_briefly("PROFILE_CREATE_FAILED"),
-        command<reorder_profile>("reorder_profile", {"active_id", "over_id"})
+        command<&Subscriptions::import_profile>("import_profile", {"url", "option"})
+            .fails_briefly("PROFILE_IMPORT_FAILED"),
+        command<update_profile>("update_profile", {"index", "option"}).fails_briefly("PROFILE_UPDATE_FAILED"),
+        command<get_next_update_time>("get_next_update_time", {"uid"}).may_fail(),
+        command<&Profiles::reorder_profile>("reorder_profile", {"active_id", "over_id"})
             .fails_briefly("PROFILE_REORDER_FAILED"),
-        command<delete_profile>("delete_profile", {"index"}).fails("PROFILE_DELETE_FAILED"),
+        command<&Profiles::delete_profile>("delete_profile", {"index"}).fails("PROFILE_DELETE_FAILED"),
         command<read_item_file>("read_profile_file", {"index"}).fails("PROFILE_READ_FAILED"),
-        command<save_profile_file>("save_profile_file", {"index", "file_data"}).doc(" 保存profiles的配置"),
+        command<&Profiles::save_profile_file>("save_profile_file", {"index", "file_data"})
+            .doc(" 保存profiles的配置"),
     };
     return rows;
 }

@@ -30,6 +30,8 @@ constexpr std::array companion_kinds = {merge_kind, script_kind, rules_kind, pro
 constexpr Kind local_kind{"L", "local",
                           "# Profile Template for Nimbro\n\nproxies: []\n\nproxy-groups: []\n\nrules: []\n"};
 
+constexpr Kind remote_kind{"R", "remote", ""};
+
 std::uint64_t now() { return static_cast<std::uint64_t>(std::time(nullptr)); }
 
 PrfItem new_item(Kind const& kind, std::optional<std::string_view> uid = {}) {
@@ -41,6 +43,20 @@ PrfItem new_item(Kind const& kind, std::optional<std::string_view> uid = {}) {
         .updated = now(),
         .file_data = kind.content,
     };
+}
+
+// Sets the fields that every download renews.
+void take_download(PrfItem& item, std::optional<PrfOption> const& requested, RemoteProfileData data) {
+    auto const wanted = requested.value_or(PrfOption());
+    PrfOption lasting{
+        .update_interval = wanted.update_interval ? wanted.update_interval : data.update_interval,
+        .allow_auto_update = wanted.allow_auto_update.value_or(true)};
+    for (auto const& row : companion_rows) lasting.*row.uid = wanted.*row.uid;
+    item.option = merge_options(item.option, lasting);
+    item.extra = data.extra;
+    item.home = std::move(data.home);
+    item.updated = now();
+    item.file_data = std::move(data.file_data);
 }
 
 }  // namespace
@@ -58,6 +74,26 @@ PrfItem new_local_profile(ProfileCreate const& form, std::optional<Text> content
     item.option = form.option.value_or(PrfOption());
     if (content) item.file_data = std::move(content);
     return item;
+}
+
+PrfItem new_remote_profile(ProfileCreate const& form, RemoteProfileData data) {
+    auto item = new_item(remote_kind);
+    item.name = form.name.value_or(data.file_name.value_or("Remote File"));
+    item.desc = form.desc;
+    item.url = data.url;
+    take_download(item, form.option, std::move(data));
+    return item;
+}
+
+Result<> take_refresh(IProfiles& profiles, std::string_view uid, std::string_view url,
+                      std::optional<PrfOption> const& given, RemoteProfileData data) {
+    auto item = *TRY(profiles.get_item(uid));  // a copy, since new companions move the items
+    if (item.itype != "remote" || item.url != url) return fail("profile source changed during refresh");
+    if (!item.file) item.file = new_item(remote_kind).file;
+    take_download(item, merge_options(item.option, given), std::move(data));
+    add_companions(profiles, *item.option);
+    *profiles.edit_item(uid) = std::move(item);
+    return {};
 }
 
 void add_companions(IProfiles& profiles, PrfOption& option) {

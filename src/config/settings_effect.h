@@ -5,6 +5,8 @@
 
 namespace tolmo {
 
+class Mapping;
+
 // In the order in which they are carried out.
 enum class SettingsEffect : std::uint8_t {
     RestartCore,
@@ -28,5 +30,9 @@ template <class... Effect>
 constexpr std::uint32_t effects(Effect... all) {
     return (0U | ... | (1U << static_cast<unsigned>(all)));
 }
+
+// What a patch of the base configuration brings about. A key without effects of its own reloads the
+// configuration, and is logged.
+std::uint32_t core_config_patch_effects(Mapping const& patch);
 
 }  // namespace tolmo

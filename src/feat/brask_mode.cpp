@@ -17,7 +17,11 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
     if (mode == "global")
         if (auto moved = move_global_off_builtin_default(wait); !moved)
             log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
-    if (store(patch, wait)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (auto stored = store(patch, wait)) {
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    } else {
+        log_error(LogCategory::Core, "failed to save the brask mode: {}", stored.failure().full());
+    }
     if (needs_.config.settings.data()->auto_close_connection.value_or(false))
         tasks_.run([this](Wait const& wait) {
             if (auto closed = needs_.core.close_all_connections(wait); !closed)

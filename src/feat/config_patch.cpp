@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-draft/transaction.h"
 #include "brask-tolmo-i18n/translation.h"
+#include "brask-tolmo-logging/log.h"
 #include "config/snapshot.h"
 #include "ipc/rollback_failure.h"
 #include "utils/dirs.h"
@@ -10,7 +11,7 @@ namespace tolmo {
 
 using enum SettingsEffect;
 
-Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
+Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait, bool not_save) {
     auto& settings = needs_.config.settings;
     auto held = TRY(needs_.config.config_change_lock.lock(wait));
     auto following = marks_of(patch);
@@ -18,8 +19,8 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     auto const changed =
         execute_config_update(held, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
             settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-            TRY(apply_effects(guard, following, patch, wait));
-            return save_settings(*settings.latest());
+            TRY(apply_effects(guard, following, effects(), patch, wait));
+            return not_save ? Result<>() : save_settings(*settings.latest());
         });
     if (!changed) undo_desktop_effects(wait);
     TRY(changed);
@@ -34,7 +35,7 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
     if (!held) return fail("configuration update is already running");
     TRY(execute_config_update(*held, core, [&](ConfigUpdateGuard const& guard) -> Result<> {
         core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
-        TRY(apply_effects(guard, effects(UpdateCoreConfig), {}, wait));
+        TRY(apply_effects(guard, core_config_patch_effects(patch), effects(TrayMenu, TrayIcon), {}, wait));
         return save_core_config(*core.latest());
     }));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
@@ -68,17 +69,54 @@ Result<> ConfigPatcher::execute_config_update(
     return changed;
 }
 
-// What a change brings about in the running program, in the order of SettingsEffect. Those without a line
-// here concern what the program doesn't have yet, such as the tray.
-Result<> ConfigPatcher::apply_effects(ConfigUpdateGuard const& guard, std::uint32_t all, ITolmo const& patch,
-                                      Wait const& wait) {
-    if (all & effects(RestartCore, UpdateCoreConfig)) TRY(update_core_config(guard, wait));
-    if (all & effects(AutoLaunch)) TRY(apply_auto_launch());
-    if (all & effects(Language)) set_language(*patch.language);
-    if (all & effects(SystemProxy)) TRY(apply_system_proxy(patch, wait));
-    if (all & effects(AppLogLevel)) needs_.logs.reload_tracing_filter(patch.get_log_level());
-    if (all & effects(LogFiles))
-        TRY(needs_.logs.update_rotation(needs_.config.settings.latest()->log_rotation()));
+// In the order of SettingsEffect, up to the first failure. That of a `tolerated` tray effect is only logged.
+Result<> ConfigPatcher::apply_effects(ConfigUpdateGuard const& guard, std::uint32_t all,
+                                      std::uint32_t tolerated, ITolmo const& patch, Wait const& wait) {
+    for (auto rest = all; rest != 0; rest &= rest - 1) {
+        auto const effect = static_cast<SettingsEffect>(std::countr_zero(rest));
+        auto const applied = apply_settings_effect(guard, effect, patch, wait);
+        if (applied) continue;
+        if (!(tolerated & effects(effect))) return applied;
+        log_failure(LogCategory::Tray, applied.failure());
+    }
+    return {};
+}
+
+// Runs under the update guard, so no effect may call anything that takes it.
+Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, SettingsEffect effect,
+                                              ITolmo const& patch, Wait const& wait) {
+    switch (effect) {
+        case RestartCore:
+            return update_core_config(guard, wait);
+        case UpdateCoreConfig:
+            return update_core_config(guard, wait);
+        case AutoLaunch:
+            return apply_auto_launch();
+        case Language:
+            set_language(*patch.language);
+            break;
+        case SystemProxy:
+            return apply_system_proxy(patch, wait);
+        case Hotkeys:
+            break;
+        case TrayMenu:
+            break;
+        case TrayIcon:
+            break;
+        case TrayTooltip:
+            break;
+        case TrayClickEvent:
+            break;
+        case LightweightMode:
+            break;
+        case AppLogLevel:
+            needs_.logs.reload_tracing_filter(patch.get_log_level());
+            break;
+        case LogFiles:
+            return needs_.logs.update_rotation(needs_.config.settings.latest()->log_rotation());
+        case AutoBackup:  // follows the commit
+            break;
+    }
     return {};
 }
 

@@ -22,16 +22,18 @@ public:
     };
     explicit ConfigPatcher(Needs needs) : needs_(std::move(needs)) {}
 
-    // Waits for a change that is under way.
-    Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
+    // Waits for a change that is under way. `not_save` is for a caller that has written "tolmo.yaml" itself.
+    Result<> patch_tolmo(ITolmo const& patch, Wait const& wait, bool not_save = false);
     // Refuses while another change is under way.
     Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
 
 private:
     Result<> execute_config_update(ConfigChangeLock::Held const& held, ConfigLayer& layer,
                                    std::function<Result<>(ConfigUpdateGuard const&)> const& change);
-    Result<> apply_effects(ConfigUpdateGuard const& guard, std::uint32_t effects, ITolmo const& patch,
-                           Wait const& wait);
+    Result<> apply_effects(ConfigUpdateGuard const& guard, std::uint32_t all, std::uint32_t tolerated,
+                           ITolmo const& patch, Wait const& wait);
+    Result<> apply_settings_effect(ConfigUpdateGuard const& guard, SettingsEffect effect, ITolmo const& patch,
+                                   Wait const& wait);
     Result<> update_core_config(ConfigUpdateGuard const& guard, Wait const& wait);
 
     // The effects that change the desktop, in desktop_effects.cpp.

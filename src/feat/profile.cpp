@@ -1,44 +1,43 @@
 #include "feat/profile.h"
 
+#include <unistd.h>
+
 #include "base/files.h"
+#include "base/random.h"
 #include "brask-tolmo-logging/log.h"
-#include "config/profile_items.h"
 #include "config/profile_list.h"
+#include "core/manager/runtime_updater.h"
+#include "core/profile_timer.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "core/validate/notice.h"
 #include "data/json.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
-Result<> create_profile(Config& config, Wait const& wait, ProfileCreate const& form,
-                        std::optional<std::string> const& content) {
-    if (!form.itype) return fail("type should not be null");
-    if (form.itype != "local") return fail("invalid profile item type \"{}\"", *form.itype);
-    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
-        auto profile = new_local_profile(form, content);
-        add_companions(profiles, *profile.option);
-        profiles.push_item(std::move(profile));
-        return false;
-    }));
-    // The profile is there by now, so it is worth saying why only its list isn't.
-    if (auto saved = save_committed_profiles(config, wait); !saved) return fail("{}", saved.failure().full());
-    return {};
-}
-
-Result<> patch_profile(Config& config, SelectedNodesActivator& activator, Wait const& wait,
-                       std::string const& uid, ProfilePatch const& patch) {
+Result<> Profiles::patch_profile(Wait const& wait, std::string const& uid, ProfilePatch const& patch) {
     if (patch.file) TRY(validate_profile_file_name(*patch.file));
-    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+    bool changes_schedule = false;
+    TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        if (auto const* item = profiles.edit_item(uid); item && patch.option) {
+            auto const before = item->option.value_or(PrfOption());
+            changes_schedule = before.update_interval != patch.option->update_interval ||
+                               before.allow_auto_update != patch.option->allow_auto_update;
+        }
         TRY(profiles.patch_item(uid, patch));
         return true;
     }));
-    if (patch.selected) activator.withdraw();  // it would put the former nodes back
+    if (patch.selected) needs_.activator.withdraw();  // it would put the former nodes back
+    if (!changes_schedule) return {};
+    log_info(LogCategory::Timer, "Timer update settings changed, refreshing timer...");
+    needs_.timer.refresh();
+    needs_.events.emit_tolmo_event(TolmoEvent::TimerUpdated, write_json(uid));
     return {};
 }
 
-Result<> reorder_profile(Config& config, Wait const& wait, std::string const& active_uid,
-                         std::string const& over_uid) {
-    auto moved = edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+Result<> Profiles::reorder_profile(Wait const& wait, std::string const& active_uid,
+                                   std::string const& over_uid) {
+    auto moved = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         return profiles.reorder(active_uid, over_uid);
     });
     if (!moved) {
@@ -52,42 +51,39 @@ Result<> reorder_profile(Config& config, Wait const& wait, std::string const& ac
 
 // Deleting
 
-namespace {
+Result<> Profiles::delete_profile(Wait const& wait, std::string const& uid) {
+    auto const deletion = TRY(remove_item(uid, wait));
+    needs_.timer.refresh();
+    if (!deletion.was_current) return {};
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (auto current = needs_.config.profiles.data()->current)
+        needs_.events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*current));
+    return {};
+}
 
 // The core goes first, if it is concerned: it may refuse to run with what is left.
-Result<IProfiles::Deletion> remove_item(Config& config, RuntimeUpdater& updater, PageEvents& events,
-                                        Wait const& wait, std::string const& uid) {
+Result<IProfiles::Deletion> Profiles::remove_item(std::string const& uid, Wait const& wait) {
+    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
     IProfiles::Deletion deletion{};
     Result<ValidationOutcome> outcome = ValidationOutcome();
-    auto removed = edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+    auto removed = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         deletion = TRY(profiles.delete_item(uid));
-        if (deletion.was_current) outcome = updater.update_config(profiles, wait);
+        if (deletion.was_current) outcome = needs_.updater.update_config(profiles, wait);
         if (!outcome) return outcome.failure();
         if (!outcome->is_valid()) return fail("{}", outcome->text());
         return true;
     });
-    if (removed) return deletion;
+    if (removed) {
+        remove_profile_files(deletion.files);
+        if (deletion.was_current) needs_.activator.submit({});
+        return deletion;
+    }
     if (outcome && !outcome->is_valid())
-        notify_validation_outcome(events, *outcome, ProfileFileKind::Yaml, "运行时配置");
+        notify_validation_outcome(needs_.events, *outcome, ProfileFileKind::Yaml, "运行时配置");
     else if (deletion.was_current)  // the core may run without the profile already
-        TRY(updater.update_config_and_require_valid(wait).context(
+        TRY(needs_.updater.update_config_and_require_valid(wait).context(
             "failed to restore previous Core configuration"));
     return removed.failure();
-}
-
-}  // namespace
-
-Result<> delete_profile(Config& config, RuntimeUpdater& updater, SelectedNodesActivator& activator,
-                        PageEvents& events, Wait const& wait, std::string const& uid) {
-    auto const changing = TRY(config.profile_change_lock.lock(wait));
-    auto const deletion = TRY(remove_item(config, updater, events, wait, uid));
-    remove_profile_files(deletion.files);
-    if (!deletion.was_current) return {};
-    activator.submit({});
-    events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (auto current = config.profiles.data()->current)
-        events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*current));
-    return {};
 }
 
 // Saving an item's file
@@ -113,36 +109,80 @@ Check file_check(PrfItem const& item) {
 
 bool is_valid(Result<ValidationOutcome> const& outcome) { return outcome && outcome->is_valid(); }
 
+// Logs why a content didn't pass, and tells the user if it was found invalid.
+Result<ValidationOutcome> report_refusal(PageEvents& events, Check const& check,
+                                         Result<ValidationOutcome> outcome) {
+    if (!outcome) {
+        log_error(LogCategory::Config, "[cmd配置save] {}: {}", check.failed, outcome.failure().full());
+        return outcome;
+    }
+    log_warn(LogCategory::Config, "[cmd配置save] {}: {}", check.refused, outcome->text());
+    notify_validation_outcome(events, *outcome, check.kind, check.label);
+    return outcome;
+}
+
+// The page gets only the outermost text of a failure, and that has to say that the disk is full.
+Result<> write_file(std::filesystem::path const& file, std::string_view content, SaveOptions options = {}) {
+    if (auto saved = save_file_atomically(file, content, options); !saved)
+        return Failure(saved.failure().full());
+    return {};
+}
+
+std::string replace_all(std::string text, std::string_view from, std::string_view to) {
+    for (auto at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
+        text.replace(at, from.size(), to);
+    return text;
+}
+
 }  // namespace
 
-Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, RuntimeUpdater& updater,
-                                            PageEvents& events, Wait const& wait, std::string const& uid,
-                                            std::optional<std::string> const& content) {
+Result<ValidationOutcome> Profiles::save_profile_file(Wait const& wait, std::string const& uid,
+                                                      std::optional<std::string> const& content) {
     if (!content) return ValidationOutcome();
-    auto profiles = config.profiles.latest();
+    return replace_file(uid, *content, wait);
+}
+
+Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::string_view content,
+                                                 Wait const& wait) {
+    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
+    auto const profiles = needs_.config.profiles.latest();
     auto const& item = *TRY(profiles->get_item(uid));
     if (!item.file) return fail("file field is null");
-    auto file = TRY(profile_file_path(*item.file));
+    auto const file = TRY(profile_file_path(*item.file));
     std::optional<std::string> previous;
     if (!is_missing(file)) previous = TRY(read_profile_file(item));
 
-    TRY(save_file_atomically(file, *content));
-    auto check = file_check(item);
-    auto outcome = validator.validate_profile_file(file, item.itype == "merge", wait);
-    if (is_valid(outcome) && profiles->is_current_or_companion(uid)) {
-        log_info(LogCategory::Config, "[cmd配置save] 保存项影响当前运行时配置，开始统一应用");
-        check = runtime_check;
-        outcome = updater.update_config(wait);
-        if (is_valid(outcome)) events.announce_refresh(TolmoEvent::RefreshBrask);
-    }
-    if (is_valid(outcome)) return outcome;
+    auto outcome = check_copy(item, file, content, wait);
+    if (!is_valid(outcome)) return report_refusal(needs_.events, file_check(item), std::move(outcome));
+    TRY(write_file(file, content));
+    if (!profiles->is_current_or_companion(uid)) return outcome;
 
-    if (!outcome)
-        log_error(LogCategory::Config, "[cmd配置save] {}: {}", check.failed, outcome.failure().full());
-    else
-        log_warn(LogCategory::Config, "[cmd配置save] {}: {}", check.refused, outcome->text());
-    TRY(previous ? save_file_atomically(file, *previous) : remove_file_if_exists(file));
-    if (outcome) notify_validation_outcome(events, *outcome, check.kind, check.label);
+    log_info(LogCategory::Config, "[cmd配置save] 保存项影响当前运行时配置，开始统一应用");
+    outcome = needs_.updater.update_config(wait);
+    if (is_valid(outcome)) {
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+        return outcome;
+    }
+    TRY(previous ? write_file(file, *previous) : remove_file_if_exists(file));
+    return report_refusal(needs_.events, runtime_check, std::move(outcome));
+}
+
+// The check may take minutes, and a crash meanwhile must not leave an unchecked text in the item's file. The
+// copy keeps the extension, by which the kind of check is chosen; messages name the item's file instead.
+Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::filesystem::path const& file,
+                                               std::string_view content, Wait const& wait) const {
+    auto const name =
+        fmt::format("check.tmp-{}-{}{}", getpid(), random_text(21, "0123456789"), shown(file.extension()));
+    auto const copy = file.parent_path() / name;
+    auto const renamed = [&](std::string text) { return replace_all(std::move(text), name, *item.file); };
+    if (auto written = write_file(copy, content, {.lasting = false}); !written)
+        return Failure(renamed(written.failure().message()));
+    auto outcome = needs_.validator.validate_profile_file(copy, item.itype == "merge", wait);
+    (void)remove_file_if_exists(copy);
+
+    if (!outcome) return Failure(renamed(outcome.failure().full()));
+    if (auto* invalid = std::get_if<validation::Invalid>(&*outcome))
+        invalid->message = renamed(invalid->message);
     return outcome;
 }
 

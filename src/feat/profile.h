@@ -1,35 +1,57 @@
-// What the user does with his profiles and the items that he lays over them.
+// What the user does with the profiles in the list, and with the items laid over them. New profiles come
+// from feat/subscriptions.h.
+//
+//     auto outcome = TRY(profiles.save_profile_file(wait, uid, text));
+//
+// An item's file is written or deleted only under `profile_change_lock`, with the item looked up under it.
 #pragma once
 
 #include "config/config.h"
-#include "core/manager/runtime_updater.h"
-#include "core/notify/page_events.h"
-#include "core/selection/selected_nodes_activator.h"
-#include "core/validate/validator.h"
+#include "core/validate/outcome.h"
 
 namespace tolmo {
 
-// Adds a profile with the items that can be laid over it. `content` is that of a local one's file.
-Result<> create_profile(Config& config, Wait const& wait, ProfileCreate const& form,
-                        std::optional<std::string> const& content);
+class PageEvents;
+class ProfileTimer;
+class RuntimeUpdater;
+class SelectedNodesActivator;
+class Validator;
 
-// What is absent in the patch stays. The core isn't told.
-Result<> patch_profile(Config& config, SelectedNodesActivator& activator, Wait const& wait,
-                       std::string const& uid, ProfilePatch const& patch);
+class Profiles {
+public:
+    struct Needs {
+        Config& config;
+        Validator const& validator;
+        RuntimeUpdater& updater;
+        SelectedNodesActivator& activator;
+        ProfileTimer& timer;
+        PageEvents& events;
+    };
+    explicit Profiles(Needs needs) : needs_(std::move(needs)) {}
 
-// Moves an item to the place of another.
-Result<> reorder_profile(Config& config, Wait const& wait, std::string const& active_uid,
-                         std::string const& over_uid);
+    // What is absent in the patch stays. The core isn't told.
+    Result<> patch_profile(Wait const& wait, std::string const& uid, ProfilePatch const& patch);
 
-// Removes an item and what was laid over it alone, with their files. If it was the current profile, the core
-// first has to run with the next one; if it can't, all stays as it was.
-Result<> delete_profile(Config& config, RuntimeUpdater& updater, SelectedNodesActivator& activator,
-                        PageEvents& events, Wait const& wait, std::string const& uid);
+    // Moves an item to the place of another.
+    Result<> reorder_profile(Wait const& wait, std::string const& active_uid, std::string const& over_uid);
 
-// Replaces the content of an item's file, and makes the core run with it if it is in use. If the new content
-// is invalid, the old one stays and the user is told why. Without a new one nothing happens.
-Result<ValidationOutcome> save_profile_file(Config& config, Validator& validator, RuntimeUpdater& updater,
-                                            PageEvents& events, Wait const& wait, std::string const& uid,
-                                            std::optional<std::string> const& content);
+    // Removes an item and what was laid over it alone, with their files. If it was the current profile, the
+    // core first has to run with the next one; if it can't, all stays as it was.
+    Result<> delete_profile(Wait const& wait, std::string const& uid);
+
+    // Replaces the content of an item's file, and makes the core run with it if it is in use. If the new
+    // content is invalid, the old one stays and the user is told why. Without a new one nothing happens.
+    Result<ValidationOutcome> save_profile_file(Wait const& wait, std::string const& uid,
+                                                std::optional<std::string> const& content);
+
+private:
+    Result<IProfiles::Deletion> remove_item(std::string const& uid, Wait const& wait);
+    Result<ValidationOutcome> replace_file(std::string const& uid, std::string_view content,
+                                           Wait const& wait);
+    Result<ValidationOutcome> check_copy(PrfItem const& item, std::filesystem::path const& file,
+                                         std::string_view content, Wait const& wait) const;
+
+    Needs const needs_;
+};
 
 }  // namespace tolmo

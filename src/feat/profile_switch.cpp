@@ -47,7 +47,7 @@ Result<> ProfileSwitch::settle(std::optional<Text> const& target, Wait const& wa
 void ProfileSwitch::tell_why_not(Result<ValidationOutcome> const& outcome) {
     if (!outcome) {
         auto const& problem = outcome.failure().message();
-        log_warn(LogCategory::Cmd, "更新过程发生错误: {}", problem);
+        log_warn(LogCategory::Cmd, "更新过程发生错误: {}", outcome.failure().full());
         needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, problem);
         return;
     }

@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/download.h"
 #include "core/instance/instance_server.h"
 #include "core/manager/core_manager.h"
 #include "core/notify/page_events.h"
@@ -60,6 +61,7 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
 }
 
 Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
+    needs_.downloader.cancel_all();
     needs_.config.save_committed_layers(Wait(wait, save_limit));
     log_debug(LogCategory::System, "Stopping core for interactive quit or restart");
     auto stopped = needs_.core_manager.stop_core(wait);
@@ -93,6 +95,7 @@ bool Quit::session_ending_cleanup() {
     log_info(LogCategory::System, "Starting bounded session-ending best-effort cleanup");
     Wait const whole(session_cleanup_limit);
     Wait const for_stop(session_stop_limit);
+    needs_.downloader.cancel_all();
     needs_.feeds.clear_all_ws_connections();
     auto const stopped = needs_.core_manager.stop_core(for_stop);
     if (!stopped && for_stop.timed_out())

@@ -13,6 +13,7 @@ namespace tolmo {
 
 class Config;
 class CoreManager;
+class Downloader;
 class InstanceServer;
 class PageEvents;
 class ProxyControl;
@@ -38,6 +39,7 @@ public:
         ProxyControl& proxy;
         CoreManager& core_manager;
         InstanceServer& server;
+        Downloader& downloader;
     };
     explicit Quit(Needs needs) : needs_(needs) {}
 

@@ -28,7 +28,8 @@ void remove_stale_saves() {
         std::error_code failed;
         for (std::filesystem::directory_iterator entry(*folder, failed), end; entry != end;
              entry.increment(failed))
-            if (is_temporary_save(entry->path())) unlink(entry->path().c_str());
+            if (is_temporary_save(entry->path()) || is_temporary_save(entry->path().stem()))
+                unlink(entry->path().c_str());
     }
 }
 

@@ -1,4 +1,5 @@
 // A save that is killed leaves its temporary file, "NAME.tmp-PID-RANDOM", which may hold passwords.
+// The copy on which a profile's new text is checked has the profile's extension after that.
 #pragma once
 
 namespace tolmo {

@@ -5,10 +5,17 @@
 
 namespace tolmo {
 
+std::string mask_subscription_url(std::string_view text) {
+    constexpr std::string_view scheme = "http://";
+    if (text.contains("://")) return mask_url(text);
+    return mask_url(fmt::format("{}{}", scheme, text)).substr(scheme.size());
+}
+
 Result<http::Url> parse_subscription_url(std::string_view text) {
     auto url = http::parse_url(text);
     if (!url)
-        return fail("failed to parse subscription URL: {}, input: {}", url.failure().full(), mask_url(text));
+        return fail("failed to parse subscription URL: {}, input: {}", url.failure().full(),
+                    mask_subscription_url(text));
 
     auto end = url->path.find('&');
     if (url->query || end == std::string::npos) return url;

@@ -47,8 +47,11 @@ export interface Commands {
     "plugin:mihomo|ws_memory"(args: { onMessage: Channel<CoreMemory | string> }): string;
     "plugin:mihomo|ws_traffic"(args: { onMessage: Channel<CoreTraffic | string> }): string;
     apply_dns_config(args: { apply: boolean }): null;
+    copy_brask_env(): null;
+    copy_icon_file(args: { path: string; iconInfo: IconInfo }): string;
     create_profile(args: { item: ProfileCreate; fileData?: string | null }): null;
     delete_profile(args: { index: string }): null;
+    download_icon_cache(args: { url: string; name: string }): string;
     enhance_profiles(): ValidationOutcome;
     exit_app(): null;
     export_diagnostic_info(): null;
@@ -65,6 +68,7 @@ export interface Commands {
     get_embedded_server_port(): number;
     get_network_interfaces(): string[];
     get_network_interfaces_info(): NetworkInterfaceView[];
+    get_next_update_time(args: { uid: string }): number | null;
     get_pending_failures(): PendingFailure[];
     get_profiles(): IProfiles;
     get_proxy_view(): ProxyViewV1;
@@ -80,7 +84,12 @@ export interface Commands {
     get_system_info(): SystemInfo;
     /** 获取Tolmo配置 */
     get_tolmo_config(): ITolmo;
+    import_profile(args: { url: string; option?: PrfOptionInput | null }): null;
+    invoke_uwp_tool(): null;
+    open_app_dir(): null;
+    open_core_dir(): null;
     open_devtools(): null;
+    open_logs_dir(): null;
     patch_brask_config(args: { payload: YamlMapping }): null;
     patch_brask_mode(args: { payload: string }): null;
     patch_profile(args: { index: string; profile: ProfilePatch }): null;
@@ -104,6 +113,8 @@ export interface Commands {
     take_service_fallback_notice(): ServiceFallbackNotice | null;
     take_service_owner_notice(): string | null;
     take_service_repair_notice(): boolean;
+    test_delay(args: { url: string }): number;
+    update_profile(args: { index: string; option?: PrfOptionInput | null }): null;
     update_proxy_chain_config_in_runtime(args: { proxyChainConfig?: YamlValue | null }): ValidationOutcome;
     validate_dns_config(): ValidationOutcome;
     view_profile(args: { index: string }): null;
@@ -812,6 +823,12 @@ export interface ITolmoThemeInput {
     success_color?: string | null;
     font_family?: string | null;
     css_injection?: string | null;
+}
+
+export interface IconInfo {
+    name: string;
+    previous_t: string;
+    current_t: string;
 }
 
 export type InterfaceAddress = { V4: IpAddress } | { V6: IpAddress };

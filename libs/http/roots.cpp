@@ -1,0 +1,11 @@
+#include "http/roots.h"
+
+namespace tolmo::http {
+
+std::string builtin_roots() {
+    return {
+#include "builtin_roots.inc"
+    };
+}
+
+}  // namespace tolmo::http

@@ -1,0 +1,25 @@
+// Pictures in the formats PNG, BMP and ICO, which may come from anywhere.
+//
+//     auto image = TRY(decode_image(TRY(read_bytes(file))));
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+struct Image {
+    int width = 0;
+    int height = 0;
+    std::string rgba;  // four bytes a pixel, row by row from the top; alpha is not premultiplied
+};
+
+inline constexpr int largest_image_side = 4096;
+
+// The content tells the format. Of an ICO file's pictures this returns the largest. Fails for any other
+// format, and for a picture beyond `largest_image_side` before its pixels are read.
+Result<Image> decode_image(std::string_view bytes);
+
+}  // namespace tolmo

@@ -1,0 +1,123 @@
+#include "core/download.h"
+
+#include "base/base64.h"
+#include "base/saturated.h"
+#include "base/utf8.h"
+#include "build_settings.h"
+#include "config/config.h"
+#include "http/charset.h"
+#include "http/encoding.h"
+#include "http/status.h"
+#include "http/url.h"
+
+namespace tolmo {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Reason = http::NoReply::Reason;
+
+bool failed_for(Result<http::Reply> const& reply, Reason reason) {
+    auto const* why = reply ? nullptr : reply.failure().find<http::NoReply>();
+    return why && why->reason == reason;
+}
+
+http::Request build_request(http::Url url, HttpRequestOptions const& options) {
+    http::Headers headers{
+        {"User-Agent", options.user_agent.value_or(fmt::format("brask-tolmo/v{}", build_settings::version))}};
+    if (!url.user.empty()) {
+        auto const login = repair_utf8(http::percent_decode(url.user + ":" + url.password));
+        headers.push_back({"Authorization", "Basic " + to_base64(login)});
+    }
+    url.user = url.password = "";
+    url.fragment.reset();
+    return {.url = url.text(),
+            .headers = std::move(headers),
+            .redirects = 10,
+            .tls = {.check_server = !options.danger_accept_invalid_certs},
+            .connect_limit = options.timeout_seconds ? std::optional<Duration>(30s) : std::nullopt,
+            .largest_body = options.max_bytes};
+}
+
+Result<http::Reply> run_http_get(http::Request request, bool wants_any_body, Duration limit,
+                                 Wait const& wait) {
+    bool has_head = false;
+    request.wants_body = [&](int status) {
+        bool const is_redirect = status / 100 == 3;
+        has_head = !is_redirect;
+        return wants_any_body || is_redirect || http::is_success(status);
+    };
+    auto reply = http::send(request, Wait(wait, limit));
+    if (reply || failed_for(reply, Reason::too_large)) return reply;
+    auto failure = reply.failure().context(has_head ? "Failed to read response body" : "Request failed");
+    return failed_for(reply, Reason::legacy_tls) ? failure.context(LegacyTls{}) : failure;
+}
+
+}  // namespace
+
+Result<http::Reply> Downloader::http_get(std::string_view url, HttpRequestOptions const& options,
+                                         Wait const& wait) const {
+    auto reply = TRY(http_get_raw(url, options, wait));
+    reply.body = http::decode_text(reply.headers, std::move(reply.body));
+    return reply;
+}
+
+Result<http::Reply> Downloader::http_get_raw(std::string_view url, HttpRequestOptions const& options,
+                                             Wait const& wait) const {
+    return get(url, options, Body::always, wait);
+}
+
+Result<std::string> Downloader::http_get_bytes(std::string_view url, RequestProxyKind proxy_kind,
+                                               std::optional<std::uint64_t> timeout_seconds,
+                                               std::uint64_t max_bytes, Wait const& wait) const {
+    TRY(http::parse_url(url).context("Request failed"));
+    auto reply =
+        TRY(get(url, {.proxy_kind = proxy_kind, .timeout_seconds = timeout_seconds, .max_bytes = max_bytes},
+                Body::of_success, wait));
+    if (!http::is_success(reply.status))
+        return fail("request failed with status {}", http::status_text(reply.status));
+    return std::move(reply.body);
+}
+
+Result<http::Reply> Downloader::get(std::string_view url, HttpRequestOptions const& options, Body wanted,
+                                    Wait const& outer) const {
+    Wait const wait(outer);
+    std::stop_callback const on_cancel(cancellation(), [&] { wait.stop(); });
+    auto request = build_request(TRY(http::parse_url(url)), options);
+    request.proxy = proxy_address(options.proxy_kind, wait);
+    // The desktop's proxy may not have been read, and the request must not go direct for that.
+    if (wait.ended()) return wait.failure();
+    auto const limit = saturated<std::chrono::seconds>(options.timeout_seconds.value_or(UINT64_MAX));
+
+    auto reply = run_http_get(request, wanted == Body::always, limit, wait);
+    if (!failed_for(reply, Reason::tls) || options.danger_accept_invalid_certs) return reply;
+    request.tls.roots = needs_.fallback_roots();
+    return run_http_get(std::move(request), wanted == Body::always, limit, wait)
+        .context("static webpki roots fallback failed after platform TLS verifier failed");
+}
+
+// Empty for a direct request.
+std::string Downloader::proxy_address(RequestProxyKind kind, Wait const& wait) const {
+    std::optional<ProxyAddress> proxy;
+    if (kind == RequestProxyKind::Localhost) proxy = {"127.0.0.1", needs_.config.get_effective_mixed_port()};
+    if (kind == RequestProxyKind::System) proxy = needs_.system_proxy(wait);
+    if (!proxy) return {};
+    if (proxy->host.contains(':') && !proxy->host.starts_with('[')) proxy->host = "[" + proxy->host + "]";
+    return fmt::format("http://{}:{}", proxy->host, proxy->port);
+}
+
+std::stop_token Downloader::cancellation() const {
+    std::lock_guard guard(mutex_);
+    return cancel_.get_token();
+}
+
+void Downloader::cancel_all() {
+    std::stop_source running;
+    {
+        std::lock_guard guard(mutex_);
+        running.swap(cancel_);
+    }
+    running.request_stop();
+}
+
+}  // namespace tolmo

@@ -1,0 +1,96 @@
+#include "feat/icons.h"
+
+#include "base/ascii_lower.h"
+#include "base/files.h"
+#include "base/white_space.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-profile/profiles.h"
+#include "core/download.h"
+#include "platform/folders.h"
+#include "platform/image.h"
+#include "utils/dirs.h"
+#include "utils/subscription_url.h"
+
+namespace tolmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr HttpRequestOptions icon_request{
+    .proxy_kind = RequestProxyKind::System, .timeout_seconds = 30, .max_bytes = 10 << 20};
+
+// Returns the name without white space around it.
+Result<std::string_view> validate_icon_file_name(std::string_view name) {
+    name = trimmed(name);
+    if (name.contains("..") || !validate_profile_file_name(name)) return fail("invalid icon cache file name");
+    return name;
+}
+
+Result<fs::path> resolve_icon_cache_path(fs::path const& folder, std::string_view name) {
+    auto file = path_inside(folder, name);
+    if (!file || file->parent_path() != folder) return fail("invalid icon cache file name");
+    return file;
+}
+
+std::string icon_text_prefix(std::string_view bytes) {
+    if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
+    bytes.remove_prefix(std::min(bytes.find_first_not_of("\t\n\f\r "), bytes.size()));
+    return ascii_lower(bytes.substr(0, 2048));
+}
+
+bool is_valid_icon_content(std::string_view bytes) {
+    auto const text = icon_text_prefix(bytes);
+    if (text.starts_with("<svg")) return true;
+    if (text.starts_with("<?xml") || text.starts_with("<!doctype svg")) return text.contains("<svg");
+    return decode_image(bytes).ok();
+}
+
+// The page gets only the outermost text of a failure.
+Result<> store_icon(fs::path const& file, std::string_view bytes) {
+    auto stored = make_private_folder(file.parent_path());
+    if (stored) stored = save_file_atomically(file, bytes);
+    if (!stored) return Failure(stored.failure().full());
+    return {};
+}
+
+}  // namespace
+
+Result<std::string> download_icon_cache(Downloader& downloader, Wait const& wait, std::string const& url,
+                                        std::string const& name) {
+    auto const file =
+        TRY(resolve_icon_cache_path(TRY(app_icons_dir()) / "cache", TRY(validate_icon_file_name(name))));
+    if (!is_missing(file)) return shown(file);
+    auto const reply = downloader.http_get_raw(url, icon_request, wait);
+    if (!reply) return Failure(reply.failure().full());
+    if (!is_valid_icon_content(reply->body))
+        return fail("Downloaded content is not a valid image: {}", mask_subscription_url(url));
+    TRY(store_icon(file, reply->body));
+    return shown(file);
+}
+
+Result<std::string> copy_icon_file(Wait const&, std::string const& path, IconInfo const& icon_info) {
+    auto const name = TRY(validate_icon_file_name(icon_info.name));
+    auto const current = TRY(validate_icon_file_name(icon_info.current_t));
+    std::optional<std::string_view> previous;
+    if (!is_blank(icon_info.previous_t)) previous = TRY(validate_icon_file_name(icon_info.previous_t));
+
+    auto const folder = TRY(app_icons_dir());
+    auto const pick = [&](std::string_view stamp, std::string_view extension) {
+        return resolve_icon_cache_path(folder, fmt::format("{}-{}{}", name, stamp, extension));
+    };
+    fs::path const source(path);
+    auto const target = TRY(pick(current, source.has_extension() ? shown(source.extension()) : ".ico"));
+    // A device or a pipe could be read for ever.
+    if (std::error_code unknown; !is_regular_file(source, unknown)) return fail("file not found");
+    log_debug(LogCategory::Cmd, "copying icon file: {} -> {}", path, shown(target));
+    TRY(store_icon(target, TRY(read_bytes(source))));
+
+    if (previous)
+        for (auto const* extension : {".png", ".ico"})
+            if (auto const old = TRY(pick(*previous, extension)); old != target)
+                (void)remove_file_if_exists(old);
+    return shown(target);
+}
+
+}  // namespace tolmo

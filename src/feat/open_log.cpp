@@ -1,0 +1,51 @@
+#include "feat/open_log.h"
+
+#include <fmt/chrono.h>
+
+#include "base/files.h"
+#include "platform/folders.h"
+#include "shell/shell.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+using std::filesystem::path;
+
+namespace {
+
+Result<path> make_log_snapshot(path const& log) {
+    if (!log.has_parent_path()) return fail("Invalid log path");
+    auto const folder = log.parent_path() / "temp";
+    if (auto made = make_private_folder(folder); !made)
+        return fail("failed to create log snapshot directory {}: {}", shown(folder), made.failure().full());
+    auto const snapshot = folder / fmt::format("{}_{:%Y-%m-%d_%H-%M-%S}.log", shown(log.stem()),
+                                               fmt::localtime(std::time(nullptr)));
+    std::error_code error;
+    copy_file(log, snapshot, std::filesystem::copy_options::overwrite_existing, error);
+    if (error)
+        return fail("failed to copy log snapshot from {} to {}: {}", shown(log), shown(snapshot),
+                    error.message());
+    return snapshot;
+}
+
+}  // namespace
+
+Result<> open_path(Shell& shell, path const& path) {
+    return shell.ask([&] { return shell.desktop().open(path); });
+}
+
+Result<> open_app_dir(Shell& shell, Wait const&) { return open_path(shell, TRY(app_home_dir())); }
+Result<> open_logs_dir(Shell& shell, Wait const&) { return open_path(shell, TRY(app_logs_dir())); }
+
+Result<> open_core_dir(Shell& shell, Wait const&) {
+    auto const program = TRY(own_program());
+    if (!program.has_parent_path()) return fail("failed to get core dir");
+    return open_path(shell, program.parent_path());
+}
+
+Result<> open_log_copy(Shell& shell, path const& log) {
+    return open_path(shell, TRY(make_log_snapshot(log)));
+}
+Result<> open_app_log(Shell& shell, Wait const&) { return open_log_copy(shell, TRY(app_log_file_path())); }
+
+}  // namespace tolmo

@@ -1,0 +1,44 @@
+#include "feat/proxy_env.h"
+
+#include <cstdlib>
+
+#include "base/utf8.h"
+#include "core/running_port.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+namespace {
+
+struct Syntax {
+    std::string_view env_type;
+    std::string_view commands;  // {0} is "HOST:PORT"
+};
+constexpr Syntax syntaxes[] = {
+    {"bash", "export https_proxy=http://{0} http_proxy=http://{0} all_proxy=socks5://{0}"},
+    {"cmd", "set http_proxy=http://{0}\r\nset https_proxy=http://{0}"},
+    {"fish", "set -x http_proxy http://{0}; set -x https_proxy http://{0}"},
+    {"nushell", R"(load-env {{ http_proxy: "http://{0}", https_proxy: "http://{0}" }})"},
+    {"powershell", R"($env:HTTP_PROXY="http://{0}"; $env:HTTPS_PROXY="http://{0}")"},
+};
+
+Text proxy_host(ITolmo const& settings) {
+    auto const* forced = std::getenv("BRASK_TOLMO_NOX_IP");
+    return forced && !find_invalid_utf8(forced) ? Text(forced) : settings.proxy_host.value_or("127.0.0.1");
+}
+
+}  // namespace
+
+Result<> copy_brask_env(Config& config, corelink::Mihomo& core, Shell& shell, Wait const& wait) {
+    auto const settings = config.settings.latest();
+    auto const env_type = settings->env_type.value_or("powershell");
+    auto const* syntax = std::ranges::find(syntaxes, env_type.view(), &Syntax::env_type);
+    if (syntax == std::end(syntaxes)) return fail("Invalid environment variable format: {}", env_type);
+    auto const address =
+        fmt::format("{}:{}", proxy_host(*settings), get_running_mixed_port(config, core, wait));
+    return shell
+        .ask([&] { return shell.desktop().copy(fmt::format(fmt::runtime(syntax->commands), address)); })
+        .context("Failed to write proxy environment variables to clipboard");
+}
+
+}  // namespace tolmo

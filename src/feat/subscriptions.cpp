@@ -1,0 +1,298 @@
+#include "feat/subscriptions.h"
+
+#include "base/mask.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-profile/subscription_response.h"
+#include "brask-tolmo-task/retry.h"
+#include "config/profile_list.h"
+#include "core/manager/runtime_updater.h"
+#include "core/notify/page_events.h"
+#include "core/profile_timer.h"
+#include "data/json.h"
+#include "http/encoding.h"
+#include "http/status.h"
+#include "tracing-marlow/span.h"
+#include "utils/subscription_url.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+// Downloading
+
+namespace {
+
+RequestProxyKind configured_route(PrfOption const& option) {
+    if (option.self_proxy.value_or(false)) return RequestProxyKind::Localhost;
+    return option.with_proxy.value_or(false) ? RequestProxyKind::System : RequestProxyKind::None;
+}
+
+bool is_cancelled(Failure const& failure) { return failure.find<Stopped>(); }
+
+std::string masked(Failure const& failure) { return mask_urls_in_text(failure.full()); }
+
+}  // namespace
+
+Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, PrfOption const& option,
+                                                      RequestProxyKind route, Wait const& wait) const {
+    auto const url = TRY(parse_subscription_url(text));
+    HttpRequestOptions const request{
+        .proxy_kind = route,
+        .user_agent = option.user_agent ? std::optional(option.user_agent->str()) : std::nullopt,
+        .timeout_seconds = option.timeout_seconds.value_or(20),
+        .danger_accept_invalid_certs = option.danger_accept_invalid_certs.value_or(false)};
+    auto const reply = needs_.downloader.http_get(url.text(), request, wait);
+    if (!reply) {
+        if (!is_cancelled(reply.failure())) sleep_for(100ms, wait);
+        return reply.failure().context("failed to fetch remote profile");
+    }
+    if (!http::is_success(reply->status))
+        return fail("failed to fetch remote profile with status {}", http::status_text(reply->status));
+    auto const parsed = TRY(parse_subscription_response(url, reply->headers, reply->body));
+    return RemoteProfileData{.url = url.text(),
+                             .file_data = parsed.data,
+                             .extra = parsed.extra,
+                             .update_interval = parsed.update_interval,
+                             .home = parsed.home,
+                             .file_name = parsed.file_name};
+}
+
+// Adding
+
+namespace {
+
+// Marks the failure of the last step of `add`: the profile is in the list, but not in "profiles.yaml".
+struct ListNotSaved {
+    std::string text;
+    std::string message() const { return text; }
+};
+
+// With its causes, as if `add` hadn't marked it.
+std::string add_failure_text(Failure const& failure) {
+    return masked(failure.find<ListNotSaved>() ? *failure.cause() : failure);
+}
+
+}  // namespace
+
+Result<PrfItem> Subscriptions::create_remote(ProfileCreate const& form, Wait const& wait) const {
+    if (!form.url) return fail("url should not be null");
+    auto const option = form.option.value_or(PrfOption());
+    return new_remote_profile(form, TRY(fetch_remote(*form.url, option, configured_route(option), wait)));
+}
+
+// Returns the new profile's uid.
+Result<Text> Subscriptions::add(PrfItem profile, Wait const& wait) {
+    auto const uid = *profile.uid;
+    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
+    TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        add_companions(profiles, *profile.option);
+        profiles.push_item(std::move(profile));
+        return false;
+    }));
+    needs_.timer.refresh();
+    if (auto saved = save_committed_profiles(needs_.config, wait); !saved)
+        return saved.failure().context(ListNotSaved{saved.failure().message()});
+    return uid;
+}
+
+Result<> Subscriptions::import_profile(Wait const& wait, std::string const& url,
+                                       std::optional<PrfOption> const& option) {
+    Span span("import_profile");
+    span.record("url", [&] { return mask_subscription_url(url); });
+    auto profile = create_remote({{.url = url, .option = option}}, wait);
+    if (!profile) {
+        log_error(LogCategory::Cmd, "[导入订阅] 下载失败: {}", masked(profile.failure()));
+        if (profile.failure().find<LegacyTls>()) return LegacyTls{};
+        return fail("导入订阅失败: {}", masked(profile.failure()));
+    }
+    auto const uid = add(profile.take(), wait);
+    if (!uid) {
+        log_error(LogCategory::Cmd, "[导入订阅] {}: {}",
+                  uid.failure().find<ListNotSaved>() ? "保存配置文件失败" : "保存配置失败",
+                  add_failure_text(uid.failure()));
+        return uid.failure();
+    }
+    span.record("uid", *uid);
+    needs_.events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*uid));
+    return {};
+}
+
+Result<> Subscriptions::create_profile(Wait const& wait, ProfileCreate const& form,
+                                       std::optional<std::string> const& content) {
+    if (!form.itype) return fail("type should not be null");
+    if (form.itype != "local" && form.itype != "remote")
+        return fail("invalid profile item type \"{}\"", *form.itype);
+    auto profile = form.itype == "local" ? new_local_profile(form, content) : TRY(create_remote(form, wait));
+    auto const uid = add(std::move(profile), wait);
+    if (uid) return {};
+    auto const text = add_failure_text(uid.failure());
+    log_error(LogCategory::Cmd, "failed to create the profile: {}", text);
+    return uid.failure().find<ListNotSaved>() ? Failure(text) : uid.failure();
+}
+
+void Subscriptions::import_profile_from_deep_link(std::string const& url,
+                                                  std::optional<std::string> const& name, Wait const& wait) {
+    auto& events = needs_.events;
+    bool const had_current = needs_.config.profiles.latest()->current.has_value();
+    auto profile = create_remote({{.name = name, .url = url}}, wait);
+    if (!profile) {
+        auto const message = mask_urls_in_text(profile.failure().message());
+        log_error(LogCategory::Config, "failed to parse profile from url: {}", message);
+        return events.post_notice(NoticeStatus::ImportSubUrlError, message);
+    }
+    auto const uid = add(profile.take(), wait);
+    if (!uid) {
+        log_error(LogCategory::Config, "{}: {}",
+                  uid.failure().find<ListNotSaved>() ? "failed to save imported subscription"
+                                                     : "failed to import subscription url",
+                  add_failure_text(uid.failure()));
+        return events.post_notice(NoticeStatus::ImportSubUrlError, uid.failure().message());
+    }
+    events.post_notice(NoticeStatus::ImportSubUrlOk, "");
+    events.announce_refresh(TolmoEvent::RefreshTolmo);
+    events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*uid));
+    if (!had_current && needs_.config.profiles.latest()->current == *uid) activate_first_profile(wait);
+}
+
+void Subscriptions::activate_first_profile(Wait const& wait) {
+    log_info(LogCategory::Config, "Deep link import set current profile; refreshing core config");
+    auto const outcome = needs_.updater.update_config(wait);
+    if (!outcome) {
+        log_error(LogCategory::Config, "Apply config error: {}", masked(outcome.failure()));
+        needs_.events.post_notice(NoticeStatus::UpdateFailed, mask_urls_in_text(outcome.failure().message()));
+    } else if (!outcome->is_valid()) {
+        auto const text = mask_urls_in_text(outcome->text());
+        log_warn(LogCategory::Config, "Apply config failed: {}", text);
+        needs_.events.post_notice(NoticeStatus::ConfigValidateError, text);
+    } else {
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    }
+}
+
+// Refreshing
+
+struct Subscriptions::Strategy {
+    std::string_view name;
+    std::optional<RequestProxyKind> route;  // absent: the item's own
+    std::string_view elapsed_field;
+    std::string_view succeeded, failed, next;  // for the log
+};
+
+namespace {
+
+// Whether the item is to be downloaded.
+Result<bool> check_update_source(PrfItem const& item, UpdateKind kind) {
+    if (item.itype != "remote") {
+        log_info(LogCategory::Config, "[订阅更新] 不是远程订阅，跳过更新");
+        return false;
+    }
+    if (!item.url) {
+        log_warn(LogCategory::Config, "[订阅更新] 缺少URL，无法更新");
+        return fail("failed to get the profile item url");
+    }
+    if (kind == UpdateKind::Automatic && item.option && item.option->allow_auto_update == false) {
+        log_info(LogCategory::Config, "[订阅更新] 禁止自动更新，跳过更新");
+        return false;
+    }
+    log_info(LogCategory::Config, "[订阅更新] 远程订阅，URL: {}", mask_subscription_url(*item.url));
+    return true;
+}
+
+// A profile may have been named after the last segment of its address, which can be the token.
+std::string name_for_notices(PrfItem const& item) {
+    if (!item.name) return "UnKnown Profile";
+    auto const segment = "/" + item.name->str();
+    bool const is_secret = http::percent_decode(*item.url).contains(segment) &&
+                           !http::percent_decode(mask_subscription_url(*item.url)).contains(segment);
+    return is_secret ? "***" : item.name->str();
+}
+
+}  // namespace
+
+Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
+                                       std::optional<PrfOption> const& option, UpdateKind kind) {
+    Span span("update_profile");
+    span.record("uid", uid);
+    span.record("manual", kind == UpdateKind::Manual);
+    auto const profiles = needs_.config.profiles.latest();
+    auto const& item = *TRY(profiles->get_item(uid));
+    bool const downloads = TRY(check_update_source(item, kind));
+    if (downloads) TRY(perform_profile_update(item, option, kind, wait));
+    if (needs_.config.profiles.latest()->current == uid || (!downloads && kind == UpdateKind::Manual))
+        return apply_update(kind, downloads, wait);
+    return {};
+}
+
+Result<RemoteProfileData> Subscriptions::fetch_with_strategy(std::string_view url, PrfOption const& option,
+                                                             Strategy const& strategy,
+                                                             Wait const& wait) const {
+    record_in_span("strategy", strategy.name);
+    auto const begin = Clock::now();
+    auto data = fetch_remote(url, option, strategy.route.value_or(configured_route(option)), wait);
+    record_in_span(strategy.elapsed_field,
+                   [&] { return fmt::format("{}ms", (Clock::now() - begin) / 1.0ms); });
+    if (data)
+        log_info(LogCategory::Config, "[订阅更新] {}", strategy.succeeded);
+    else if (!is_cancelled(data.failure()))
+        log_warn(LogCategory::Config, "[订阅更新] {}: {}，{}", strategy.failed, masked(data.failure()),
+                 strategy.next);
+    return data;
+}
+
+Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
+                                               UpdateKind kind, Wait const& wait) {
+    static constexpr Strategy strategies[] = {
+        {"configured", std::nullopt, "configured_elapsed", "更新订阅配置成功", "直接更新失败",
+         "尝试使用Brask代理更新"},
+        {"brask", RequestProxyKind::Localhost, "brask_elapsed", "使用 Brask代理 更新订阅配置成功",
+         "Brask代理更新失败", "尝试使用系统代理更新"},
+        {"system", RequestProxyKind::System, "system_elapsed", "使用 系统代理 更新订阅配置成功",
+         "系统代理更新失败", "所有重试均已失败"},
+    };
+    Span span("perform_profile_update");
+    span.record("uid", *item.uid);
+    auto const option = merge_options(item.option, given).value_or(PrfOption());
+    bool used_fallback = false;
+    auto const attempt = [&](Strategy const& strategy) {
+        used_fallback = strategy.route.has_value();
+        return fetch_with_strategy(*item.url, option, strategy, wait);
+    };
+    auto data = try_alternatives(strategies, attempt, is_cancelled);
+    if (!data) {
+        auto const message = mask_urls_in_text(data.failure().message());
+        if (kind == UpdateKind::Manual && !is_cancelled(data.failure()))
+            needs_.events.post_notice(NoticeStatus::UpdateFailedEvenWithBrask,
+                                      fmt::format("{} - {}", name_for_notices(item), message));
+        return Failure(message);
+    }
+
+    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
+    TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        TRY(take_refresh(profiles, *item.uid, *item.url, given, data.take()));
+        return true;
+    }));
+    needs_.timer.refresh();  // the server may have named a first interval; a running countdown stays
+    if (used_fallback) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name_for_notices(item));
+    return {};
+}
+
+Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait) {
+    log_debug(LogCategory::Config, "[订阅更新] 更新内核配置");
+    auto const outcome = needs_.updater.update_config(wait);
+    if (outcome && outcome->is_valid()) {
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+        return {};
+    }
+    if (outcome && kind == UpdateKind::Automatic && !std::holds_alternative<validation::Invalid>(*outcome)) {
+        log_info(LogCategory::Config, "[订阅更新] 本次配置刷新已跳过: {}", outcome->text());
+        return {};
+    }
+    auto const message =
+        fmt::format("{}{}", is_refreshed ? "订阅已保存，但未能确认已应用到内核: " : "",
+                    mask_urls_in_text(outcome ? outcome->text() : outcome.failure().message()));
+    log_error(LogCategory::Config, "[订阅更新] 更新失败: {}", message);
+    needs_.events.post_notice(NoticeStatus::UpdateFailed, message);
+    return Failure(message);
+}
+
+}  // namespace tolmo

@@ -1,0 +1,68 @@
+// Adds profiles to the list, and refreshes those that come from a server.
+//
+//     TRY(subscriptions.import_profile(wait, "https://provider.example/sub?token=x", std::nullopt));
+//     TRY(subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Manual));
+//
+// No lock is held during a download. A failed download changes nothing. Addresses are masked in every
+// failure, notice and log line.
+#pragma once
+
+#include "config/profile_items.h"
+#include "core/download.h"
+
+namespace tolmo {
+
+class PageEvents;
+class ProfileTimer;
+class RuntimeUpdater;
+
+enum class UpdateKind : std::uint8_t {
+    Manual,
+    Automatic,  // heeds `allow_auto_update`, and posts no notice of a failed download
+};
+
+class Subscriptions {
+public:
+    struct Needs {
+        Config& config;
+        Downloader const& downloader;
+        RuntimeUpdater& updater;
+        ProfileTimer& timer;
+        PageEvents& events;
+    };
+    explicit Subscriptions(Needs needs) : needs_(needs) {}
+
+    // The first profile of a list becomes the current one, but these two don't tell the core.
+    Result<> import_profile(Wait const& wait, std::string const& url, std::optional<PrfOption> const& option);
+    // A remote or a local profile. `content` is that of a local one's file.
+    Result<> create_profile(Wait const& wait, ProfileCreate const& form,
+                            std::optional<std::string> const& content);
+    // Reports in notices how it went, and makes the core run with a first profile.
+    void import_profile_from_deep_link(std::string const& url, std::optional<std::string> const& name,
+                                       Wait const& wait);
+
+    // Downloads the item again: by its own route, else through the core, else through the desktop's proxy.
+    // Then updates the core if it is the current profile; a text that the core refuses stays saved. `option`
+    // is laid over the item's own.
+    Result<> update_profile(Wait const& wait, std::string const& uid, std::optional<PrfOption> const& option,
+                            UpdateKind kind);
+
+private:
+    struct Strategy;
+
+    Result<RemoteProfileData> fetch_remote(std::string_view url, PrfOption const& option,
+                                           RequestProxyKind route, Wait const& wait) const;
+    Result<PrfItem> create_remote(ProfileCreate const& form, Wait const& wait) const;
+    Result<Text> add(PrfItem profile, Wait const& wait);
+    void activate_first_profile(Wait const& wait);
+
+    Result<RemoteProfileData> fetch_with_strategy(std::string_view url, PrfOption const& option,
+                                                  Strategy const& strategy, Wait const& wait) const;
+    Result<> perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
+                                    UpdateKind kind, Wait const& wait);
+    Result<> apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait);
+
+    Needs const needs_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,75 @@
+#include "feat/test_delay.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include "base/mask.h"
+#include "base/system_error.h"
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "http/client.h"
+#include "http/connect.h"
+#include "http/roots.h"
+#include "http/url.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto time_limit = 10'000ms;
+
+// From connecting until the first byte of the reply, or until the peer closes the connection.
+Result<Duration> time_request(std::string const& peer, std::string_view request, Wait const& wait) {
+    auto const begin = Clock::now();
+    auto const connection = TRY(http::connect(peer, "", wait));
+    while (!request.empty()) {
+        if (!wait_ready(connection.get(), POLLOUT, wait)) return wait.failure();
+        auto const sent = ::send(connection.get(), request.data(), request.size(), MSG_NOSIGNAL);
+        if (sent < 0) return SystemError();
+        request.remove_prefix(sent);
+    }
+    if (!wait_ready(connection.get(), POLLIN, wait)) return wait.failure();
+    if (char first = 0; recv(connection.get(), &first, 1, 0) < 0) return SystemError();
+    return Clock::now() - begin;
+}
+
+Result<Duration> probe(Config const& config, std::string text, Wait const& wait) {
+    // The parser skips these too, but in the request line they would begin a header of the caller's choice.
+    std::erase_if(text, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
+    auto const url = TRY(http::parse_url(text));
+    auto const host = url.host.value_or("");
+    if (host.empty()) return fail("Invalid URL: no host");
+    bool const is_https = url.scheme == "https";
+    auto const target = fmt::format("{}:{}", host, url.port.value_or(is_https ? 443 : 80));
+
+    auto const settings = config.settings.latest();
+    bool const is_proxied =
+        settings->enable_system_proxy.value_or(false) || settings->enable_tun_mode.value_or(false);
+    auto const core = fmt::format("127.0.0.1:{}", config.get_effective_mixed_port());
+
+    if (!is_https)
+        return time_request(is_proxied ? core : target,
+                            fmt::format("HEAD {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n",
+                                        is_proxied ? text : "/", host),
+                            wait);
+    if (host.starts_with('[')) return fail("Invalid DNS name: {}", host);
+    return http::connect_tls(target, is_proxied ? "http://" + core : "", {.roots = http::builtin_roots()},
+                             wait);
+}
+
+}  // namespace
+
+std::uint32_t test_delay(Config& config, Wait const& wait, std::string const& url) {
+    Span span("test_delay");
+    span.record("url", [&] { return mask_url(url); });
+    Wait const soon(wait, time_limit);
+    auto const time = probe(config, url, soon);
+    if (time) return std::clamp<Duration>(*time, 1ms, time_limit) / 1ms;
+    if (!soon.ended()) log_error(LogCategory::Cmd, "get brask delay failed: {}", time.failure().full());
+    return time_limit.count();
+}
+
+}  // namespace tolmo

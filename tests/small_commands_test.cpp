@@ -1,0 +1,122 @@
+#include <gmock/gmock.h>
+
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/web_servers.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+class SmallCommands : public testing::Test {
+protected:
+    void SetUp() override { program.shell("started"); }
+    void set(Mapping settings) { program.call("patch_tolmo_config", {{"payload", std::move(settings)}}); }
+    std::string refusal(std::string_view command, Mapping arguments = {}) {
+        return program.call_in_vain(command, std::move(arguments))["detail"].text()->str();
+    }
+
+    ProgramHome home;
+    DrivenProgram program{home.path()};
+    WebServer server;
+};
+
+TEST_F(SmallCommands, TestTheDelayOfAnAddress) {
+    auto const delay = [&](std::string url) { return *program.call("test_delay", {{"url", url}}).integer(); };
+    EXPECT_THAT(delay(server.url("/x")), testing::AllOf(testing::Ge(1), testing::Lt(10000)));
+    auto const request = server.requests()[0];
+    EXPECT_EQ(request.method + " " + request.target, "HEAD /");
+    EXPECT_EQ(*find(request.headers, "Host"), "127.0.0.1");
+    EXPECT_LT(delay(RawServer("").url()), 10000) << "hanging up is a sign of life";
+
+    TlsServer const untrusted(4433);
+    for (auto const& url : std::vector<std::string>{"", "mailto:me", "http://127.0.0.1:9/", untrusted.url()})
+        EXPECT_EQ(delay(url), 10000) << url;
+
+    server.hold(true);
+    auto const silent = program.begin({{"cmd", "test_delay"}, {"args", Mapping{{"url", server.url()}}}});
+    server.requests(2);
+    program.pass(10s);
+    EXPECT_EQ(program.wait_for_answer(silent)["ok"], Value(10000));
+}
+
+TEST_F(SmallCommands, CopyALineThatSendsAShellThroughTheCore) {
+    auto const copied = [&] {
+        program.call("copy_brask_env");
+        return program.shell("state")["clipboard"].text()->str();
+    };
+    EXPECT_EQ(copied(),
+              R"($env:HTTP_PROXY="http://127.0.0.1:7897"; $env:HTTPS_PROXY="http://127.0.0.1:7897")");
+    set({{"env_type", "bash"}});
+    server.answer({{.body = "hello"}});
+    auto const script = fmt::format("{}\ncurl -s -w ' %{{remote_port}}' {}", copied(), server.url());
+    EXPECT_EQ(
+        run_program({.path = "bash", .arguments = {"-c", script}, .knows_our_environment = false}, Wait(1min))
+            ->out,
+        "hello 7897\n");
+
+    set({{"env_type", "nushell"}, {"proxy_host", "h"}});
+    EXPECT_EQ(copied(), R"(load-env { http_proxy: "http://h:7897", https_proxy: "http://h:7897" })");
+    set({{"env_type", "zsh"}});
+    EXPECT_EQ(refusal("copy_brask_env"), "Invalid environment variable format: zsh");
+}
+
+TEST_F(SmallCommands, DownloadAnIconOnce) {
+    auto const icon = [&](std::string_view name) {
+        return Mapping{{"url", server.url("/i?key=SECRET")}, {"name", name}};
+    };
+    server.answer({{.body = "\xEF\xBB\xBF <!DOCTYPE HTML><svg/>"}});
+    EXPECT_EQ(refusal("download_icon_cache", icon("a.svg")),
+              "Downloaded content is not a valid image: " + server.url("/i?key=***"));
+    for (auto name : {"../x", "a\\b", "a..b", " ", ".", "C:"})
+        EXPECT_EQ(refusal("download_icon_cache", icon(name)), "invalid icon cache file name") << name;
+    RawServer endless("HTTP/1.1 200 OK\r\n\r\n<svg>", std::string(1 << 16, ' '));
+    EXPECT_EQ(refusal("download_icon_cache", {{"url", endless.url()}, {"name", "a.svg"}}),
+              "response exceeded the 10485760 byte limit");
+    EXPECT_FALSE(exists(home / "icons"));
+
+    std::string const svg = "<?xml version='1.0'?>\xFF<svg/>";
+    server.answer({{.status = 404, .body = svg}});
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(program.call("download_icon_cache", icon(" a.svg ")),
+                  Value((home / "icons/cache/a.svg").string()));
+    EXPECT_EQ(home.read("icons/cache/a.svg"), svg);
+    EXPECT_EQ(server.requests().size(), 2u);
+}
+
+TEST_F(SmallCommands, KeepThePickedIcon) {
+    auto const pick = [&](std::string_view file, std::string_view previous, std::string_view current) {
+        return Mapping{
+            {"path", (home / file).string()},
+            {"iconInfo", Mapping{{"name", "tun"}, {"previous_t", previous}, {"current_t", current}}}};
+    };
+    home.write("picture", "1");
+    home.write("picture.png", "2");
+    EXPECT_EQ(program.call("copy_icon_file", pick("picture", "", "1")),
+              Value((home / "icons/tun-1.ico").string()));
+    EXPECT_EQ(refusal("copy_icon_file", pick("missing.png", "1", "2")), "file not found");
+    EXPECT_EQ(refusal("copy_icon_file", pick("picture", "/../../picture", "2")),
+              "invalid icon cache file name");
+    program.call("copy_icon_file", pick("icons/tun-1.ico", "1", "1"));
+    EXPECT_EQ(home.read("icons/tun-1.ico"), "1");
+    program.call("copy_icon_file", pick("picture.png", "1", "2"));
+    EXPECT_EQ(home.read("icons/tun-2.png"), "2");
+    EXPECT_FALSE(exists(home / "icons/tun-1.ico"));
+}
+
+TEST_F(SmallCommands, OpenTheProgramsFolders) {
+    for (auto const& [command, folder] : std::vector<std::pair<std::string, std::filesystem::path>>{
+             {"open_app_dir", (home / "logs").parent_path()},
+             {"open_logs_dir", home / "logs"},
+             {"open_core_dir", sibling_program("tolmo-mihomo")->parent_path()},
+         }) {
+        program.call(command);
+        EXPECT_EQ(program.wait_for_act("open")["target"], Value(folder.string()));
+    }
+    EXPECT_EQ(refusal("invoke_uwp_tool"), "enableLoopback exe not found");
+}
+
+}  // namespace
+}  // namespace tolmo

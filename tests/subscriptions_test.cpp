@@ -1,0 +1,287 @@
+#include <csignal>
+
+#include <gmock/gmock.h>
+
+#include "data/json.h"
+#include "http/encoding.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/subscription.h"
+#include "tests/support/web_servers.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+constexpr std::string_view token = "SECRET0123456789abcdef";
+
+http::Answer with_node(std::string_view name, http::Headers headers = {}) {
+    return {.headers = std::move(headers),
+            .body = fmt::format("proxies: [{{name: {}, type: direct}}]", name)};
+}
+
+class SubscriptionsTest : public testing::Test {
+protected:
+    void SetUp() override { home.write("tolmo.yaml", "app_log_level: trace"); }
+    void TearDown() override {
+        if (!program) return;
+        program.reset();
+        EXPECT_THAT(log(), Not(HasSubstr(token)));
+    }
+
+    void start() {
+        program.emplace(home.path());
+        program->shell("started");
+    }
+    // The current profile, R1, with the node "old"; its name is what an import would have made of the address.
+    void start_with_subscription(std::string_view more_fields = "") {
+        home.write("profiles.yaml",
+                   fmt::format("current: R1\nitems: [{{uid: R1, type: remote, name: {0}, file: R1.yaml, "
+                               "url: 'http://me:{0}@127.0.0.1:{1}/{0}?token={0}', {2}}}]",
+                               token, server.port(), more_fields));
+        home.write("profiles/R1.yaml", with_node("old").body);
+        start();
+    }
+
+    Value item(Value const& uid) {
+        auto const profiles = program->call("get_profiles");
+        for (auto const& item : *profiles["items"].list())
+            if (item["uid"] == uid) return item;
+        return {};
+    }
+    std::string notice() {
+        auto const payload = program->wait_for_event("tolmo://notice-message");
+        return fmt::format("{} {}", *(*payload.list())[0].text(), *(*payload.list())[1].text());
+    }
+    bool core_has(std::string_view node) {
+        return program->call("plugin:mihomo|get_proxies")["proxies"].mapping()->contains(node);
+    }
+    std::uint64_t begin(std::string_view command, Mapping arguments) {
+        return program->begin({{"cmd", command}, {"args", std::move(arguments)}});
+    }
+    auto file_count() {
+        return std::ranges::distance(std::filesystem::directory_iterator(home / "profiles"));
+    }
+    std::string log() { return home.read("logs/latest.log"); }
+
+    ProgramHome home;
+    WebServer server{with_node("new")};
+    std::optional<DrivenProgram> program;
+};
+
+TEST_F(SubscriptionsTest, AreImportedWithWhatTheirServerSays) {
+    server.answer(
+        {with_node("a", {{"subscription-userinfo", "upload=1.5e3; download=20; total=100; expire="},
+                         {"profile-update-interval", "24"},
+                         {"content-disposition", "attachment; filename*=UTF-8''%E9%A6%99%E6%B8%AF"}})});
+    start();
+    program->call("import_profile", {{"url", server.url("/sub&token=x")}});
+    auto const request = server.requests()[0];
+    EXPECT_EQ(request.target, "/sub?token=x");
+    EXPECT_EQ(*find(request.headers, "User-Agent"), "brask-tolmo/v2.6.0");
+
+    auto const uid = program->wait_for_event("profile-changed");
+    auto const profile = item(uid);
+    EXPECT_EQ(write_json(profile["extra"]), R"({"upload":1500,"download":20,"total":100,"expire":0})");
+    EXPECT_EQ(profile["name"], Value("香港"));
+    EXPECT_EQ(profile["url"], Value(server.url("/sub?token=x")));
+    EXPECT_EQ(profile["option"]["update_interval"], Value(1440));
+    for (auto kind : {"merge", "script", "rules", "proxies", "groups"})
+        EXPECT_TRUE(exists(home / "profiles" / item(profile["option"][kind])["file"].text()->str())) << kind;
+    EXPECT_EQ(home.read("profiles/" + profile["file"].text()->str()), with_node("a").body);
+    EXPECT_EQ(home.document("profiles.yaml")["current"], uid);
+    EXPECT_EQ(program->call("get_next_update_time", {{"uid", uid}}),
+              Value(*profile["updated"].integer() + 86400));
+    EXPECT_FALSE(core_has("a"));
+
+    Mapping const option{{"user_agent", "mine"}, {"update_interval", 60}, {"allow_auto_update", false}};
+    program->call(
+        "create_profile",
+        {{"item", Mapping{{"type", "remote"}, {"name", ""}, {"url", server.url()}, {"option", option}}}});
+    EXPECT_EQ(*find(server.requests()[1].headers, "User-Agent"), "mine");
+    Value const created = program->call("get_profiles")["items"].list()->end()[-1];
+    EXPECT_EQ(created["name"], Value(""));
+    EXPECT_EQ(created["option"]["update_interval"], Value(60));
+    EXPECT_EQ(created["option"]["user_agent"], Value());
+    EXPECT_EQ(program->call("get_next_update_time", {{"uid", created["uid"]}}), Value());
+    EXPECT_EQ(program->call_in_vain("create_profile", {{"item", Mapping{{"type", "remote"}}}})["detail"],
+              Value("url should not be null"));
+}
+
+TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
+    auto const path = fmt::format("/{0}?token={0}", token);
+    std::string bomb = "proxies: &n0 [a, a, a, a, a, a, a, a]\n";
+    for (int i = 1; i < 20; ++i)
+        bomb += fmt::format("n{0}: &n{0} [*n{1}, *n{1}, *n{1}, *n{1}, *n{1}]\n", i, i - 1);
+    WebServer missing({.status = 404}), exploding({.body = bomb}), silent;
+    silent.hold(true);
+    WebServer page({.body = "<!DOCTYPE html><html>Nothing at " + path + "</html>"});
+    WebServer circle({.status = 302, .headers = {{"Location", path}}});
+    WebServer away({.status = 302, .headers = {{"Location", "file://" + (home / "config.yaml").string()}}});
+    RawServer cut("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nproxies: []");
+    RawServer endless("HTTP/1.1 200 OK\r\n\r\nproxies: []\n", std::string(1 << 20, '#'));
+    TlsServer const untrusted(4433), old = TlsServer::legacy(4434);
+    start();
+    auto const files = file_count();
+    auto const list = home.read("profiles.yaml");
+
+    for (auto const& [url, detail] : std::vector<std::pair<std::string, std::string>>{
+             {missing.url(path), "导入订阅失败: failed to fetch remote profile with status 404 Not Found"},
+             {page.url(path), "导入订阅失败: the remote profile data is invalid yaml"},
+             {exploding.url(path), "导入订阅失败: the remote profile data is invalid yaml"},
+             {"http://127.0.0.1:9" + path, "导入订阅失败: failed to fetch remote profile: Request failed"},
+             {"file:///etc/passwd", "导入订阅失败: failed to fetch remote profile: Request failed"},
+             {circle.url(path), "导入订阅失败: failed to fetch remote profile: Request failed"},
+             {away.url(path), "导入订阅失败: failed to fetch remote profile: Request failed"},
+             {cut.url(path), "导入订阅失败: failed to fetch remote profile: Failed to read response body"},
+             {endless.url(path),
+              "导入订阅失败: failed to fetch remote profile: response exceeded the 268435456 byte"},
+             {untrusted.url(path),
+              "导入订阅失败: failed to fetch remote profile: static webpki roots fallback"},
+             {old.url(path), "Subscription server uses legacy TLS"},
+             {"provider.example" + path, "导入订阅失败: failed to parse subscription URL"},
+             {fmt::format("http://me:{}@[/a&b={}", token, token),
+              "导入订阅失败: failed to parse subscription URL"},
+         }) {
+        auto const failure = program->call_in_vain("import_profile", {{"url", url}});
+        EXPECT_EQ(failure["code"], Value("PROFILE_IMPORT_FAILED"));
+        EXPECT_THAT(failure["detail"].text()->str(),
+                    testing::AllOf(StartsWith(detail), Not(HasSubstr(token))));
+    }
+    auto const waiting = begin("import_profile", {{"url", silent.url(path)}});
+    silent.requests(1);
+    program->pass(20s);
+    EXPECT_THAT(write_json(program->wait_for_answer(waiting)["err"]), HasSubstr("timed out"));
+    EXPECT_EQ(file_count(), files);
+    EXPECT_EQ(home.read("profiles.yaml"), list);
+}
+
+TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {
+    server.answer({{.status = 503}, with_node("new")});
+    start_with_subscription("home: 'http://old.example/'");
+    program->call("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(notice(), "update_with_brask_proxy ***");
+    EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("new").body);
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: new"));
+    EXPECT_TRUE(core_has("new"));
+    EXPECT_EQ(item("R1")["home"], Value());
+    EXPECT_EQ(item(item("R1")["option"]["script"])["type"], Value("script"));
+    EXPECT_NE(program->call("plugin:mihomo|get_connections")["downloadTotal"], Value(0));
+}
+
+TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
+    server.answer({{.body = "<html>"}});
+    start_with_subscription();
+    EXPECT_EQ(write_json(program->call_in_vain("update_profile", {{"index", "R1"}})),
+              R"({"code":"PROFILE_UPDATE_FAILED","detail":"the remote profile data is invalid yaml"})");
+    EXPECT_EQ(notice(), "update_failed_even_with_brask *** - the remote profile data is invalid yaml");
+    EXPECT_EQ(server.requests().size(), 3u);
+    EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
+
+    std::string const refused = "proxies: [{name: a, type: direct}, {name: a, type: direct}]";
+    server.answer({{.body = refused}});
+    program->call_in_vain("update_profile", {{"index", "R1"}});
+    EXPECT_THAT(notice(), StartsWith("update_failed 订阅已保存，但未能确认已应用到内核: "));
+    EXPECT_EQ(home.read("profiles/R1.yaml"), refused);
+    EXPECT_TRUE(core_has("old"));
+}
+
+TEST_F(SubscriptionsTest, MayBeChangedWhileTheyDownload) {
+    start_with_subscription("option: {update_interval: 60}");
+    std::size_t downloads = 0;
+    auto const refresh_during = [&](std::string_view command, Mapping patch) {
+        server.hold(true);
+        auto const refresh = begin("update_profile", {{"index", "R1"}});
+        server.requests(++downloads);
+        program->call(command, {{"index", "R1"}, {"profile", patch}});
+        server.hold(false);
+        return program->wait_for_answer(refresh)["err"]["detail"];
+    };
+    EXPECT_EQ(refresh_during("patch_profile", {{"url", server.url("/other")}}),
+              Value("profile source changed during refresh"));
+    EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
+
+    EXPECT_EQ(refresh_during("patch_profile", {{"option", Mapping{{"update_interval", 90}}}}), Value());
+    EXPECT_EQ(item("R1")["option"]["update_interval"], Value(90));
+    EXPECT_EQ(program->wait_for_event("tolmo://timer-updated"), Value("R1"));
+
+    EXPECT_EQ(refresh_during("delete_profile", {}), Value("failed to get the profile item \"uid:R1\""));
+    EXPECT_EQ(file_count(), 2) << "those that all profiles share";
+    EXPECT_EQ(program->call("get_next_update_time", {{"uid", "R1"}}), Value());
+}
+
+TEST_F(SubscriptionsTest, RefreshThemselvesWhenTheyAreDue) {
+    start();  // the very first start raises short intervals to a day
+    program.reset();
+    server.hold(true);
+    auto const now = std::time(nullptr);
+    start_with_subscription(fmt::format("updated: {}, option: {{update_interval: 120}}", now - 3 * 3600));
+    Value const payload = Mapping{{"uid", "R1"}};
+    EXPECT_EQ(program->wait_for_event("profile-update-started"), payload);
+    server.hold(false);
+    EXPECT_EQ(program->wait_for_event("profile-update-completed"), payload);
+    auto const updated = *item("R1")["updated"].integer();
+    EXPECT_GE(updated, now);
+    EXPECT_EQ(program->call("get_next_update_time", {{"uid", "R1"}}), Value(updated + 7200));
+    EXPECT_TRUE(core_has("new"));
+
+    server.answer({with_node("newer")});
+    program->pass(10h);  // as when the machine sleeps
+    program->wait_for_event("profile-update-completed");
+    EXPECT_TRUE(core_has("newer"));
+    EXPECT_EQ(server.requests().size(), 2u);
+}
+
+TEST_F(SubscriptionsTest, ComeFromLinks) {
+    start();
+    auto const open_link = [&](std::string_view more) {
+        auto const url = http::percent_encode(server.url(fmt::format("/sub?token={}", token)));
+        program->shell("open-link", {{"url", fmt::format("brask://install-config?{}url={}", more, url)}});
+    };
+    open_link("name=first&");
+    EXPECT_EQ(notice(), "import_sub_url::ok ");
+    auto const first = program->wait_for_event("profile-changed");
+    EXPECT_EQ(item(first)["name"], Value("first"));
+    while (!core_has("new")) program->wait_for_event("tolmo://refresh-brask-config");
+
+    server.answer({with_node("second"), {.status = 404}});
+    open_link("");
+    EXPECT_EQ(notice(), "import_sub_url::ok ");
+    EXPECT_NE(program->wait_for_event("profile-changed"), first);
+    open_link("");
+    EXPECT_EQ(notice(), "import_sub_url::error failed to fetch remote profile with status 404 Not Found");
+    EXPECT_EQ(program->call("get_profiles")["current"], first);
+    EXPECT_FALSE(core_has("second"));
+}
+
+TEST_F(SubscriptionsTest, StopDownloadingAtAQuit) {
+    server.hold(true);
+    start_with_subscription("option: {timeout_seconds: 18446744073709551615}");
+    auto const refresh = begin("update_profile", {{"index", "R1"}});
+    server.requests(1);
+    // A core that doesn't react keeps the program alive for a second.
+    ::kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGSTOP);
+    program->send("exit_app");
+    EXPECT_EQ(program->wait_for_answer(refresh)["err"]["detail"], Value("failed to fetch remote profile"));
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_EQ(server.requests().size(), 1u) << "no other route is tried";
+}
+
+TEST_F(SubscriptionsTest, HoldUpNoOtherCommandHoweverLarge) {
+    auto const large = make_subscription();
+    server.answer({{.body = large}});
+    start();
+    auto const import = begin("import_profile", {{"url", server.url()}});
+    server.requests(1);
+    EXPECT_EQ(program->call("get_profiles")["current"], Value());
+    EXPECT_EQ(program->wait_for_answer(import)["err"], Value());
+    EXPECT_TRUE(home.read("profiles/" +
+                          item(program->wait_for_event("profile-changed"))["file"].text()->str()) == large);
+}
+
+}  // namespace
+}  // namespace tolmo
