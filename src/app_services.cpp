@@ -57,9 +57,15 @@ RuntimeUpdater::Needs AppServices::updater_needs() {
 }
 
 ConfigPatcher::Needs AppServices::patcher_needs() {
-    return {config, generator, updater, events, logs, [this](Wait const& wait, FailedOperation operation) {
+    return {config,
+            generator,
+            updater,
+            events,
+            logs,
+            [this](Wait const& wait, FailedOperation operation) {
                 return core_manager.apply_proxy_settings(wait, operation);
-            }};
+            },
+            std::bind_front(&ServiceCore::update_service_log_writer, &service_core)};
 }
 
 DeepLinks::Needs AppServices::links_needs() {

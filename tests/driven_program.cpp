@@ -71,7 +71,8 @@ void DrivenProgram::start(DriverOptions const& options) {
     posix_spawn_file_actions_adddup2(&streams, in[0], STDIN_FILENO);
     posix_spawn_file_actions_adddup2(&streams, out[1], STDOUT_FILENO);
     auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "brask-tolmo-driver";
-    std::vector<std::string> arguments{program.string()};
+    auto arguments = options.command.empty() ? std::vector{program.string()} : options.command;
+    program = arguments.front();
     arguments.insert(arguments.end(), options.arguments.begin(), options.arguments.end());
     auto variables = environment(home_);
     for (auto const& [name, value] : options.environment) {

@@ -21,6 +21,7 @@ namespace tolmo {
 struct DriverOptions {
     std::vector<std::string> arguments{};
     std::map<std::string, std::string> environment{};  // besides the usual variables, or in their place
+    std::vector<std::string> command{};  // that starts a driver, in place of the one beside the tests
 };
 
 class DrivenProgram {

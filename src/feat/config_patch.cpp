@@ -112,8 +112,12 @@ Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, Se
         case AppLogLevel:
             needs_.logs.reload_tracing_filter(patch.get_log_level());
             break;
-        case LogFiles:
-            return needs_.logs.update_rotation(needs_.config.settings.latest()->log_rotation());
+        case LogFiles: {
+            auto const rotation = needs_.config.settings.latest()->log_rotation();
+            TRY(needs_.logs.update_rotation(rotation));
+            needs_.update_service_log_writer(rotation, wait);
+            break;
+        }
         case AutoBackup:  // follows the commit
             break;
     }

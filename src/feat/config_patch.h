@@ -19,6 +19,8 @@ public:
         LoggingState& logs;
         // CoreManager::apply_proxy_settings
         std::function<Result<>(Wait const&, FailedOperation)> apply_proxy_settings = {};
+        std::function<void(LogRotation, Wait const&)> update_service_log_writer = [](LogRotation,
+                                                                                     Wait const&) {};
     };
     explicit ConfigPatcher(Needs needs) : needs_(std::move(needs)) {}
 

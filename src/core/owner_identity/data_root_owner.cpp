@@ -11,8 +11,8 @@
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
-#include "brask-tolmo-service-ipc/records.h"
 #include "platform/folders.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -21,9 +21,10 @@ namespace {
 namespace fs = std::filesystem;
 using fs::path;
 
-constexpr std::string_view instance_lock = "singleton-instance.lock";
-constexpr std::array<std::string_view, 3> private_files = {owner_token_file, "singleton-instance.json",
-                                                           instance_lock};
+std::array<std::string_view, 3> private_files() {
+    using enum HomeEntry;
+    return {text_of(OwnerToken), text_of(InstanceRecord), text_of(InstanceLock)};
+}
 
 // Whether the folder or file there, as `kind` says, is the current user's. A link is neither.
 Result<bool> is_ours(path const& entry, mode_t kind) {
@@ -72,7 +73,7 @@ Result<> copy_entry(path const& from, path const& to) {
 
 Result<> copy_and_exchange(path const& root, path const& copy) {
     for (auto const& name : TRY(names_in(root).context("failed to read the stale application data root")))
-        if (std::ranges::count(private_files, name.native()) == 0)
+        if (std::ranges::count(private_files(), name.native()) == 0)
             TRY(copy_entry(root / name, copy / name)
                     .context("failed to move {} into the recreated root", shown(name)));
 
@@ -112,10 +113,10 @@ Result<> take_over(path const& root) {
 }
 
 Result<> discard_foreign_private_files(path const& root) {
-    for (auto const name : private_files) {
+    for (auto const name : private_files()) {
         auto const ours = is_ours(root / name, S_IFREG);
         if (ours ? *ours : is_system_error(ours.failure(), ENOENT)) continue;
-        if (!ours && name == instance_lock) return ours.failure();
+        if (!ours && name == text_of(HomeEntry::InstanceLock)) return ours.failure();
         if (unlink((root / name).c_str()) != 0)
             return Result<>(SystemError()).context("failed to drop the stale {}", name);
         log_info(LogCategory::Setup, "已丢弃属于其它账户的 {}", name);

@@ -195,7 +195,13 @@ Result<std::string> ServiceCore::get_core_log_snapshot_by_service(Wait const& wa
     return repair_utf8(TRY(from_hex(*hex).context("服务返回了无效的核心日志快照")));
 }
 
-Result<> ServiceCore::update_service_log_writer(LogRotation rotation, Wait const& wait) {
+void ServiceCore::update_service_log_writer(LogRotation rotation, Wait const& wait) {
+    if (needs_.run_state.get_running_mode() != RunningMode::Service) return;
+    if (auto const sent = send_writer_request(rotation, wait); !sent)
+        log_warn(category, "failed to update service writer config: {}", sent.failure().message());
+}
+
+Result<> ServiceCore::send_writer_request(LogRotation rotation, Wait const& wait) {
     auto const credentials = TRY(build_service_credentials());
     auto const session = TRY(needs_.sessions.current_owner_session());
     ServiceWriterConfig const limits{

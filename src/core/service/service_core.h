@@ -80,7 +80,8 @@ public:
     // These two take the lifecycle lock if they find the core lost. No lines after any failure.
     std::vector<std::string> get_logs(Wait const& wait);
     Result<std::string> get_core_log_snapshot_by_service(Wait const& wait);
-    Result<> update_service_log_writer(LogRotation rotation, Wait const& wait);
+    // Passes the limits of log files on, if the service runs the core. A failure is only logged.
+    void update_service_log_writer(LogRotation rotation, Wait const& wait);
 
     Result<ProxyApplyOutcome> apply_system_proxy_by_service(SystemProxyRequest const& request,
                                                             Wait const& wait);
@@ -95,6 +96,7 @@ private:
     Result<StageRuntimeRequest> prepare_service_runtime_stage(std::filesystem::path const& file) const;
     Result<Response<StageRuntimeOutcome>> send_stage_request(std::filesystem::path const& file,
                                                              Wait const& wait);
+    Result<> send_writer_request(LogRotation rotation, Wait const& wait);
     Result<Response<NoData>> send_stop_request(Wait const& wait);
 
     Needs const needs_;
