@@ -4,6 +4,7 @@
 
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/eventually.h"
 
 namespace tolmo {
 namespace {
@@ -186,8 +187,7 @@ TEST_F(ProfilesTest, KeepTheirFileIfTheProgramDiesDuringTheCheck) {
     std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 60000}";
     auto const starts = core_journal(home.path(), "start").size();
     program.begin({{"cmd", "save_profile_file"}, {"args", save}});
-    for (Wait const patience(std::chrono::minutes(1)); core_journal(home.path(), "start").size() == starts;)
-        ASSERT_TRUE(sleep_for(std::chrono::milliseconds(5), patience));
+    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() > starts; }));
     program.kill();
     EXPECT_EQ(home.read("profiles/L1.yaml"), "proxies: []");
 

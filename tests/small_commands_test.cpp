@@ -1,7 +1,10 @@
+#include <csignal>
+
 #include <gmock/gmock.h>
 
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/eventually.h"
 #include "tests/support/web_servers.h"
 
 namespace tolmo {
@@ -40,6 +43,18 @@ TEST_F(SmallCommands, TestTheDelayOfAnAddress) {
     server.requests(2);
     program.pass(10s);
     EXPECT_EQ(program.wait_for_answer(silent)["ok"], Value(10000));
+}
+
+TEST_F(SmallCommands, TestTheDelayThroughTheCoreWhileTheSystemProxyIsOn) {
+    set({{"enable_system_proxy", true}});
+    // The test's server takes the core's place.
+    ::kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGKILL);
+    ASSERT_TRUE(eventually([] { return http::Listener::tcp("127.0.0.1", 7897).ok(); }));
+    WebServer core({}, 7897);
+    EXPECT_LT(*program.call("test_delay", {{"url", "http://host:81/x\r\nCookie:a"}}).integer(), 10000);
+    auto const request = core.requests(1)[0];
+    EXPECT_EQ(request.method + " " + request.target, "HEAD http://host:81/xCookie:a");
+    EXPECT_EQ(*find(request.headers, "Host"), "host");
 }
 
 TEST_F(SmallCommands, CopyALineThatSendsAShellThroughTheCore) {

@@ -7,6 +7,7 @@
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/subscription.h"
+#include "tests/support/test_desktop.h"
 #include "tests/support/web_servers.h"
 
 namespace tolmo {
@@ -171,6 +172,26 @@ TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {
     EXPECT_EQ(item("R1")["home"], Value());
     EXPECT_EQ(item(item("R1")["option"]["script"])["type"], Value("script"));
     EXPECT_NE(program->call("plugin:mihomo|get_connections")["downloadTotal"], Value(0));
+}
+
+TEST_F(SubscriptionsTest, AreRefreshedThroughTheDesktopsProxyLast) {
+    server.answer({{.status = 503}});
+    WebServer desktop_proxy(with_node("new"));
+    start_with_subscription();
+    TestDesktop const desktop(home.path());
+    for (std::string protocol : {"http", "https", "socks"}) {
+        desktop.set(protocol + " host", "'127.0.0.1'");
+        desktop.set(protocol + " port", std::to_string(desktop_proxy.port()));
+    }
+    desktop.set("mode", "'manual'");
+    program->call("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(server.requests().size(), 2u);
+    EXPECT_THAT(desktop_proxy.requests(1)[0].target, StartsWith(server.url()));
+    EXPECT_TRUE(core_has("new"));
+
+    desktop.set("mode", "'none'");
+    program->call_in_vain("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(server.requests().size(), 5u);
 }
 
 TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {

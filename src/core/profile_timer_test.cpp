@@ -4,6 +4,7 @@
 
 #include "config/config.h"
 #include "core/notify/page_events.h"
+#include "tests/support/eventually.h"
 #include "tests/support/recording_shell.h"
 #include "tests/support/temporary_home.h"
 
@@ -52,28 +53,20 @@ protected:
         timer.refresh();
     }
 
-    void wait_for_events(std::string_view name, int count) {
-        for (auto const end = std::chrono::steady_clock::now() + 1min;; std::this_thread::sleep_for(1ms)) {
-            ASSERT_LT(std::chrono::steady_clock::now(), end) << name;
-            std::lock_guard guard(shell.mutex);
-            if (std::ranges::count_if(shell.events,
-                                      [&](auto const& event) { return event.contains(name); }) >= count)
-                return;
-        }
+    auto count_events(std::string_view name) {
+        std::lock_guard guard(shell.mutex);
+        return std::ranges::count_if(shell.events, [&](auto const& event) { return event.contains(name); });
     }
     // Moves the clock, and expects that many updates in all to have begun by then.
     void pass(Duration time, int expected) {
         Clock::pass(time);
-        wait_for_events("profile-update-started", expected);
+        EXPECT_TRUE(eventually([&] { return count_events("profile-update-started") >= expected; }));
         std::this_thread::sleep_for(50ms);  // for one that shouldn't come
-        std::lock_guard guard(shell.mutex);
-        EXPECT_EQ(
-            std::ranges::count_if(shell.events, [](auto const& event) { return event.contains("started"); }),
-            expected);
+        EXPECT_EQ(count_events("profile-update-started"), expected);
     }
     void finish(int count) {
         may_finish.release();
-        wait_for_events("profile-update-completed", count);
+        EXPECT_TRUE(eventually([&] { return count_events("profile-update-completed") == count; }));
     }
 
     TemporaryHome home;

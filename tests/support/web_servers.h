@@ -19,7 +19,9 @@ namespace tolmo {
 // Gives the answers that the test has set, and keeps the requests.
 class WebServer {
 public:
-    explicit WebServer(http::Answer first = {}) { answer({std::move(first)}); }
+    explicit WebServer(http::Answer first = {}, std::uint16_t port = 0)
+        : answers_{std::move(first)},
+          server_(http::Listener::tcp("127.0.0.1", port).take(), std::bind_front(&WebServer::serve, this)) {}
 
     // For the next requests in turn; the last one stays.
     void answer(std::deque<http::Answer> answers) {
@@ -63,7 +65,7 @@ private:
     std::deque<http::Answer> answers_;
     std::vector<http::Incoming> requests_;
     bool holds_ = false;
-    http::Server server_{*http::Listener::tcp("127.0.0.1", 0), std::bind_front(&WebServer::serve, this)};
+    http::Server server_;
 };
 
 // Answers every request with these bytes, whatever they are, then repeats `endlessly` or hangs up.
