@@ -198,6 +198,66 @@ TEST_F(SingleInstance, GuardsItsRoutes) {
     EXPECT_THAT(log(), Not(HasSubstr(token)));
 }
 
+class Links : public SingleInstance {
+protected:
+    static std::vector<std::string> remote_profiles(DrivenProgram& program) {
+        std::vector<std::string> names;
+        auto const profiles = program.call("get_profiles");
+        for (auto const& item : *profiles["items"].list())
+            if (item["type"] == Value("remote")) names.push_back(item["name"].text()->str());
+        return names;
+    }
+    std::string link(std::string_view name) const {
+        auto address = fmt::format("http://127.0.0.1:{}/sub?token=hush", provider.port());
+        return fmt::format("BRASK-TOLMO://x?url={}&name={}", http::percent_encode(address), name);
+    }
+
+    std::atomic<int> downloads = 0;
+    http::Server provider{*http::Listener::tcp("127.0.0.1", 0), [this](auto&, auto&) {
+                              ++downloads;
+                              return http::Answer{.body = "proxies: []"};
+                          }};
+};
+
+TEST_F(Links, AreImportedOnceWhetherTheyStartTheProgramOrReachIt) {
+    DrivenProgram program(home.path(),
+                          {.arguments = {link("A")}, .environment = {{"BRASK_TOLMO_LOG", "debug"}}});
+    EXPECT_THAT(write_json(program.wait_for_event("tolmo://notice-message")),
+                HasSubstr("import_sub_url::ok"));
+    EXPECT_EQ(second_start({link("B")}), 0);
+    program.wait_for_event("tolmo://notice-message");
+
+    program.send("restart_app");
+    program.wait_for_act("restart");
+    program.shell("started");
+    program.shell("open-link", {{"url", List::of(link("C"), link("ignored"))}});
+    program.wait_for_event("tolmo://notice-message");
+    EXPECT_THAT(remote_profiles(program), ElementsAre("A", "B", "C"));
+    EXPECT_EQ(downloads, 3);
+    EXPECT_TRUE(eventually([&] {
+        return read_bytes(home.path() / ".config/mimeapps.list")
+            .value_or("")
+            .contains("x-scheme-handler/brask-tolmo=brask-tolmo.desktop");
+    }));
+
+    program.end();
+    EXPECT_THAT(log(), HasSubstr("received deep link"));
+    for (auto const& file : std::filesystem::directory_iterator(home / "logs"))
+        EXPECT_THAT(read_bytes(file).value_or(""), Not(HasSubstr("hush"))) << file;
+}
+
+TEST_F(Links, ThatASlowInstanceIsSentRepeatedlyAreImportedOnce) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    ::kill(program.pid(), SIGSTOP);
+    DrivenProgram second(home.path(), {.arguments = {link("B")}});
+    std::this_thread::sleep_for(1500ms);  // attempts time out, and wait in the listener's queue
+    ::kill(program.pid(), SIGCONT);
+    EXPECT_EQ(second.wait_for_end(), 0);
+    program.wait_for_event("tolmo://notice-message");
+    EXPECT_EQ(downloads, 1);
+}
+
 using Start = SingleInstance;
 
 TEST_F(Start, RunsTheScriptInItsFolderBeforeTheCore) {
