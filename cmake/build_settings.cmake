@@ -8,6 +8,14 @@ set(RELEASE_HOST "https://releases.example" CACHE STRING "")
 set(RELEASE_MIRROR_1 "https://mirror-1.example" CACHE STRING "")
 set(RELEASE_MIRROR_2 "https://mirror-2.example" CACHE STRING "")
 
+# Where the core's releases are published, and the name of its build for this platform.
+set(CORE_RELEASES "https://core-releases.example" CACHE STRING "")
+set(CORE_ASSET "mihomo-linux-amd64-v2" CACHE STRING "")
+
+# The client tokens that two of the media checks send.
+set(NETFLIX_SPEED_TEST_TOKEN "" CACHE STRING "")
+set(DISNEY_CLIENT_TOKEN "" CACHE STRING "")
+
 # Hosted pages that may talk to the core directly, once the user has opened its control address.
 set(DASHBOARD_ORIGIN_1 "https://dashboard-1.example" CACHE STRING "")
 set(DASHBOARD_ORIGIN_2 "https://dashboard-2.example" CACHE STRING "")

@@ -7,6 +7,7 @@
 #include "app_services.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
+#include "core/backup/scratch_folder.h"
 #include "core/instance/startup_log.h"
 #include "core/owner_identity/data_root_owner.h"
 #include "core/window/main_window.h"
@@ -28,7 +29,7 @@ namespace {
 // Forwards what the desktop tells the program to its services.
 class App final : private ShellEvents {
 public:
-    App(Shell& shell, Instance& instance, std::string_view first_argument);
+    App(Shell& shell, Instance& instance, AppContext context, std::string_view first_argument);
 
     // Returns the exit code.
     int run() { return services_.shell.run(*this); }
@@ -51,8 +52,8 @@ private:
     Tasks tasks_{services_.pool};
 };
 
-App::App(Shell& shell, Instance& instance, std::string_view first_argument)
-    : services_(shell, instance),
+App::App(Shell& shell, Instance& instance, AppContext context, std::string_view first_argument)
+    : services_(shell, instance, std::move(context)),
       commands_(services_.context.grants, services_.registry, all_commands(), services_.pool) {
     if (!services_.home_is_ready) log_failure(LogCategory::Setup, services_.home_is_ready.failure());
     if (auto started = start_logging(); !started)
@@ -137,7 +138,7 @@ constexpr bool looks_for_leaks = false;
 
 }  // namespace
 
-int run_program(std::vector<std::string> arguments, Frontend const& frontend) {
+int run_program(std::vector<std::string> arguments, Frontend const& frontend, AppContext context) {
     use_one_heap();
     std::signal(SIGPIPE, SIG_IGN);  // a peer that has gone is a failed write, not our end
     auto const first_argument = arguments.empty() ? "" : arguments.front();
@@ -150,13 +151,15 @@ int run_program(std::vector<std::string> arguments, Frontend const& frontend) {
     }
     if (!*instance) return 0;
     remove_stale_saves();
+    ScratchFolder::remove_leftovers();
+    UpdateInstall::remove_old_installer();
 
     auto const shell = frontend.open_shell();
     if (!shell) {
         write_startup_log(shell.failure());
         return 1;
     }
-    auto app = std::make_unique<App>(**shell, **instance, first_argument);
+    auto app = std::make_unique<App>(**shell, **instance, std::move(context), first_argument);
     auto code = app->run();
 
     if (looks_for_leaks) app.reset();

@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "context/app_context.h"
 #include "shell/shell.h"
 
 namespace tolmo {
@@ -20,6 +21,6 @@ struct Frontend {
 // that handed over to a running instance, or failed. A program that has run returns only in builds that look
 // for leaks, where everything is destroyed in order; otherwise the process ends without waiting for its
 // threads.
-int run_program(std::vector<std::string> arguments, Frontend const& frontend);
+int run_program(std::vector<std::string> arguments, Frontend const& frontend, AppContext context = {});
 
 }  // namespace tolmo

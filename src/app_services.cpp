@@ -8,7 +8,8 @@
 
 namespace tolmo {
 
-AppServices::AppServices(Shell& shell, Instance& instance) : shell(shell), instance(instance) {
+AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
+    : shell(shell), instance(instance), context(std::move(context)) {
     registry.add(shell);
     registry.add(config.runtime);
     registry.add(chain.files());
@@ -65,7 +66,9 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
             [this](Wait const& wait, FailedOperation operation) {
                 return core_manager.apply_proxy_settings(wait, operation);
             },
-            std::bind_front(&ServiceCore::update_service_log_writer, &service_core)};
+            std::bind_front(&ServiceCore::update_service_log_writer, &service_core),
+            [this] { updates.cancel_silent_update(); },
+            [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); }};
 }
 
 DeepLinks::Needs AppServices::links_needs() {

@@ -10,6 +10,7 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "config/app_home.h"
 #include "context/app_context.h"
+#include "core/backup/auto_backup.h"
 #include "core/download.h"
 #include "core/instance/instance_server.h"
 #include "core/manager/core_manager.h"
@@ -24,27 +25,32 @@
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
 #include "core/service/service_mode.h"
+#include "core/update/update_control.h"
 #include "core/validate/validator.h"
 #include "corelink/feeds.h"
 #include "enhance/runtime_generator.h"
 #include "feat/brask_mode.h"
 #include "feat/config_patch.h"
 #include "feat/core_control.h"
+#include "feat/core_upgrade.h"
 #include "feat/deep_link.h"
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
 #include "feat/profile.h"
 #include "feat/profile_switch.h"
 #include "feat/quit.h"
+#include "feat/restore.h"
 #include "feat/subscriptions.h"
 #include "feat/toggles.h"
+#include "feat/update_install.h"
+#include "feat/webdav_backup.h"
 #include "ipc/services.h"
 #include "shell/shell.h"
 
 namespace tolmo {
 
 struct AppServices {
-    AppServices(Shell& shell, Instance& instance);
+    AppServices(Shell& shell, Instance& instance, AppContext context);
     ~AppServices();
 
     // The ground.
@@ -52,6 +58,7 @@ struct AppServices {
     Shell& shell;
     Instance& instance;
     AppContext const context;
+    Registered<PublisherSettings> publisher{registry, context.product.publisher};
     LoggingState logs;
     Registered<ThreadPool> pool{registry, "brask-tolmo-runtime"};
     std::atomic<bool> exiting = false;
@@ -116,8 +123,10 @@ struct AppServices {
     // core/tray, core/hotkey, core/lightweight
 
     // core/backup
+    AutoBackupManager auto_backup;
 
     // core/update
+    Registered<UpdateControl> updates{registry, {config, context.product, pool}};
 
     // feat: what the user does.
     Registered<CoreControl> core_control{registry, {core_manager, updater}};
@@ -125,9 +134,15 @@ struct AppServices {
     Registered<BraskMode> mode{registry, {config, core, events, pool}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
     Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
-    Registered<Profiles> profiles{registry,
-                                  {config, validator, updater, selected_nodes, profile_timer, events}};
+    Registered<Profiles> profiles{
+        registry, {config, validator, updater, selected_nodes, profile_timer, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};
+    Registered<BackupRestore> restore{
+        registry, {config, patcher, core_manager, auto_backup, profile_timer, post_notice}};
+    Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
+    Registered<UpdateInstall> update_install{registry, {config, updates, shell}};
+    Registered<CoreUpgrade> core_upgrade{registry,
+                                         {config, publisher, downloader, run_state, core_control, events}};
     Toggles toggles{{shell, events, failures, config, core, patcher}};
     DeepLinks links{links_needs()};
 

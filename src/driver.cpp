@@ -17,6 +17,19 @@ int take_over(int stream, int replacement) {
     return own;
 }
 
+// The shipped program takes none of these from its environment.
+tolmo::AppContext context_with_overrides() {
+    auto publisher = tolmo::PublisherSettings::of_this_build();
+    for (auto [variable, setting] : {std::pair{"TOLMO_RELEASE_HOST", &publisher.release_host},
+                                     {"TOLMO_RELEASE_MIRROR_1", &publisher.release_mirrors[0]},
+                                     {"TOLMO_RELEASE_MIRROR_2", &publisher.release_mirrors[1]},
+                                     {"TOLMO_UPDATE_KEY", &publisher.update_key},
+                                     {"TOLMO_CORE_RELEASES", &publisher.core_releases},
+                                     {"TOLMO_MEDIA_ORIGIN", &publisher.media_origin}})
+        if (auto const* value = getenv(variable)) *setting = value;
+    return {.product = tolmo::product_settings(publisher)};
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -41,5 +54,5 @@ int main(int count, char** arguments) {
         dup2(output, STDOUT_FILENO);
     };
     return tolmo::run_program({arguments + 1, arguments + count},
-                              {.open_shell = open_shell, .finish = finish});
+                              {.open_shell = open_shell, .finish = finish}, context_with_overrides());
 }

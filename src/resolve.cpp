@@ -118,7 +118,10 @@ private:
             log_error(category, "Config init verification failed: {}", built.failure().full());
     }
 
-    void start_core_and_updater() { spawn(&Startup::init_core_manager); }
+    void start_core_and_updater() {
+        spawn(&Startup::init_core_manager);
+        app_.updates.spawn_silent_updater();
+    }
 
     void init_core_manager() {
         auto started = app_.core_manager.start_core(wait_);
@@ -144,7 +147,10 @@ private:
 
     void init_lightweight_mode() {}
 
-    void init_auto_backup() {}
+    void init_auto_backup() {
+        if (auto const change = app_.config.config_change_lock.lock(wait_))
+            app_.auto_backup.update_settings(AutoBackupSettings::from(*app_.config.settings.latest()));
+    }
 
     void announce_core_config() { app_.events.announce_refresh(TolmoEvent::RefreshBrask); }
 

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include "base/descriptor.h"
+#include "base/file_writing.h"
 #include "base/random.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
@@ -22,15 +23,6 @@ using std::filesystem::path;
 
 std::mutex unreadable_mutex;
 std::set<path> unreadable_files;
-
-Result<> write_all(int file, std::string_view content) {
-    while (!content.empty()) {
-        auto count = write(file, content.data(), content.size());
-        if (count < 0 && errno != EINTR) return SystemError();
-        if (count > 0) content.remove_prefix(count);
-    }
-    return {};
-}
 
 // The new content until it takes the target's place. Removed if it never does.
 struct Draft {
@@ -67,12 +59,6 @@ Result<> write_content(int file, std::string_view content, std::string_view head
         TRY(write_all(file, "\n\n"));
     }
     return write_all(file, content);
-}
-
-Result<> flush_and_close(Descriptor& file, bool lasting) {
-    if (lasting && fsync(file.get()) != 0) return SystemError();
-    if (::close(file.release()) != 0) return SystemError();
-    return {};
 }
 
 Result<Draft> write_beside(path const& target, std::string_view content, SaveOptions options) {
@@ -181,6 +167,47 @@ Result<bool> create_file_atomically(path const& target, std::string_view content
     if (link(draft.name.c_str(), target.c_str()) == 0) return true;
     if (errno == EEXIST) return false;
     return Result<bool>(SystemError()).context("failed to create file \"{}\"", shown(target));
+}
+
+Result<Descriptor> create_new_file(path const& name, bool executable) {
+    Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, executable ? 0700 : 0600));
+    if (!file) return SystemError();
+    return file;
+}
+
+Result<> write_all(int file, std::string_view content) {
+    while (!content.empty()) {
+        auto count = write(file, content.data(), content.size());
+        if (count < 0 && errno != EINTR) return SystemError();
+        if (count > 0) content.remove_prefix(count);
+    }
+    return {};
+}
+
+Result<> flush_and_close(Descriptor& file, bool lasting) {
+    if (lasting && fsync(file.get()) != 0) return SystemError();
+    if (::close(file.release()) != 0) return SystemError();
+    return {};
+}
+
+Result<> copy_file_atomically(path const& source, path const& target, IfTaken if_taken) {
+    Descriptor from(open(source.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!from) return SystemError();
+    auto draft = TRY(create_beside(target));
+    std::string buffer(256 << 10, '\0');
+    while (auto count = TEMP_FAILURE_RETRY(read(from.get(), buffer.data(), buffer.size()))) {
+        if (count < 0) return SystemError();
+        TRY(write_all(draft.file.get(), {buffer.data(), static_cast<std::size_t>(count)}));
+    }
+    TRY(flush_and_close(draft.file));
+
+    if (if_taken == IfTaken::fail) {
+        if (link(draft.name.c_str(), target.c_str()) != 0) return SystemError();
+        return {};
+    }
+    if (rename(draft.name.c_str(), target.c_str()) != 0) return SystemError();
+    draft.in_place = true;
+    return {};
 }
 
 void set_aside_before_saving(path const& file) {

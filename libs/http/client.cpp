@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 
 #include "base/system_error.h"
+#include "http/cookie_jar.h"
 #include "http/transfer.h"
 
 namespace tolmo::http {
@@ -55,6 +56,10 @@ Result<Reply> Exchange::run(Wait const& wait) {
     transfer_.set(CURLOPT_PROXY, request_.proxy.c_str());
     transfer_.set(CURLOPT_FOLLOWLOCATION, request_.redirects > 0 ? 1L : 0L);
     transfer_.set(CURLOPT_MAXREDIRS, static_cast<long>(request_.redirects));
+    if (request_.stay_on_https && same_name(request_.url.substr(0, 6), "https:"))
+        transfer_.set(CURLOPT_REDIR_PROTOCOLS_STR, "https");
+    if (request_.only_http1) transfer_.set(CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+    if (request_.cookies) request_.cookies->attach_to(transfer_);
     transfer_.set(CURLOPT_HEADERFUNCTION, &Exchange::on_header);
     transfer_.set(CURLOPT_HEADERDATA, this);
     transfer_.set(CURLOPT_WRITEFUNCTION, &Exchange::on_body);
@@ -87,6 +92,8 @@ void Exchange::set_method_and_body() {
     // A redirected POST may turn into a GET, unless its method is set in so many words.
     if (method != "GET" && method != "POST") transfer_.set(CURLOPT_CUSTOMREQUEST, method.c_str());
     if (method == "GET" && body) transfer_.set(CURLOPT_CUSTOMREQUEST, "GET");
+    // libcurl would repeat such a method without its body, and so store an empty file for a PUT.
+    if (method != "POST") transfer_.set(CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_ALL));
 }
 
 void Exchange::set_peer_check() {

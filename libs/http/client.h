@@ -23,6 +23,8 @@
 
 namespace tolmo::http {
 
+class CookieJar;
+
 struct Reply {
     int status = 0;
     Headers headers;
@@ -54,10 +56,15 @@ struct Request {
     // Such as "http://127.0.0.1:7897". Without one the request goes directly: proxies named by the
     // environment are never used.
     std::string proxy = {};
-    int redirects = 0;  // how many to follow
+    // How many to follow. After 301, 302 or 303 a POST becomes a GET; any other method is repeated with its
+    // body. "Authorization" is not sent on to another host or port.
+    int redirects = 0;
+    bool stay_on_https = false;  // an https request fails where a redirect leads to http
     Tls tls = {};
     // For the name look-up, the connection and its handshake together, in real time. Fails with TimedOut.
     std::optional<Duration> connect_limit = {};
+    bool only_http1 = false;
+    CookieJar* cookies = nullptr;  // sends and stores cookies; see http/cookie_jar.h
 
     std::uint64_t largest_body = default_largest_body;
     // Whether the body of a reply with this status matters. Otherwise the request ends without it, however

@@ -8,6 +8,7 @@
 #include <sys/un.h>
 
 #include "http/connect.h"
+#include "http/cookie_jar.h"
 #include "http/server.h"
 #include "tests/support/web_servers.h"
 
@@ -138,6 +139,36 @@ TEST(Client, FollowsRedirectsAndUsesProxiesOnlyWhereAskedTo) {
     EXPECT_EQ(proxied->body, "http://elsewhere.example/a/../b");
 }
 
+TEST(Client, RepeatsARedirectedPutWithItsBody) {
+    auto server = tcp_server([](Incoming const& request, Wait const& wait) -> Answer {
+        if (request.target == "/new") return mirror(request, wait);
+        return {.status = std::stoi(request.target.substr(1)), .headers = {{"Location", "/new"}}};
+    });
+    for (auto const* status : {"/301", "/302", "/303", "/307", "/308"}) {
+        auto reply =
+            send({.method = "PUT", .url = url(server, status), .body = "all", .redirects = 1}, Wait(5s));
+        ASSERT_TRUE(reply) << reply.failure().full();
+        EXPECT_THAT(reply->body, AllOf(testing::StartsWith("PUT /new\n"), testing::EndsWith("\n\nall")))
+            << status;
+    }
+}
+
+TEST(Client, SharesCookiesThroughAJarWithTheirOwnHostAlone) {
+    auto proxy = tcp_server([](Incoming const& request, Wait const&) -> Answer {
+        auto const* cookie = find(request.headers, "Cookie");
+        return {.headers = {{"Set-Cookie", "seen=1"}}, .body = cookie ? *cookie : "none"};
+    });
+    auto cookies_sent = [&](std::string address, CookieJar* jar) {
+        return send({.url = address, .proxy = url(proxy), .cookies = jar}, Wait(5s)).take().body;
+    };
+    CookieJar jar, other_jar;
+    EXPECT_EQ(cookies_sent("http://a.example/", &jar), "none");
+    EXPECT_EQ(cookies_sent("http://a.example/", &jar), "seen=1");
+    EXPECT_EQ(cookies_sent("http://b.example/", &jar), "none");
+    EXPECT_EQ(cookies_sent("http://a.example/", &other_jar), "none");
+    EXPECT_EQ(cookies_sent("http://a.example/", nullptr), "none");
+}
+
 TEST(Client, HandsLargeBodiesOnPieceByPiece) {
     std::string const body(40 << 20, 'x');
     auto server =
@@ -225,6 +256,18 @@ TEST(Client, TrustsOnlyServersThatProveWhoTheyAre) {
         EXPECT_EQ(reply.ok(), trusted) << host;
         if (reply) continue;
         EXPECT_EQ(reply.failure().find<NoReply>()->reason, NoReply::Reason::tls) << reply.failure().full();
+    }
+}
+
+TEST(Client, CanBeToldToStayOnHttps) {
+    auto plain = tcp_server(mirror);
+    TlsServer const server(4434, {"-HTTP"});
+    auto const roots = server.certificate();
+    server.serve("away", "HTTP/1.0 302 Found\r\nContent-Length: 0\r\nLocation: " + url(plain) + "\r\n\r\n");
+    for (bool stay : {false, true}) {
+        Request away{
+            .url = server.url("/away"), .redirects = 1, .stay_on_https = stay, .tls = {.roots = roots}};
+        EXPECT_EQ(send(away, Wait(5s)).ok(), !stay);
     }
 }
 

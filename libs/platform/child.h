@@ -60,6 +60,10 @@ struct ProgramResult {
 // What it has left in the background when it ends by itself goes on.
 Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t limit = 64 << 20);
 
+// Starts a program that outlives us, in a session of its own, with its output going to `output`. Its
+// standard input is a pipe that reaches its end when our process has ended; `program.input` is not used.
+Result<> start_outliving(Program program, Descriptor output);
+
 class Child {
 public:
     enum class Stream { out, err };

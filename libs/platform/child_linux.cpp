@@ -33,6 +33,7 @@ struct Launch {
     int streams[3];      // all above 2
     int failed;          // receives an errno if its program can't be started
     pid_t parent;
+    bool outlives_parent = false;
 };
 
 [[noreturn]] void become(Launch const& launch) {
@@ -43,9 +44,13 @@ struct Launch {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
 
-    setpgid(0, 0);
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    if (getppid() != launch.parent) _exit(127);  // it was gone before we asked for its signal
+    if (launch.outlives_parent) {
+        setsid();
+    } else {
+        setpgid(0, 0);
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        if (getppid() != launch.parent) _exit(127);  // it was gone before we asked for its signal
+    }
 
     for (int stream = 0; stream < 3; ++stream) dup2(launch.streams[stream], stream);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);  // also what some library has opened carelessly
@@ -163,6 +168,33 @@ std::vector<std::string> merged_environment(Program const& program) {
     return merged;
 }
 
+// Returns once the new process runs the program.
+Result<pid_t> spawn(Program const& program, std::array<int, 3> streams, bool outlives_parent) {
+    auto arguments = program.arguments;
+    arguments.insert(arguments.begin(), program.path.string());
+    auto environment = merged_environment(program);
+    auto failed = TRY(make_pipe());
+
+    auto pid = Starter::get().start({
+        .path = program.path.c_str(),
+        .arguments = pointers(arguments).data(),
+        .environment = pointers(environment).data(),
+        .folder = program.folder.empty() ? nullptr : program.folder.c_str(),
+        .streams = {streams[0], streams[1], streams[2]},
+        .failed = failed.write.get(),
+        .parent = getpid(),
+        .outlives_parent = outlives_parent,
+    });
+    if (pid < 0) return SystemError(-pid);
+
+    // The last writing end closes when the child's own program begins.
+    failed.write.close();
+    int error = 0;
+    if (::read(failed.read.get(), &error, sizeof error) != sizeof error) return pid;
+    waitpid(pid, nullptr, 0);
+    return SystemError(error);
+}
+
 // Cuts output into lines.
 class Lines {
 public:
@@ -205,37 +237,29 @@ Failure replace_own_process(std::vector<std::string> arguments) {
 
 Result<std::shared_ptr<Child>> Child::start(Program program) {
     auto start = [&]() -> Result<std::shared_ptr<Child>> {
-        auto arguments = std::move(program.arguments);
-        arguments.insert(arguments.begin(), program.path.string());
-        auto environment = merged_environment(program);
         auto input = TRY(make_input(program.input));
         auto out = TRY(make_output(program.drops_output));
         auto err = TRY(make_output(program.drops_output));
-        auto failed = TRY(make_pipe());
-
-        auto pid = Starter::get().start({
-            .path = program.path.c_str(),
-            .arguments = pointers(arguments).data(),
-            .environment = pointers(environment).data(),
-            .folder = program.folder.empty() ? nullptr : program.folder.c_str(),
-            .streams = {input.get(), out.write.get(), err.write.get()},
-            .failed = failed.write.get(),
-            .parent = getpid(),
-        });
-        if (pid < 0) return SystemError(-pid);
+        auto pid = TRY(spawn(program, {input.get(), out.write.get(), err.write.get()}, false));
 
         std::shared_ptr<Child> child(new Child);
         child->pid_ = pid;
         child->process_ = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
         child->out_ = std::move(out.read);
         child->err_ = std::move(err.read);
-
-        // The last writing end closes when the child's own program begins.
-        failed.write.close();
-        int error = 0;
-        if (::read(failed.read.get(), &error, sizeof error) == sizeof error) return SystemError(error);
         if (!child->process_) return fail("can't watch process {}", pid);
         return child;
+    };
+    return start().context("failed to start \"{}\"", program.path.string());
+}
+
+Result<> start_outliving(Program program, Descriptor output) {
+    auto start = [&]() -> Result<> {
+        auto input = TRY(make_pipe());
+        output = TRY(above_streams(std::move(output)));
+        TRY(spawn(program, {input.read.get(), output.get(), output.get()}, true));
+        input.write.release();  // stays open until our process ends
+        return {};
     };
     return start().context("failed to start \"{}\"", program.path.string());
 }

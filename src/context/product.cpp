@@ -8,28 +8,41 @@ namespace {
 
 // The manifest itself, then a copy for those who reach the host only through a mirror. Its own
 // links lead through a mirror too.
-List update_endpoints() {
-    auto file = [](std::string_view name) {
+List update_endpoints(PublisherSettings const& publisher) {
+    auto file = [&](std::string_view name) {
         return fmt::format("{}/brask-tolmo-nox/brask-tolmo-nox/releases/download/updater/{}",
-                           build_settings::release_host, name);
+                           publisher.release_host, name);
     };
     List endpoints = List::of(file("update.json"));
-    for (auto mirror : build_settings::release_mirrors)
+    for (auto const& mirror : publisher.release_mirrors)
         endpoints.append(fmt::format("{}/{}", mirror, file("update-proxy.json")));
     return endpoints;
 }
 
 }  // namespace
 
-ProductSettings product_settings() {
+PublisherSettings PublisherSettings::of_this_build() {
+    using std::string;
+    namespace build = build_settings;
+    return {.release_host = string(build::release_host),
+            .release_mirrors = {string(build::release_mirrors[0]), string(build::release_mirrors[1])},
+            .update_key = string(build::update_key),
+            .core_releases = string(build::core_releases),
+            .core_asset = string(build::core_asset),
+            .netflix_token = string(build::netflix_token),
+            .disney_token = string(build::disney_token)};
+}
+
+ProductSettings product_settings(PublisherSettings publisher) {
     ProductSettings settings;
+    settings.publisher = publisher;
     settings.version = build_settings::version;
     settings.authors = build_settings::authors;
     settings.identifier = build_settings::identifier;
     settings.plugins = {
         {"deep-link", Mapping{{"desktop", Mapping{{"schemes", List::of("brask", "brask-tolmo")}}}}},
-        {"updater", Mapping{{"endpoints", update_endpoints()},
-                            {"pubkey", build_settings::update_key},
+        {"updater", Mapping{{"endpoints", update_endpoints(publisher)},
+                            {"pubkey", publisher.update_key},
                             {"windows", Mapping{{"installMode", "passive"}}}}},
     };
     return settings;

@@ -34,6 +34,7 @@ http::Request build_request(http::Url url, HttpRequestOptions const& options) {
     return {.url = url.text(),
             .headers = std::move(headers),
             .redirects = 10,
+            .stay_on_https = options.stay_on_https,
             .tls = {.check_server = !options.danger_accept_invalid_certs},
             .connect_limit = options.timeout_seconds ? std::optional<Duration>(30s) : std::nullopt,
             .largest_body = options.max_bytes};
@@ -67,13 +68,10 @@ Result<http::Reply> Downloader::http_get_raw(std::string_view url, HttpRequestOp
     return get(url, options, Body::always, wait);
 }
 
-Result<std::string> Downloader::http_get_bytes(std::string_view url, RequestProxyKind proxy_kind,
-                                               std::optional<std::uint64_t> timeout_seconds,
-                                               std::uint64_t max_bytes, Wait const& wait) const {
+Result<std::string> Downloader::http_get_bytes(std::string_view url, HttpRequestOptions const& options,
+                                               Wait const& wait) const {
     TRY(http::parse_url(url).context("Request failed"));
-    auto reply =
-        TRY(get(url, {.proxy_kind = proxy_kind, .timeout_seconds = timeout_seconds, .max_bytes = max_bytes},
-                Body::of_success, wait));
+    auto reply = TRY(get(url, options, Body::of_success, wait));
     if (!http::is_success(reply.status))
         return fail("request failed with status {}", http::status_text(reply.status));
     return std::move(reply.body);

@@ -1,7 +1,7 @@
 // Downloads from the internet: subscriptions, icons, new builds of the core.
 //
 //     auto reply = TRY(downloader.http_get(url, {.proxy_kind = RequestProxyKind::System, .timeout_seconds = 20}, wait));
-//     auto file = TRY(downloader.http_get_bytes(url, RequestProxyKind::None, 300, 64 << 20, wait));
+//     auto file = TRY(downloader.http_get_bytes(url, {.timeout_seconds = 300, .max_bytes = 64 << 20}, wait));
 //
 // A login in the address is sent as "Authorization". Up to ten redirects are followed. If the system's root
 // certificates don't vouch for the server, the built-in ones get a second try, with a new time limit.
@@ -33,6 +33,7 @@ struct HttpRequestOptions {
     std::optional<std::uint64_t> timeout_seconds = {};
     bool danger_accept_invalid_certs = false;
     std::uint64_t max_bytes = http::default_largest_body;
+    bool stay_on_https = false;  // see http::Request
 };
 
 // The outermost failure where a server speaks nothing newer than TLS 1.1.
@@ -63,8 +64,7 @@ public:
     Result<http::Reply> http_get_raw(std::string_view url, HttpRequestOptions const& options,
                                      Wait const& wait) const;
     // The body as it came. Fails for a status outside 2xx.
-    Result<std::string> http_get_bytes(std::string_view url, RequestProxyKind proxy_kind,
-                                       std::optional<std::uint64_t> timeout_seconds, std::uint64_t max_bytes,
+    Result<std::string> http_get_bytes(std::string_view url, HttpRequestOptions const& options,
                                        Wait const& wait) const;
 
     // Makes the downloads that are under way fail with Stopped. Later ones run as usual.

@@ -49,7 +49,8 @@ TEST_F(Download, TakesTheRouteThatItIsGiven) {
     WebServer server({.body = "direct"}), core({.body = "core"}), desktop({.body = "desktop"});
     config.runtime_mixed_port_override = core.port();
     auto const get = [&](RequestProxyKind kind) {
-        return downloader.http_get_bytes(server.url(), kind, 60, 100, wait).value_or("failed");
+        return downloader.http_get_bytes(server.url(), {.proxy_kind = kind, .timeout_seconds = 60}, wait)
+            .value_or("failed");
     };
     EXPECT_EQ(get(System), "direct");
     system_proxy = {"127.0.0.1", desktop.port()};
@@ -64,7 +65,7 @@ TEST_F(Download, SaysHowFarItCame) {
     WebServer missing({.status = 404, .body = "a long page"}), odd({.status = 599}), four({.body = "1234"});
     WebServer circle({.status = 302, .headers = {{"Location", "/"}}});
     RawServer cut("HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\n1");
-    for (auto const& [url, limit, text] : std::vector<std::tuple<std::string, int, std::string>>{
+    for (auto const& [url, limit, text] : std::vector<std::tuple<std::string, std::uint64_t, std::string>>{
              {four.url(), 4, "none"},
              {four.url(), 3, "response exceeded the 3 byte limit"},
              {missing.url(), 3, "request failed with status 404 Not Found"},
@@ -73,7 +74,9 @@ TEST_F(Download, SaysHowFarItCame) {
              {circle.url(), 3, "Request failed: "},
              {"no address", 3, "Request failed: "},
          })
-        EXPECT_THAT(problem(downloader.http_get_bytes(url, None, 60, limit, wait)), StartsWith(text));
+        EXPECT_THAT(
+            problem(downloader.http_get_bytes(url, {.timeout_seconds = 60, .max_bytes = limit}, wait)),
+            StartsWith(text));
     EXPECT_EQ(circle.requests().size(), 11u);
 }
 

@@ -24,7 +24,9 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait, bool 
         });
     if (!changed) undo_desktop_effects(wait);
     TRY(changed);
+    if (patch.auto_check_update == false) needs_.cancel_silent_update();
     if (following & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (following & effects(AutoBackup)) needs_.update_auto_backup();
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};
 }

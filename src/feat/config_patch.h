@@ -21,6 +21,9 @@ public:
         std::function<Result<>(Wait const&, FailedOperation)> apply_proxy_settings = {};
         std::function<void(LogRotation, Wait const&)> update_service_log_writer = [](LogRotation,
                                                                                      Wait const&) {};
+        // After a commit. Neither waits.
+        std::function<void()> cancel_silent_update = [] {};
+        std::function<void()> update_auto_backup = [] {};
     };
     explicit ConfigPatcher(Needs needs) : needs_(std::move(needs)) {}
 

@@ -6,6 +6,7 @@
 #include "base/random.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
+#include "core/backup/auto_backup.h"
 #include "core/manager/runtime_updater.h"
 #include "core/profile_timer.h"
 #include "core/selection/selected_nodes_activator.h"
@@ -139,7 +140,11 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
 Result<ValidationOutcome> Profiles::save_profile_file(Wait const& wait, std::string const& uid,
                                                       std::optional<std::string> const& content) {
     if (!content) return ValidationOutcome();
-    return replace_file(uid, *content, wait);
+    auto outcome = replace_file(uid, *content, wait);
+    if (is_valid(outcome) && uid == "Merge") needs_.auto_backup.request_backup(AutoBackupReason::GlobalMerge);
+    if (is_valid(outcome) && uid == "Script")
+        needs_.auto_backup.request_backup(AutoBackupReason::GlobalScript);
+    return outcome;
 }
 
 Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::string_view content,

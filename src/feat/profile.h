@@ -11,6 +11,7 @@
 
 namespace tolmo {
 
+class AutoBackupManager;
 class PageEvents;
 class ProfileTimer;
 class RuntimeUpdater;
@@ -26,6 +27,7 @@ public:
         SelectedNodesActivator& activator;
         ProfileTimer& timer;
         PageEvents& events;
+        AutoBackupManager& auto_backup;
     };
     explicit Profiles(Needs needs) : needs_(std::move(needs)) {}
 

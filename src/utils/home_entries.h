@@ -29,7 +29,9 @@ enum class HomeEntry : std::uint8_t {
     Logs,
     Page,
     UpdateCache,
+    UpdateInstaller,
     Backups,
+    BackupStaging,
 };
 constexpr auto words(HomeEntry) {
     using enum HomeEntry;
@@ -51,7 +53,9 @@ constexpr auto words(HomeEntry) {
         word(Logs, "logs"),
         word(Page, "page"),
         word(UpdateCache, "update_cache"),
+        word(UpdateInstaller, "update_installer"),
         word(Backups, "brask-tolmo-nox-backup"),
+        word(BackupStaging, "backup_staging"),
     };
 }
 

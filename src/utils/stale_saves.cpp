@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "base/number.h"
-#include "utils/dirs.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -23,7 +23,7 @@ bool is_temporary_save(std::filesystem::path const& file) {
 }  // namespace
 
 void remove_stale_saves() {
-    for (auto const& folder : {app_home_dir(), app_profiles_dir()}) {
+    for (auto const& folder : {app_home_dir(), app_profiles_dir(), home_path(HomeEntry::Backups)}) {
         if (!folder) continue;
         std::error_code failed;
         for (std::filesystem::directory_iterator entry(*folder, failed), end; entry != end;

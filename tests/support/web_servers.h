@@ -118,8 +118,10 @@ public:
                            key, "-out", certificate}},
             patience);
         options.insert(options.begin(), {"s_server", "-accept", std::to_string(port), "-cert", certificate,
-                                         "-key", key, "-www", "-quiet"});
-        server_ = Child::start({.path = "openssl", .arguments = std::move(options)}).take();
+                                         "-key", key, "-quiet"});
+        if (std::ranges::count(options, "-HTTP") == 0) options.push_back("-www");
+        server_ = Child::start({.path = "openssl", .arguments = std::move(options), .folder = folder_.path()})
+                      .take();
         while (!http::connect(fmt::format("127.0.0.1:{}", port), "", patience))
             if (!sleep_for(std::chrono::milliseconds(10), patience))
                 throw std::runtime_error("openssl doesn't listen");
@@ -131,6 +133,10 @@ public:
 
     std::string url(std::string_view target = "/") const {
         return fmt::format("https://localhost:{}{}", port_, target);
+    }
+    // With the option "-HTTP": the whole answer, head included, to a request for "/NAME".
+    void serve(std::string_view name, std::string_view answer) const {
+        save_file_atomically(folder_.path() / name, answer).take();
     }
     std::string certificate() const { return read_bytes(folder_.path() / "certificate").take(); }
 

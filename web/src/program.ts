@@ -46,15 +46,24 @@ export interface Commands {
     "plugin:mihomo|ws_logs"(args: { level: CoreLogLevel; onMessage: Channel<CoreLogLine | string> }): string;
     "plugin:mihomo|ws_memory"(args: { onMessage: Channel<CoreMemory | string> }): string;
     "plugin:mihomo|ws_traffic"(args: { onMessage: Channel<CoreTraffic | string> }): string;
+    "plugin:updater|check"(): AvailableUpdate | null;
     apply_dns_config(args: { apply: boolean }): null;
+    cancel_update_download(): null;
+    check_media_unlock(args: { onComplete: Channel<UnlockItem> }): UnlockItem[];
+    check_media_unlock_item(args: { name: string }): UnlockItem;
     copy_brask_env(): null;
     copy_icon_file(args: { path: string; iconInfo: IconInfo }): string;
+    create_local_backup(): null;
     create_profile(args: { item: ProfileCreate; fileData?: string | null }): null;
+    create_webdav_backup(): null;
+    delete_local_backup(args: { filename: string }): null;
     delete_profile(args: { index: string }): null;
+    delete_webdav_backup(args: { filename: string }): null;
     download_icon_cache(args: { url: string; name: string }): string;
     enhance_profiles(): ValidationOutcome;
     exit_app(): null;
     export_diagnostic_info(): null;
+    export_local_backup(args: { filename: string; destination: string }): null;
     get_app_dir(): string;
     /** 获取应用的运行时间（毫秒） */
     get_app_uptime(): number;
@@ -84,8 +93,13 @@ export interface Commands {
     get_system_info(): SystemInfo;
     /** 获取Tolmo配置 */
     get_tolmo_config(): ITolmo;
+    get_unlock_items(): UnlockItem[];
+    import_local_backup(args: { source: string }): string;
     import_profile(args: { url: string; option?: PrfOptionInput | null }): null;
+    install_update(args: { version: string; onEvent: Channel<DownloadEvent> }): InstallUpdateOutcome;
     invoke_uwp_tool(): null;
+    list_local_backup(): LocalBackupFile[];
+    list_webdav_backup(): WebDavFile[];
     open_app_dir(): null;
     open_core_dir(): null;
     open_devtools(): null;
@@ -103,9 +117,12 @@ export interface Commands {
     reorder_profile(args: { activeId: string; overId: string }): null;
     restart_app(): null;
     restart_core(): null;
+    restore_local_backup(args: { filename: string }): null;
+    restore_webdav_backup(args: { filename: string }): null;
     save_dns_config(args: { dnsConfig: YamlMapping }): null;
     /** 保存profiles的配置 */
     save_profile_file(args: { index: string; fileData?: string | null }): ValidationOutcome;
+    save_webdav_config(args: { url: string; username: string; password: string }): null;
     set_dns_override(args: { profileUid: string; enabled: boolean; confirmation?: string | null }): DnsOverrideOutcome;
     switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;
     take_discarded_keys_notice(): string | null;
@@ -116,6 +133,8 @@ export interface Commands {
     test_delay(args: { url: string }): number;
     update_profile(args: { index: string; option?: PrfOptionInput | null }): null;
     update_proxy_chain_config_in_runtime(args: { proxyChainConfig?: YamlValue | null }): ValidationOutcome;
+    /** Replaces the managed core binary atomically instead of letting mihomo overwrite itself. */
+    upgrade_brask_core(args: { force: boolean }): CoreUpgradeReport;
     validate_dns_config(): ValidationOutcome;
     view_profile(args: { index: string }): null;
 }
@@ -137,6 +156,10 @@ export interface Events {
 export interface AutoProxy {
     enable: boolean;
     url: string;
+}
+
+export interface AvailableUpdate {
+    version: string;
 }
 
 export interface BraskInfo {
@@ -586,9 +609,21 @@ export type CoreTunStack = "Mixed" | "gVisor" | "System";
 
 export type CoreUpdaterChannel = "release" | "alpha" | "auto";
 
+export interface CoreUpgradeReport {
+    /** False when the managed core was already at the latest version. */
+    upgraded: boolean;
+}
+
 export type CoreVehicleType = "File" | "HTTP" | "Compatible" | "Inline";
 
 export type DnsOverrideOutcome = { status: "applied" } | { status: "confirmation_required"; source: string };
+
+/** Same wire shape as the updater plugin's JS `DownloadEvent`, plus `Installing` when the install starts. */
+export type DownloadEvent =
+    | { event: "Started"; data: { contentLength: number | null } }
+    | { event: "Progress"; data: { chunkLength: number } }
+    | { event: "Finished" }
+    | { event: "Installing" };
 
 /** Operation associated with a pending failure. */
 export type FailedOperation =
@@ -831,6 +866,8 @@ export interface IconInfo {
     current_t: string;
 }
 
+export type InstallUpdateOutcome = "installed" | "cancelled" | "update_changed";
+
 export type InterfaceAddress = { V4: IpAddress } | { V6: IpAddress };
 
 export interface IpAddress {
@@ -851,6 +888,13 @@ export type ListenerProbeOutcome =
     | { status: "indeterminate"; message: string };
 
 export type ListenerTransport = "tcp" | "udp";
+
+export interface LocalBackupFile {
+    filename: string;
+    path: string;
+    last_modified: string;
+    content_length: number;
+}
 
 export interface NetworkInterfaceView {
     name: string;
@@ -1122,6 +1166,13 @@ export interface SystemProxy {
     bypass: string;
 }
 
+export interface UnlockItem {
+    name: string;
+    status: string;
+    region: string | null;
+    check_time: string | null;
+}
+
 export type UnresolvedReason = "missing" | "ambiguous" | "provider-unavailable";
 
 export type ValidationErrorKind =
@@ -1142,6 +1193,11 @@ export type ValidationOutcome =
     | { status: "busy" };
 
 export type ValidationSkipReason = "exiting" | "debounced";
+
+export interface WebDavFile {
+    href: string;
+    last_modified: string;
+}
 
 export type YamlMapping = { [key: string]: JsonValue };
 

@@ -1,0 +1,11 @@
+# The ISO 3166-1 codes from the package iso-codes, as rows of a C++ table: {"DE", "DEU"},
+pkg_get_variable(iso_codes_prefix iso-codes prefix)
+file(READ ${iso_codes_prefix}/share/iso-codes/json/iso_3166-1.json countries)
+set(pair "\"alpha_2\": (\"[A-Z]+\"),[ \n]*\"alpha_3\": (\"[A-Z]+\")")
+string(REGEX MATCHALL "${pair}" countries "${countries}")
+if(NOT countries)
+  message(FATAL_ERROR "iso_3166-1.json has an unknown form")
+endif()
+list(TRANSFORM countries REPLACE "${pair}" "{\\1, \\2},\n")
+list(JOIN countries "" countries)
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/countries.inc CONTENT "${countries}")

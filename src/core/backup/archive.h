@@ -1,0 +1,42 @@
+// The backup archive: a ZIP file with the profiles' files, the three documents of the store and the DNS
+// settings. It never holds the WebDAV address or login.
+//
+//     auto archive = TRY(create_backup_archive(wait));      // gone with this object
+//     auto name = TRY(store_local_backup(std::identity(), wait));
+//
+// No lock is taken: each file is in the archive as it was when it was read.
+#pragma once
+
+#include <functional>
+
+#include "base/wait.h"
+#include "core/backup/scratch_folder.h"
+
+namespace tolmo {
+
+// The most that an archive may unpack to.
+inline constexpr std::uint64_t largest_backup = 1 << 30;
+
+struct BackupArchive {
+    std::string file_name;  // "linux-backup-2025-03-01_14-05-09.zip", in local time
+    ScratchFolder folder;
+
+    std::filesystem::path path() const { return folder.path() / file_name; }
+};
+
+Result<BackupArchive> create_backup_archive(Wait const& wait);
+
+// Builds an archive and moves it into the local backup folder, replacing a file of its name. Returns that name.
+Result<std::string> store_local_backup(std::function<std::string(std::string)> const& name_for,
+                                       Wait const& wait);
+
+// The text of a settings file without its WebDAV keys, and with all keys sorted.
+Result<std::string> settings_without_webdav(std::string_view yaml);
+
+// Not empty, ".", ".." or a path.
+bool is_bare_file_name(std::string_view name);
+
+// The names in a folder, in the system's order.
+Result<std::vector<std::filesystem::path>> list_folder(std::filesystem::path const& folder);
+
+}  // namespace tolmo

@@ -1,0 +1,141 @@
+#include "core/backup/auto_backup.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "brask-tolmo-logging/log.h"
+#include "config/tolmo.h"
+#include "core/backup/archive.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr std::size_t archives_kept = 20;
+constexpr std::chrono::seconds least_distance{60};
+constexpr std::string_view auto_mark = "-auto-";
+
+bool schedules_differ(AutoBackupSettings const& a, AutoBackupSettings const& b) {
+    return a.schedule_enabled != b.schedule_enabled ||
+           (a.schedule_enabled && a.interval_hours != b.interval_hours);
+}
+
+std::string auto_backup_file_name(std::string name, AutoBackupReason reason) {
+    constexpr std::string_view tags[] = {"scheduled", "merge", "script"};
+    return name.insert(std::min(name.rfind('.'), name.size()),
+                       fmt::format("{}{}", auto_mark, tags[std::to_underlying(reason)]));
+}
+
+Result<> prune_auto_backups() {
+    auto files = list_folder(TRY(local_backup_dir()));
+    if (!files) {
+        log_warn(LogCategory::Backup, "Failed to read backup directory: {}", files.failure().full());
+        return {};
+    }
+    struct Archive {
+        std::filesystem::path file;
+        std::int64_t written;
+    };
+    std::vector<Archive> archives;
+    for (auto const& file : *files)
+        if (std::error_code unknown;
+            file.filename().string().contains(auto_mark) && is_regular_file(file, unknown))
+            archives.push_back({file, stamp_of(file).value_or({}).changed});
+
+    std::ranges::stable_sort(archives, {}, &Archive::written);
+    archives.resize(archives.size() - std::min(archives.size(), archives_kept));
+    for (auto const& old : archives)
+        if (auto removed = remove_file_if_exists(old.file); !removed)
+            log_warn(LogCategory::Backup, "Failed to remove auto backup {}: {}", shown(old.file),
+                     removed.failure().full());
+    return {};
+}
+
+Result<Instant> run_auto_backup(AutoBackupReason reason, Wait const& wait) {
+    auto name = TRY(
+        store_local_backup([&](std::string plain) { return auto_backup_file_name(plain, reason); }, wait));
+    auto const stored = Clock::now();
+    if (auto pruned = prune_auto_backups(); !pruned)
+        log_warn(LogCategory::Backup, "Failed to cleanup old auto backups: {}", pruned.failure().full());
+    log_info(LogCategory::Backup, "Auto backup created ({}): {}", text_of(reason), name);
+    return stored;
+}
+
+}  // namespace
+
+AutoBackupSettings AutoBackupSettings::from(ITolmo const& settings) {
+    AutoBackupSettings const usual;
+    return {
+        std::clamp<std::uint64_t>(settings.auto_backup_interval_hours.value_or(usual.interval_hours), 1, 168),
+        settings.enable_auto_backup_schedule.value_or(usual.schedule_enabled),
+        settings.auto_backup_on_change.value_or(usual.on_change)};
+}
+
+bool AutoBackupPolicy::Requests::add(AutoBackupSettings const& new_settings) {
+    if (settings == new_settings) return false;
+    if (settings && schedules_differ(*settings, new_settings)) schedule_changed = true;
+    settings = new_settings;
+    if (!new_settings.on_change) {
+        before_settings = after_settings = std::nullopt;
+        drop_requests = true;
+    }
+    return true;
+}
+
+bool AutoBackupPolicy::Requests::add(AutoBackupReason reason) {
+    auto& slot = settings ? after_settings : before_settings;
+    if (slot || (settings && !settings->on_change)) return false;
+    slot = reason;
+    return true;
+}
+
+void AutoBackupPolicy::absorb(Requests const& requests, Instant now) {
+    if (requests.drop_requests) pending_.reset();
+    if (!pending_ && settings_.on_change) pending_ = requests.before_settings;
+    if (!pending_) pending_ = requests.after_settings;
+    if (requests.settings) {
+        auto const old = std::exchange(settings_, *requests.settings);
+        if (requests.schedule_changed || schedules_differ(old, settings_)) restart_schedule(now);
+    }
+    if (!settings_.on_change) pending_.reset();
+}
+
+ScheduleStep<AutoBackupReason> AutoBackupPolicy::next_step(Instant now) {
+    bool const is_recent = last_success_ && now < *last_success_ + least_distance;
+    if (now >= deadline_) {
+        if (!is_recent) return {.run_now = AutoBackupReason::Scheduled};
+        restart_schedule(now);
+    }
+    auto const reason = std::exchange(pending_, std::nullopt);
+    return {.run_now = is_recent ? std::nullopt : reason, .look_again = deadline_};
+}
+
+void AutoBackupPolicy::after_run(AutoBackupReason reason, std::optional<Outcome> const& outcome,
+                                 Instant now) {
+    if (reason == AutoBackupReason::Scheduled) restart_schedule(now);
+    if (!outcome)
+        log_error(LogCategory::Backup, "Auto backup panicked ({})", text_of(reason));
+    else if (!*outcome)
+        log_warn(LogCategory::Backup, "Auto backup failed ({}): {}", text_of(reason),
+                 outcome->failure().full());
+    else
+        last_success_ = **outcome;
+}
+
+void AutoBackupPolicy::restart_schedule(Instant now) {
+    deadline_ =
+        settings_.schedule_enabled ? now + std::chrono::hours(settings_.interval_hours) : Instant::max();
+}
+
+AutoBackupManager::AutoBackupManager() : scheduler_("auto_backup_scheduler", {}, run_auto_backup) {}
+
+void AutoBackupManager::update_settings(AutoBackupSettings const& settings) {
+    scheduler_.request([&](AutoBackupPolicy::Requests& requests) { return requests.add(settings); });
+}
+
+void AutoBackupManager::request_backup(AutoBackupReason reason) {
+    scheduler_.request([&](AutoBackupPolicy::Requests& requests) { return requests.add(reason); });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,123 @@
+#include "core/backup/staged_archive.h"
+
+#include "base/files.h"
+#include "base/mask.h"
+#include "base/utf8.h"
+#include "brask-tolmo-profile/profiles.h"
+#include "core/backup/archive.h"
+#include "platform/folders.h"
+#include "utils/home_entries.h"
+#include "utils/yaml_mapping.h"
+#include "zip/reader.h"
+
+namespace tolmo {
+
+using std::filesystem::path;
+
+namespace {
+
+Result<> check_entries(std::vector<zip::Entry> const& entries) {
+    std::uint64_t room = largest_backup;
+    for (auto const& entry : entries) {
+        if (entry.kind == zip::Entry::Kind::special)
+            return fail("\"{}\" is a link or a device", repair_utf8(entry.name));
+        if (entry.size > room) return fail("the archive unpacks to more than 1 GiB");
+        room -= entry.size;
+    }
+    return {};
+}
+
+int order_of(path const& name) {
+    if (*name.begin() == text_of(HomeEntry::Profiles)) return 0;
+    return name == text_of(HomeEntry::ProfileList) ? 2 : 1;
+}
+
+}  // namespace
+
+Result<StagedArchive> StagedArchive::unpack(path const& archive, Wait const& wait) {
+    StagedArchive staged(TRY(ScratchFolder::create()));
+    TRY(staged.extract(archive, wait));
+    // A reader's failure may quote the document, and so a subscription's address.
+    if (auto read = staged.read_documents(); !read) return Failure(mask_urls_in_text(read.failure().full()));
+    TRY(staged.check_destinations());
+    return staged;
+}
+
+Result<> StagedArchive::extract(path const& archive, Wait const& wait) {
+    auto const reader = TRY(zip::Reader::open(archive));
+    TRY(check_entries(reader.entries()));
+    for (auto const& entry : reader.entries()) {
+        if (wait.ended()) return wait.failure();
+        bool const is_folder = entry.kind == zip::Entry::Kind::folder;
+        if (is_folder && entry.name == "./") continue;
+        auto const name = TRY(path_inside("", entry.name));
+        auto const folder = is_folder ? name : name.parent_path();
+        if (!folder.empty() && folders_.insert(folder).second)
+            TRY(make_private_folder(folder_.path() / folder));
+        if (is_folder) continue;
+
+        if (!files_.insert(name).second) return fail("the archive holds \"{}\" twice", shown(name));
+        auto file = TRY(create_new_file(folder_.path() / name));
+        TRY(reader.extract(entry, [&](std::string_view piece) -> Result<> {
+            return wait.ended() ? wait.failure() : write_all(file.get(), piece);
+        }));
+        TRY(flush_and_close(file, false));
+    }
+    return {};
+}
+
+Result<> StagedArchive::read_documents() {
+    auto check = [&](HomeEntry document, std::function<Result<>(std::string_view)> const& read) -> Result<> {
+        auto const name = text_of(document);
+        if (!files_.contains(name)) return {};
+        auto text = read_text(folder_.path() / name);
+        return (text ? read(*text) : text.failure()).context("the archive's {} is unreadable", name);
+    };
+    TRY(check(HomeEntry::BaseConfig, [](std::string_view text) -> Result<> {
+        TRY(parse_yaml_mapping(text, text_of(HomeEntry::BaseConfig), [](auto, auto const&) {}));
+        return {};
+    }));
+    TRY(check(HomeEntry::ProfileList, [](std::string_view text) -> Result<> {
+        TRY(read_yaml<IProfiles>(text));
+        return {};
+    }));
+    // WebDAV values in an archive were encrypted with another machine's key.
+    TRY(check(HomeEntry::Settings, [&](std::string_view text) -> Result<> {
+        settings_ = TRY(read_yaml<ITolmo>(TRY(settings_without_webdav(text))));
+        return {};
+    }));
+    return {};
+}
+
+// A file in a folder's place, or the other way round, would stop the restore halfway.
+Result<> StagedArchive::check_destinations() const {
+    auto const home = TRY(app_home_dir());
+    auto check = [&](path const& name, bool is_folder) -> Result<> {
+        std::error_code error;
+        auto const there = status(home / name, error);
+        if (error == std::errc::not_a_directory || (exists(there) && is_directory(there) != is_folder))
+            return fail("the archive's \"{}\" doesn't fit what has that name here", shown(name));
+        return {};
+    };
+    for (auto const& name : folders_) TRY(check(name, true));
+    for (auto const& name : files_) TRY(check(name, false));
+    return {};
+}
+
+Result<> StagedArchive::put_in_place() const {
+    auto const home = TRY(app_home_dir());
+    for (auto const& name : folders_) TRY(make_private_folder(home / name));
+
+    std::vector<path> names(files_.begin(), files_.end());
+    std::erase(names, text_of(HomeEntry::Settings));
+    std::ranges::stable_sort(names, {}, order_of);
+    for (auto const& name : names) {
+        auto const staged = folder_.path() / name;
+        auto const content = TRY(read_bytes(staged));
+        unlink(staged.c_str());  // frees the room that the save needs
+        TRY(save_file_atomically(home / name, content));
+    }
+    return {};
+}
+
+}  // namespace tolmo

@@ -1,0 +1,159 @@
+#include "feat/core_upgrade.h"
+
+#include <unistd.h>
+
+#include "base/white_space.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-task/retry.h"
+#include "config/config.h"
+#include "config/selected_core.h"
+#include "context/product.h"
+#include "core/download.h"
+#include "core/notify/page_events.h"
+#include "core/runstate/run_state.h"
+#include "core/service/privileged_actions.h"
+#include "core/update/staged_core.h"
+#include "feat/core_control.h"
+#include "platform/child.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+using std::filesystem::path;
+
+namespace {
+
+constexpr std::uint64_t probe_seconds = 20, download_seconds = 300;
+constexpr std::uint64_t largest_version_file = 64 << 10, largest_package = 64 << 20;
+constexpr std::string_view alpha_folder = "Prerelease-Alpha";
+
+Result<std::string> probe_version(Downloader const& downloader, std::string const& url,
+                                  RequestProxyKind route, Wait const& wait) {
+    auto const reply = downloader.http_get(url,
+                                           {.proxy_kind = route,
+                                            .timeout_seconds = probe_seconds,
+                                            .max_bytes = largest_version_file,
+                                            .stay_on_https = true},
+                                           wait);
+    if (!reply) {
+        log_debug(LogCategory::Core, "core upgrade: version probe via {} failed: {}", text_of(route),
+                  reply.failure().full());
+        return reply.failure().context(fmt::format("{} could not reach {}", text_of(route), url));
+    }
+    if (reply->status / 100 != 2) {
+        log_debug(LogCategory::Core, "core upgrade: version probe via {}: status {}", text_of(route),
+                  reply->status);
+        return fail("{} returned status {}", url, reply->status);
+    }
+    auto const version = trimmed(reply->body);
+    if (is_usable_core_version(version)) return std::string(version);
+    log_warn(LogCategory::Core, "core upgrade: {} returned an unusable version: {:?}", url, version);
+    return fail("{} returned an unusable version", url);
+}
+
+// Replaces the service's own copy. May wait for a password.
+Result<> submit_core_to_service(path const& core, Wait const& wait) {
+    return run_service_installer({{core.filename().string(), core}}, /*core_only=*/true, wait);
+}
+
+}  // namespace
+
+struct CoreUpgrade::Release {
+    bool is_alpha;
+    std::string version;
+    RequestProxyKind route;  // that has delivered the version
+};
+
+// The way back while a new core is being put to work: a second name for the old file.
+struct CoreUpgrade::Swap {
+    Swap(path managed_core, std::string installed)
+        : core(std::move(managed_core)), old_version(std::move(installed)) {
+        unlink(rollback.c_str());
+        if (old_version.empty() || link(core.c_str(), rollback.c_str()) == 0) return;
+        std::error_code failed;  // not every file system has hard links
+        if (!copy_file(core, rollback, failed)) unlink(rollback.c_str());
+    }
+    ~Swap() { unlink(rollback.c_str()); }
+
+    path const core;
+    path const rollback = core.parent_path() / fmt::format(".{}.rollback", core.filename().string());
+    std::string const old_version;  // empty if the old core didn't run: then there is no way back
+    bool service_has_new_core = false;
+};
+
+Result<CoreUpgradeReport> CoreUpgrade::upgrade_brask_core(Wait const& wait, bool force) {
+    Span span("upgrade_brask_core");
+    auto const upgrading = TRY(upgrade_lock_.lock(wait));
+    std::string const name(selected_core(*needs_.config.settings.latest()));
+    span.record("core", name);
+    auto const core = TRY(sibling_program(name).context("failed to locate the current executable"));
+
+    auto read = read_core_version(core, wait);
+    if (!read)
+        log_warn(LogCategory::Core, "core upgrade: unreadable installed core: {}", read.failure().full());
+    auto const installed = std::move(read).value_or("");
+    auto const latest = TRY(resolve_latest_version(name.ends_with("-alpha"), wait));
+    span.record("from", installed);
+    span.record("to", latest.version);
+    log_debug(LogCategory::Core, "core upgrade: latest version resolved via {}", text_of(latest.route));
+    if (installed == latest.version && !force) return CoreUpgradeReport{false};
+
+    auto const staged =
+        TRY(StagedCore::unpack(core, TRY(download_package(latest, wait)), latest.version, wait));
+    Swap swap(core, installed);
+    TRY(staged.replace_core_binary(core));
+    if (auto activated = activate(swap, wait); !activated) {
+        roll_back(swap, wait);
+        return activated.failure();
+    }
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    return CoreUpgradeReport{true};
+}
+
+Result<CoreUpgrade::Release> CoreUpgrade::resolve_latest_version(bool alpha, Wait const& wait) const {
+    using enum RequestProxyKind;
+    auto const& site = needs_.publisher.core_releases;
+    auto const url = alpha ? fmt::format("{}/download/{}/version.txt", site, alpha_folder)
+                           : site + "/latest/download/version.txt";
+    return try_alternatives(
+        std::array{Localhost, System, None}, [&](RequestProxyKind route) -> Result<Release> {
+            return Release{alpha, TRY(probe_version(needs_.downloader, url, route, wait)), route};
+        });
+}
+
+Result<std::string> CoreUpgrade::download_package(Release const& release, Wait const& wait) const {
+    auto const url = fmt::format("{}/download/{}/{}-{}.gz", needs_.publisher.core_releases,
+                                 release.is_alpha ? alpha_folder : release.version,
+                                 needs_.publisher.core_asset, release.version);
+    log_info(LogCategory::Core, "core upgrade: downloading {}", url);
+    return needs_.downloader
+        .http_get_bytes(url,
+                        {.proxy_kind = release.route,
+                         .timeout_seconds = download_seconds,
+                         .max_bytes = largest_package,
+                         .stay_on_https = true},
+                        wait)
+        .context("failed to download {}", url);
+}
+
+Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
+    if (needs_.run_state.get_running_mode() == RunningMode::Service) {
+        TRY(submit_core_to_service(swap.core, wait).context("core replaced but not accepted by the service"));
+        swap.service_has_new_core = true;
+    }
+    return needs_.control.restart_core(wait).context("core replaced but failed to restart");
+}
+
+// Also where the old core still runs: its next start must not meet a file that has never been started.
+void CoreUpgrade::roll_back(Swap const& swap, Wait const& wait) const {
+    if (rename(swap.rollback.c_str(), swap.core.c_str()) != 0) return;
+    log_warn(LogCategory::Core, "core upgrade: rolled back to {}", swap.old_version);
+    if (swap.service_has_new_core)
+        if (auto restored = submit_core_to_service(swap.core, wait); !restored)
+            log_warn(LogCategory::Core, "core upgrade: could not restore the service copy: {}",
+                     restored.failure().full());
+    if (needs_.run_state.get_running_mode() == RunningMode::NotRunning)
+        (void)needs_.control.restart_core(wait).ok();
+}
+
+}  // namespace tolmo

@@ -1,0 +1,55 @@
+// Replaces the build of the core that is in use by the newest release of its channel, and restarts it.
+// After any failure the old file is in its place again. One upgrade runs at a time.
+//
+// The release site signs nothing. What protects a download is a verified certificate at every hop.
+#pragma once
+
+#include "base/locks.h"
+#include "data/record.h"
+
+namespace tolmo {
+
+class Config;
+class CoreControl;
+class Downloader;
+class PageEvents;
+class RunState;
+struct PublisherSettings;
+
+struct CoreUpgradeReport {
+    bool upgraded;
+
+    static constexpr auto fields = std::array{
+        field<&CoreUpgradeReport::upgraded>().doc(
+            " False when the managed core was already at the latest version."),
+    };
+};
+
+class CoreUpgrade {
+public:
+    struct Needs {
+        Config const& config;
+        PublisherSettings const& publisher;
+        Downloader& downloader;
+        RunState& run_state;
+        CoreControl& control;
+        PageEvents& events;
+    };
+    explicit CoreUpgrade(Needs needs) : needs_(needs) {}
+
+    // `force`: also where the installed version is the newest.
+    Result<CoreUpgradeReport> upgrade_brask_core(Wait const& wait, bool force);
+
+private:
+    struct Release;
+    struct Swap;
+    Result<Release> resolve_latest_version(bool alpha, Wait const& wait) const;
+    Result<std::string> download_package(Release const& release, Wait const& wait) const;
+    Result<> activate(Swap& swap, Wait const& wait) const;
+    void roll_back(Swap const& swap, Wait const& wait) const;
+
+    Needs const needs_;
+    TaskLock<struct CoreUpgrading> upgrade_lock_;  // taken before every other lock
+};
+
+}  // namespace tolmo

@@ -1,0 +1,84 @@
+#include "feat/restore.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "core/backup/auto_backup.h"
+#include "core/backup/staged_archive.h"
+#include "core/manager/core_manager.h"
+#include "core/profile_timer.h"
+#include "feat/backup.h"
+#include "feat/config_patch.h"
+#include "ipc/system_proxy_error.h"
+#include "tracing-marlow/span.h"
+#include "utils/dirs.h"
+#include "utils/yaml_file.h"
+
+namespace tolmo {
+
+namespace {
+
+// Once the files are in place, only a half-written proxy setting makes the restore fail.
+Result<> tolerate(Result<> const& step, std::string_view what) {
+    if (step) return {};
+    log_error(LogCategory::Backup, "{}: {}", what, step.failure().full());
+    return step.failure().find<SystemProxyPartlyApplied>() ? step : Result<>();
+}
+
+template <class T>
+void commit(Draft<T>& layer, T value) {
+    layer.replace_draft(std::move(value));
+    layer.apply();
+}
+
+}  // namespace
+
+Result<> BackupRestore::restore_local_backup(Wait const& wait, std::string const& filename) {
+    Span span("restore_local_backup");
+    span.record("filename", filename);
+    return restore_backup_archive(TRY(find_local_backup(filename)), wait);
+}
+
+Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& archive, Wait const& wait) {
+    auto const staged = TRY(StagedArchive::unpack(archive, wait));
+    auto const profiles = TRY(needs_.config.profile_change_lock.lock(wait));
+    auto const restored = TRY(apply_restored_files(profiles, staged, wait));
+    // The effects of these settings are also what gives the core the restored profiles.
+    return tolerate(needs_.patcher.patch_tolmo(restored, wait, /*not_save=*/true),
+                    "Failed to apply restored tolmo config");
+}
+
+// Returns the restored settings.
+Result<ITolmo> BackupRestore::apply_restored_files(ProfileChangeLock::Held const&,
+                                                   StagedArchive const& staged, Wait const& wait) {
+    auto const change = TRY(needs_.config.config_change_lock.lock(wait));
+    auto restored = TRY(replace_store(change, staged, wait));
+    needs_.timer.refresh();
+    needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
+    if (restored.enable_system_proxy != true)
+        TRY(tolerate(needs_.core_manager.apply_proxy_settings(wait, FailedOperation::SystemProxyRestore),
+                     "Failed to turn the system proxy off"));
+    return restored;
+}
+
+Result<ITolmo> BackupRestore::replace_store(ConfigChangeLock::Held const&, StagedArchive const& staged,
+                                            Wait const& wait) {
+    auto& config = needs_.config;
+    // Small edits of the list take only this lock, and would save the old list over the restored one.
+    auto const edits = TRY(config.profiles.acquire_draft_edit_lock(wait));
+    auto restored = staged.settings() ? *staged.settings() : TRY(read_yaml<ITolmo>(TRY(tolmo_config_path())));
+    auto const ours = config.settings.data();
+    restored.webdav_url = ours->webdav_url;
+    restored.webdav_username = ours->webdav_username;
+    restored.webdav_password = ours->webdav_password;
+
+    TRY(staged.put_in_place());
+    commit(config.core_config, load_core_config(needs_.post_notice));
+    commit(config.profiles, load_profiles());
+    TRY(save_settings(restored));
+    auto settings = *ours;
+    merge(settings, restored);
+    settings.profile_dns_settings = restored.profile_dns_settings;  // no patch copies these
+    commit(config.settings, std::move(settings));
+    return restored;
+}
+
+}  // namespace tolmo

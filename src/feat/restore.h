@@ -1,0 +1,41 @@
+// Puts the files of a backup back, and brings the store, the system proxy and the core in line with them.
+// This machine's WebDAV settings stay, and so do files that the archive doesn't hold.
+//
+// The archive is unpacked and checked aside first: a broken one changes nothing.
+#pragma once
+
+#include "config/config.h"
+
+namespace tolmo {
+
+class AutoBackupManager;
+class ConfigPatcher;
+class CoreManager;
+class ProfileTimer;
+class StagedArchive;
+
+class BackupRestore {
+public:
+    struct Needs {
+        Config& config;
+        ConfigPatcher& patcher;
+        CoreManager& core_manager;
+        AutoBackupManager& auto_backup;
+        ProfileTimer& timer;
+        PostNotice const& post_notice;
+    };
+    explicit BackupRestore(Needs needs) : needs_(needs) {}
+
+    Result<> restore_local_backup(Wait const& wait, std::string const& filename);
+    Result<> restore_backup_archive(std::filesystem::path const& archive, Wait const& wait);
+
+private:
+    Result<ITolmo> apply_restored_files(ProfileChangeLock::Held const&, StagedArchive const& staged,
+                                        Wait const& wait);
+    Result<ITolmo> replace_store(ConfigChangeLock::Held const&, StagedArchive const& staged,
+                                 Wait const& wait);
+
+    Needs const needs_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,205 @@
+#include <sys/mount.h>
+
+#include "tests/backup_fixture.h"
+#include "tests/support/eventually.h"
+#include "tests/support/shell_script.h"
+#include "zip/writer.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::Not;
+using testing::StartsWith;
+
+std::string const backups = "brask-tolmo-nox-backup/";
+
+std::vector<std::string> listed(DrivenProgram& program) {
+    std::vector<std::string> names;
+    auto const files = program.call("list_local_backup");
+    for (auto const& file : *files.list()) names.push_back(file["filename"].text()->str());
+    return names;
+}
+
+// Leaves the backup of a machine with the node "There" as "a.zip" in the folder.
+void back_up_another_machine(std::filesystem::path const& folder) {
+    ProgramHome home;
+    write_profile(home, "There");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("patch_tolmo_config",
+                 {{"payload", Mapping{{"language", "de"}, {"default_latency_test", "123"}}}});
+    program.call("set_dns_override", {{"profileUid", "LThere"}, {"enabled", true}});
+    program.call("save_webdav_config", {{"url", "http://there"}, {"username", "u"}, {"password", "p"}});
+    program.call("create_local_backup");
+    auto const name = listed(program).at(0);
+    EXPECT_THAT(name, MatchesRegex(R"(linux-backup-[0-9-]{10}_[0-9-]{8}\.zip)"));
+    EXPECT_EQ(sh(home / backups, "stat -c %a *"), "600\n");
+    program.call("export_local_backup", {{"filename", name}, {"destination", (folder / "a.zip").string()}});
+}
+
+TEST(Backup, IsRestoredOnAnotherMachine) {
+    TemporaryFolder folder;
+    back_up_another_machine(folder.path());
+    EXPECT_THAT(
+        sh(folder.path(), "unzip -tq a.zip >&2; unzip -Z1 a.zip"),
+        MatchesRegex(
+            "profiles/\n(profiles/[^\n]+\n)+config.yaml\ntolmo.yaml\ndns_config.yaml\nprofiles.yaml\n"));
+    EXPECT_EQ(sh(folder.path(), "unzip -Z a.zip | awk '/^[-d]/ { print $6 }' | uniq"), "stor\n");
+    EXPECT_THAT(sh(folder.path(), "unzip -p a.zip tolmo.yaml"), Not(HasSubstr("webdav_")));
+
+    ProgramHome home;
+    write_profile(home, "Here");
+    auto expect_restored = [&](DrivenProgram& program) {
+        auto const settings = program.call("get_tolmo_config");
+        EXPECT_EQ(settings["language"], "de");
+        EXPECT_EQ(settings["default_latency_test"], "123");
+        EXPECT_EQ(settings["profile_dns_settings"]["LThere"]["enabled"], true);
+        EXPECT_EQ(settings["webdav_url"], "http://here");
+        EXPECT_EQ(node_of_running_core(program), "There");
+    };
+    {
+        DrivenProgram program(home.path());
+        program.shell("started");
+        program.call("save_webdav_config",
+                     {{"url", "http://here"}, {"username", "me"}, {"password", "mine"}});
+        EXPECT_EQ(program.call("import_local_backup", {{"source", (folder.path() / "a.zip").string()}}),
+                  "a.zip");
+        program.call("restore_local_backup", {{"filename", "a.zip"}});
+        expect_restored(program);
+        EXPECT_TRUE(exists(home / "profiles/LHere.yaml"));
+        program.call("patch_tolmo_config", {{"payload", Mapping{{"theme_mode", "dark"}}}});
+        expect_restored(program);
+    }
+    DrivenProgram program(home.path());
+    program.shell("started");
+    expect_restored(program);
+
+    for (std::string repack :
+         {"zip -r ../b.zip .", "zip -r -Z bzip2 ../b.zip .", "7zz a -tzip -mm=XZ ../b.zip ."}) {
+        sh(home / backups, "rm -rf x b.zip; unzip -q a.zip -d x; cd x; " + repack);
+        remove(home / "profiles/LThere.yaml");
+        program.call("restore_local_backup", {{"filename", "b.zip"}});
+        expect_restored(program);
+    }
+}
+
+TEST(Backup, ABrokenArchiveChangesNothing) {
+    ProgramHome home;
+    write_profile(home, "Here");
+    create_directories(home / backups);
+    back_up_another_machine(home / backups);
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto const before = documents_in(home);
+    auto expect_refusal = [&](std::string const& why) {
+        EXPECT_THAT(detail_of(program.call_in_vain("restore_local_backup", {{"filename", "b.zip"}})),
+                    HasSubstr(why));
+        EXPECT_TRUE(documents_in(home) == before) << why;
+    };
+
+    for (auto const& [change, why] : std::vector<std::pair<std::string, std::string>>{
+             {"sed -i 's/name: There/name: Thera/' b.zip", "damaged"},
+             {"truncate -s -30 b.zip", "central directory"},
+             {"ln -s /etc/passwd x; zip -y b.zip x", "is a link"},
+             {"echo x > x; zip -P secret b.zip x", "encrypted"},
+             {"echo '[' > config.yaml; zip -m b.zip config.yaml", "config.yaml is unreadable"},
+             {"echo 'language: []' > tolmo.yaml; zip -m b.zip tolmo.yaml", "tolmo.yaml is unreadable"},
+             {"echo 'items: 1' > profiles.yaml; zip -m b.zip profiles.yaml", "profiles.yaml is unreadable"},
+             {"echo x > logs; zip -m b.zip logs", "doesn't fit"},
+         }) {
+        sh(home / backups, "rm -f x; cp a.zip b.zip; " + change);
+        expect_refusal(why);
+        EXPECT_FALSE(exists(home / "backup_staging")) << why;
+    }
+
+    auto write_archive = [&](std::string const& name, std::string const& content) {
+        std::string bytes;
+        zip::Writer archive([&](std::string_view piece) { return bytes += piece, Result<>(); });
+        ASSERT_TRUE(archive.add("profiles/LHere.yaml", "other") && archive.add(name, content) &&
+                    archive.finish());
+        if (name == "huge") bytes[bytes.rfind("PK\1\2") + 27] = 0x40;  // the highest byte of its size
+        home.write(backups + "b.zip", bytes);
+    };
+    for (auto const& name : {std::string("../x"), (home.path() / "x").string()}) {
+        write_archive(name, "x");
+        expect_refusal("leads out");
+    }
+    write_archive("huge", "x");
+    expect_refusal("more than 1 GiB");
+
+    auto const staging = home / "backup_staging";
+    create_directory(staging);
+    ASSERT_EQ(mount("small", staging.c_str(), "tmpfs", 0, "size=64k,mode=700"), 0);
+    write_archive("large", std::string(1 << 20, 'x'));
+    expect_refusal("No space left");
+    EXPECT_TRUE(is_empty(staging));
+    umount(staging.c_str());
+}
+
+TEST(Backup, NamesNeverLeaveTheBackupFolder) {
+    ProgramHome home;
+    home.write(backups + "notes.txt", "12345");
+    home.write(backups + "x.ZIP", "");
+    home.write(backups + "folder.zip/a", "");
+    home.write("x.ZIP", "other");
+    sh(home / backups, "touch -d '2025-03-01 13:05:09.12 UTC' x.ZIP; ln -s x.ZIP link");
+    DrivenProgram program(home.path());
+    EXPECT_THAT(listed(program), ElementsAre("x.ZIP", "notes.txt"));
+    EXPECT_EQ((*program.call("list_local_backup").list())[0]["last_modified"],
+              "2025-03-01T13:05:09.120+00:00");
+
+    auto const copy = (home.path() / "copy").string();
+    for (auto const& name :
+         {std::string("../x.ZIP"), (home / "x.ZIP").string(), std::string(), std::string("none")}) {
+        program.call("delete_local_backup", {{"filename", name}});
+        for (auto const* command : {"restore_local_backup", "export_local_backup"})
+            EXPECT_EQ(detail_of(program.call_in_vain(command, {{"filename", name}, {"destination", copy}})),
+                      "Backup file not found: " + name);
+    }
+    for (auto const& [source, why] :
+         std::map<std::string, std::string>{{"x.ZIP", "Backup file already exists: x.ZIP"},
+                                            {"none.zip", "Backup file not found: "},
+                                            {backups + "folder.zip", "Backup path is not a file: "},
+                                            {backups + "notes.txt", "Only .zip backup files are supported"}})
+        EXPECT_THAT(
+            detail_of(program.call_in_vain("import_local_backup", {{"source", (home / source).string()}})),
+            StartsWith(why));
+    EXPECT_EQ(program.call("import_local_backup", {{"source", (home / (backups + "x.ZIP")).string()}}),
+              "x.ZIP");
+
+    program.call_in_vain("delete_local_backup", {{"filename", "folder.zip"}});
+    program.call("delete_local_backup", {{"filename", "x.ZIP"}});
+    EXPECT_THAT(listed(program), ElementsAre("notes.txt"));
+}
+
+TEST(Backup, IsMadeAfterASaveAndOnScheduleAndTwentyAreKept) {
+    ProgramHome home;
+    home.write(backups + "manual.zip", "");
+    home.write("backup_staging/of-a-killed-run/a.zip", "");
+    sh(home / backups,
+       "touch -d 2000-01-01 *; for n in $(seq 10 29); do touch -d 2001-01-$n $n-auto-old.zip; done");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    EXPECT_FALSE(exists(home / "backup_staging"));
+
+    program.call("save_profile_file", {{"index", "Merge"}, {"fileData", "a: 1\n"}});
+    ASSERT_TRUE(eventually([&] { return !exists(home / (backups + "10-auto-old.zip")); }));
+    EXPECT_THAT(listed(program), testing::AllOf(testing::SizeIs(21), Contains(EndsWith("-auto-merge.zip")),
+                                                testing::Contains("manual.zip")));
+
+    program.call(
+        "patch_tolmo_config",
+        {{"payload", Mapping{{"enable_auto_backup_schedule", true}, {"auto_backup_interval_hours", 0}}}});
+    EXPECT_TRUE(eventually([&] {
+        program.pass(10min);
+        return testing::Value(listed(program), Contains(EndsWith("-auto-scheduled.zip")));
+    }));
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,89 @@
+#include <gmock/gmock.h>
+
+#include "tests/installed_copy.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/web_servers.h"
+
+namespace tolmo {
+namespace {
+
+using testing::HasSubstr;
+
+class CoreUpgrade : public testing::Test {
+protected:
+    CoreUpgrade() { program.shell("started"); }
+
+    // A release of version v9.0.0. Its core is a script that says `reported` for "-v" and otherwise runs `body`.
+    void publish(std::string const& body, std::string const& pack = "gzip -c core > package",
+                 std::string const& reported = "v9.0.0") {
+        std::ofstream(work.path() / "core")
+            << fmt::format("#!/bin/sh\n[ \"$1\" != -v ] || exec echo Some Core {}\n{}\n", reported, body);
+        sh(work.path(), "rm -f package*; " + pack);
+        site.answer({{.body = "v9.0.0\n"}, {.body = read_bytes(work.path() / "package").take()}});
+    }
+    std::string core_file() const { return read_bytes(installed.path() / "tolmo-mihomo").take(); }
+    Value running_mode() { return program.call("get_runtime_state")["mode"]; }
+
+    void expect_upgrade() {
+        auto const starts = core_journal(home.path(), "start").size();
+        EXPECT_EQ(program.call("upgrade_brask_core", {{"force", true}}), Mapping({{"upgraded", true}}));
+        EXPECT_THAT(core_file(), HasSubstr("Some Core"));
+        EXPECT_GT(core_journal(home.path(), "start").size(), starts);
+        EXPECT_EQ(installed.hidden_files(), "");
+    }
+    void expect_failure(std::string const& why) {
+        auto const old_core = core_file();
+        auto const mode = running_mode();
+        auto const rejection = program.call_in_vain("upgrade_brask_core", {{"force", true}});
+        EXPECT_EQ(rejection["code"], "CORE_UPGRADE_FAILED");
+        EXPECT_THAT(rejection["detail"].text()->str(), HasSubstr(why));
+        EXPECT_TRUE(core_file() == old_core) << why;
+        EXPECT_EQ(installed.hidden_files(), "") << why;
+        EXPECT_EQ(running_mode(), mode) << why;
+        program.call("plugin:mihomo|get_version");
+    }
+
+    TemporaryFolder work;
+    WebServer site;
+    InstalledCopy installed;
+    std::string const works = fmt::format("exec {}/tolmo-mihomo-alpha \"$@\"", installed.path().string());
+    ProgramHome home;
+    DrivenProgram program{
+        home.path(),
+        {.environment = {{"TOLMO_CORE_RELEASES", site.url("")}}, .command = {installed.driver()}}};
+};
+
+TEST_F(CoreUpgrade, ReplacesAndRestartsTheCore) {
+    publish(works);
+    expect_upgrade();
+    EXPECT_EQ(site.requests().at(0).target, "/latest/download/version.txt");
+    EXPECT_EQ(site.requests().at(1).target, "/download/v9.0.0/mihomo-linux-amd64-v2-v9.0.0.gz");
+
+    publish(works, "echo > other; zip package.zip core other; mv package.zip package");
+    expect_upgrade();
+
+    publish(works);
+    EXPECT_EQ(program.call("upgrade_brask_core", {{"force", false}}), Mapping({{"upgraded", false}}));
+    EXPECT_EQ(site.requests().size(), 5);
+}
+
+TEST_F(CoreUpgrade, LeavesTheOldCoreWhateverFails) {
+    site.answer({{.body = "../v9"}});
+    expect_failure("returned an unusable version");
+    site.answer({{.body = "v9.0.0"}, {.status = 404}});
+    expect_failure("failed to download");
+    publish(works, "cp core package");
+    expect_failure("invalid core archive");
+    publish(works, "gzip -c core | head -c -4 > package");
+    expect_failure("failed to extract the core");
+    publish(works, "echo 'exit 1' | gzip > package");
+    expect_failure("the staged core is not runnable");
+    publish(works, "gzip -c core > package", "v8.0.0");
+    expect_failure("the staged core reports v8.0.0, expected v9.0.0");
+    publish("exit 1");
+    expect_failure("core replaced but failed to restart");
+}
+
+}  // namespace
+}  // namespace tolmo
