@@ -41,7 +41,15 @@ private:
     void on_quit(std::move_only_function<void()> refused) override;
     void on_exit() override;
     bool on_close_wanted(Window& window) override;
+    void on_focus(Window& window, bool gained) override;
     void on_page_loaded(Window& window) override;
+    void on_tray_click() override { services_.actions.on_tray_click(); }
+    void on_menu_item(std::string id, std::vector<std::string> payload) override {
+        services_.actions.on_menu_item(std::move(id), std::move(payload));
+    }
+    void on_key(std::string shortcut, bool pressed) override {
+        services_.hotkey.on_shortcut(shortcut, pressed);
+    }
     void on_links(std::vector<std::string> urls) override;
 
     Result<> start_logging();
@@ -94,12 +102,19 @@ void App::on_page_loaded(Window& window) {
 bool App::on_close_wanted(Window& window) {
     if (window.settings().label != main_window || services_.exiting) return true;
     window.hide();
+    services_.lightweight.on_close_wanted();
     return false;
+}
+
+void App::on_focus(Window& window, bool gained) {
+    if (window.settings().label != main_window) return;
+    services_.hotkey.on_focus(gained);
+    if (gained) services_.lightweight.on_focus_gained();
 }
 
 bool App::on_exit_wanted(std::optional<int> code) {
     if (code) return true;
-    if (!services_.exiting) on_quit([] {});
+    if (!services_.exiting && !services_.lightweight.is_in_lightweight_mode()) on_quit([] {});
     return false;
 }
 

@@ -1,7 +1,6 @@
 #include "app_services.h"
 
 #include "config/selected_core.h"
-#include "core/window/main_window.h"
 #include "platform/sockets.h"
 #include "utils/deep_link.h"
 #include "utils/dirs.h"
@@ -9,10 +8,14 @@
 namespace tolmo {
 
 AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
-    : shell(shell), instance(instance), context(std::move(context)) {
+    : shell(shell), instance(instance), context(registry, std::move(context)) {
     registry.add(shell);
     registry.add(config.runtime);
     registry.add(chain.files());
+    config.core_config.on_settled(refresh_tray);
+    config.settings.on_settled(refresh_tray);
+    config.profiles.on_settled(refresh_tray);
+    config.runtime.on_settled(refresh_tray);
 }
 
 // Stops the services whose tasks call one that is declared below them.
@@ -68,7 +71,9 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
             },
             std::bind_front(&ServiceCore::update_service_log_writer, &service_core),
             [this] { updates.cancel_silent_update(); },
-            [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); }};
+            [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); },
+            std::bind_front(&ShellEffects::apply, &shell_effects),
+            std::bind_front(&ShellEffects::finish, &shell_effects)};
 }
 
 DeepLinks::Needs AppServices::links_needs() {
@@ -80,12 +85,6 @@ DeepLinks::Needs AppServices::links_needs() {
 }
 
 InstanceServer::Needs AppServices::server_needs() {
-    auto show_window = [this] {
-        if (auto* window = shell.window(main_window))
-            window->show();
-        else
-            create_main_window(shell, true, {});
-    };
     return {
         .instance = instance,
         .config = config,
@@ -93,8 +92,9 @@ InstanceServer::Needs AppServices::server_needs() {
         .exiting = exiting,
         .core_running = run_state.core_running,
         .show_window =
-            [this, show_window] {
-                hand_offs.run([this, show_window](Wait const&) { shell.post(show_window); });
+            [this] {
+                hand_offs.run(
+                    [this](Wait const& wait) { lightweight.show_window_from_second_instance(wait); });
             },
         .open_link = [this](std::string link) { links.open(std::move(link)); },
     };
@@ -113,6 +113,23 @@ ProfileTimer::Needs AppServices::profile_timer_needs() {
     return {config, events, pool, resolve_done, [this](std::string const& uid, Wait const& wait) {
                 return subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Automatic);
             }};
+}
+
+Tray::Needs AppServices::tray_needs() {
+    return {
+        .shell = shell,
+        .config = config,
+        .core = core,
+        .exiting = exiting,
+        .version = context.product.version,
+        .tun_capable = [this] { return run_state.snapshot_run_state().view().tun_capable; },
+        .is_in_lightweight_mode = [this] { return lightweight.is_in_lightweight_mode(); },
+    };
+}
+
+DesktopActions::Needs AppServices::actions_needs() {
+    return {shell,   config,       events, core,        run_state,      windows, service_core, lightweight,
+            updater, core_control, mode,   node_switch, profile_switch, toggles, quit,         pool};
 }
 
 }  // namespace tolmo

@@ -12,7 +12,9 @@
 #include "context/app_context.h"
 #include "core/backup/auto_backup.h"
 #include "core/download.h"
+#include "core/hotkey.h"
 #include "core/instance/instance_server.h"
+#include "core/lightweight.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
@@ -25,8 +27,10 @@
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
 #include "core/service/service_mode.h"
+#include "core/tray/tray.h"
 #include "core/update/update_control.h"
 #include "core/validate/validator.h"
+#include "core/window/window_manager.h"
 #include "corelink/feeds.h"
 #include "enhance/runtime_generator.h"
 #include "feat/brask_mode.h"
@@ -34,12 +38,14 @@
 #include "feat/core_control.h"
 #include "feat/core_upgrade.h"
 #include "feat/deep_link.h"
+#include "feat/desktop_actions.h"
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
 #include "feat/profile.h"
 #include "feat/profile_switch.h"
 #include "feat/quit.h"
 #include "feat/restore.h"
+#include "feat/shell_effects.h"
 #include "feat/subscriptions.h"
 #include "feat/toggles.h"
 #include "feat/update_install.h"
@@ -57,13 +63,17 @@ struct AppServices {
     Services registry;
     Shell& shell;
     Instance& instance;
-    AppContext const context;
+    Registered<AppContext> context;
     Registered<PublisherSettings> publisher{registry, context.product.publisher};
     LoggingState logs;
     Registered<ThreadPool> pool{registry, "brask-tolmo-runtime"};
     std::atomic<bool> exiting = false;
     std::atomic<bool> app_ready = false;     // the event loop runs
     std::atomic<bool> resolve_done = false;  // the start-up sequence is over
+    // For the services above the tray, which outlive it. Never waits.
+    std::function<void()> const refresh_tray = [this] {
+        if (!exiting) tray.refresh_soon();
+    };
     Registered<Platform> platform{registry, context.product.version};
 
     // core/notify: what the page is told.
@@ -87,13 +97,14 @@ struct AppServices {
     Registered<corelink::Feeds> feeds{registry, core, pool};
 
     // core/runstate
-    Registered<RunState> run_state{registry, {events, platform.is_administrator()}};
+    Registered<RunState> run_state{registry, {events, platform.is_administrator(), refresh_tray}};
 
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
     Registered<SelectedNodesActivator> selected_nodes{registry};
 
     // core/window
+    WindowManager windows{{shell, config, [this] { lightweight.cancel_countdown(); }}};
 
     // The line to the companion service. Before the proxy, whose service-side guard uses both.
     ServiceClient service_client{service_ipc_config};
@@ -103,8 +114,8 @@ struct AppServices {
     Registered<ProxyControl> proxy{registry, {config, failures, exiting, instance.record.port}};
 
     // core/service
-    ServiceMode service_mode{{service_client, run_state, config, core, [] {}}};
-    OwnerWatch owner_watch{{service_client, owner_sessions, run_state, proxy, core, events, [] {}}};
+    ServiceMode service_mode{{service_client, run_state, config, core, refresh_tray}};
+    OwnerWatch owner_watch{{service_client, owner_sessions, run_state, proxy, core, events, refresh_tray}};
     Registered<ServiceCore> service_core{
         registry, {service_client, owner_sessions, owner_watch, service_mode, run_state, config, notices}};
     Registered<ServiceFiles> service_files{registry,
@@ -121,6 +132,9 @@ struct AppServices {
     Registered<ProfileTimer> profile_timer{registry, profile_timer_needs()};
 
     // core/tray, core/hotkey, core/lightweight
+    Registered<Tray> tray{registry, tray_needs()};
+    Hotkey hotkey{{shell, config, [this](HotkeyFunction function) { actions.on_hotkey(function); }}};
+    Registered<Lightweight> lightweight{registry, {shell, config, windows, tray}};
 
     // core/backup
     AutoBackupManager auto_backup;
@@ -130,12 +144,13 @@ struct AppServices {
 
     // feat: what the user does.
     Registered<CoreControl> core_control{registry, {core_manager, updater}};
-    Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, pool}};
-    Registered<BraskMode> mode{registry, {config, core, events, pool}};
+    Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
+    Registered<BraskMode> mode{registry, {config, core, events, tray, pool}};
+    ShellEffects shell_effects{{config, hotkey, tray, lightweight}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
     Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
     Registered<Profiles> profiles{
-        registry, {config, validator, updater, selected_nodes, profile_timer, events, auto_backup}};
+        registry, {config, validator, updater, selected_nodes, profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};
     Registered<BackupRestore> restore{
         registry, {config, patcher, core_manager, auto_backup, profile_timer, post_notice}};
@@ -153,6 +168,9 @@ struct AppServices {
         registry,
         {shell, exiting, events, config, feeds, validator, proxy, core_manager, server, downloader}};
 
+    // What the tray and the hotkeys do: last, since that may be anything.
+    DesktopActions actions{actions_needs()};
+
 private:
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();
@@ -164,6 +182,8 @@ private:
     InstanceServer::Needs server_needs();
     Downloader::Needs downloader_needs();
     ProfileTimer::Needs profile_timer_needs();
+    Tray::Needs tray_needs();
+    DesktopActions::Needs actions_needs();
 };
 
 }  // namespace tolmo

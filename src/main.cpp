@@ -15,10 +15,13 @@ namespace {
 Result<std::unique_ptr<GtkShell>> open_shell(bool automated) {
     return GtkShell::open({
         .name = std::string(app_name),
+        .title = std::string(ProductSettings().name),
+        .tray_id = "brask-tolmo-nox-tray",
         .icon = page_file("/icon.png")->content,
         .files = page_file,
         .page_data = TRY(home_path(HomeEntry::Page)),
         .page_cache = TRY(cache_root()) / app_name,
+        .window_state = TRY(home_path(HomeEntry::WindowState)),
         .languages = ui_languages(),
         .automated = automated,
     });

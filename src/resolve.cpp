@@ -6,7 +6,6 @@
 #include "config/default_dns.h"
 #include "config/profile_list.h"
 #include "config/update_interval.h"
-#include "core/window/main_window.h"
 #include "feat/startup_runtime.h"
 #include "feat/startup_script.h"
 #include "tracing-marlow/span.h"
@@ -18,13 +17,6 @@ namespace tolmo {
 namespace {
 
 constexpr auto category = LogCategory::Setup;
-
-MainWindowLook look_of(ITolmo const& settings) {
-    auto text = [](std::optional<Text> const& setting) {
-        return setting ? std::optional(setting->str()) : std::nullopt;
-    };
-    return {.start_page = text(settings.start_page), .theme_mode = text(settings.theme_mode)};
-}
 
 void log_if_failed(Result<> const& step) {
     if (!step) log_failure(category, step.failure());
@@ -86,8 +78,7 @@ private:
     }
 
     void open_main_window() {
-        auto const settings = app_.config.settings.data();
-        create_main_window(app_.shell, !settings->enable_silent_start.value_or(false), look_of(*settings));
+        app_.windows.create_main_window(!app_.config.settings.data()->enable_silent_start.value_or(false));
     }
 
     void disable_tun_without_service() {}
@@ -139,13 +130,13 @@ private:
         for (auto& step : spawned_) step.get(Wait());
     }
 
-    void init_tray() {}
+    void init_tray() { app_.tray.init(); }
 
     void init_profile_timer() { app_.profile_timer.init(); }
 
-    void init_hotkeys() {}
+    void init_hotkeys() { app_.hotkey.setup(); }
 
-    void init_lightweight_mode() {}
+    void init_lightweight_mode() { app_.lightweight.setup_lightweight_mode(wait_); }
 
     void init_auto_backup() {
         if (auto const change = app_.config.config_change_lock.lock(wait_))
@@ -154,7 +145,10 @@ private:
 
     void announce_core_config() { app_.events.announce_refresh(TolmoEvent::RefreshBrask); }
 
-    void refresh_tray() {}
+    void refresh_tray() {
+        log_if_failed(app_.tray.update_menu(wait_));  // fetches the groups
+        log_if_failed(app_.tray.update_all(wait_));
+    }
 
     void finish() {
         app_.resolve_done = true;

@@ -14,6 +14,8 @@ using namespace std::chrono_literals;
 RunningCore::RunningCore(DrivenProgram& program, std::string_view config, std::string_view plan)
     : folder_(program.home() / "core"), socket_(program.home() / "run/brask-tolmo/core.sock") {
     program.shell("started");  // and has started a core of its own, which this one replaces
+    // The tray would ask this core for its groups at any time.
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"tray_proxy_groups_display_mode", "disable"}}}});
     std::filesystem::remove(folder_ / "journal");
     std::ofstream(folder_ / "config.yaml") << config;
     this->plan(plan);

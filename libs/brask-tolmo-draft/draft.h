@@ -74,12 +74,21 @@ public:
     }
 
     void apply() override {
-        std::lock_guard guard(mutex_);
-        if (draft_) committed_ = std::exchange(draft_, nullptr);
+        std::unique_lock lock(mutex_);
+        if (!draft_) return;
+        committed_ = std::exchange(draft_, nullptr);
+        report_settled(lock);
     }
     void discard() override {
+        std::unique_lock lock(mutex_);
+        if (std::exchange(draft_, nullptr)) report_settled(lock);
+    }
+
+    // The one listener is called after each commit and each discarded draft, on that thread, which may hold any
+    // of the program's locks: it must not wait.
+    void on_settled(std::function<void()> listener) {
         std::lock_guard guard(mutex_);
-        draft_ = nullptr;
+        listener_ = std::move(listener);
     }
 
     // Keeps optimistic edits of this layer apart; first come first served.
@@ -97,18 +106,26 @@ public:
         auto copy = std::make_shared<T>(*before);
         auto result = edit(*copy);
         if (!result) return result;
-        std::lock_guard guard(mutex_);
+        std::unique_lock lock(mutex_);
         if (committed_ != before) return DraftConflict{};
         committed_ = std::move(copy);
+        report_settled(lock);
         return result;
     }
 
     std::string_view type_name() const override { return T::type_name; }
 
 private:
+    void report_settled(std::unique_lock<std::mutex>& lock) {
+        auto const listener = listener_;
+        lock.unlock();
+        if (listener) listener();
+    }
+
     mutable std::mutex mutex_;
     Handle committed_;  // never empty
     Handle draft_;
+    std::function<void()> listener_;
     EditLock edit_lock_;
 };
 

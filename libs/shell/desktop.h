@@ -10,15 +10,17 @@
 #include <vector>
 
 #include "base/failure.h"
+#include "shell/window.h"
 
 namespace tolmo {
 
 // The icon in the desktop's bar with its menu. There is at most one.
-class Tray {
+class TrayIcon {
 public:
     struct Icon {
         std::string name;  // what the picture stands for, or where it is from
-        std::string file;  // a whole PNG or ICO file
+        Size size;
+        std::string rgba;  // four bytes a pixel, row by row
     };
     struct Item {
         enum class Kind { Action, Check, Submenu, Separator };
@@ -27,12 +29,15 @@ public:
         std::string text;
         bool enabled = true;
         bool checked = false;
-        std::string accelerator;  // a shortcut that is shown beside the text
+        std::string accelerator;           // a shortcut that is shown beside the text
+        std::vector<std::string> payload;  // given to on_menu_item() as well
         std::vector<Item> items;
     };
 
-    virtual ~Tray() = default;
+    virtual ~TrayIcon() = default;
     virtual bool exists() const { return false; }
+    // Whether a panel shows it now. A panel may come after create(), go, or never be there.
+    virtual bool shown() const { return false; }
     virtual Result<> create(Icon) { return missing(); }
     virtual Result<> set_icon(Icon) { return missing(); }
     virtual Result<> set_tooltip(std::string) { return missing(); }
@@ -44,7 +49,8 @@ private:
     static Failure missing() { return fail("the desktop has no tray"); }
 };
 
-// Shortcuts that work while another program has the focus: "CmdOrCtrl+Shift+D".
+// Shortcuts that work while another program has the focus: "CmdOrCtrl+Shift+D" (shell/shortcut.h).
+// Any spelling finds a shortcut; on_key() gets the text that was added.
 class GlobalKeys {
 public:
     virtual ~GlobalKeys() = default;
@@ -72,19 +78,24 @@ struct Dialog {
     bool multiple = false;  // several may be chosen
 };
 
+// Gets the chosen paths, or the text of the pressed button; nothing if the dialog was cancelled.
+using DialogAnswered = std::move_only_function<void(std::vector<std::string>)>;
+// Gets nothing if the clipboard holds no text.
+using TextPasted = std::move_only_function<void(std::optional<std::string>)>;
+
 class Desktop {
 public:
     virtual ~Desktop() = default;
     // Whether the user has chosen light windows.
     virtual bool is_light() const { return false; }
+    // Paints the windows, and what their pages are told of the desktop, in this theme from now on.
+    virtual void use_theme(Theme) {}
     virtual void notify(std::string /*title*/, std::string /*body*/) {}
     virtual Result<> copy(std::string) { return fail("the desktop has no clipboard"); }
+    virtual void paste(TextPasted pasted) { pasted(std::nullopt); }
     // Opens a file, a folder or an address in the program that the user has chosen for it.
     virtual Result<> open(std::string const&) { return fail("the desktop can't open anything"); }
-    // `answered` gets the chosen paths, or the text of the pressed button; nothing if cancelled.
-    virtual void ask(Dialog, std::move_only_function<void(std::vector<std::string>)> answered) {
-        answered({});
-    }
+    virtual void ask(Dialog, DialogAnswered answered) { answered({}); }
 };
 
 }  // namespace tolmo

@@ -45,11 +45,12 @@ public:
 
     // The button in the title bar, or Window::close(). False keeps the window.
     virtual bool on_close_wanted(Window&) { return true; }
+    // A window that is destroyed reports the loss of the focus first.
     virtual void on_focus(Window&, bool /*gained*/) {}
     virtual void on_page_loaded(Window&) {}
 
     virtual void on_tray_click() {}  // with the left button, unless that opens the menu
-    virtual void on_menu_item(std::string /*id*/) {}
+    virtual void on_menu_item(std::string /*id*/, std::vector<std::string> /*payload*/) {}
     virtual void on_key(std::string /*shortcut*/, bool /*pressed*/) {}  // false: released
 
     // Links of the program's own schemes that somebody opened.
@@ -88,12 +89,12 @@ public:
     virtual void emit(std::string event, std::string json) = 0;
 
     // What this build of the shell lacks is there all the same, and says so when it is used.
-    virtual Tray& tray() { return no_tray_; }
+    virtual TrayIcon& tray() { return no_tray_; }
     virtual GlobalKeys& keys() { return no_keys_; }
     virtual Desktop& desktop() { return no_desktop_; }
 
 private:
-    Tray no_tray_;
+    TrayIcon no_tray_;
     GlobalKeys no_keys_;
     Desktop no_desktop_;
     std::thread::id const loop_thread_ = std::this_thread::get_id();

@@ -10,6 +10,7 @@ std::vector<std::span<Command const>> all_commands() {
         config_commands(),
         core_api_commands(),
         core_commands(),
+        desktop_commands(),
         dns_commands(),
         listener_commands(),
         media_commands(),

@@ -10,6 +10,7 @@ std::span<Command const> backup_commands();
 std::span<Command const> config_commands();
 std::span<Command const> core_api_commands();
 std::span<Command const> core_commands();
+std::span<Command const> desktop_commands();
 std::span<Command const> dns_commands();
 std::span<Command const> listener_commands();
 std::span<Command const> media_commands();

@@ -3,6 +3,7 @@
 #include "base/ascii_lower.h"
 #include "base/uuid.h"
 #include "cmd/commands.h"
+#include "core/tray/tray.h"
 #include "corelink/feeds.h"
 #include "tracing-marlow/event.h"
 
@@ -29,13 +30,15 @@ Result<> upgrade_core(Mihomo& core, corelink::CoreUpdaterChannel channel, bool f
 }
 
 // A test makes the group choose by itself again, unless its fixed node is put back.
-Result<corelink::GroupDelays> delay_group(Mihomo& core, std::string group_name, std::string test_url,
-                                          std::uint32_t timeout, bool keep_fixed, Wait const& wait) {
+Result<corelink::GroupDelays> delay_group(Mihomo& core, Tray& tray, std::string group_name,
+                                          std::string test_url, std::uint32_t timeout, bool keep_fixed,
+                                          Wait const& wait) {
     std::optional<Text> fixed;
     if (keep_fixed) fixed = TRY(core.get_group_by_name(group_name, wait)).fixed;
     log_event(LogLevel::Debug, "corelink::commands", "delay group, fixed: {}", debug_text(fixed));
     auto delays = TRY(core.delay_group(group_name, test_url, timeout, wait));
     if (fixed && !fixed->empty()) TRY(core.select_node_for_group(group_name, *fixed, wait));
+    tray.refresh_soon();
     return delays;
 }
 
@@ -83,6 +86,20 @@ Argument argument_named(std::string_view name) {
     return argument_of<Text>;
 }
 
+// The tray's menu shows the groups' members, choices and delays.
+bool changes_groups(std::string_view command) {
+    constexpr std::string_view commands[] = {
+        "select_node_for_group",
+        "unfixed_proxy",
+        "delay_proxy_by_name",
+        "healthcheck_node_in_provider",
+        "healthcheck_proxy_provider",
+        "update_proxy_provider",
+        "reload_config",
+    };
+    return std::ranges::count(commands, command) > 0;
+}
+
 Result<Payload> run_row(CommandCall const& call) {
     auto const& row = corelink::endpoint(call.command.name.substr(plugin.size()));
     ipc::ArgumentReader reader(call);
@@ -94,6 +111,7 @@ Result<Payload> run_row(CommandCall const& call) {
 
     if (page) return ipc::to_payload(call.services.get<Feeds>().open(row, arguments, *page, call.wait));
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
+    if (changes_groups(row.command)) call.services.get<Tray>().refresh_soon();
     if (!row.for_page.convert) return Payload();
     return Payload{TRY(row.for_page.convert(answer).context("error decoding response body"))};
 }
@@ -101,7 +119,10 @@ Result<Payload> run_row(CommandCall const& call) {
 Command command_for(corelink::Endpoint const& row, std::string_view name) {
     Command command{.name = name,
                     .run = run_row,
-                    .check = [](Services const& services) { services.get<Mihomo>(), services.get<Feeds>(); },
+                    .check =
+                        [](Services const& services) {
+                            services.get<Mihomo>(), services.get<Feeds>(), services.get<Tray>();
+                        },
                     .is_task = true};
     auto arguments = row.arguments();
     for (std::size_t i = 0; i < arguments.size(); ++i)

@@ -10,7 +10,7 @@ namespace tolmo {
 struct AppContext {
     ProductSettings product = product_settings();
     std::map<std::string, PermissionManifest, std::less<>> permissions{{"mihomo", core_api_permissions()}};
-    CommandGrantTable grants = command_grants();
+    CommandGrantTable grants = command_grants(permissions.at("mihomo"));
 };
 
 }  // namespace tolmo

@@ -13,7 +13,7 @@ using ::testing::SizeIs;
 constexpr CallOrigin main_page{"main", "main", true};
 
 TEST(CommandGrants, ListEveryCommandAndGrant) {
-    auto table = command_grants();
+    auto table = command_grants(core_api_permissions());
     EXPECT_THAT(table.allowed, SizeIs(233));
     std::size_t grants = 0, views = 0;
     std::set<std::string> plugins;
@@ -28,7 +28,7 @@ TEST(CommandGrants, ListEveryCommandAndGrant) {
 }
 
 TEST(CommandGrants, DecideWhoMayCallWhat) {
-    auto table = command_grants();
+    auto table = command_grants(core_api_permissions());
     CallOrigin const other_window{"other", "other", true}, main_view{"other", "main", true},
         wrong_case{"Main", "Main", true}, foreign{"main", "main", false};
     struct {
@@ -57,7 +57,7 @@ TEST(CommandGrants, DecideWhoMayCallWhat) {
 }
 
 TEST(CommandGrants, NameTheirScopes) {
-    auto table = command_grants();
+    auto table = command_grants(core_api_permissions());
     auto fetch = table.matching("plugin:http|fetch", main_page);
     ASSERT_THAT(fetch, SizeIs(3));
     EXPECT_FALSE(fetch[1].scope);

@@ -1,6 +1,7 @@
 #include "context/grants.h"
 
-#include "corelink/endpoints.h"
+#include <fnmatch.h>
+
 #include "shell/window.h"
 
 namespace tolmo {
@@ -128,11 +129,26 @@ std::vector<CommandGrant> CommandGrantTable::matching(std::string_view command,
     return grants;
 }
 
-CommandGrantTable command_grants() {
+bool CommandGrantTable::allows_url(std::string_view command, std::string_view url) const {
+    auto found = allowed.find(command);
+    if (found == allowed.end() || url.contains('\0')) return false;
+    auto matches = [text = std::string(url)](Value const& entry) {
+        auto const* pattern = entry["url"].text();
+        return pattern && fnmatch(pattern->str().c_str(), text.c_str(), 0) == 0;
+    };
+    return std::ranges::any_of(found->second, [&](CommandGrant const& grant) {
+        if (!grant.scope) return false;
+        auto const& [allow, deny] = command_scopes.at(*grant.scope);
+        return std::ranges::any_of(allow, matches) && std::ranges::none_of(deny, matches);
+    });
+}
+
+CommandGrantTable command_grants(PermissionManifest const& core_api) {
     CommandGrantTable table;
     for (auto const& row : rows) add_plugin(table, row);
-    for (auto const& endpoint : corelink::endpoints())
-        table.allowed.emplace(fmt::format("plugin:mihomo|{}", endpoint.command), read_grants("v"));
+    for (auto const& permission : core_api.default_set)
+        for (auto const& command : core_api.permissions.at(permission).allowed)
+            table.allowed.emplace(fmt::format("plugin:mihomo|{}", command), read_grants("v"));
 
     for (ScopeId http = 1; http <= 5; ++http)
         table.command_scopes[http] = addresses("https://*/*", "http://*/*");

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "context/permissions.h"
 #include "data/value.h"
 
 namespace tolmo {
@@ -44,8 +45,11 @@ struct CommandGrantTable {
     bool admits(std::string_view command, CallOrigin const& from) const;
     // The grants that admit a plugin's command; their scopes say what it may touch.
     std::vector<CommandGrant> matching(std::string_view command, CallOrigin const& from) const;
+    // Whether a scope of the command allows this address.
+    bool allows_url(std::string_view command, std::string_view url) const;
 };
 
-CommandGrantTable command_grants();
+// The commands of "mihomo" are those that the default set of its manifest allows.
+CommandGrantTable command_grants(PermissionManifest const& core_api);
 
 }  // namespace tolmo

@@ -3,6 +3,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "core/selection/selected_nodes_plan.h"
+#include "core/tray/tray.h"
 
 namespace tolmo {
 
@@ -19,6 +20,7 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
             log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
     if (auto stored = store(patch, wait)) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+        needs_.tray.update_menu_and_icon(wait);
     } else {
         log_error(LogCategory::Core, "failed to save the brask mode: {}", stored.failure().full());
     }

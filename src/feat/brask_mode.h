@@ -7,12 +7,15 @@
 
 namespace tolmo {
 
+class Tray;
+
 class BraskMode {
 public:
     struct Needs {
         Config& config;
         corelink::Mihomo const& core;
         PageEvents& events;
+        Tray& tray;
         ThreadPool& pool;
     };
     explicit BraskMode(Needs needs) : needs_(needs), tasks_(needs.pool) {}

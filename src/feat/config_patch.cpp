@@ -23,6 +23,7 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait, bool 
             return not_save ? Result<>() : save_settings(*settings.latest());
         });
     if (!changed) undo_desktop_effects(wait);
+    needs_.finish_shell_effects(patch, changed.ok());
     TRY(changed);
     if (patch.auto_check_update == false) needs_.cancel_silent_update();
     if (following & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
@@ -100,17 +101,12 @@ Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, Se
         case SystemProxy:
             return apply_system_proxy(patch, wait);
         case Hotkeys:
-            break;
         case TrayMenu:
-            break;
         case TrayIcon:
-            break;
         case TrayTooltip:
-            break;
         case TrayClickEvent:
-            break;
         case LightweightMode:
-            break;
+            return needs_.apply_shell_effect(effect, patch, wait);
         case AppLogLevel:
             needs_.logs.reload_tracing_filter(patch.get_log_level());
             break;

@@ -24,6 +24,10 @@ public:
         // After a commit. Neither waits.
         std::function<void()> cancel_silent_update = [] {};
         std::function<void()> update_auto_backup = [] {};
+        // ShellEffects::apply and ShellEffects::finish
+        std::function<Result<>(SettingsEffect, ITolmo const& patch, Wait const&)> apply_shell_effect =
+            [](auto&&...) { return Result<>(); };
+        std::function<void(ITolmo const& patch, bool committed)> finish_shell_effects = [](auto&&...) {};
     };
     explicit ConfigPatcher(Needs needs) : needs_(std::move(needs)) {}
 

@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "core/selection/selected_node.h"
+#include "core/tray/tray.h"
 #include "feat/parent_selector.h"
 
 namespace tolmo {
@@ -25,6 +26,9 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
         if (auto parent = point_parent_selector(group, wait); parent && closes)
             left.push_back(*std::move(parent));
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
+    if (auto updated = needs_.tray.update_menu(wait); !updated)
+        log_warn(LogCategory::Tray, "Failed to refresh tray after switching proxy: {}",
+                 updated.failure().message());
     if (!left.empty())
         tasks_.run([this, left = std::move(left)](Wait const& wait) { close_connections(left, wait); });
     return {};
@@ -47,7 +51,7 @@ Result<> NodeSwitch::remember(std::string_view group, std::string_view node, Wai
 // A group that no rule leads to would be chosen for nothing. So the selector that lists it uses it from now
 // on; gives that selector's name.
 std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, Wait const& wait) const {
-    auto const& [config, core, activator, events, pool] = needs_;
+    auto const& [config, core, activator, events, tray, pool] = needs_;
     if (!config.settings.data()->auto_switch_selector_group.value_or(true)) return std::nullopt;
     if (config.core_config.data()->get_mode().value_or("rule") != "rule") return std::nullopt;
     auto const runtime = config.runtime.latest();

@@ -8,6 +8,8 @@
 
 namespace tolmo {
 
+class Tray;
+
 class NodeSwitch {
 public:
     struct Needs {
@@ -15,6 +17,7 @@ public:
         corelink::Mihomo const& core;
         SelectedNodesActivator& activator;
         PageEvents& events;
+        Tray& tray;
         ThreadPool& pool;
     };
     explicit NodeSwitch(Needs needs) : needs_(needs), tasks_(needs.pool) {}

@@ -10,6 +10,7 @@
 #include "core/manager/runtime_updater.h"
 #include "core/profile_timer.h"
 #include "core/selection/selected_nodes_activator.h"
+#include "core/tray/tray.h"
 #include "core/validate/notice.h"
 #include "data/json.h"
 #include "utils/dirs.h"
@@ -54,6 +55,9 @@ Result<> Profiles::reorder_profile(Wait const& wait, std::string const& active_u
 
 Result<> Profiles::delete_profile(Wait const& wait, std::string const& uid) {
     auto const deletion = TRY(remove_item(uid, wait));
+    needs_.tray.update_tooltip(wait);
+    if (auto updated = needs_.tray.update_menu(wait); !updated)
+        log_warn(LogCategory::Cmd, "异步更新托盘菜单失败: {}", updated.failure().full());
     needs_.timer.refresh();
     if (!deletion.was_current) return {};
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);

@@ -18,6 +18,8 @@ class RuntimeUpdater;
 class SelectedNodesActivator;
 class Validator;
 
+class Tray;
+
 class Profiles {
 public:
     struct Needs {
@@ -26,6 +28,7 @@ public:
         RuntimeUpdater& updater;
         SelectedNodesActivator& activator;
         ProfileTimer& timer;
+        Tray& tray;
         PageEvents& events;
         AutoBackupManager& auto_backup;
     };

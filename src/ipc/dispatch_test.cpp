@@ -78,7 +78,7 @@ protected:
         return answer.get_future().get();
     }
 
-    CommandGrantTable grants = command_grants();
+    CommandGrantTable grants = command_grants(core_api_permissions());
     Store store;
     ThreadPool pool{"test"};
     std::shared_ptr<TestPage> page = std::make_shared<TestPage>();

@@ -7,6 +7,11 @@ export type Channel<T> = string & { readonly hear?: (message: T) => void };
 
 export interface Commands {
     "plugin:app|version"(): string;
+    "plugin:clipboard-manager|read_text"(): string;
+    "plugin:clipboard-manager|write_text"(args: { text: string }): null;
+    "plugin:dialog|open"(args: { title?: string | null; defaultPath?: string | null; filters?: DialogFilter[] | null }): string | null;
+    "plugin:dialog|save"(args: { title?: string | null; defaultPath?: string | null; filters?: DialogFilter[] | null }): string | null;
+    "plugin:fs|read_file"(args: { path: string }): Uint8Array;
     "plugin:mihomo|clear_all_ws_connections"(): null;
     "plugin:mihomo|close_all_connections"(): null;
     "plugin:mihomo|close_connection"(args: { connectionId: string }): null;
@@ -46,7 +51,9 @@ export interface Commands {
     "plugin:mihomo|ws_logs"(args: { level: CoreLogLevel; onMessage: Channel<CoreLogLine | string> }): string;
     "plugin:mihomo|ws_memory"(args: { onMessage: Channel<CoreMemory | string> }): string;
     "plugin:mihomo|ws_traffic"(args: { onMessage: Channel<CoreTraffic | string> }): string;
+    "plugin:opener|open_url"(args: { url: string }): null;
     "plugin:updater|check"(): AvailableUpdate | null;
+    "plugin:window|set_theme"(args: { value?: ChosenTheme | null }): null;
     apply_dns_config(args: { apply: boolean }): null;
     cancel_update_download(): null;
     check_media_unlock(args: { onComplete: Channel<UnlockItem> }): UnlockItem[];
@@ -61,6 +68,7 @@ export interface Commands {
     delete_webdav_backup(args: { filename: string }): null;
     download_icon_cache(args: { url: string; name: string }): string;
     enhance_profiles(): ValidationOutcome;
+    entry_lightweight_mode(): null;
     exit_app(): null;
     export_diagnostic_info(): null;
     export_local_backup(args: { filename: string; destination: string }): null;
@@ -172,6 +180,8 @@ export interface BraskInfo {
     /** brask secret */
     secret: string | null;
 }
+
+export type ChosenTheme = "light" | "dark";
 
 /** Structured command failure returned to the frontend. */
 export interface CommandFailure {
@@ -615,6 +625,11 @@ export interface CoreUpgradeReport {
 }
 
 export type CoreVehicleType = "File" | "HTTP" | "Compatible" | "Inline";
+
+export interface DialogFilter {
+    name: string;
+    extensions: string[];
+}
 
 export type DnsOverrideOutcome = { status: "applied" } | { status: "confirmation_required"; source: string };
 

@@ -2,6 +2,9 @@
 
 #include <gtk/gtk.h>
 
+#include "base/threads.h"
+#include "shell/gtk/dialogs.h"
+
 namespace tolmo {
 
 namespace {
@@ -19,7 +22,7 @@ GSettings* interface_settings() {
 }
 }  // namespace
 
-GtkDesktop::GtkDesktop() : interface_(interface_settings()) {
+GtkDesktop::GtkDesktop(Notify notify) : notify_(std::move(notify)), interface_(interface_settings()) {
     auto changed = [](GSettings*, char const*, GtkDesktop* self) { self->paint(); };
     if (interface_) g_signal_connect(interface_, "changed::color-scheme", G_CALLBACK(+changed), this);
 }
@@ -53,6 +56,17 @@ Result<> GtkDesktop::copy(std::string text) {
     gtk_clipboard_set_text(clipboard, text.data(), static_cast<int>(text.size()));
     return {};
 }
+
+void GtkDesktop::paste(TextPasted pasted) {
+    auto received = [](GtkClipboard*, char const* text, gpointer data) {
+        std::unique_ptr<TextPasted> pasted(static_cast<TextPasted*>(data));
+        run_contained([&] { (*pasted)(text ? std::optional<std::string>(text) : std::nullopt); });
+    };
+    gtk_clipboard_request_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), received,
+                               new TextPasted(std::move(pasted)));
+}
+
+void GtkDesktop::ask(Dialog dialog, DialogAnswered answered) { show_dialog(dialog, std::move(answered)); }
 
 Result<> GtkDesktop::open(std::string const& what) {
     auto* file = g_file_new_for_commandline_arg(what.c_str());

@@ -8,8 +8,11 @@
 #include <webkit2/webkit2.h>
 
 #include "base/threads.h"
+#include "shell/gtk/bus_tray.h"
+#include "shell/gtk/notifications.h"
 #include "shell/gtk/page_window.h"
 #include "shell/gtk/web_context.h"
+#include "shell/gtk/x11_keys.h"
 
 #ifdef __SANITIZE_ADDRESS__
 // What the toolkit never gives back, by its own choice.
@@ -44,12 +47,21 @@ void dismiss_dialogs() {
 
 Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
     g_set_prgname(settings.name.c_str());
+    gdk_set_allowed_backends("x11,wayland");  // only X offers global keys and a window's place
     if (!gtk_init_check(nullptr, nullptr)) return fail("there is no display to show a window on");
     return std::unique_ptr<GtkShell>(new GtkShell(std::move(settings)));
 }
 
 GtkShell::GtkShell(GtkShellSettings settings)
-    : settings_(std::move(settings)), loop_(g_main_loop_new(nullptr, false)) {
+    : settings_(std::move(settings)),
+      loop_(g_main_loop_new(nullptr, false)),
+      tray_(std::make_unique<BusTray>(*this)),
+      keys_(std::make_unique<X11Keys>([this](std::string const& shortcut, bool pressed) {
+          tell([&](ShellEvents& events) { events.on_key(shortcut, pressed); });
+      })),
+      desktop_([this](std::string title, std::string body) {
+          send_notification(tray_->bus(), settings_.title, std::move(title), std::move(body));
+      }) {
     use_icon(settings_.icon);
     follow_end_of_session();
 }
@@ -164,9 +176,11 @@ Window* GtkShell::window(std::string_view label) {
     return found == windows_.end() ? nullptr : found->second.get();
 }
 
-void GtkShell::remove(PageWindow const& window) {
+void GtkShell::remove(PageWindow& window) {
+    tell([&](ShellEvents& events) { events.on_focus(window, false); });
     windows_.erase(window.settings().label);
     if (!windows_.empty()) return;
+    g_clear_object(&web_context_);  // ends the web engine's helper processes
     post([this] {
         if (!windows_.empty()) return;
         tell([&](ShellEvents& events) {
@@ -180,6 +194,9 @@ void GtkShell::emit(std::string event, std::string json) {
         for (auto& [label, window] : windows_) window->view().emit(event, json);
     });
 }
+
+TrayIcon& GtkShell::tray() { return *tray_; }
+GlobalKeys& GtkShell::keys() { return *keys_; }
 
 _WebKitWebContext* GtkShell::web_context() {
     if (!web_context_) web_context_ = new_web_context(*this);

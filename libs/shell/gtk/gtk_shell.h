@@ -17,14 +17,19 @@ struct _WebKitWebView;
 
 namespace tolmo {
 
+class BusTray;
 class PageWindow;
+class X11Keys;
 
 struct GtkShellSettings {
-    std::string name;  // by which the desktop knows the program
+    std::string name;   // by which the desktop knows the program
+    std::string title;  // by which the user knows it
+    std::string tray_id;
     std::string icon;  // of its windows: a whole PNG file
     // The files of the page; called on the event loop's thread.
     std::function<std::optional<PageFile>(std::string_view path)> files;
     std::filesystem::path page_data, page_cache;  // where the page's own storage lies
+    std::filesystem::path window_state;           // a file; empty: nothing is remembered
     std::vector<std::string> languages;           // the user's, the dearest first
     bool automated = false;                       // a WebDriver may drive the main window
 };
@@ -41,13 +46,15 @@ public:
     Result<Window*> create_window(WindowSettings settings) override;
     Window* window(std::string_view label) override;
     void emit(std::string event, std::string json) override;
+    TrayIcon& tray() override;
+    GlobalKeys& keys() override;
     GtkDesktop& desktop() override { return desktop_; }
 
     // For the windows and pages, on the event loop's thread.
 
     // Calls the program. An exception must not reach the toolkit, so it ends here.
     void tell(std::move_only_function<void(ShellEvents&)> what);
-    void remove(PageWindow const& window);
+    void remove(PageWindow& window);
     GtkShellSettings const& settings() const { return settings_; }
     // Created with the first window.
     _WebKitWebContext* web_context();
@@ -63,7 +70,6 @@ private:
 
     GtkShellSettings const settings_;
     _GMainLoop* const loop_;
-    GtkDesktop desktop_;
     ShellEvents* events_ = nullptr;
     _WebKitWebContext* web_context_ = nullptr;
     std::map<std::string, std::unique_ptr<PageWindow>, std::less<>> windows_;
@@ -73,6 +79,10 @@ private:
     std::deque<std::move_only_function<void()>> tasks_;
     bool awake_ = false;  // the loop knows of the tasks
     bool ended_ = false;
+
+    std::unique_ptr<BusTray> const tray_;  // its thread posts tasks, so it goes before them
+    std::unique_ptr<X11Keys> const keys_;
+    GtkDesktop desktop_;
 };
 
 }  // namespace tolmo

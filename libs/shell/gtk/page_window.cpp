@@ -1,5 +1,6 @@
 #include "shell/gtk/page_window.h"
 
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
@@ -7,6 +8,18 @@ namespace tolmo {
 
 namespace {
 GdkWindow* surface(GtkWindow* window) { return gtk_widget_get_window(GTK_WIDGET(window)); }
+
+// While a global key is held down the keyboard is grabbed, and the toolkit takes that for a loss of the focus.
+// The X server knows better. The focus lies on a child of our window.
+bool has_x_input_focus(GdkWindow* window) {
+    if (!window || !GDK_IS_X11_WINDOW(window)) return false;
+    auto* display = gdk_window_get_display(window);
+    ::Window focus = 0;
+    int revert_to = 0;
+    XGetInputFocus(GDK_DISPLAY_XDISPLAY(display), &focus, &revert_to);
+    auto* focused = gdk_x11_window_lookup_for_display(display, focus);
+    return focused && gdk_window_get_toplevel(focused) == window;
+}
 }  // namespace
 
 PageWindow::PageWindow(GtkShell& shell, WindowSettings settings)
@@ -20,11 +33,14 @@ PageWindow::PageWindow(GtkShell& shell, WindowSettings settings)
     gtk_widget_set_size_request(content, settings_.least_size.width, settings_.least_size.height);
     gtk_container_add(GTK_CONTAINER(window_), content);
     gtk_widget_show(content);
+    state_.emplace(window_, shell.settings().window_state, settings_.label);
     follow_desktop();
     if (settings_.visible) show();
 }
 
 PageWindow::~PageWindow() {
+    state_->save();
+    state_.reset();
     g_signal_handlers_disconnect_by_data(window_, this);
     gtk_widget_destroy(GTK_WIDGET(window_));
 }
@@ -34,11 +50,21 @@ void PageWindow::follow_desktop() {
         self->close();
         return true;  // the toolkit itself closes nothing
     };
-    auto focus = [](GtkWindow* window, GParamSpec*, PageWindow* self) {
-        self->shell_.tell([&](ShellEvents& events) { events.on_focus(*self, gtk_window_is_active(window)); });
+    auto focus = [](GtkWindow*, GParamSpec*, PageWindow* self) { self->report_focus(); };
+    // For a focus that moves away during a grab: the toolkit counts it as lost already.
+    auto state = [](GtkWidget*, GdkEvent*, PageWindow* self) -> gboolean {
+        self->report_focus();
+        return false;
     };
     g_signal_connect(window_, "delete-event", G_CALLBACK(+closing), this);
     g_signal_connect(window_, "notify::is-active", G_CALLBACK(+focus), this);
+    g_signal_connect(window_, "window-state-event", G_CALLBACK(+state), this);
+}
+
+void PageWindow::report_focus() {
+    bool const gained = focused();
+    if (std::exchange(reported_focus_, gained) == gained) return;
+    shell_.tell([&](ShellEvents& events) { events.on_focus(*this, gained); });
 }
 
 bool PageWindow::visible() const { return gtk_widget_get_visible(GTK_WIDGET(window_)); }
@@ -48,7 +74,9 @@ bool PageWindow::minimized() const {
     return shown && gdk_window_get_state(shown) & GDK_WINDOW_STATE_ICONIFIED;
 }
 
-bool PageWindow::focused() const { return gtk_window_is_active(window_); }
+bool PageWindow::focused() const {
+    return visible() && (gtk_window_is_active(window_) || has_x_input_focus(surface(window_)));
+}
 
 Size PageWindow::outer_size() const {
     int scale = gtk_widget_get_scale_factor(GTK_WIDGET(window_));
@@ -62,12 +90,14 @@ Size PageWindow::outer_size() const {
 
 void PageWindow::show() {
     view_.revive();
+    if (!visible()) state_->restore();
     gtk_widget_show(GTK_WIDGET(window_));
 }
 
-// Nobody could bring a hidden window back without an icon in the tray: then it waits in the task bar.
+// Without an icon in a panel the user couldn't bring a hidden window back, so it waits in the task bar.
 void PageWindow::hide() {
-    if (shell_.tray().exists())
+    state_->save();
+    if (shell_.tray().shown())
         gtk_widget_hide(GTK_WIDGET(window_));
     else
         minimize(true);
@@ -105,7 +135,7 @@ void PageWindow::show_devtools(bool on) {
     on ? webkit_web_inspector_show(inspector) : webkit_web_inspector_close(inspector);
 }
 
-// Not at once: whoever asks may still be using the window.
+// Not at once: the caller may still be using the window.
 void PageWindow::close() {
     shell_.post([&shell = shell_, label = settings_.label] {
         auto* window = shell.window(label);

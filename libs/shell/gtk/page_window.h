@@ -2,6 +2,7 @@
 #pragma once
 
 #include "shell/gtk/page_view.h"
+#include "shell/gtk/window_state.h"
 
 struct _GtkWindow;
 
@@ -35,11 +36,14 @@ public:
 
 private:
     void follow_desktop();
+    void report_focus();
 
     GtkShell& shell_;
     WindowSettings const settings_;
     PageView view_;
     _GtkWindow* const window_;
+    std::optional<WindowStateKeeper> state_;  // goes before the window
+    bool reported_focus_ = false;
 };
 
 }  // namespace tolmo

@@ -189,7 +189,7 @@ void Driver::handle_shell(Request request) {
         {"tray-click",
          [](HeadlessShell& shell, Request request) {
              auto item = request.text("item");
-             request.result(item.empty() ? shell.click_tray() : shell.click_menu(item));
+             request.result(item.empty() ? shell.click_tray() : shell.click_menu(item, request.text("in")));
          }},
         {"press-key",
          [](HeadlessShell& shell, Request request) { request.result(shell.press_key(request.text("key"))); }},

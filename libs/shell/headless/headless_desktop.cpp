@@ -10,25 +10,25 @@ Value texts(std::vector<std::string> const& all) {
     return list;
 }
 
-Value menu_state(std::vector<Tray::Item> const& items) {
+Value menu_state(std::vector<TrayIcon::Item> const& items) {
     List list;
     for (auto const& item : items) {
-        if (item.kind == Tray::Item::Kind::Separator) {
+        if (item.kind == TrayIcon::Item::Kind::Separator) {
             list.append(Mapping{{"kind", "separator"}});
             continue;
         }
         Mapping state{{"id", item.id}, {"text", item.text}, {"enabled", item.enabled}};
-        if (item.kind == Tray::Item::Kind::Check) state.set("checked", item.checked);
+        if (item.kind == TrayIcon::Item::Kind::Check) state.set("checked", item.checked);
         if (!item.accelerator.empty()) state.set("accelerator", item.accelerator);
-        if (item.kind == Tray::Item::Kind::Submenu) state.set("items", menu_state(item.items));
+        if (item.kind == TrayIcon::Item::Kind::Submenu) state.set("items", menu_state(item.items));
         list.append(state);
     }
     return list;
 }
 
-Tray::Item const* find_item(std::vector<Tray::Item> const& items, std::string_view id) {
+TrayIcon::Item const* find_item(std::vector<TrayIcon::Item> const& items, std::string_view id) {
     for (auto const& item : items) {
-        if (item.id == id && item.kind != Tray::Item::Kind::Separator) return &item;
+        if (item.id == id && item.kind != TrayIcon::Item::Kind::Separator) return &item;
         if (auto const* found = find_item(item.items, id)) return found;
     }
     return nullptr;
@@ -72,20 +72,30 @@ Result<> HeadlessTray::open_menu_on_click(bool on) {
     return {};
 }
 
-Tray::Item const* HeadlessTray::find(std::string_view id) const { return find_item(menu_, id); }
+TrayIcon::Item const* HeadlessTray::find(std::string_view id, std::string_view within) const {
+    if (within.empty()) return find_item(menu_, id);
+    auto const* submenu = find_item(menu_, within);
+    return submenu ? find_item(submenu->items, id) : nullptr;
+}
 
 Value HeadlessTray::state() const {
     if (!exists_) return {};
     return Mapping{{"icon", icon_.name}, {"tooltip", tooltip_}, {"menu", menu_state(menu_)}};
 }
 
+Result<bool> HeadlessKeys::registered(std::string const& shortcut) {
+    return keys_.contains(TRY(parse_shortcut(shortcut)));
+}
+
 Result<> HeadlessKeys::add(std::string const& shortcut) {
-    if (!keys_.insert(shortcut).second) return fail("the shortcut \"{}\" is registered already", shortcut);
+    if (!keys_.emplace(TRY(parse_shortcut(shortcut)), shortcut).second)
+        return fail("the shortcut \"{}\" is registered already", shortcut);
     return {};
 }
 
 Result<> HeadlessKeys::remove(std::string const& shortcut) {
-    if (keys_.erase(shortcut) == 0) return fail("the shortcut \"{}\" is not registered", shortcut);
+    if (keys_.erase(TRY(parse_shortcut(shortcut))) == 0)
+        return fail("the shortcut \"{}\" is not registered", shortcut);
     return {};
 }
 
@@ -94,7 +104,17 @@ Result<> HeadlessKeys::remove_all() {
     return {};
 }
 
-Value HeadlessKeys::state() const { return texts({keys_.begin(), keys_.end()}); }
+Value HeadlessKeys::state() const {
+    std::vector<std::string> all;
+    for (auto const& [shortcut, text] : keys_) all.push_back(text);
+    std::ranges::sort(all);
+    return texts(all);
+}
+
+Value HeadlessDesktop::theme() const {
+    if (theme_ == Theme::System) return {};
+    return theme_ == Theme::Dark ? "dark" : "light";
+}
 
 void HeadlessDesktop::notify(std::string title, std::string body) {
     notifications_.append(Mapping{{"title", title}, {"body", body}});
@@ -111,7 +131,7 @@ Result<> HeadlessDesktop::open(std::string const& what) {
     return {};
 }
 
-void HeadlessDesktop::ask(Dialog dialog, std::move_only_function<void(std::vector<std::string>)> answered) {
+void HeadlessDesktop::ask(Dialog dialog, DialogAnswered answered) {
     auto id = ++last_dialog_;
     dialogs_.emplace(id, std::move(answered));
 

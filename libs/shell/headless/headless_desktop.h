@@ -2,16 +2,17 @@
 #pragma once
 
 #include <map>
-#include <set>
 
 #include "data/value.h"
 #include "shell/desktop.h"
+#include "shell/shortcut.h"
 
 namespace tolmo {
 
-class HeadlessTray final : public Tray {
+class HeadlessTray final : public TrayIcon {
 public:
     bool exists() const override { return exists_; }
+    bool shown() const override { return exists_; }
     Result<> create(Icon icon) override;
     Result<> set_icon(Icon icon) override;
     Result<> set_tooltip(std::string text) override;
@@ -19,8 +20,8 @@ public:
     Result<> open_menu_on_click(bool on) override;
 
     bool opens_menu_on_click() const { return menu_on_click_; }
-    // Looks through all submenus.
-    Item const* find(std::string_view id) const;
+    // Looks at any depth below the submenu with the id `within`; if that is empty, in the whole menu.
+    Item const* find(std::string_view id, std::string_view within) const;
     Value state() const;
 
 private:
@@ -35,7 +36,7 @@ private:
 
 class HeadlessKeys final : public GlobalKeys {
 public:
-    Result<bool> registered(std::string const& shortcut) override { return keys_.contains(shortcut); }
+    Result<bool> registered(std::string const& shortcut) override;
     Result<> add(std::string const& shortcut) override;
     Result<> remove(std::string const& shortcut) override;
     Result<> remove_all() override;
@@ -43,7 +44,7 @@ public:
     Value state() const;
 
 private:
-    std::set<std::string> keys_;
+    std::map<Shortcut, std::string> keys_;  // with the text as it was added
 };
 
 class HeadlessDesktop final : public Desktop {
@@ -51,20 +52,24 @@ public:
     using Report = std::function<void(Value)>;
     explicit HeadlessDesktop(Report report) : report_(std::move(report)) {}
 
+    void use_theme(Theme theme) override { theme_ = theme; }
     void notify(std::string title, std::string body) override;
     Result<> copy(std::string text) override;
+    void paste(TextPasted pasted) override { pasted(clipboard_); }
     Result<> open(std::string const& what) override;
-    void ask(Dialog dialog, std::move_only_function<void(std::vector<std::string>)> answered) override;
+    void ask(Dialog dialog, DialogAnswered answered) override;
 
     Result<> answer(std::uint64_t dialog, std::vector<std::string> value);
     Value clipboard() const { return clipboard_ ? Value(*clipboard_) : Value(); }
     Value notifications() const { return notifications_; }
+    Value theme() const;
 
 private:
     Report report_;
     std::optional<std::string> clipboard_;
+    Theme theme_ = Theme::System;
     List notifications_;
-    std::map<std::uint64_t, std::move_only_function<void(std::vector<std::string>)>> dialogs_;
+    std::map<std::uint64_t, DialogAnswered> dialogs_;
     std::uint64_t last_dialog_ = 0;
 };
 

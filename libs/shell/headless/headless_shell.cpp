@@ -105,6 +105,7 @@ void HeadlessShell::when_started(std::move_only_function<void()> then) {
 Result<Window*> HeadlessShell::create_window(WindowSettings settings) {
     auto label = settings.label;
     if (windows_.contains(label)) return fail("a window labelled \"{}\" exists already", label);
+    desktop_.use_theme(settings.theme);
     auto& window = windows_[label];
     window = std::make_unique<HeadlessWindow>(*this, std::move(settings));
     if (label == main_window) {
@@ -125,6 +126,7 @@ Window* HeadlessShell::window(std::string_view label) {
 
 void HeadlessShell::remove(HeadlessWindow const& window) {
     auto gone = windows_.extract(window.settings().label);
+    if (!exit_code_) events_->on_focus(*gone.mapped(), false);
     if (gone.key() == main_window) {
         std::unique_lock lock(mutex_);
         auto page = std::exchange(page_, nullptr);
@@ -156,11 +158,9 @@ void HeadlessShell::let_calls_in() {
 Value HeadlessShell::state() const {
     List windows;
     for (auto const& [label, window] : windows_) windows.append(window->state());
-    return Mapping{{"windows", windows},
-                   {"tray", tray_.state()},
-                   {"keys", keys_.state()},
-                   {"clipboard", desktop_.clipboard()},
-                   {"notifications", desktop_.notifications()}};
+    return Mapping{{"windows", windows},        {"tray", tray_.state()},
+                   {"keys", keys_.state()},     {"clipboard", desktop_.clipboard()},
+                   {"theme", desktop_.theme()}, {"notifications", desktop_.notifications()}};
 }
 
 Result<> HeadlessShell::click_tray() {
@@ -169,17 +169,17 @@ Result<> HeadlessShell::click_tray() {
     return {};
 }
 
-Result<> HeadlessShell::click_menu(std::string_view item) {
-    auto const* found = tray_.find(item);
+Result<> HeadlessShell::click_menu(std::string_view item, std::string_view within) {
+    auto const* found = tray_.find(item, within);
     if (!found) return fail("the tray menu has no item \"{}\"", item);
     if (!found->enabled) return fail("the item \"{}\" is disabled", item);
-    if (found->kind == Tray::Item::Kind::Submenu) return fail("the item \"{}\" is a submenu", item);
-    events_->on_menu_item(found->id);
+    if (found->kind == TrayIcon::Item::Kind::Submenu) return fail("the item \"{}\" is a submenu", item);
+    events_->on_menu_item(found->id, found->payload);
     return {};
 }
 
 Result<> HeadlessShell::press_key(std::string const& shortcut) {
-    if (!*keys_.registered(shortcut)) return fail("the shortcut \"{}\" is not registered", shortcut);
+    if (!TRY(keys_.registered(shortcut))) return fail("the shortcut \"{}\" is not registered", shortcut);
     events_->on_key(shortcut, true);
     events_->on_key(shortcut, false);
     return {};

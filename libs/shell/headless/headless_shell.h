@@ -36,7 +36,7 @@ public:
     Result<Window*> create_window(WindowSettings settings) override;
     Window* window(std::string_view label) override;
     void emit(std::string event, std::string json) override;
-    Tray& tray() override { return tray_; }
+    TrayIcon& tray() override { return tray_; }
     GlobalKeys& keys() override { return keys_; }
     Desktop& desktop() override { return desktop_; }
 
@@ -53,11 +53,11 @@ public:
     // window waits for it; without a window, calls fail.
     void call(PageCall call);
     void when_started(std::move_only_function<void()> then);
-    // Windows, tray, keys, clipboard and notifications.
+    // Windows, tray, keys, clipboard, theme and notifications.
     Value state() const;
 
     Result<> click_tray();
-    Result<> click_menu(std::string_view item);
+    Result<> click_menu(std::string_view item, std::string_view within);
     Result<> press_key(std::string const& shortcut);
     Result<> close_window(std::string_view label);
     Result<> set_focus(std::string_view label, bool focused);

@@ -1,0 +1,15 @@
+# embed(TARGET FILE...) — links each file into the target as a `std::string_view` in the namespace tolmo,
+# named after the file: icons/tray-tun.ico is `tray_tun_ico`.
+function(embed target)
+  set(source "#include <string_view>\nnamespace tolmo {\nusing namespace std::string_view_literals;\n")
+  foreach(file IN LISTS ARGN)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
+    cmake_path(GET file FILENAME name)
+    string(MAKE_C_IDENTIFIER ${name} name)
+    file(READ ${file} bytes HEX)
+    string(REGEX REPLACE "(..)" "\\\\x\\1" bytes ${bytes})
+    string(APPEND source "extern constexpr std::string_view ${name} = \"${bytes}\"sv;\n")
+  endforeach()
+  file(CONFIGURE OUTPUT ${target}_embedded.cpp CONTENT "${source}}\n" @ONLY)
+  target_sources(${target} PRIVATE ${CMAKE_BINARY_DIR}/${target}_embedded.cpp)
+endfunction()

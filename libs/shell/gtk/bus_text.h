@@ -1,0 +1,19 @@
+// Makes outside text, such as a node's name, fit for a panel or a notification daemon. The bus takes only
+// UTF-8 without NUL, and a menu wider than the largest X window ends the panel.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace tolmo {
+
+// One line of valid UTF-8. Control characters become spaces; a very long text loses its middle.
+std::string display_line(std::string_view text);
+
+// The same for a menu item, where "_" would mark the access key.
+std::string menu_label(std::string_view text);
+
+// The same for each line of a tooltip or a notification's body, which are markup.
+std::string markup_lines(std::string_view text);
+
+}  // namespace tolmo

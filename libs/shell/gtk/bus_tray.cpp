@@ -1,0 +1,54 @@
+#include "shell/gtk/bus_tray.h"
+
+#include "shell/gtk/gtk_shell.h"
+
+namespace tolmo {
+
+namespace {
+
+void tell_later(GtkShell& shell, std::move_only_function<void(ShellEvents&)> what) {
+    shell.post([&shell, what = std::move(what)]() mutable { shell.tell(std::move(what)); });
+}
+
+}  // namespace
+
+BusTray::BusTray(GtkShell& shell)
+    : item_(shell.settings().tray_id, shell.settings().title,
+            [&shell] { tell_later(shell, [](ShellEvents& events) { events.on_tray_click(); }); }),
+      menu_([&shell](Item const& item) {
+          tell_later(shell, [item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
+      }) {}
+
+Result<> BusTray::create(Icon icon) {
+    if (std::exchange(exists_, true)) return fail("there is a tray icon already");
+    bus_.post([this, icon = std::move(icon)](GDBusConnection* connection) mutable {
+        item_.set_icon(std::move(icon));
+        menu_.export_on(connection);
+        item_.export_on(connection);
+    });
+    return {};
+}
+
+Result<> BusTray::change(std::move_only_function<void()> on_bus_thread) {
+    if (!exists_) return fail("there is no tray icon");
+    bus_.post([step = std::move(on_bus_thread)](GDBusConnection*) mutable { step(); });
+    return {};
+}
+
+Result<> BusTray::set_icon(Icon icon) {
+    return change([this, icon = std::move(icon)]() mutable { item_.set_icon(std::move(icon)); });
+}
+
+Result<> BusTray::set_tooltip(std::string text) {
+    return change([this, text = std::move(text)] { item_.set_tooltip(text); });
+}
+
+Result<> BusTray::set_menu(std::vector<Item> items) {
+    return change([this, items = std::move(items)]() mutable { menu_.replace(std::move(items)); });
+}
+
+Result<> BusTray::open_menu_on_click(bool on) {
+    return change([this, on] { item_.set_is_menu(on); });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,94 @@
+#include "base/files.h"
+#include "cmd/commands.h"
+#include "context/app_context.h"
+#include "core/lightweight.h"
+#include "shell/await_callback.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct DialogFilter {
+    std::string name;
+    std::vector<std::string> extensions;
+
+    static constexpr auto fields =
+        std::array{field<&DialogFilter::name>(), field<&DialogFilter::extensions>()};
+};
+
+template <Dialog::Kind kind>
+Result<std::optional<std::string>> choose_file(Shell& shell, Wait const& wait,
+                                               std::optional<std::string> title,
+                                               std::optional<std::string> default_path,
+                                               std::optional<std::vector<DialogFilter>> filters) {
+    Dialog dialog{.kind = kind, .title = title.value_or(""), .text = default_path.value_or("")};
+    if (filters)
+        for (auto const& [name, extensions] : *filters) dialog.filters.push_back({name, extensions});
+    auto paths = TRY(await_callback<std::vector<std::string>>(
+        shell, wait, [&](auto answered) { shell.desktop().ask(std::move(dialog), std::move(answered)); }));
+    if (paths.empty()) return std::nullopt;
+    return TRY(path_to_string(paths.front()));
+}
+
+Result<> write_clipboard(Shell& shell, std::string text) { return shell.desktop().copy(std::move(text)); }
+
+Result<std::string> read_clipboard(Shell& shell, Wait const& wait) {
+    auto text = TRY(await_callback<std::optional<std::string>>(
+        shell, wait, [&](auto received) { shell.desktop().paste(std::move(received)); }));
+    if (!text) return fail("the clipboard holds no text");
+    return *std::move(text);
+}
+
+Result<> open_url(Shell& shell, AppContext& context, std::string url) {
+    if (!context.grants.allows_url("plugin:opener|open_url", url))
+        return fail("Not allowed to open url {}", url);
+    return shell.desktop().open(url);
+}
+
+enum class ChosenTheme : std::uint8_t { light, dark };
+constexpr auto words(ChosenTheme) { return words_as_named<ChosenTheme::dark>(); }
+
+void set_theme(Shell& shell, std::optional<ChosenTheme> value) {
+    shell.desktop().use_theme(!value                       ? Theme::System
+                              : value == ChosenTheme::dark ? Theme::Dark
+                                                           : Theme::Light);
+}
+
+// The page reads only the pictures that it has stored. One refusal for all cases: it must not learn which
+// other files exist.
+Result<Payload> read_icon_file(Wait const&, std::string path) {
+    std::error_code no_folder, no_file;
+    auto const folder = fs::canonical(TRY(app_icons_dir()), no_folder);
+    auto const file = fs::canonical(path, no_file);
+    if (no_folder || no_file || !file.native().starts_with((folder / "").native()) ||
+        !is_regular_file(file, no_file))
+        return fail("forbidden path: {}", path);
+    return Payload{TRY(read_bytes(file)), true};
+}
+
+void entry_lightweight_mode(Lightweight& lightweight, Wait const& wait) {
+    lightweight.entry_lightweight_mode_internal(wait);
+}
+
+}  // namespace
+
+std::span<Command const> desktop_commands() {
+    static constexpr Command rows[] = {
+        command<entry_lightweight_mode>("entry_lightweight_mode"),
+        command<choose_file<Dialog::Kind::Open>>("plugin:dialog|open", {"title", "default_path", "filters"})
+            .fails_as_text(),
+        command<choose_file<Dialog::Kind::Save>>("plugin:dialog|save", {"title", "default_path", "filters"})
+            .fails_as_text(),
+        command<write_clipboard>("plugin:clipboard-manager|write_text", {"text"}).fails_as_text(),
+        command<read_clipboard>("plugin:clipboard-manager|read_text").fails_as_text(),
+        command<open_url>("plugin:opener|open_url", {"url"}).fails_as_text(),
+        command<set_theme>("plugin:window|set_theme", {"value"}),
+        command<read_icon_file>("plugin:fs|read_file", {"path"}).fails_as_text(),
+    };
+    return rows;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,228 @@
+#include "core/tray/tray.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "core/tray/tray_icon.h"
+#include "core/tray/tray_menu.h"
+#include "corelink/mihomo.h"
+
+namespace tolmo {
+
+namespace {
+using namespace std::chrono_literals;
+constexpr auto core_patience = 1s;
+constexpr auto gathering_time = 200ms;
+}  // namespace
+
+struct Tray::Parts {
+    bool menu = false;
+    bool groups = false;
+    std::optional<ITolmo> icon;  // the settings that choose it
+    bool tooltip = false;
+
+    void add(Parts later) {
+        menu |= later.menu;
+        groups |= later.groups;
+        if (later.icon) icon = std::move(later.icon);
+        tooltip |= later.tooltip;
+    }
+};
+
+struct Tray::Refresh {
+    Parts parts;
+    Instant asked_at = Clock::now();
+    Result<> menu, icon;
+    bool done = false;
+};
+
+// Carries out the refreshes, on the refresher's thread.
+class Tray::Painter {
+public:
+    explicit Painter(Needs const& needs) : needs_(needs) {}
+
+    // The menu comes last, since it may wait for the core.
+    void paint(Refresh& refresh, Wait const& wait) {
+        auto const& parts = refresh.parts;
+        if (parts.icon) refresh.icon = paint_icon(*parts.icon);
+        if (parts.tooltip) paint_tooltip();
+        if (parts.groups) fetch_groups(refresh.asked_at, wait);
+        if (parts.menu) refresh.menu = paint_menu();
+    }
+
+private:
+    // Fails only if the event loop has ended.
+    Result<> hand_over(std::function<Result<>(TrayIcon&)> const& change) const {
+        return needs_.shell.ask([&] {
+            if (auto changed = change(needs_.shell.tray()); !changed)
+                log_failure(LogCategory::Tray, changed.failure());
+        });
+    }
+
+    Result<> paint_icon(ITolmo const& settings) {
+        auto file = tray_icon_file(tray_icon_kind(settings, needs_.tun_capable()), settings);
+        if (file == icon_) return {};
+        auto icon = TRY(decode_tray_icon(file));
+        (void)hand_over([&](TrayIcon& tray) { return tray.set_icon(std::move(icon)); });
+        icon_ = std::move(file);
+        return {};
+    }
+
+    void paint_tooltip() const {
+        auto text = tray_tooltip(needs_.version, *needs_.config.settings.latest(), needs_.tun_capable(),
+                                 *needs_.config.profiles.latest());
+        (void)hand_over([&](TrayIcon& tray) { return tray.set_tooltip(std::move(text)); });
+    }
+
+    void fetch_groups(Instant asked_at, Wait const& wait) {
+        groups_.clear();
+        if (needs_.config.settings.latest()->tray_proxy_groups_display_mode == "disable") return;
+        // A request that has queued behind a hanging core has used up part of its time.
+        auto const deadline = (core_hangs_ ? asked_at : Clock::now()) + core_patience;
+        Wait const soon(wait, deadline);
+        auto const proxies = needs_.core.get_proxies(soon);
+        core_hangs_ = !proxies && soon.timed_out();
+        if (proxies) groups_ = collect_tray_groups(*proxies, needs_.config.runtime.latest()->config);
+    }
+
+    Result<> paint_menu() const {
+        auto const settings = needs_.config.settings.latest();
+        TrayMenuState const state{
+            .mode = needs_.config.core_config.latest()->get_mode().value_or("rule").str(),
+            .system_proxy_on = settings->enable_system_proxy == true,
+            .tun_on = settings->enable_tun_mode == true,
+            .tun_capable = needs_.tun_capable(),
+            .lightweight_on = needs_.is_in_lightweight_mode(),
+            .version = needs_.version};
+        auto menu = build_tray_menu(state, *settings, *needs_.config.profiles.latest(), groups_);
+        if (auto set = hand_over([&](TrayIcon& tray) { return tray.set_menu(std::move(menu)); }); !set)
+            return fail("Failed to dispatch tray menu update: {}", set.failure().message());
+        log_debug(LogCategory::Tray, "托盘菜单更新成功");
+        return {};
+    }
+
+    Needs const& needs_;
+    std::vector<TrayGroup> groups_;
+    TrayIconFile icon_;
+    bool core_hangs_ = false;
+};
+
+Tray::Tray(Needs needs)
+    : needs_(std::move(needs)), refresher_("tray", [this](Wait const& wait) { run(wait); }) {}
+
+Tray::~Tray() = default;
+
+void Tray::init() {
+    if (is_exiting("初始化")) return;
+    log_info(LogCategory::Tray, "正在从AppHandle创建系统托盘");
+    if (auto created = create())
+        log_info(LogCategory::Tray, "System tray created successfully");
+    else
+        log_warn(LogCategory::Tray,
+                 "System tray creation failed: {}, Application will continue running without tray icon",
+                 created.failure().message());
+}
+
+Result<> Tray::create() {
+    auto const settings = needs_.config.settings.data();
+    auto icon =
+        TRY(decode_tray_icon(tray_icon_file(tray_icon_kind(*settings, needs_.tun_capable()), *settings)));
+    TRY(needs_.shell.ask([&]() -> Result<> {
+        TRY(needs_.shell.tray().create(std::move(icon)));
+        return needs_.shell.tray().open_menu_on_click(settings->tray_event == "tray_menu");
+    }));
+    exists_ = true;
+    refresh_soon();  // the start's own refresh waits for the core, which may take long
+    return {};
+}
+
+bool Tray::is_exiting(std::string_view skipped) const {
+    if (!needs_.exiting) return false;
+    log_debug(LogCategory::Tray, "应用正在退出，跳过托盘{}", skipped);
+    return true;
+}
+
+bool Tray::is_missing(std::string_view part) const {
+    if (exists_) return false;
+    log_warn(LogCategory::Tray, "Failed to update tray {}: tray not found", part);
+    return true;
+}
+
+Result<> Tray::update_menu(Wait const& wait) {
+    if (is_exiting("菜单更新") || is_missing("menu")) return {};
+    return refresh({.menu = true, .groups = true}, wait);
+}
+
+Result<> Tray::update_icon(ITolmo const& settings, Wait const& wait) {
+    if (is_exiting("图标更新") || is_missing("icon")) return {};
+    return refresh({.icon = settings}, wait);
+}
+
+void Tray::update_tooltip(Wait const& wait) {
+    if (is_exiting("提示更新") || is_missing("tooltip")) return;
+    (void)refresh({.tooltip = true}, wait);
+}
+
+void Tray::update_menu_and_icon(Wait const& wait) {
+    for (auto const& updated : {update_menu(wait), update_icon(*needs_.config.settings.data(), wait)})
+        if (!updated) log_failure(LogCategory::Tray, updated.failure());
+}
+
+Result<> Tray::update_all(Wait const& wait) {
+    if (is_exiting("局部更新")) return {};
+    if (std::ranges::count_if(std::array{"menu", "icon", "tooltip"},
+                              std::bind_front(&Tray::is_missing, this)))
+        return {};
+    return refresh({.menu = true, .icon = *needs_.config.settings.data(), .tooltip = true}, wait);
+}
+
+Result<> Tray::update_click_behavior() {
+    if (is_exiting("点击行为更新")) return {};
+    if (!exists_) return fail("Failed to get main tray");
+    bool const opens_menu = needs_.config.settings.latest()->tray_event == "tray_menu";
+    return needs_.shell.ask([&] { return needs_.shell.tray().open_menu_on_click(opens_menu); });
+}
+
+void Tray::refresh_soon() {
+    if (!exists_ || needs_.exiting) return;
+    std::lock_guard guard(mutex_);
+    if (!due_) due_ = Clock::now() + gathering_time;
+    changed_.notify_all();
+}
+
+// A caller hears only of the failures of its own parts.
+Result<> Tray::refresh(Parts parts, Wait const& wait) {
+    bool const wants_menu = parts.menu, wants_icon = parts.icon.has_value();
+    std::unique_lock lock(mutex_);
+    if (!next_) next_ = std::make_shared<Refresh>();
+    auto const refresh = next_;
+    refresh->parts.add(std::move(parts));
+    changed_.notify_all();
+    if (!wait_until(changed_, lock, wait, [&] { return refresh->done; })) return wait.failure();
+    if (wants_menu) TRY(refresh->menu);
+    return wants_icon ? refresh->icon : Result<>();
+}
+
+void Tray::run(Wait const& wait) {
+    Painter painter(needs_);
+    std::unique_lock lock(mutex_);
+    while (wait_until(changed_, lock, wait, [&] { return next_ || due_; }) && !wait.ended()) {
+        if (due_) wait_until(changed_, lock, Wait(wait, *due_), [&] { return next_ != nullptr; });
+        auto const refresh = next_ ? std::exchange(next_, nullptr) : std::make_shared<Refresh>();
+        // A refresh that asks the core anyway takes the gathered requests along.
+        if (due_ && (refresh->parts.groups || Clock::now() >= *due_)) {
+            due_.reset();
+            Parts all{
+                .menu = true, .groups = true, .icon = *needs_.config.settings.latest(), .tooltip = true};
+            all.add(std::move(refresh->parts));
+            refresh->parts = std::move(all);
+        }
+        lock.unlock();
+        if (!run_contained([&] { painter.paint(*refresh, wait); }))
+            refresh->menu = refresh->icon = fail("Tray menu update returned no result");
+        lock.lock();
+        refresh->done = true;
+        changed_.notify_all();
+    }
+}
+
+}  // namespace tolmo

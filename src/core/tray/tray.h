@@ -1,0 +1,75 @@
+// Creates the tray icon, and keeps its menu, picture and tooltip up to date:
+//
+//     TRY(tray.update_menu(wait));    // returns when the tray shows the change
+//     tray.refresh_soon();            // never waits
+//
+// One thread does one refresh at a time; the requests that come meanwhile merge into one more. That thread takes
+// none of the program's locks, so callers may wait for it while they hold them. The event loop's thread must
+// not. Without an icon, and while the program exits, the updates only log and succeed.
+#pragma once
+
+#include "base/threads.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+class Config;
+struct ITolmo;
+namespace corelink {
+class Mihomo;
+}
+
+class Tray {
+public:
+    struct Needs {
+        Shell& shell;
+        Config& config;
+        corelink::Mihomo const& core;
+        std::atomic<bool> const& exiting;
+        std::string_view version;
+        std::function<bool()> tun_capable;
+        std::function<bool()> is_in_lightweight_mode;
+    };
+    explicit Tray(Needs needs);
+    ~Tray();
+
+    // Creates the icon, still without menu and tooltip. After a failure, which is logged, there is no tray.
+    void init();
+
+    // Asks the core for its groups. If it doesn't answer within a second, the menu has none.
+    Result<> update_menu(Wait const& wait);
+    // Fails if the user's file is no picture; the old picture stays.
+    Result<> update_icon(ITolmo const& settings, Wait const& wait);
+    void update_tooltip(Wait const& wait);
+    // Logs its failures.
+    void update_menu_and_icon(Wait const& wait);
+    // All three, with the groups fetched last.
+    Result<> update_all(Wait const& wait);
+    // Whether a left click opens the menu. Fails without an icon.
+    Result<> update_click_behavior();
+
+    // All three with new groups, after a short time in which further requests gather.
+    void refresh_soon();
+
+private:
+    struct Parts;
+    struct Refresh;
+    class Painter;
+
+    Result<> create();
+    bool is_exiting(std::string_view skipped) const;
+    bool is_missing(std::string_view part) const;
+    Result<> refresh(Parts parts, Wait const& wait);
+    void run(Wait const& wait);
+
+    Needs const needs_;
+    std::atomic<bool> exists_ = false;
+
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::shared_ptr<Refresh> next_;  // what waiting callers have asked for
+    std::optional<Instant> due_;     // of `refresh_soon`
+    LoopThread refresher_;
+};
+
+}  // namespace tolmo

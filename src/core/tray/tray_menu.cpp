@@ -1,0 +1,180 @@
+#include "core/tray/tray_menu.h"
+
+#include "base/ascii_lower.h"
+#include "brask-tolmo-i18n/translation.h"
+#include "core/hotkey_setting.h"
+
+namespace tolmo {
+
+namespace {
+
+using Item = TrayIcon::Item;
+using Items = std::vector<Item>;
+
+Item action(std::string id, std::string_view text) {
+    return {.id = std::move(id), .text = std::string(text)};
+}
+
+Item check(std::string id, std::string_view text, bool checked) {
+    return {.kind = Item::Kind::Check, .id = std::move(id), .text = std::string(text), .checked = checked};
+}
+
+Item submenu(std::string id, std::string_view text, Items items) {
+    return {.kind = Item::Kind::Submenu,
+            .id = std::move(id),
+            .text = std::string(text),
+            .items = std::move(items)};
+}
+
+// The last entry for the function counts. Keys of the numeric pad and the command key are not shown.
+std::string accelerator_of(HotkeyFunction function, ITolmo const& settings) {
+    std::string accelerator;
+    for (auto const& entry : settings.hotkeys.value_or(std::vector<Text>())) {
+        auto const setting = split_hotkey_setting(entry);
+        if (!setting || setting->function != text_of(function)) continue;
+        auto const key = ascii_lower(setting->shortcut);
+        if (!key.contains("numpad") && !key.contains("cmd")) accelerator = setting->shortcut;
+    }
+    return accelerator;
+}
+
+Items profile_items(IProfiles const& profiles) {
+    Items items;
+    for (auto const& [uid, name, is_current] : profiles.profile_menu_entries())
+        items.push_back(check(fmt::format("{}{}", profile_item_prefix, uid), name, is_current));
+    return items;
+}
+
+Item make_proxy_node_item(TrayGroup const& group, TrayGroup::Member const& node) {
+    auto const delay = node.delay >= 1 && node.delay <= 9999 ? std::to_string(node.delay) : "-";
+    auto item = check(fmt::format("{}{}_{}", node_item_prefix, group.name, node.name),
+                      fmt::format("{}   | {}ms", node.name, delay), group.now == node.name);
+    item.payload = {group.name.str(), node.name.str()};
+    return item;
+}
+
+Items build_tray_proxies_submenu(std::string_view mode, std::span<TrayGroup const> groups) {
+    Items submenus;
+    for (auto const& group : groups) {
+        if ((group.name == "GLOBAL") != (mode == "global")) continue;
+        Items nodes;
+        for (auto const& node : group.members) nodes.push_back(make_proxy_node_item(group, node));
+        submenus.push_back(submenu(fmt::format("proxy_group_{}", group.name), group.name, std::move(nodes)));
+    }
+    return submenus;
+}
+
+Items proxy_items(std::string_view mode, ITolmo const& settings, std::span<TrayGroup const> groups) {
+    auto const display = settings.tray_proxy_groups_display_mode.value_or("default");
+    if (display != "default" && display != "inline") return {};
+    auto items = build_tray_proxies_submenu(mode, groups);
+    if (display == "default" && !items.empty()) {
+        auto below = std::exchange(items, {});
+        items.push_back(submenu("tray_proxies", translate("tray.proxies"), std::move(below)));
+    }
+    return items;
+}
+
+std::string outbound_modes_text(std::string_view mode) {
+    auto const key = mode == "global" ? "tray.global" : mode == "direct" ? "tray.direct" : "tray.rule";
+    return fmt::format("{} ({})", translate("tray.outboundModes"), translate(key));
+}
+
+Item open_dir_submenu() {
+    return submenu("tray_open_dir", translate("tray.openDir"),
+                   {
+                       action("tray_conf_dir", translate("tray.confDir")),
+                       action("tray_core_dir", translate("tray.coreDir")),
+                       action("tray_logs_dir", translate("tray.logsDir")),
+                       action("tray_app_log", translate("tray.appLog")),
+                       action("tray_core_log", translate("tray.coreLog")),
+                   });
+}
+
+Item more_submenu(std::string_view version) {
+    return submenu(
+        "tray_more", translate("tray.more"),
+        {
+            action("tray_copy_env", translate("tray.copyEnv")),
+            action("tray_close_all_connections", translate("tray.closeAllConnections")),
+            action("tray_restart_brask", translate("tray.restartBrask")),
+            action("tray_restart_app", translate("tray.restartApp")),
+            action("tray_tolmo_version", fmt::format("{} {}", translate("tray.tolmoVersion"), version)),
+        });
+}
+
+// Of two groups with one name, the later position counts.
+NameMap<std::size_t> proxy_group_order(std::optional<Mapping> const& runtime) {
+    NameMap<std::size_t> order;
+    auto const* groups = runtime ? (*runtime)["proxy-groups"].list() : nullptr;
+    if (!groups) return order;
+    for (std::size_t position = 0; auto const& group : *groups)
+        if (auto const* name = group["name"].text()) order[*name] = position++;
+    return order;
+}
+
+}  // namespace
+
+std::vector<TrayGroup> collect_tray_groups(corelink::Proxies const& proxies,
+                                           std::optional<Mapping> const& runtime) {
+    std::vector<TrayGroup> groups;
+    for (auto const& [name, proxy] : proxies.proxies) {
+        if (!proxy.all || proxy.all->empty() || proxy.hidden == true) continue;
+        auto& group = groups.emplace_back(name, proxy.now);
+        for (auto const& member : *proxy.all) {
+            auto const* node = proxies.proxies.find(member);
+            group.members.emplace_back(member,
+                                       node && !node->history.empty() ? node->history.back().delay : 0);
+        }
+    }
+    std::ranges::stable_sort(groups, {}, [order = proxy_group_order(runtime)](TrayGroup const& group) {
+        auto const* position = order.find(group.name);
+        return position ? *position : SIZE_MAX;
+    });
+    return groups;
+}
+
+Items build_tray_menu(TrayMenuState const& state, ITolmo const& settings, IProfiles const& profiles,
+                      std::span<TrayGroup const> groups) {
+    using enum HotkeyFunction;
+    auto with_key = [&](Item item, HotkeyFunction function) {
+        item.accelerator = accelerator_of(function, settings);
+        return item;
+    };
+    Items menu;
+    auto add = [&](Item item) { menu.push_back(std::move(item)); };
+    auto add_all = [&](Items items) { std::ranges::move(items, std::back_inserter(menu)); };
+    auto add_separator = [&] { add({.kind = Item::Kind::Separator}); };
+
+    add(with_key(action("tray_dashboard", translate("tray.dashboard")), OpenOrCloseDashboard));
+    add_separator();
+    Items modes{
+        with_key(check("tray_rule_mode", translate("tray.ruleMode"), state.mode == "rule"), BraskModeRule),
+        with_key(check("tray_global_mode", translate("tray.globalMode"), state.mode == "global"),
+                 BraskModeGlobal),
+        with_key(check("tray_direct_mode", translate("tray.directMode"), state.mode == "direct"),
+                 BraskModeDirect),
+    };
+    if (settings.tray_inline_outbound_modes == true)
+        add_all(std::move(modes));
+    else
+        add(submenu("tray_outbound_modes", outbound_modes_text(state.mode), std::move(modes)));
+    add_separator();
+    add(submenu("tray_profiles", translate("tray.profiles"), profile_items(profiles)));
+    add_all(proxy_items(state.mode, settings, groups));
+    add_separator();
+    add(with_key(check("tray_system_proxy", translate("tray.systemProxy"), state.system_proxy_on),
+                 ToggleSystemProxy));
+    add(with_key(check("tray_tun_mode", translate("tray.tunMode"), state.tun_on), ToggleTunMode));
+    menu.back().enabled = state.tun_capable;
+    add_separator();
+    add(with_key(check("tray_lightweight_mode", translate("tray.lightweightMode"), state.lightweight_on),
+                 EntryLightweightMode));
+    add(open_dir_submenu());
+    add(more_submenu(state.version));
+    add_separator();
+    add(with_key(action("tray_exit", translate("tray.exit")), Quit));
+    return menu;
+}
+
+}  // namespace tolmo

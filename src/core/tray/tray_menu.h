@@ -1,0 +1,50 @@
+// The tray's menu as plain data:
+//
+//     auto groups = collect_tray_groups(proxies, runtime->config);
+//     shell.tray().set_menu(build_tray_menu({.mode = "rule"}, settings, profiles, groups));
+//
+// feat/desktop_actions.cpp has the action for each identifier.
+#pragma once
+
+#include "brask-tolmo-profile/profiles.h"
+#include "config/tolmo.h"
+#include "corelink/proxy.h"
+#include "shell/desktop.h"
+
+namespace tolmo {
+
+// A profile's item has the identifier "profiles_" + uid.
+inline constexpr std::string_view profile_item_prefix = "profiles_";
+// A node's item has the identifier "proxy_" + group + "_" + node. Names with "_" make that ambiguous, so the
+// item's payload holds the group and the node.
+inline constexpr std::string_view node_item_prefix = "proxy_";
+
+// What the menu needs of one of the core's groups.
+struct TrayGroup {
+    struct Member {
+        Text name;
+        std::uint16_t delay = 0;  // the newest, in milliseconds; 0 if there is none
+    };
+    Text name;
+    std::optional<Text> now;
+    std::vector<Member> members;
+};
+
+// The groups that are neither hidden nor empty: those of the runtime configuration in its order, then the rest.
+std::vector<TrayGroup> collect_tray_groups(corelink::Proxies const& proxies,
+                                           std::optional<Mapping> const& runtime);
+
+struct TrayMenuState {
+    std::string mode = "rule";
+    bool system_proxy_on = false;
+    bool tun_on = false;
+    bool tun_capable = false;
+    bool lightweight_on = false;
+    std::string_view version;
+};
+
+// In the current language.
+std::vector<TrayIcon::Item> build_tray_menu(TrayMenuState const& state, ITolmo const& settings,
+                                            IProfiles const& profiles, std::span<TrayGroup const> groups);
+
+}  // namespace tolmo

@@ -1,0 +1,50 @@
+// Shows, hides and destroys the main window:
+//
+//     windows.show_main_window();    // creates it if there is none
+//
+// Callable from any thread. Each operation runs as one step on the event loop's thread, so the window
+// can't change between the look at its state and the action. Failures are logged.
+#pragma once
+
+#include "core/window/rate_limit.h"
+#include "data/enumeration.h"
+#include "shell/shell.h"
+
+namespace tolmo {
+
+class Config;
+
+enum class WindowOperationResult : std::uint8_t { Shown, Hidden, Created, Destroyed, Failed, NoAction };
+constexpr auto words(WindowOperationResult) { return words_as_named<WindowOperationResult::NoAction>(); }
+
+class WindowManager {
+public:
+    struct Needs {
+        Shell& shell;
+        Config& config;
+        std::function<void()> on_shown;  // an existing window was brought back; on the event loop's thread
+    };
+    explicit WindowManager(Needs needs) : needs_(std::move(needs)) {}
+
+    // Within 625 ms of the last show or toggle, these two do nothing.
+    WindowOperationResult show_main_window();
+    WindowOperationResult toggle_main_window();
+
+    WindowOperationResult show_main_window_without_limit();
+    WindowOperationResult destroy_main_window();
+
+    // Creates the window hidden, from the latest settings, unless it exists. It shows itself when its page
+    // has loaded. Returns whether there is a window now; `should_create` is false at a silent start.
+    bool create_main_window(bool should_create);
+
+private:
+    bool allow_window_operation();
+    WindowOperationResult show();
+    WindowOperationResult toggle();
+    WindowOperationResult activate_main_window(Window& window) const;
+
+    Needs const needs_;
+    RateLimit limit_{std::chrono::milliseconds(625)};
+};
+
+}  // namespace tolmo

@@ -1,0 +1,235 @@
+#include "feat/desktop_actions.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "core/lightweight.h"
+#include "core/notify/desktop_notice.h"
+#include "core/tray/tray_menu.h"
+#include "feat/brask_mode.h"
+#include "feat/core_control.h"
+#include "feat/core_log.h"
+#include "feat/node_switch.h"
+#include "feat/open_log.h"
+#include "feat/profile_switch.h"
+#include "feat/proxy_env.h"
+#include "feat/quit.h"
+#include "feat/toggles.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+namespace {
+
+enum class TrayClickAction : std::uint8_t { SystemProxy, TunMode, MainWindow, TrayMenu, Unknown };
+constexpr auto words(TrayClickAction) {
+    using enum TrayClickAction;
+    return std::array{
+        word(SystemProxy, "system_proxy", "SystemProxy"),
+        word(TunMode, "tun_mode", "TunMode"),
+        word(MainWindow, "main_window", "MainWindow"),
+        word(TrayMenu, "tray_menu", "TrayMenu"),
+        word(Unknown, "unknown", "Unknown"),
+    };
+}
+
+// The services, for the task of one event.
+class Action : DesktopActions::Needs {
+public:
+    Action(Needs const& needs, Wait const& wait) : Needs(needs), wait_(wait) {}
+
+    void on_tray_menu_event(std::string_view id, std::span<std::string const> payload) const;
+    void on_tray_icon_click() const;
+    void execute(HotkeyFunction function) const;
+
+private:
+    void open_dashboard() const;
+    void toggle_dashboard() const;
+    void toggle_lightweight_mode() const;
+    void switch_mode(std::string const& name) const;
+    void switch_mode_and_notify(std::string const& name, std::string_view shown_as) const;
+    void toggle_proxy_profile(std::string_view uid) const;
+    void select_node(std::string const& group, std::string const& node) const;
+    void close_all_connections() const;
+    void copy_env() const;
+    void restart_brask_core() const;
+    void reactivate_profiles() const;
+    void notify(DesktopNotice const& notice) const { notify_desktop_event(shell, notice); }
+
+    Wait const& wait_;
+};
+
+void Action::on_tray_menu_event(std::string_view id, std::span<std::string const> payload) const {
+    std::map<std::string_view, std::function<void()>> const fixed_items{
+        {"tray_dashboard", [&] { open_dashboard(); }},
+        {"tray_rule_mode", [&] { switch_mode("rule"); }},
+        {"tray_global_mode", [&] { switch_mode("global"); }},
+        {"tray_direct_mode", [&] { switch_mode("direct"); }},
+        {"tray_system_proxy", [&] { toggles.toggle_system_proxy(wait_); }},
+        {"tray_tun_mode", [&] { toggles.toggle_tun_mode(wait_); }},
+        {"tray_lightweight_mode", [&] { toggle_lightweight_mode(); }},
+        {"tray_conf_dir", [&] { (void)open_app_dir(shell, wait_); }},
+        {"tray_core_dir", [&] { (void)open_core_dir(shell, wait_); }},
+        {"tray_logs_dir", [&] { (void)open_logs_dir(shell, wait_); }},
+        {"tray_app_log", [&] { (void)open_app_log(shell, wait_); }},
+        {"tray_core_log", [&] { (void)open_core_log(shell, run_state, service_core, wait_); }},
+        {"tray_copy_env", [&] { copy_env(); }},
+        {"tray_close_all_connections", [&] { close_all_connections(); }},
+        {"tray_restart_brask", [&] { restart_brask_core(); }},
+        {"tray_restart_app", [&] { quit.restart_app(wait_); }},
+        {"tray_exit", [&] { quit.quit(wait_); }},
+    };
+    if (auto item = fixed_items.find(id); item != fixed_items.end()) return item->second();
+    if (id.starts_with(profile_item_prefix))
+        return toggle_proxy_profile(id.substr(profile_item_prefix.size()));
+    if (id.starts_with(node_item_prefix) && payload.size() == 2) return select_node(payload[0], payload[1]);
+    log_debug(LogCategory::Tray, "Unhandled tray menu event: {}", id);
+}
+
+void Action::on_tray_icon_click() const {
+    using enum TrayClickAction;
+    auto const setting = config.settings.latest()->tray_event.value_or("main_window");
+    auto const action = parse<TrayClickAction>(setting).value_or(Unknown);
+    log_debug(LogCategory::Tray, "tray event: {}", name_of(action));
+    switch (action) {
+        case SystemProxy:
+            toggles.toggle_system_proxy(wait_);
+            return;
+        case TunMode:
+            toggles.toggle_tun_mode(wait_);
+            return;
+        case MainWindow:
+            return lightweight.show_window(wait_);
+        case TrayMenu:
+            return;
+        case Unknown:
+            return log_warn(LogCategory::Tray, "invalid tray event: {}", setting);
+    }
+}
+
+void Action::execute(HotkeyFunction function) const {
+    using enum HotkeyFunction;
+    switch (function) {
+        case OpenOrCloseDashboard:
+            toggle_dashboard();
+            return notify({DesktopNotice::DashboardToggled});
+        case BraskModeRule:
+            return switch_mode_and_notify("rule", "Rule");
+        case BraskModeGlobal:
+            return switch_mode_and_notify("global", "Global");
+        case BraskModeDirect:
+            return switch_mode_and_notify("direct", "Direct");
+        case ToggleSystemProxy:
+            if (auto on = toggles.toggle_system_proxy(wait_))
+                notify({.kind = DesktopNotice::SystemProxyToggled, .on = *on});
+            return;
+        case ToggleTunMode:
+            return notify({.kind = DesktopNotice::TunModeToggled, .on = toggles.toggle_tun_mode(wait_)});
+        case EntryLightweightMode:
+            lightweight.entry_lightweight_mode_internal(wait_);
+            return notify({DesktopNotice::LightweightModeEntered});
+        case ReactivateProfiles:
+            return reactivate_profiles();
+        case HotkeyFunction::Quit:
+            notify({DesktopNotice::AppQuit});
+            quit.quit(wait_);
+            return;
+    }
+}
+
+void Action::open_dashboard() const {
+    log_info(LogCategory::Tray, "托盘菜单点击: 打开窗口");
+    lightweight.show_window(wait_);
+}
+
+void Action::toggle_dashboard() const {
+    if (lightweight.is_in_lightweight_mode())
+        lightweight.exit_lightweight_mode(wait_);
+    else
+        log_info(LogCategory::Window, "Window toggle result: {}", text_of(windows.toggle_main_window()));
+}
+
+void Action::toggle_lightweight_mode() const {
+    if (lightweight.is_in_lightweight_mode())
+        lightweight.exit_lightweight_mode(wait_);
+    else
+        lightweight.entry_lightweight_mode_internal(wait_);
+}
+
+void Action::switch_mode(std::string const& name) const {
+    log_info(LogCategory::ProxMode, "Switch Proxy Mode To: {}", name);
+    (void)mode.change_brask_mode(wait_, name);
+}
+
+// No notice after a refusal: "Switched to Direct." would mislead the user about where the traffic goes.
+void Action::switch_mode_and_notify(std::string const& name, std::string_view shown_as) const {
+    if (mode.change_brask_mode(wait_, name))
+        notify({.kind = DesktopNotice::BraskModeChanged, .mode = shown_as});
+}
+
+void Action::toggle_proxy_profile(std::string_view uid) const {
+    Span span("patch_profiles_config");
+    if (auto switched = profile_switch.patch_profiles_config(wait_, {.current = uid}); !switched)
+        log_error(LogCategory::Config, "toggle proxy profile {} failed: {}", uid,
+                  switched.failure().message());
+}
+
+void Action::select_node(std::string const& group, std::string const& node) const {
+    if (auto switched = node_switch.switch_group_node(wait_, group, node, false); !switched)
+        log_error(LogCategory::Tray, "Failed to switch proxy: {}", switched.failure().full());
+}
+
+void Action::close_all_connections() const {
+    if (auto closed = core.close_all_connections(wait_); !closed)
+        log_error(LogCategory::Tray, "Failed to close all connections from tray: {}",
+                  closed.failure().message());
+}
+
+void Action::copy_env() const {
+    if (auto copied = copy_brask_env(config, core, shell, wait_); !copied)
+        log_error(LogCategory::Tray, "Failed to copy proxy environment variables from tray: {}",
+                  copied.failure().full());
+}
+
+void Action::restart_brask_core() const {
+    auto const restarted = core_control.restart_core(wait_);
+    if (restarted) return events.announce_refresh(TolmoEvent::RefreshBrask);
+    events.post_notice(NoticeStatus::SetConfigError, restarted.failure().full());
+    log_error(LogCategory::Core, "restart core failed: {}", restarted.failure().full());
+}
+
+void Action::reactivate_profiles() const {
+    auto const outcome = updater.update_config(wait_);
+    if (outcome && outcome->is_valid()) {
+        events.announce_refresh(TolmoEvent::RefreshBrask);
+        return notify({DesktopNotice::ProfilesReactivated});
+    }
+    auto const problem = outcome ? outcome->text() : outcome.failure().message();
+    if (outcome)
+        log_warn(LogCategory::Hotkey, "Hotkey profile reactivation failed validation: {}", problem);
+    else
+        log_error(LogCategory::Hotkey, "Failed to reactivate subscriptions via hotkey: {}", problem);
+    events.post_notice(NoticeStatus::ReactivateProfilesError, problem);
+}
+
+}  // namespace
+
+bool DesktopActions::admit_tray_event() {
+    if (tray_events_.admit()) return true;
+    log_debug(LogCategory::Tray, "tray click rate limited");
+    return false;
+}
+
+void DesktopActions::on_menu_item(std::string id, std::vector<std::string> payload) {
+    if (!admit_tray_event() || id.empty()) return;
+    tasks_.run([=, this](Wait const& wait) { Action(needs_, wait).on_tray_menu_event(id, payload); });
+}
+
+void DesktopActions::on_tray_click() {
+    if (admit_tray_event())
+        tasks_.run([this](Wait const& wait) { Action(needs_, wait).on_tray_icon_click(); });
+}
+
+void DesktopActions::on_hotkey(HotkeyFunction function) {
+    tasks_.run([=, this](Wait const& wait) { Action(needs_, wait).execute(function); });
+}
+
+}  // namespace tolmo

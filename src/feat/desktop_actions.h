@@ -1,0 +1,65 @@
+// What the tray's menu, a click on its icon and the hotkeys do. Each event starts a task and returns at once.
+// An action reports its own failures; only hotkeys confirm what they did with a desktop notification.
+#pragma once
+
+#include "base/threads.h"
+#include "core/hotkey_setting.h"
+#include "core/window/rate_limit.h"
+
+namespace tolmo {
+
+class BraskMode;
+class Config;
+class CoreControl;
+class Lightweight;
+class NodeSwitch;
+class PageEvents;
+class ProfileSwitch;
+class Quit;
+class RunState;
+class RuntimeUpdater;
+class ServiceCore;
+class Shell;
+class Toggles;
+class WindowManager;
+namespace corelink {
+class Mihomo;
+}
+
+class DesktopActions {
+public:
+    struct Needs {
+        Shell& shell;
+        Config& config;
+        PageEvents& events;
+        corelink::Mihomo& core;
+        RunState& run_state;
+        WindowManager& windows;
+        ServiceCore& service_core;
+        Lightweight& lightweight;
+        RuntimeUpdater& updater;
+        CoreControl& core_control;
+        BraskMode& mode;
+        NodeSwitch& node_switch;
+        ProfileSwitch& profile_switch;
+        Toggles& toggles;
+        Quit& quit;
+        ThreadPool& pool;
+    };
+    explicit DesktopActions(Needs needs) : needs_(needs), tasks_(needs.pool) {}
+
+    // Within 300 ms of the last of these two, an event is dropped, so that a double click acts once.
+    void on_menu_item(std::string id, std::vector<std::string> payload);
+    void on_tray_click();
+
+    void on_hotkey(HotkeyFunction function);
+
+private:
+    bool admit_tray_event();
+
+    Needs const needs_;
+    RateLimit tray_events_{std::chrono::milliseconds(300)};
+    Tasks tasks_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,54 @@
+#include "feat/shell_effects.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "core/hotkey.h"
+#include "core/lightweight.h"
+#include "core/tray/tray.h"
+
+namespace tolmo {
+
+Result<> ShellEffects::apply(SettingsEffect effect, ITolmo const& patch, Wait const& wait) const {
+    auto const& [config, hotkey, tray, lightweight] = needs_;
+    switch (effect) {
+        case SettingsEffect::Hotkeys:
+            return hotkey.update(*patch.hotkeys);
+        case SettingsEffect::TrayMenu:
+            return tray.update_menu(wait);
+        case SettingsEffect::TrayIcon:
+            return tray.update_icon(*config.settings.latest(), wait);
+        case SettingsEffect::TrayTooltip:
+            tray.update_tooltip(wait);
+            return {};
+        case SettingsEffect::TrayClickEvent:
+            return tray.update_click_behavior();
+        case SettingsEffect::LightweightMode:
+            set_auto_lightweight_mode(patch);
+            return {};
+        default:
+            std::unreachable();
+    }
+}
+
+// Menu, icon and tooltip follow a discarded draft by themselves.
+void ShellEffects::finish(ITolmo const& patch, bool committed) const {
+    auto const settings = needs_.config.settings.data();
+    if (!committed) {
+        if (patch.hotkeys)
+            if (auto restored = needs_.hotkey.update(settings->hotkeys.value_or(std::vector<Text>()));
+                !restored)
+                log_failure(LogCategory::Hotkey, restored.failure());
+        if (patch.tray_event) (void)needs_.tray.update_click_behavior();  // fails only without a tray
+        if (patch.enable_auto_light_weight_mode) set_auto_lightweight_mode(*settings);
+    }
+    if (patch.enable_global_hotkey) needs_.hotkey.setup();
+}
+
+void ShellEffects::set_auto_lightweight_mode(ITolmo const& settings) const {
+    if (settings.enable_auto_light_weight_mode == true)
+        needs_.lightweight.enable_auto_lightweight_mode();
+    else
+        needs_.lightweight.disable_auto_lightweight_mode();
+}
+
+}  // namespace tolmo

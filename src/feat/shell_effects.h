@@ -1,0 +1,36 @@
+// What a change of the settings brings about in the hotkeys, the tray and lightweight mode.
+#pragma once
+
+#include "base/wait.h"
+#include "config/settings_effect.h"
+
+namespace tolmo {
+
+class Config;
+class Hotkey;
+struct ITolmo;
+class Lightweight;
+class Tray;
+
+class ShellEffects {
+public:
+    struct Needs {
+        Config& config;
+        Hotkey& hotkey;
+        Tray& tray;
+        Lightweight& lightweight;
+    };
+    explicit ShellEffects(Needs needs) : needs_(needs) {}
+
+    // One of the effects from Hotkeys to LightweightMode, while the draft holds the patch.
+    Result<> apply(SettingsEffect effect, ITolmo const& patch, Wait const& wait) const;
+    // When the draft has been committed or discarded. Takes back what a discarded patch has brought about.
+    void finish(ITolmo const& patch, bool committed) const;
+
+private:
+    void set_auto_lightweight_mode(ITolmo const& settings) const;
+
+    Needs const needs_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,354 @@
+// The program on a real desktop: a panel, a window manager, a notification daemon, a mouse and a keyboard.
+// Runs inside `tests/support/real-desktop --no-panel`. PROGRAM is what to start; with ONLY, just the
+// scenarios run whose name holds that text.
+import assert from "node:assert/strict";
+import { execFileSync, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+
+const { PROGRAM, HOME } = process.env;
+
+function run(...[command, ...args]) {
+    return execFileSync(command, args.map(String), { encoding: "utf8", stdio: "pipe", maxBuffer: 1 << 26 }).trim();
+}
+const xdotool = (commands) => run("xdotool", ...commands.split(" "));
+
+// Returns the first truthy result; an exception counts as "not yet".
+async function until(holds) {
+    let problem = "";
+    for (const end = Date.now() + 30_000; Date.now() < end; await sleep(50)) {
+        try {
+            const result = await holds();
+            if (result) return result;
+        } catch (error) {
+            problem = error;
+        }
+    }
+    assert.fail(`waited in vain for ${holds} ${problem}`);
+}
+
+// Starts a process that ends with the scenario. `output` collects what it writes.
+let children = [];
+function launch(command, args = [], env = {}) {
+    const child = spawn(command, args, { env: { ...process.env, ...env }, stdio: ["ignore", "pipe", "pipe"] });
+    child.output = "";
+    for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (child.output += text));
+    child.ended = () => until(() => child.exitCode !== null || child.signalCode).then(() => child.exitCode);
+    child.stop = () => (child.kill(), child.ended());
+    children.push(child);
+    return child;
+}
+
+function scenario(name, body) {
+    test(name, { skip: !name.includes(process.env.ONLY ?? "") }, async () => {
+        try {
+            await body();
+            for (const child of children) assert.doesNotMatch(child.output, /\(brask-tolmo:\d+\): \S+-CRITICAL/);
+        } catch (error) {
+            for (const child of children) console.log(child.output.slice(-3000));
+            throw error;
+        } finally {
+            for (const child of children.splice(0).reverse()) {
+                await child.stop();
+                child.stdout.destroy();
+                child.stderr.destroy();
+            }
+        }
+    });
+}
+
+const startPanel = () => launch("tests/support/real-desktop", ["--panel"]);
+
+// A data folder with one profile. `env` leads the program there.
+function newHome({ settings = {}, groups = { A_B: ["x", "<b>R&D</b> 🇭🇰"], A: ["B_x", "a\0b", "w".repeat(10_000)] } } = {}) {
+    const root = mkdtempSync(join(HOME, "data-"));
+    const file = (name) => join(root, "app.brask.tolmo", name);
+    const write = (name, content) => writeFileSync(file(name), JSON.stringify(content));
+    mkdirSync(file("profiles"), { recursive: true });
+    write("tolmo.yaml", { language: "en", ...settings });
+    write("profiles.yaml", { current: "L1", items: [{ uid: "L1", type: "local", name: "R&D", file: "L1.yaml" }] });
+    write("profiles/L1.yaml", {
+        proxies: Object.values(groups).flatMap((nodes) => nodes.map((name) => ({ name, type: "ss", server: "a", port: 1 }))),
+        "proxy-groups": Object.entries(groups).map(([name, nodes]) => ({ name, type: "select", proxies: ["DIRECT", ...nodes] })),
+    });
+    const env = { XDG_DATA_HOME: root, TOLMO_CORE_JOURNAL: join(root, "journal") };
+    const picks = () =>
+        readFileSync(env.TOLMO_CORE_JOURNAL, "utf8").trim().split("\n").map(JSON.parse)
+            .filter(({ method, target }) => method === "PUT" && target.startsWith("/proxies/"))
+            .map(({ target, body }) => `${target} ${JSON.parse(body).name}`);
+    return { env, file, write, picks, start: (more) => launch(PROGRAM, [], { ...env, ...more }) };
+}
+
+// The tray, as a panel reads it.
+const busCall = (name, path, method, ...args) => run("gdbus", "call", "-e", "-d", name, "-o", path, "-m", method, "--", ...args);
+const property = (name, path, owner, key) => busCall(name, path, "org.freedesktop.DBus.Properties.Get", owner, key);
+
+async function findTray() {
+    const watcher = "org.kde.StatusNotifierWatcher";
+    const name = await until(() => property(watcher, "/StatusNotifierWatcher", watcher, "RegisteredStatusNotifierItems").match(/:[\d.]+/)[0]);
+    const menu = (method, ...args) => busCall(name, "/MenuBar", `com.canonical.dbusmenu.${method}`, ...args);
+    const items = () =>
+        [...menu("GetLayout", 0, -1, "['label']").matchAll(/\((\d+), \{'label': <'(.*?)'>/g)].map(([, number, label]) => ({ number, label }));
+    const numberOf = (start) => until(() => items().find(({ label }) => label.startsWith(start)).number);
+    const click = async (number) => {
+        await sleep(700); // the rate limits of the tray and of the window
+        menu("Event", number, "clicked", "<0>", 0);
+    };
+    await numberOf("Proxies");
+    return {
+        name, menu, items, numberOf, click,
+        pick: async (label) => click(await numberOf(label)),
+        get: (key) => property(name, "/StatusNotifierItem", "org.kde.StatusNotifierItem", key),
+    };
+}
+
+// Windows.
+function windowNamed(title = "Nimbro") {
+    try {
+        return run("xdotool", "search", "--onlyvisible", "--name", `^${title}$`);
+    } catch {
+        return "";
+    }
+}
+const windowIsUp = (title) => until(() => windowNamed(title) === xdotool("getactivewindow"));
+const geometry = () => run("xwininfo", "-id", windowNamed()).match(/(Absolute.*|Width|Height): +-?\d+/g).map((line) => Number(line.split(":")[1])).join(" ");
+const isManaged = (id) => run("xprop", "-root", "_NET_CLIENT_LIST").includes(Number(id).toString(16));
+async function closeWindow() {
+    xdotool("key alt+F4");
+    await until(() => !windowNamed());
+}
+
+// Another program's window, which prints the keys that it gets.
+async function otherWindow() {
+    const other = launch("stdbuf", ["-oL", "xev", "-name", "Other", "-event", "keyboard"]);
+    other.focus = async () => {
+        xdotool(`windowactivate ${await until(() => windowNamed("Other"))}`);
+        await windowIsUp("Other");
+    };
+    await other.focus();
+    return other;
+}
+
+function notifications() {
+    run("dunstctl", "close-all");
+    return JSON.parse(run("dunstctl", "history")).data[0].map(({ body }) => body.data);
+}
+const processesNamed = (pattern) => run("ps", "-eo", "pid,stat,comm").split("\n").filter((line) => pattern.test(line) && !/ Z/.test(line));
+
+scenario("a panel that comes late or again shows the icon, and mouse and menu work", async () => {
+    const home = newHome();
+    const program = home.start();
+    await windowIsUp();
+    const id = windowNamed();
+    await closeWindow();
+    assert.ok(isManaged(id), "without a panel the window is only minimised");
+
+    const first = startPanel();
+    await findTray();
+    await first.stop();
+    await until(() => processesNamed(/wrapper/).length === 0);
+    startPanel();
+    const tray = await findTray();
+    assert.match(tray.get("ToolTip"), /'Nimbro 2.6.0', 'System Proxy: off\\nTUN: off\\nProfile: R&amp;D'/);
+    await until(() => (xdotool("mousemove 16 16 click 1 sleep .7"), windowNamed()));
+    await windowIsUp();
+    await closeWindow();
+    await until(() => !isManaged(id));
+
+    xdotool("click 3 sleep 2 key --delay 300 Down Down Down Down Right Down Right Down Return");
+    await until(() => home.picks().length > 0);
+    assert.deepEqual(home.picks(), ["/proxies/A B_x"]);
+    await tray.pick("Exit");
+    assert.equal(await program.ended(), 0);
+});
+
+scenario("without a session bus the program runs, and closing only minimises its window", async () => {
+    const program = newHome({ settings: { hotkeys: ["open_or_close_dashboard,Ctrl+F9"] } }).start({ DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" });
+    await windowIsUp();
+    const id = windowNamed();
+    await closeWindow();
+    assert.ok(isManaged(id));
+    await until(() => (xdotool("key ctrl+F9 sleep .7"), windowNamed()));
+    assert.equal(await program.stop(), 0);
+});
+
+scenario("the menu shows any name, and wrong calls get errors", async () => {
+    startPanel();
+    const home = newHome();
+    home.start();
+    const tray = await findTray();
+    const labels = tray.items().map(({ label }) => label);
+    for (const label of ["A__B", "<b>R&D</b> 🇭🇰   | -ms", "a b   | -ms"]) assert.ok(labels.includes(label), label);
+    assert.ok(labels.every((label) => label.length < 200));
+
+    const exit = await tray.numberOf("Exit");
+    for (const call of [
+        ["Event", 99999, "clicked", "<0>", 0],
+        ["EventGroup", "[(-1, 'clicked', <0>, 0)]"],
+        ["GetLayout", 99999, -1, "[]"],
+        ["GetProperty", exit, "nothing"],
+        ["AboutToShow", 99999],
+        ["Nothing"],
+    ])
+        assert.throws(() => tray.menu(...call), /GDBus\.Error:org\.freedesktop\.DBus\.Error\.(InvalidArgs|UnknownMethod)/, call[0]);
+    assert.throws(() => run("dbus-send", "--print-reply", `--dest=${tray.name}`, "/MenuBar", "com.canonical.dbusmenu.Event", "string:x"), /InvalidArgs/);
+    tray.menu("Event", exit, "hovered", "<0>", 0);
+    assert.equal(tray.menu("GetProperty", exit, "label"), "(<'Exit'>,)");
+
+    // The number of an item that has gone and come back is not valid again.
+    const stale = await tray.numberOf("x ");
+    await tray.pick("Global Mode");
+    await tray.numberOf("GLOBAL");
+    await tray.pick("Rule Mode");
+    await tray.numberOf("Outbound Modes (Rule)");
+    await assert.rejects(tray.click(stale), /InvalidArgs/);
+    await tray.pick("www");
+    await until(() => home.picks().at(-1) === `/proxies/A ${"w".repeat(10_000)}`);
+});
+
+scenario("in a menu of ten thousand nodes a pick changes two marks and nothing else", async () => {
+    const list = (count, make) => Array.from({ length: count }, (_, i) => make(i));
+    const panel = startPanel();
+    newHome({ groups: Object.fromEntries(list(20, (g) => [`G${g}`, list(500, (n) => `node ${g}.${n}`)])) }).start();
+    const tray = await findTray();
+    await panel.stop();
+    const node = await tray.numberOf("node 7.300 ");
+    const monitor = launch("stdbuf", ["-oL", "gdbus", "monitor", "-e", "-d", tray.name]);
+    await until(() => monitor.output.includes("is owned by"));
+    const signals = () => monitor.output.split("\n").filter((line) => line.startsWith("/"));
+
+    await tray.pick("Dashboard"); // refreshes a menu that hasn't changed
+    await tray.click(node);
+    const clicked = Date.now();
+    await until(() => signals().length > 0);
+    console.log(`the pick showed after ${Date.now() - clicked} ms`);
+    await sleep(1000);
+    assert.equal(signals().length, 1, monitor.output);
+    assert.match(signals()[0], /ItemsPropertiesUpdated/);
+    assert.deepEqual(signals()[0].match(/toggle-state': <\d>/g), ["toggle-state': <0>", "toggle-state': <1>"]);
+});
+
+scenario("a held key acts once while another program has the focus, also with the locks on", async () => {
+    const program = newHome({ settings: { hotkeys: ["brask_mode_direct,Ctrl+F9"] } }).start();
+    await windowIsUp();
+    await until(() => processesNamed(/tolmo-mihomo/).length > 0 && program.output.includes("System tray created"));
+    const other = await otherWindow();
+    const count = () => notifications().filter((body) => body === "Switched to Direct.").length;
+    for (const [round, lock] of ["Num_Lock", "Caps_Lock", "Num_Lock", "Caps_Lock"].entries()) {
+        xdotool(`key ${lock} keydown ctrl keydown F9 sleep ${round ? 0.1 : 2} keyup ctrl keyup F9`);
+        await until(() => count() > round);
+    }
+    assert.equal(count(), 4);
+    assert.doesNotMatch(other.output, /F9/);
+
+    const rival = newHome({ settings: { hotkeys: ["quit,Control+f9"] } }).start();
+    await until(() => rival.output.includes('another program holds the shortcut "Control+f9"'));
+});
+
+scenario("a key that isn't global works in our window, and other windows get it", async () => {
+    newHome({ settings: { enable_global_hotkey: false, hotkeys: ["reactivate_profiles,Ctrl+F8"] } }).start();
+    await windowIsUp();
+    await until(() => processesNamed(/tolmo-mihomo/).length > 0);
+    const count = () => notifications().filter((body) => body === "Profile Reactivated.").length;
+    xdotool("sleep 1 keydown ctrl keydown F8 sleep 2 keyup F8 keyup ctrl");
+    await until(() => count() > 0);
+    const other = await otherWindow();
+    await until(() => (xdotool("key ctrl+F8"), other.output.includes("F8")));
+    assert.equal(count(), 1);
+});
+
+scenario("lightweight mode leaves no web process, and its rounds leave nothing behind", async () => {
+    startPanel();
+    const program = newHome().start();
+    const tray = await findTray();
+    const item = await tray.numberOf("Lightweight Mode");
+    const cores = processesNamed(/tolmo-mihomo/).map(parseFloat);
+    // Pools keep their idle threads for a while.
+    const threads = () => readdirSync(`/proc/${program.pid}/task`)
+        .map((task) => readFileSync(`/proc/${program.pid}/task/${task}/comm`, "utf8").trim())
+        .filter((name) => !/^(pool|brask-tolmo-run)/.test(name));
+    let first;
+    for (let round = 1; round <= Number(process.env.ROUNDS ?? 3); round++) {
+        await windowIsUp();
+        await tray.click(item);
+        await until(() => !windowNamed() && processesNamed(/WebKitWeb/).length === 0);
+        first ??= { threads: threads().length, processes: processesNamed(/WebKit/).length };
+        await until(() => threads().length <= first.threads && processesNamed(/WebKit/).length <= first.processes);
+        const memory = readFileSync(`/proc/${program.pid}/smaps_rollup`, "utf8").match(/(Rss|Pss|Anonymous): +\d+/g);
+        console.log(`round ${round}: ${threads().length} threads, ${processesNamed(/WebKit/).length} helpers, kB ${memory}`);
+        await tray.click(item);
+    }
+    await windowIsUp();
+    assert.deepEqual(processesNamed(/tolmo-mihomo/).map(parseFloat), cores);
+});
+
+scenario("the window comes back with its size, place and maximised state", async () => {
+    startPanel();
+    const home = newHome();
+    let program = home.start();
+    const restart = async (state) => {
+        await program.stop();
+        if (state) home.write("window_state.json", state);
+        program = home.start();
+        await windowIsUp();
+    };
+    const tray = await findTray();
+    await windowIsUp();
+    const usual = geometry();
+    xdotool(`windowsize ${windowNamed()} 700 600 windowmove ${windowNamed()} 200 150 sleep 1`);
+    const moved = geometry();
+    assert.notEqual(moved, usual);
+    for (const leave of [closeWindow, () => tray.pick("Lightweight Mode")]) {
+        await leave();
+        await until(() => !windowNamed());
+        await tray.pick("Dashboard");
+        await windowIsUp();
+        await until(() => geometry() === moved);
+    }
+
+    xdotool("key alt+F10 sleep 1");
+    const maximised = geometry();
+    assert.notEqual(maximised, moved);
+    await restart();
+    await until(() => geometry() === maximised);
+    xdotool("key alt+F10");
+    await until(() => geometry() === moved);
+
+    for (const state of ["broken", { main: { width: 700, height: 600, x: 3000, y: 100, maximized: true } }]) {
+        await restart(state);
+        assert.match(geometry(), /^\d\d?\d? \d+ 940 700$/);
+    }
+});
+
+scenario("the page uses the clipboard and dialogs, which hold up neither other calls nor a quit", async () => {
+    const home = newHome();
+    launch("WebKitWebDriver", ["--port=4444"], home.env);
+    const ask = async (path, body) =>
+        (await (await fetch(`http://127.0.0.1:4444${path}`, { method: "POST", body: JSON.stringify(body) })).json()).value;
+    const options = { binary: PROGRAM, args: ["--automation"] };
+    const session = await until(async () => (await ask("/session", { capabilities: { alwaysMatch: { "webkitgtk:browserOptions": options } } })).sessionId);
+    const inPage = (script, ...args) => ask(`/session/${session}/execute/sync`, { script, args });
+    const call = (...args) => inPage("return __TOLMO_SHELL__.call(...arguments)", ...args);
+    const begin = (...args) => inPage("window.begun = __TOLMO_SHELL__.call(...arguments)", ...args);
+    await windowIsUp();
+
+    await call("plugin:clipboard-manager|write_text", { text: "香港 01" });
+    assert.equal(run("xclip", "-o", "-selection", "clipboard"), "香港 01");
+    writeFileSync(home.file("copied"), "from elsewhere");
+    launch("xclip", ["-quiet", "-selection", "clipboard", home.file("copied")]);
+    await until(async () => (await call("plugin:clipboard-manager|read_text", {})) === "from elsewhere");
+
+    const filters = [{ name: "Backups", extensions: ["zip"] }];
+    for (const [key, answer] of [["Return", join(HOME, "b.zip")], ["Escape", null]]) {
+        await begin("plugin:dialog|save", { title: "Export", defaultPath: join(HOME, "b.zip"), filters });
+        await windowIsUp("Export");
+        await until(() => (xdotool(`sleep .5 key ${key} sleep .5`), !windowNamed("Export")));
+        assert.equal(await inPage("return begun"), answer);
+    }
+    await begin("plugin:dialog|open", { title: "Import" });
+    await windowIsUp("Import");
+    await begin("exit_app", {});
+    await until(() => processesNamed(/ brask-tolmo$/).length === 0);
+});
