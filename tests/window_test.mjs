@@ -1,133 +1,227 @@
-// Drives the program's real window, as a person's browser would be driven: WebKitWebDriver starts the
-// program, which hands it the window that is there.
-//
-// PROGRAM is what to start; PICTURE, where to put a picture of the window.
+// Journeys through the program's real window, one after the other in the same home.
+// PICTURE is where to put a picture of the window.
 import assert from "node:assert/strict";
-import { execFileSync, spawn } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { promisify } from "node:util";
+import { DrivenWindow, keys, until } from "./support/driven_window.mjs";
 
-const { PROGRAM, PICTURE } = process.env;
-const address = "http://127.0.0.1:4444";
-const home = mkdtempSync(join(tmpdir(), "window-test-"));
-let driver;
-let session;
-
-async function ask(method, path, body) {
-    const answer = await fetch(address + path, { method, body: body && JSON.stringify(body) });
-    const { value } = await answer.json();
-    if (!answer.ok) throw new Error(`${method} ${path}: ${value.error} ${value.message}`);
-    return value;
-}
-
-async function until(holds, what) {
-    for (const end = Date.now() + 10_000; !(await holds());) {
-        assert.ok(Date.now() < end, `${what} takes too long`);
-        await new Promise((later) => setTimeout(later, 20));
-    }
-}
-
-// What the page's own way of calling the program gives: {ok} or {err}.
-function call(command, args = {}) {
-    const script = `const [command, args, done] = arguments;
-        __TOLMO_SHELL__.call(command, args).then((ok) => done({ ok }), (err) => done({ err }));`;
-    return ask("POST", `${session}/execute/async`, { script, args: [command, args] });
-}
-
-function inPage(script) {
-    return ask("POST", `${session}/execute/sync`, { script, args: [] });
-}
-
-const profile = `
+const subscription = `
 proxies: [{name: HK 01, type: ss, server: a, port: 1}, {name: HK 02, type: ss, server: a, port: 1}]
 proxy-groups: [{name: Main, type: select, proxies: [HK 01, HK 02]}]
+rules: ["MATCH,Main"]
 `;
 
+// It serves the subscription, and keeps "/slow" open.
+const requests = [];
+const server = createServer(({ url }, answer) => {
+    requests.push(url);
+    if (url === "/slow") answer.write("…");
+    else answer.setHeader("Content-Disposition", "attachment; filename=Provider").end(subscription);
+});
+let site;
+let window;
+
 before(async () => {
-    const data = join(home, ".local/share/app.brask.tolmo");
-    mkdirSync(join(data, "profiles"), { recursive: true });
-    writeFileSync(join(data, "profiles/L1.yaml"), profile);
-    writeFileSync(join(data, "profiles.yaml"), "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
-    const env = { ...process.env, HOME: home, LANGUAGE: "en" };
-    for (const name of Object.keys(env)) if (/^XDG_.*_HOME$/.test(name)) delete env[name];
-    driver = spawn("WebKitWebDriver", ["--port=4444"], { env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
-    driver.stdout.pipe(process.stdout);
-    driver.stderr.pipe(process.stderr);
-    await until(() => ask("GET", "/status").catch(() => false), "the driver's start");
-    const options = { binary: PROGRAM, args: ["--automation"] };
-    const capabilities = { alwaysMatch: { "webkitgtk:browserOptions": options } };
-    session = `/session/${(await ask("POST", "/session", { capabilities })).sessionId}`;
+    await once(server.listen(0, "127.0.0.1"), "listening");
+    site = `127.0.0.1:${server.address().port}`;
+    window = await DrivenWindow.start();
 });
 
 after(async () => {
-    process.kill(-driver.pid); // and the program, which it started
-    await once(driver, "close");
-    rmSync(home, { recursive: true, force: true });
+    server.closeAllConnections();
+    server.close();
+    await window.end();
 });
 
-test("the page shows what the program answers", async () => {
-    await until(() => inPage(`return document.querySelector("code")?.textContent.startsWith(${JSON.stringify(home)})`), "the overview");
-    assert.equal(await ask("GET", `${session}/title`), "Nimbro");
-    writeFileSync(PICTURE, await ask("GET", `${session}/screenshot`), "base64");
+async function visit(page) {
+    await window.click(page, "nav");
+    await window.sees(page, "h1");
+}
+const stored = async (name) => (await window.call("get_tolmo_config")).ok[name];
+const nodeInUse = async () => (await window.call("plugin:mihomo|get_group_by_name", { groupName: "Main" })).ok?.now;
+
+test("from an empty home to a request that is seen in Connections and Logs", async () => {
+    await window.sees("Proxy off", "nav");
+    await window.click("Subscription address");
+    await window.type(`http://${site}/sub?token=hidden${keys.enter}`);
+    await window.sees("Provider", "[aria-label=Profile]");
+    await window.sees("HK 02", "[aria-label=Node]");
+    await window.click("System Proxy");
+    await window.sees("The desktop uses 127.0.0.1:7897.");
+    await window.sees("System Proxy", "nav");
+    writeFileSync(process.env.PICTURE, await window.ask("GET", "/screenshot"), "base64");
+
+    const port = execFileSync("gsettings", ["get", "org.gnome.system.proxy.http", "port"], { env: window.environment });
+    const curl = promisify(execFile)("curl", ["-s", "--noproxy", "", "-x", `127.0.0.1:${Number(port)}`, `http://${site}/slow`]).catch(() => {});
+    await visit("Connections");
+    await window.sees(`${site}`, ".table");
+    await window.sees("Main › HK 01", ".table");
+    await window.click("Close all connections");
+    await curl;
+    await visit("Logs");
+    await window.sees(`--> ${site}`, ".log");
+    await visit("Profiles");
+    await window.sees(site);
+    assert.ok(!await window.run(() => document.body.innerHTML.includes("token")), "the subscription's password shows");
 });
 
 test("the page's calls succeed, fail and are refused", async () => {
-    assert.deepEqual(await call("take_dns_override_notice"), { ok: false });
-    assert.deepEqual(await call("get_App_dir"), { err: "Command get_App_dir not found" });
-    assert.deepEqual(await call("plugin:fs|remove", { path: home }), { err: "Command plugin:fs|remove not allowed by ACL" });
-    const { err } = await call("save_dns_config");
-    assert.match(err, /missing required key dnsConfig/);
+    assert.deepEqual(await window.call("take_dns_override_notice"), { ok: false });
+    assert.deepEqual(await window.call("get_App_dir"), { err: "Command get_App_dir not found" });
+    assert.deepEqual(await window.call("plugin:fs|remove", { path: window.home }), { err: "Command plugin:fs|remove not allowed by ACL" });
+    assert.match((await window.call("save_dns_config")).err, /missing required key dnsConfig/);
 });
 
-test("a click on a node makes the core use it", async () => {
-    const click = (what) => until(() => inPage(`const it = document.querySelector("${what}"); it?.click(); return it !== null;`), what);
-    await click("a[href='/proxies']");
-    await click("[title='HK 02']");
-    await until(async () => (await call("plugin:mihomo|get_group_by_name", { groupName: "Main" })).ok?.now === "HK 02", "the core's change");
-    await until(() => inPage("return document.querySelector('.fold').textContent.endsWith('HK 02')"), "the page's change");
-    await click("a[href='/']");
+test("a node is chosen with a click, and with the keys of a list that is one tab stop", async () => {
+    await visit("Proxies");
+    await window.click("HK 02");
+    await until(async () => await nodeInUse() === "HK 02", "the core's change");
+    await window.sees("HK 02", ".fold");
+
+    await window.click("Fastest first");
+    await window.click("Fastest first");
+    for (const key of [keys.tab, keys.down, keys.left, keys.left, keys.enter]) await window.press(key);
+    await until(async () => await nodeInUse() === "HK 01", "the core's change");
+    assert.equal(await window.run(() => [...document.querySelectorAll(".virtual-list *")].filter((it) => it.tabIndex >= 0).length), 0);
+});
+
+test("a broken edit is refused at its line, not lost to Esc, mended and saved", async () => {
+    await visit("Profiles");
+    await window.click("More for “Provider”");
+    await window.click("Edit the file");
+    await window.has(".cm-focused");
+    await window.press(keys.down);
+    await window.type("a: b: c");
+    await window.press(keys.ctrl, keys.end);
+    await window.press(keys.ctrl, "s");
+    await window.sees("This could not be saved.", "dialog");
+    await window.sees("a: b: c", ".cm-activeLine");
+    assert.equal(await window.run(() => document.querySelectorAll(".message").length), 1);
+
+    await window.press(keys.escape);
+    await window.sees("Discard your changes?");
+    await window.click("Cancel");
+    await window.has(".cm-focused");
+    await window.press(keys.ctrl, "z");
+    await window.press(keys.ctrl, keys.end);
+    await window.type("keep-alive-interval: 42");
+    await window.click("Save");
+    await window.has("dialog", false);
+    assert.equal((await window.call("get_runtime_config")).ok["keep-alive-interval"], 42);
+    assert.equal(await window.run(() => document.activeElement.title), "More for “Provider”");
+});
+
+test("a killed core has a banner, whose button brings it back", async () => {
+    await visit("Proxies");
+    await window.has(".fold");
+    process.kill(Number(execFileSync("pgrep", ["-x", "tolmo-mihomo"])), "SIGKILL");
+    await window.sees("The core isn't running.", ".banners");
+    await window.sees("Core stopped", "nav");
+    await window.has(".fold", false);
+    await window.click("Restart core");
+    await window.has(".fold");
+    await window.has(".banners > *", false);
+});
+
+test("a backup is made, and brings back a deleted profile and the theme", async () => {
+    await visit("Settings");
+    await window.click("Backups on this machine");
+    await window.click("Back up now");
+    await window.sees(".zip", "dialog");
+    await window.press(keys.escape);
+
+    await window.call("patch_tolmo_config", { payload: { theme_mode: "dark" } });
+    await window.has("[data-theme=dark]");
+    await visit("Profiles");
+    await window.click("More for “Provider”");
+    await window.click("Delete");
+    await window.sees("Delete “Provider”?");
+    await window.click("Delete");
+    await window.sees("There are no profiles yet.");
+
+    await visit("Settings");
+    await window.click("Backups on this machine");
+    await window.click("Restore");
+    await window.sees(".zip”?");
+    await window.click("Restore");
+    await window.sees("The backup was restored.");
+    await window.has("[data-theme=light]");
+    await window.press(keys.escape);
+    await visit("Profiles");
+    await window.sees("Provider", ".profile[data-current]");
+});
+
+test("a setting is changed by keyboard alone, and kept over a restart", async () => {
+    const focusedText = () => window.run(() => document.activeElement.textContent);
+    await until(async () => (await window.press(keys.shift, keys.tab), await focusedText() === "Settings"), "the link's focus");
+    await window.press(keys.enter);
+    await window.sees("Settings", "h1");
+    await window.press(keys.ctrl, "f");
+    await window.type("narrow nav");
+    await window.press(keys.tab);
+    await window.press(keys.space);
+    await until(() => stored("collapse_navbar"), "the change");
+    assert.match(readFileSync(join(window.data, "tolmo.yaml"), "utf8"), /collapse_navbar: true/);
+
+    await window.close();
+    await window.open();
+    await window.has("nav[data-collapsed=true]");
+});
+
+test("markup in outside names stays text on every route, and the page loads nothing from outside", async () => {
+    const markup = `<img id=markup src=http://${site}/leak>`;
+    const icon = `<svg xmlns="http://www.w3.org/2000/svg" onload="fetch('http://${site}/leak')"><image href="http://${site}/leak"/></svg>`;
+    const fileData = JSON.stringify({
+        "proxies": [{ name: `${markup}node`, type: "ss", server: "a", port: 1 }],
+        "proxy-groups": [{ name: `${markup}group`, type: "select", icon, proxies: [`${markup}node`] }],
+        "rules": [`DOMAIN,${markup},DIRECT`, `MATCH,${markup}group`],
+    });
+    await window.call("create_profile", { item: { type: "local", name: markup, desc: markup }, fileData });
+    const { uid } = (await window.call("get_profiles")).ok.items.find(({ name }) => name === markup);
+    assert.deepEqual(await window.call("patch_profiles_config", { profiles: { current: uid } }), { ok: { status: "valid" } });
+    const theme_setting = { css_injection: `</style>${markup} {} body { background: url(http://${site}/leak) }` };
+    await window.call("patch_tolmo_config", { payload: { test_list: [{ name: markup, icon, url: "javascript:1" }], theme_setting } });
+    const curl = execFile("curl", ["-s", "--noproxy", "", "-x", "127.0.0.1:7897", `http://${site}/slow`], () => {});
+
+    for (const page of ["Overview", "Proxies", "Profiles", "Connections", "Rules", "Logs", "Checks", "Settings"]) {
+        await visit(page);
+        if (page !== "Checks" && page !== "Settings") await window.sees(markup, "main");
+        if (page === "Proxies") await window.has(".outside-icon");
+        assert.equal(await window.run(() => document.getElementById("markup")), null, page);
+    }
+    curl.kill();
+    assert.equal(await window.run((site) => fetch(`http://${site}/leak`, { mode: "no-cors" }).then(() => "sent", () => "refused"), site), "refused");
+    assert.ok(!requests.includes("/leak"));
 });
 
 test("a frame in the page can't call the program", async () => {
-    const script = `const done = arguments[0];
+    const outcome = await window.run(() => new Promise((done) => {
         addEventListener("message", ({ data }) => done(data), { once: true });
-        document.body.append(Object.assign(document.createElement("iframe"), { sandbox: "allow-scripts", srcdoc:
-            "<script>webkit.messageHandlers.program.postMessage(['', 'get_app_dir', '{}', false])" +
-            ".then((it) => 'heard: ' + it, String).then((it) => parent.postMessage(it, '*'))</script>" }));`;
-    assert.equal(await ask("POST", `${session}/execute/async`, { script, args: [] }), "Error: only the program's own page may call");
+        const frame = Object.assign(document.createElement("iframe"), { sandbox: "allow-scripts", hidden: true });
+        frame.srcdoc = "<script>webkit.messageHandlers.program.postMessage(['', 'get_app_dir', '{}', false])"
+            + ".then((it) => 'heard: ' + it, String).then((it) => parent.postMessage(it, '*'))</script>";
+        frame.onload = () => setTimeout(done, 1000, "its script didn't run");
+        document.body.append(frame);
+    }));
+    assert.equal(outcome, "its script didn't run");
+    const withoutWord = await window.run(() => webkit.messageHandlers.program.postMessage(["", "get_app_dir", "{}", false]).catch(String));
+    assert.equal(withoutWord, "Error: only the program's own page may call");
 });
 
-test("a long list holds only the rows in view", async () => {
-    const { top, bottom } = await inPage(`
-        for (let i = 1; i <= 500; i++) __TOLMO_SHELL__.take(JSON.stringify([{ event: "profile-changed", payload: "profile " + i }]));
-        const frame = () => new Promise(requestAnimationFrame);
-        function look(list) {
-            const view = list.getBoundingClientRect();
-            const rows = [...list.querySelectorAll("[role=listitem]")];
-            const seen = rows.map((row) => [row.getBoundingClientRect(), row.querySelector(".detail").textContent])
-                .filter(([place]) => place.bottom > view.top && place.top < view.bottom).map(([, text]) => text);
-            return { rows: rows.length, first: seen.at(0), last: seen.at(-1) };
-        }
-        return (async () => {
-            await frame();
-            const list = document.querySelector("[role=list]");
-            const top = look(list);
-            list.scrollTop = list.scrollHeight;
-            await frame(); // which tells the list
-            await frame(); // in which it has drawn itself
-            return { top, bottom: look(list) };
-        })();`);
-    assert.equal(top.first, "profile 500");
-    assert.equal(bottom.last, "profile 1");
-    assert.ok(bottom.rows < 40, `${bottom.rows} rows exist`);
-});
-
-test("the page says that the core has gone, in place of its groups", async () => {
-    await inPage("document.querySelector(\"a[href='/proxies']\").click()");
-    await until(() => inPage("return document.querySelector('.fold') !== null"), "the groups");
-    process.kill(Number(execFileSync("pgrep", ["-x", "tolmo-mihomo"])));
-    await until(() => inPage("return document.querySelector('main').textContent.includes(\"The core isn't running.\")"), "the page's notice");
+test("a long list holds only the rows in view, and its end is a key away", async () => {
+    const { current } = (await window.call("get_profiles")).ok;
+    const rules = Array.from({ length: 5000 }, (_, at) => `DOMAIN,site${at + 1}.example,DIRECT`);
+    await window.call("save_profile_file", { index: current, fileData: JSON.stringify({ proxies: [], rules }) });
+    await visit("Rules");
+    await window.sees("site1.example");
+    await window.press(keys.ctrl, "f");
+    await window.press(keys.tab);
+    await window.press(keys.end);
+    await window.sees("site5000.example", "[aria-selected=true]");
+    assert.ok(await window.run(() => document.querySelectorAll("[role=row]").length) < 40);
 });

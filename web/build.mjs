@@ -1,4 +1,5 @@
 // Builds the page: node build.mjs [FOLDER]
+// DASHBOARD_ORIGINS names the dashboards that the page offers, with blanks between them.
 import { build } from "esbuild";
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
@@ -20,6 +21,7 @@ await build({
     target: "safari17",
     jsx: "automatic",
     jsxImportSource: "preact",
+    define: { DASHBOARD_ORIGINS: JSON.stringify(process.env.DASHBOARD_ORIGINS?.split(" ") ?? []) },
     logLevel: "warning",
 });
 await copyFile(join(here, "index.html"), join(folder, "index.html"));

@@ -20,6 +20,7 @@ try {
         platform: "node",
         format: "esm",
         sourcemap: "inline",
+        define: { DASHBOARD_ORIGINS: "[]" },
         jsx: "automatic",
         jsxImportSource: "preact",
         logLevel: "warning",

@@ -4,7 +4,7 @@
 //     const forget = listen("profile-changed", (uid) => …);
 //     const done = channel<UnlockItem>((item) => …);
 //     await call("check_media_unlock", { onComplete: done.id });
-import type { Commands, Events } from "./program.ts";
+import type { Channel, Commands, Events } from "./program.ts";
 
 // What the program puts into its own pages before their scripts run. Messages come in batches.
 export interface Shell {
@@ -12,6 +12,9 @@ export interface Shell {
     hear(listener: (messages: Message[]) => void): void;
 }
 export type Message = { event: string; payload: unknown } | { channel: number; message: unknown };
+
+export type Answer<C extends keyof Commands> = ReturnType<Commands[C]>;
+export type Arguments<C extends keyof Commands> = NonNullable<Parameters<Commands[C]>[0]>;
 
 // Why a call was refused or failed. `code` is there when the program classified the failure.
 export class CallFailure extends Error {
@@ -73,7 +76,7 @@ export function listen<E extends keyof Events>(event: E, hear: (payload: Events[
 }
 
 // A way for a command to send messages while it runs, and after. Its `id` is the command's argument.
-export function channel<T>(hear: (message: T) => void): { id: string; close(): void } {
+export function channel<T>(hear: (message: T) => void): { id: Channel<T>; close(): void } {
     const number = nextChannel++;
     channels.set(number, hear);
     return { id: `__CHANNEL__:${number}`, close: () => void channels.delete(number) };

@@ -4,6 +4,7 @@ import { effect } from "@preact/signals";
 import { call, CallFailure, channel, listen, type Message } from "./bridge.ts";
 import { live } from "./live.ts";
 import { program, settled } from "./test_program.ts";
+import { visible } from "./visibility.ts";
 
 test("a failed call tells what the program told", async () => {
     const cases: [unknown, { message: string; code?: string }][] = [
@@ -52,6 +53,7 @@ test("a live answer is asked anew after an event, once for many, and keeps its l
 
     const seen: unknown[] = [];
     const leave = effect(() => void seen.push([folder.value.answer, folder.value.failure?.message]));
+    await null;
     says(changed, changed, changed); // while the first question is still open
     await settled();
     says(changed);
@@ -66,4 +68,23 @@ test("a live answer is asked anew after an event, once for many, and keeps its l
         ["second", undefined],
         ["second", "gone"],
     ]);
+});
+
+test("a refresh waits for an answer that is newer than itself, and a hidden page asks only when it is back", async () => {
+    let asked = 0;
+    const { says } = program(() => settled().then(() => `answer ${++asked}`));
+    const folder = live(() => call("get_app_dir"), "tolmo://refresh-profiles");
+    const leave = effect(() => void folder.value);
+    await null; // the first question is under way
+    await folder.refresh();
+    assert.equal(folder.value.answer, "answer 2");
+
+    visible.value = false;
+    says({ event: "tolmo://refresh-profiles", payload: null });
+    await settled().then(settled);
+    assert.equal(asked, 2);
+    visible.value = true;
+    await settled().then(settled);
+    assert.equal(folder.value.answer, "answer 3");
+    leave();
 });

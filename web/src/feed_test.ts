@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { call } from "./bridge.ts";
 import { follow } from "./feed.ts";
+import type { CoreTraffic } from "./program.ts";
 import { program } from "./test_program.ts";
 
-test("a lost feed is opened again, however it was lost, until nobody follows it", async () => {
+test("a lost feed is opened again, however it was lost, until it is left", async () => {
     const told: unknown[] = [];
     const closed: unknown[] = [];
     let opened = 0;
@@ -28,8 +30,8 @@ test("a lost feed is opened again, however it was lost, until nobody follows it"
         }
         return `feed ${opened}`;
     });
-    const leave = follow("plugin:mihomo|ws_traffic", (frame) => told.push(frame), { silence: 20, pause: 1 });
+    const leave = follow<CoreTraffic>((onMessage) => call("plugin:mihomo|ws_traffic", { onMessage }), (frame) => told.push(frame), { silence: 20, pause: 1 });
     await finished;
-    assert.deepEqual(told, [undefined, { upload: 2 }, undefined, { upload: 3 }, undefined, { upload: 4 }]);
+    assert.deepEqual(told, [{ upload: 2 }, { upload: 3 }, { upload: 4 }]);
     assert.deepEqual(closed, ["feed 2", "feed 3", "feed 4"]);
 });

@@ -1,36 +1,63 @@
 // Numbers, times and durations as people of the page's language write them.
-import { language } from "./texts.ts";
+import { language, t } from "./texts.ts";
+
+// Making a formatter takes far longer than using it, and tables use them for every cell.
+const formatters = new Map<string, unknown>();
+function formatter<T>(name: string, make: (tag: string) => T): T {
+    const { tag } = language.value;
+    const key = `${tag} ${name}`;
+    if (!formatters.has(key)) formatters.set(key, make(tag));
+    return formatters.get(key) as T;
+}
+
+export function inUnit(count: number, unit: string, maximumFractionDigits = 0): string {
+    const options = { style: "unit", unit, unitDisplay: "short", maximumFractionDigits } as const;
+    return formatter(`${unit} ${maximumFractionDigits}`, (tag) => new Intl.NumberFormat(tag, options)).format(count);
+}
 
 const units = [["day", 86_400], ["hour", 3_600], ["minute", 60], ["second", 1]] as const;
+const largestUnit = (seconds: number) => units.find(([, length]) => seconds >= length) ?? units[3];
 
-// The two largest units: "2 days 4 hr", "3 min 5 sec"
+// In its largest unit: "2 days", "3 min"
 export function duration(milliseconds: number): string {
-    let rest = Math.max(0, Math.floor(milliseconds / 1000));
-    const first = Math.max(0, units.findIndex(([, seconds]) => rest >= seconds));
-    const start = rest === 0 ? units.length - 1 : first;
-    return units.slice(start, start + 2).map(([unit, seconds]) => {
-        const count = Math.floor(rest / seconds);
-        rest -= count * seconds;
-        return new Intl.NumberFormat(language.value, { style: "unit", unit, unitDisplay: "short" }).format(count);
-    }).join(" ");
+    const seconds = Math.max(0, milliseconds / 1000);
+    const [unit, length] = largestUnit(seconds);
+    return inUnit(Math.floor(seconds / length), unit);
 }
 
-// "1.2 MB/s"
-export function perSecond(bytes: number): string {
-    const sizes = ["kilobyte", "megabyte", "gigabyte"];
-    const size = Math.min(sizes.length - 1, Math.floor(Math.log10(Math.max(1000, bytes)) / 3) - 1);
-    const style = { style: "unit", unit: `${sizes[size]}-per-second`, unitDisplay: "short" } as const;
-    return new Intl.NumberFormat(language.value, { ...style, maximumSignificantDigits: 3 }).format(bytes / 1000 ** (size + 1));
+// "5 minutes ago", "in 2 hours"; within a minute, "now"
+export function relativeTime(time: number, now: number): string {
+    const seconds = (time - now) / 1000;
+    const [unit, length] = largestUnit(Math.abs(seconds));
+    const format = formatter("relative", (tag) => new Intl.RelativeTimeFormat(tag, { numeric: "auto" }));
+    return format.format(unit === "second" ? 0 : Math.round(seconds / length), unit);
 }
 
-export function milliseconds(count: number): string {
-    return new Intl.NumberFormat(language.value, { style: "unit", unit: "millisecond", unitDisplay: "short" }).format(count);
+// The core gives the year 1 for what it has never loaded.
+export function lastUpdate(time: string | number | null | undefined, now: number): string {
+    const at = new Date(time ?? 0).getTime();
+    return at > 0 ? t("updated", { when: relativeTime(at, now) }) : t("never_updated");
 }
 
-export function timeOfDay(time: Date): string {
-    return new Intl.DateTimeFormat(language.value, { timeStyle: "medium" }).format(time);
+const sizes = ["kilobyte", "megabyte", "gigabyte", "terabyte"];
+
+// In steps of 1,024, as providers count their allowances: "1.2 MB"
+export function size(bytes: number, per = ""): string {
+    let count = bytes / 1024;
+    let step = 0;
+    for (; count >= 999.5 && step < sizes.length - 1; step++) count /= 1024;
+    return inUnit(count, sizes[step] + per, count < 100 ? 1 : 0);
 }
 
-export function dateOf(time: Date): string {
-    return new Intl.DateTimeFormat(language.value, { dateStyle: "medium" }).format(time);
+export const perSecond = (bytes: number) => size(bytes, "-per-second");
+export const milliseconds = (count: number) => inUnit(count, "millisecond");
+
+function dateFormat(name: string, options: Intl.DateTimeFormatOptions) {
+    return (time: number | string) => {
+        const date = new Date(time);
+        return Number.isNaN(date.getTime()) ? "" : formatter(name, (tag) => new Intl.DateTimeFormat(tag, options)).format(date);
+    };
 }
+export const timeOfDay = dateFormat("time", { timeStyle: "medium", hourCycle: "h23" });
+export const dateOf = dateFormat("date", { dateStyle: "medium" });
+export const dateAndTime = dateFormat("date and time", { dateStyle: "medium", timeStyle: "medium" });

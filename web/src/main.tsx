@@ -1,13 +1,20 @@
-import { effect } from "@preact/signals";
+import "./style.css"; // first, so that the parts' and pages' styles come after it
+import { computed, effect } from "@preact/signals";
 import { render } from "preact";
-import { App } from "./app.tsx";
 import { connect, type Shell } from "./bridge.ts";
-import { rememberEvents } from "./events.ts";
+import { App } from "./frame/app.tsx";
+import { followProgramNotices } from "./frame/program_notices.ts";
+import { followServiceState } from "./frame/service_dialog.tsx";
+import { resolveLanguage } from "./languages.ts";
+import { followTraffic } from "./pages/overview/traffic.ts";
+import { followProfileUpdates } from "./pages/profiles/state.ts";
+import { testDelayPeriodically } from "./pages/proxies/delays.ts";
 import { followAddress } from "./route.ts";
-import { language } from "./texts.ts";
+import { followRunState } from "./run_state.ts";
+import { settings, storedSettings } from "./settings.ts";
+import { language, speak } from "./texts.ts";
 import { followTheme } from "./theme.ts";
-import { followTraffic } from "./traffic.ts";
-import "./style.css";
+import { followVisibility } from "./visibility.ts";
 
 declare global {
     interface Window {
@@ -15,10 +22,34 @@ declare global {
     }
 }
 
-if (window.__TOLMO_SHELL__) connect(window.__TOLMO_SHELL__);
-rememberEvents();
-followTraffic();
-followAddress();
-followTheme();
-effect(() => void (document.documentElement.lang = language.value));
-render(<App />, document.body);
+async function followLanguage() {
+    const chosen = computed(() => resolveLanguage(settings.value.language || navigator.language));
+    await speak(chosen.value).catch(console.error);
+    chosen.subscribe((code) => void speak(code));
+    effect(() => {
+        document.documentElement.lang = language.value.tag;
+        document.documentElement.dir = language.value.rightToLeft ? "rtl" : "ltr";
+    });
+}
+
+async function start() {
+    if (window.__TOLMO_SHELL__) connect(window.__TOLMO_SHELL__);
+    followVisibility();
+    followAddress();
+    followRunState();
+    followProfileUpdates();
+
+    // Nothing is drawn before theme and language are known, or the page would flash.
+    const parsed = new Promise((done) => addEventListener("DOMContentLoaded", done));
+    const spoken = storedSettings.refresh().then(followLanguage);
+    followProgramNotices(spoken);
+    await Promise.all([parsed, spoken]);
+    followTheme();
+    render(<App />, document.body);
+
+    followServiceState();
+    followTraffic();
+    testDelayPeriodically();
+}
+
+void start();

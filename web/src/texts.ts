@@ -1,21 +1,26 @@
-// The page's words in the user's language: t("overview"), t("failed", { reason })
+// The page's words in the user's language: t("overview"), t("delete_question", { name })
 import { computed, signal } from "@preact/signals";
-import { en } from "./texts/en.ts";
-import { zh } from "./texts/zh.ts";
+import { type Language, languages } from "./languages.ts";
+import { en, type Words } from "./texts/en.ts";
 
-const languages = { en, zh };
-export type Language = keyof typeof languages;
-export type TextName = keyof typeof en;
+export type TextName = keyof Words;
+export const isTextName = (name: string): name is TextName => Object.hasOwn(en, name);
 
-// The first of the user's languages that the page speaks: "zh-Hant-TW" is served with "zh".
-export function bestLanguage(wanted: readonly string[]): Language {
-    const known = wanted.map((tag) => tag.toLowerCase().split("-")[0]).find((tag) => Object.hasOwn(languages, tag!));
-    return (known as Language | undefined) ?? "en";
+const current = signal<{ code: Language; words: Words }>({ code: "en", words: en });
+export const language = computed(() => ({ code: current.value.code, ...languages[current.value.code] }));
+
+let wanted: Language;
+export async function speak(code: Language) {
+    wanted = code;
+    const words = await languages[code].load();
+    if (wanted === code) current.value = { code, words };
 }
 
-export const language = signal<Language>(bestLanguage(globalThis.navigator?.languages ?? []));
-const words = computed(() => languages[language.value]);
-
-export function t(name: TextName, values: Record<string, string> = {}): string {
-    return words.value[name].replace(/\{(\w+)\}/g, (whole, key) => values[key] ?? whole);
+export function t(name: TextName, values: Record<string, string | number> = {}): string {
+    const { tag, rightToLeft } = language.value;
+    return current.value.words[name].replace(/\{(\w+)\}/g, (whole, key: string) => {
+        const value = values[key] ?? whole;
+        const text = typeof value === "number" ? value.toLocaleString(tag) : value;
+        return rightToLeft ? `\u2068${text}\u2069` : text; // isolated, or a Latin name would reorder the sentence
+    });
 }

@@ -1,48 +1,46 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { duration, perSecond } from "./format.ts";
-import { bestLanguage, language, t } from "./texts.ts";
+import { duration, lastUpdate, perSecond } from "./format.ts";
+import { languages, resolveLanguage } from "./languages.ts";
+import { speak, t, type TextName } from "./texts.ts";
+import { en } from "./texts/en.ts";
 
-test("the page speaks the first of the user's languages that it knows", () => {
-    const cases: [string[], string][] = [
-        [["zh-Hant-TW"], "zh"],
-        [["fr", "zh-CN", "en"], "zh"],
-        [["FR", "EN"], "en"],
-        [["constructor", "C"], "en"],
-        [[], "en"],
-    ];
-    for (const [wanted, expected] of cases) assert.equal(bestLanguage(wanted), expected, wanted.join());
+test("a language's code is resolved as the program does it", () => {
+    const cases = { "zh-Hant-TW": "zhtw", "zh_HK": "zhtw", "zh-Hans-CN": "zh", "ja_JP": "jp", "EN-us": "en", "zhtw": "zhtw", "fr": "zh", "constructor": "zh" };
+    for (const [code, expected] of Object.entries(cases)) assert.equal(resolveLanguage(code), expected, code);
 });
 
-test("texts take their values as they are", () => {
-    language.value = "en";
-    assert.equal(t("failed", { reason: "a {page} $& failed" }), "No answer: a {page} $& failed");
+test("every language has the placeholders of the English texts, and a tag that Intl takes", async () => {
+    const placeholders = (text: string) => (text.match(/\{\w*\}|%(host|port|secret|proxy_host%|mixed-port%)/g) ?? []).sort();
+    for (const [code, { load, tag }] of Object.entries(languages)) {
+        assert.doesNotThrow(() => new Intl.NumberFormat(tag));
+        const words = await load();
+        for (const name of Object.keys(en) as TextName[]) assert.deepEqual(placeholders(words[name]), placeholders(en[name]), `${code}: ${name}`);
+    }
 });
 
-test("a duration is told in its two largest units", () => {
-    const minute = 60_000, hour = 60 * minute, day = 24 * hour;
-    language.value = "en";
-    const cases: [number, string][] = [
-        [-5, "0 sec"],
-        [999, "0 sec"],
-        [59_999, "59 sec"],
-        [3 * minute + 5_000, "3 min 5 sec"],
-        [hour, "1 hr 0 min"],
-        [2 * day + 3 * hour + 59 * minute, "2 days 3 hr"],
-    ];
-    for (const [time, expected] of cases) assert.equal(duration(time), expected);
-    language.value = "zh";
-    assert.equal(duration(3 * minute), "3分钟 0秒");
+test("texts take their values as they are, isolated where the script runs from the right", async () => {
+    await speak("en");
+    assert.equal(t("delete_question", { name: "a {name} $&" }), "Delete “a {name} $&”?");
+    await speak("ar");
+    assert.match(t("delete_question", { name: "HK 01" }), /\u2068HK 01\u2069/);
 });
 
-test("traffic is told in a unit that fits", () => {
-    language.value = "en";
-    const cases: [number, string][] = [
-        [0, "0 kB/s"],
-        [512, "0.512 kB/s"],
-        [999_999, "1,000 kB/s"],
-        [1_234_567, "1.23 MB/s"],
-        [12_345_678_901_234, "12,300 GB/s"],
+test("durations, speeds and times are told in a unit that fits", async () => {
+    await speak("en");
+    const minute = 60_000;
+    const now = Date.parse("2025-03-01T10:00:00Z");
+    const cases = [
+        [duration(-5), "0 sec"],
+        [duration(59_999), "59 sec"],
+        [duration(61 * minute), "1 hr"],
+        [perSecond(512), "0.5 kB/s"],
+        [perSecond(1_048_000), "1 MB/s"],
+        [lastUpdate(now - 5 * minute, now), "Updated 5 minutes ago"],
+        [lastUpdate(now + 9000, now), "Updated now"],
+        [lastUpdate("0001-01-01T00:00:00Z", now), "Never updated"],
     ];
-    for (const [bytes, expected] of cases) assert.equal(perSecond(bytes), expected);
+    for (const [told, expected] of cases) assert.equal(told, expected);
+    await speak("zh");
+    assert.equal(duration(3 * minute), "3分钟");
 });

@@ -1,27 +1,47 @@
-// Light or dark. The program's own script has painted the right one before the page was there;
-// this follows the desktop when it changes and the user has chosen neither.
+// Light or dark, and the user's own colours, font and style sheet.
 import { computed, effect, signal } from "@preact/signals";
+import { call } from "./bridge.ts";
+import { settings } from "./settings.ts";
 
-type Mode = "light" | "dark" | "system";
-declare global {
-    interface Window {
-        __TOLMO_INITIAL_THEME_MODE?: Mode;
-    }
-}
+// The variable of style.css that each of the user's colours replaces.
+export const themeColors = {
+    primary_color: "--accent",
+    secondary_color: "--second",
+    primary_text: "--text-color",
+    secondary_text: "--quiet",
+    info_color: "--info",
+    error_color: "--bad",
+    warning_color: "--fair",
+    success_color: "--good",
+} as const;
+export type ThemeColor = keyof typeof themeColors;
 
-export const mode = signal<Mode>("system");
-const desktopIsDark = signal(false);
-const theme = computed(() => (mode.value === "system" ? (desktopIsDark.value ? "dark" : "light") : mode.value));
+const chosen = computed(() => {
+    const mode = settings.value.theme_mode;
+    return mode === "light" || mode === "dark" ? mode : null;
+});
 
 export function followTheme() {
+    const root = document.documentElement;
     const desktop = matchMedia("(prefers-color-scheme: dark)");
-    desktopIsDark.value = desktop.matches;
+    const desktopIsDark = signal(desktop.matches);
     desktop.addEventListener("change", () => void (desktopIsDark.value = desktop.matches));
-    mode.value = window.__TOLMO_INITIAL_THEME_MODE ?? "system";
-    effect(() => {
-        const root = document.documentElement;
-        root.dataset.theme = theme.value;
-        root.removeAttribute("style"); // the program's first paint; from here on the style sheet knows
-        document.body.removeAttribute("style");
+
+    // The program has painted the page before the style sheet was there.
+    document.body.removeAttribute("style");
+    const injected = document.head.appendChild(document.createElement("style"));
+
+    effect(() => void (root.dataset.theme = chosen.value ?? (desktopIsDark.value ? "dark" : "light")));
+    effect(() => void call("plugin:window|set_theme", { value: chosen.value }).catch(console.error));
+    const own = computed(() => JSON.stringify(settings.value.theme_setting));
+    own.subscribe(() => {
+        const theme = settings.value.theme_setting;
+        root.removeAttribute("style");
+        for (const [name, variable] of Object.entries(themeColors)) {
+            const color = theme[name as ThemeColor];
+            if (color && CSS.supports("color", color)) root.style.setProperty(variable, color);
+        }
+        if (theme.font_family) root.style.setProperty("--font", `${theme.font_family}, sans-serif`);
+        injected.textContent = theme.css_injection ?? "";
     });
 }

@@ -17,12 +17,29 @@ const drawings = {
     search: "M10.5 4a6.5 6.5 0 1 0 0 13 6.5 6.5 0 0 0 0-13ZM15.5 15.5 20 20",
     sort: "M4 7h9M4 12h7M4 17h5M17 5v14M14 16l3 3 3-3",
     test: "M13 3 5 14h6l-1 7 9-11h-7Z",
+    cards: "M4 4h7v7H4ZM13 4h7v7h-7ZM4 13h7v7H4ZM13 13h7v7h-7Z",
+    chain: "M10 14a4 4 0 0 0 5.7 0l3-3a4 4 0 0 0-5.7-5.7l-1 1M14 10a4 4 0 0 0-5.7 0l-3 3a4 4 0 0 0 5.7 5.7l1-1",
+    check: "M5 12.5l4.5 4.5L19 7.5",
+    copy: "M9 9h11v11H9ZM15 9V4H4v11h5",
+    down: "M12 5v14M7 14l5 5 5-5",
+    up: "M12 19V5M7 10l5-5 5 5",
+    edit: "M4 20l1-4L16 5l3 3L8 19ZM14 7l3 3",
+    grip: "M9 6v.1M15 6v.1M9 12v.1M15 12v.1M9 18v.1M15 18v.1",
+    more: "M12 5.5v.1M12 12v.1M12 18.5v.1",
+    hide: "M3 12c4-8 14-8 18 0-4 8-14 8-18 0ZM5 4l14 16",
+    show: "M3 12c4-8 14-8 18 0-4 8-14 8-18 0ZM12 9.5a2.5 2.5 0 1 0 0 5 2.5 2.5 0 0 0 0-5Z",
+    outside: "M14 4h6v6M20 4l-9 9M18 14v6H4V6h6",
+    pause: "M9 5v14M15 5v14",
+    play: "M7 5l12 7-12 7Z",
+    providers: "M4 5h16v6H4ZM4 13h16v6H4ZM8 8h.1M8 16h.1",
+    update: "M19.5 9A8 8 0 0 0 5 8M4.5 15A8 8 0 0 0 19 16M20 4v5h-5M4 20v-5h5",
+    warning: "M12 4l9 16H3ZM12 10v4M12 17v.1",
 };
 export type IconName = keyof typeof drawings;
 
 export function Icon({ name }: { name: IconName }) {
     return (
-        <svg class="icon" viewBox="0 0 24 24" aria-hidden="true">
+        <svg class="icon" data-icon={name} viewBox="0 0 24 24" aria-hidden="true">
             <path d={drawings[name]} />
         </svg>
     );

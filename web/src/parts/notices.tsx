@@ -1,19 +1,23 @@
-// The latest notices, over the page until they are dismissed or have been there long enough.
-import { dismiss, notices } from "../notices.ts";
+// The latest notices, in the corner that the user has chosen.
+import { dismiss, type Notice, notices } from "../notices.ts";
+import { settings } from "../settings.ts";
 import { t } from "../texts.ts";
-import { Icon } from "./icon.tsx";
-import "./notices.css";
+import { Button } from "./button.tsx";
+import { Message } from "./message.tsx";
 
 export function Notices() {
     return (
-        <div class="notices" role="alert">
-            {notices.value.map((notice) => (
-                <div key={notice.number} class="notice" onAnimationEnd={() => dismiss(notice)}>
-                    <p>{notice.text}</p>
-                    <p class="reason">{notice.reason}</p>
-                    <button class="plain" title={t("dismiss")} onClick={() => dismiss(notice)}><Icon name="close" /></button>
-                </div>
-            ))}
+        <div class="notices" data-position={settings.value.notice_position}>
+            {notices.value.map((notice) => <OneNotice key={notice.text} notice={notice} />)}
         </div>
+    );
+}
+
+function OneNotice({ notice }: { notice: Notice }) {
+    const { remedy } = notice;
+    return (
+        <Message {...notice} corner={<Button icon="close" title={t("dismiss")} onClick={() => dismiss(notice)} />}>
+            {remedy && <Button onClick={() => (dismiss(notice), remedy.run())}>{remedy.label}</Button>}
+        </Message>
     );
 }

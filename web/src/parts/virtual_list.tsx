@@ -1,49 +1,140 @@
 // A long list of rows of one height, of which only those in view exist:
 //
-//     <VirtualList items={connections} rowHeight={40} keyOf={(c) => c.id} label={t("connections")}>
+//     <VirtualList items={connections} rowHeight={40} keyOf={(c) => c.id} label={t("connections")} onOpen={showDetails}>
 //         {(connection) => <Connection of={connection} />}
 //     </VirtualList>
 //
-// With `headingOf`, the heading of the uppermost row stays in view. A heading is its own heading.
+// The list is one tab stop and keeps the focus itself, so that survives scrolling; give the buttons in its
+// rows `tabIndex={-1}`. Up and down choose a row, left and right one of its buttons, and Enter clicks that
+// button, or the row if it has none.
 import { useSignal } from "@preact/signals";
-import type { ComponentChildren } from "preact";
-import { useLayoutEffect, useRef } from "preact/hooks";
+import type { ComponentChildren, RefObject } from "preact";
+import { useId, useLayoutEffect, useRef } from "preact/hooks";
+import { useSize } from "./layout.tsx";
 import "./virtual_list.css";
 
-interface Props<T> {
+export interface ListControl {
+    scrollToRow(index: number): void;
+}
+
+export interface ListProps<T> {
     items: readonly T[];
     rowHeight: number;
     keyOf(item: T): string | number;
-    headingOf?(item: T): T;
     label: string;
+    onOpen?(item: T): void;
+    headingOf?(item: T): T; // the heading of the uppermost row stays in view; a heading is its own heading
+    resetOn?: unknown; // when this changes, the list begins at its top again
+    followsEnd?: boolean; // shows new rows at its end, until the user scrolls up
+    control?: RefObject<ListControl | null>;
     children(item: T): ComponentChildren;
 }
+
 const spare = 4; // rows above and below the view, so that a quick scroll meets no gap
+const clamp = (index: number, count: number) => Math.max(0, Math.min(count - 1, index));
 
-export function VirtualList<T>({ items, rowHeight, keyOf, headingOf, label, children }: Props<T>) {
+export function VirtualList<T>(props: ListProps<T>) {
+    const { items, rowHeight, keyOf, label, onOpen, headingOf, resetOn, followsEnd, control, children } = props;
     const view = useRef<HTMLDivElement>(null);
+    const { height } = useSize(view);
     const top = useSignal(0);
-    const height = useSignal(0);
-    useLayoutEffect(() => {
-        const watch = new ResizeObserver(() => void (height.value = view.current!.clientHeight));
-        watch.observe(view.current!);
-        return () => watch.disconnect();
-    }, []);
+    const atEnd = useRef(true);
+    const active = useSignal<{ key: string | number; index: number; button: number } | undefined>(undefined);
+    const activeId = useId();
 
-    const first = Math.max(0, Math.floor(top.value / rowHeight) - spare);
-    const last = Math.ceil((top.value + height.value) / rowHeight) + spare;
-    const uppermost = items[Math.floor(top.value / rowHeight)];
-    const heading = headingOf && uppermost && headingOf(uppermost);
+    // The active row is known by its key; when it has gone, the one in its place takes over.
+    const found = active.value ? items.findIndex((item) => keyOf(item) === active.value!.key) : -1;
+    const activeIndex = found < 0 && active.value ? clamp(active.value.index, items.length) : found;
+    const activate = (index: number, button: number) => void (active.value = { key: keyOf(items[index]!), index, button });
+    const activeRow = () => view.current!.querySelector<HTMLElement>("[aria-selected=true]");
+    const activeButtons = () => [...activeRow()?.querySelectorAll("button") ?? []];
+
+    function scrollTo(place: number) {
+        view.current!.scrollTop = place;
+        top.value = view.current!.scrollTop;
+    }
+    if (control) control.current = { scrollToRow: (index) => scrollTo(index * rowHeight) };
+
+    useLayoutEffect(() => {
+        atEnd.current = true;
+        active.value = undefined;
+        scrollTo(0);
+    }, [resetOn]);
+
+    // Rows that are dropped at the start must not move what the user is reading.
+    const anchor = useRef<{ key: string | number; index: number } | undefined>(undefined);
+    useLayoutEffect(() => {
+        if (!followsEnd) return;
+        if (atEnd.current) return scrollTo(items.length * rowHeight);
+        const index = items.findIndex((item) => keyOf(item) === anchor.current?.key);
+        if (index >= 0) scrollTo(view.current!.scrollTop + (index - anchor.current!.index) * rowHeight);
+    }, [items, height]);
+
+    useLayoutEffect(() => {
+        const index = Math.floor(top.peek() / rowHeight);
+        anchor.current = index < items.length ? { key: keyOf(items[index]!), index } : undefined;
+        view.current!.querySelector("[data-active]")?.removeAttribute("data-active");
+        const buttons = activeButtons();
+        const target = buttons[clamp(active.peek()?.button ?? 0, buttons.length)] ?? activeRow();
+        target?.setAttribute("data-active", "");
+    });
+
+    function onScroll() {
+        top.value = view.current!.scrollTop;
+        atEnd.current = top.value + height >= (items.length - 0.5) * rowHeight;
+    }
+
+    function moveTo(index: number) {
+        activate(index, active.value?.button ?? 0);
+        const covered = headingOf && headingOf(items[index]!) !== items[index] ? rowHeight : 0;
+        scrollTo(Math.min(index * rowHeight - covered, Math.max(top.value, (index + 1) * rowHeight - height)));
+        onScroll();
+    }
+
+    function onKeyDown(event: KeyboardEvent) {
+        if (event.ctrlKey || event.altKey || items.length === 0) return;
+        const page = Math.max(1, Math.floor(height / rowHeight) - 1);
+        const step = { ArrowUp: -1, ArrowDown: 1, PageUp: -page, PageDown: page, Home: -Infinity, End: Infinity }[event.key];
+        const sideways = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+        if (step) {
+            moveTo(clamp(activeIndex + step, items.length));
+        } else if (sideways && active.value) {
+            const count = activeButtons().length;
+            const forward = getComputedStyle(view.current!).direction === "rtl" ? -1 : 1;
+            activate(activeIndex, clamp(clamp(active.value.button, count) + sideways * forward, count));
+        } else if (event.key === "Enter" || event.key === " ") {
+            view.current!.querySelector<HTMLElement>("[data-active]")?.click();
+        } else {
+            return;
+        }
+        event.preventDefault();
+    }
+
+    function onFocusIn({ target }: FocusEvent) {
+        if (target !== view.current) view.current!.focus({ preventScroll: true });
+        else if (!active.value && items.length > 0 && view.current!.matches(":focus-visible")) activate(clamp(Math.ceil(top.value / rowHeight), items.length), 0);
+    }
+
+    function onClick({ currentTarget, target }: MouseEvent, index: number) {
+        const buttons = [...(currentTarget as Element).querySelectorAll("button")];
+        activate(index, Math.max(0, buttons.findIndex((button) => button.contains(target as Node))));
+        onOpen?.(items[index]!);
+    }
+
+    const uppermost = clamp(Math.floor(top.value / rowHeight), items.length);
+    const heading = headingOf && items.length > 0 ? items.lastIndexOf(headingOf(items[uppermost]!), uppermost) : -1;
+    const shown = new Set([heading, activeIndex]);
+    for (let index = uppermost - spare; index <= uppermost + height / rowHeight + spare; index++) shown.add(index);
+
     return (
-        <div class="virtual-list" ref={view} onScroll={() => void (top.value = view.current!.scrollTop)} tabIndex={0} role="list" aria-label={label}>
+        <div class="virtual-list" ref={view} tabIndex={0} role="grid" aria-label={label} aria-rowcount={items.length}
+            aria-activedescendant={activeIndex < 0 ? undefined : activeId} onScroll={onScroll} onKeyDown={onKeyDown} onFocusIn={onFocusIn}>
             <div style={{ height: `${items.length * rowHeight}px` }}>
-                {heading && (
-                    <div key={keyOf(heading)} class="heading" role="listitem" style={{ height: `${rowHeight}px` }}>{children(heading)}</div>
-                )}
-                {items.slice(first, last).map((item, at) => item !== heading && (
-                    <div key={keyOf(item)} role="listitem" aria-setsize={items.length} aria-posinset={first + at + 1}
-                        style={{ height: `${rowHeight}px`, top: `${(first + at) * rowHeight}px` }}>
-                        {children(item)}
+                {[...shown].filter((index) => index >= 0 && index < items.length).sort((a, b) => a - b).map((index) => (
+                    <div key={keyOf(items[index]!)} id={index === activeIndex ? activeId : undefined} role="row" aria-rowindex={index + 1}
+                        aria-selected={index === activeIndex} data-heading={index === heading || undefined} onClick={(click) => onClick(click, index)}
+                        style={{ height: `${rowHeight}px`, top: index === heading ? 0 : `${index * rowHeight}px` }}>
+                        {children(items[index]!)}
                     </div>
                 ))}
             </div>

@@ -1,0 +1,13 @@
+// Answers about the machine, the core and the program that several pages show.
+import { call } from "./bridge.ts";
+import { live } from "./live.ts";
+import { coreChanges } from "./run_state.ts";
+
+export const programVersion = live(() => call("plugin:app|version"));
+export const coreVersion = live(async () => (await call("plugin:mihomo|get_version")).version, "tolmo://run-state-changed", "tolmo://refresh-brask-config");
+export const coreInfo = live(() => call("get_brask_info"), ...coreChanges);
+
+// Those that have an address.
+export const interfaces = live(async () => (await call("get_network_interfaces_info"))
+    .map(({ name, addr }) => ({ name, addresses: addr.map((address) => "V4" in address ? address.V4.ip : address.V6.ip) }))
+    .filter(({ addresses }) => addresses.length > 0));

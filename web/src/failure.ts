@@ -1,0 +1,37 @@
+// What the user is told of a failure: why it happened, and what to do about it.
+import { CallFailure } from "./bridge.ts";
+import type { ValidationOutcome } from "./program.ts";
+import { isTextName, t } from "./texts.ts";
+
+export interface Explanation {
+    reason: string;
+    whole?: string; // all that was reported, if that is more than `reason`
+    advice?: string;
+}
+
+// Throws unless the change has been taken over.
+export function accept(outcome: ValidationOutcome) {
+    switch (outcome.status) {
+        case "valid": return;
+        case "invalid": throw new CallFailure({ detail: outcome.message, code: `invalid_${outcome.kind}` });
+        case "skipped": throw new Error(t(`skipped_${outcome.reason}`));
+        case "busy": throw new Error(t("busy"));
+    }
+}
+
+// The core prints its progress first; the line that matters is the one with the error.
+const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))/;
+
+export function explain(failure: unknown): Explanation {
+    const whole = (failure instanceof Error ? failure.message : String(failure)).trim();
+    const [, quoted, bare] = errorLine.exec(whole) ?? [];
+    const reason = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
+    const advice = `advice_${failure instanceof CallFailure ? failure.code?.toLowerCase() : ""}`;
+    return { reason, whole: reason === whole ? undefined : whole, advice: isTextName(advice) ? t(advice) : undefined };
+}
+
+// The line of a document that a message names, counted from 1.
+export function lineOf(message: string): number | undefined {
+    const [, inWords, inPlace] = /\bline:? (\d+)|\((\d+):\d+\)/i.exec(message) ?? [];
+    return Number(inWords ?? inPlace) || undefined;
+}

@@ -1,0 +1,34 @@
+// The links to the pages, and below them whether traffic goes through the core.
+import { Icon } from "../parts/icon.tsx";
+import { followLink, orderedRoutes, path, routes } from "../route.ts";
+import { status } from "../run_state.ts";
+import { settings } from "../settings.ts";
+import { t } from "../texts.ts";
+
+const statusColors = { system_proxy: "good", tun: "info", off: "none", starting: "fair", stopped: "bad" };
+
+export function Navigation() {
+    const { menu_icon, collapse_navbar } = settings.value;
+    const word = t(`status_${status.value}`);
+    return (
+        <nav aria-label={t("pages")} data-icons={menu_icon} data-collapsed={collapse_navbar}>
+            <p class="product"><Mark /><span>Nimbro</span></p>
+            {orderedRoutes(settings.value).map((to) => (
+                <a key={to} href={to} title={t(routes[to])} aria-current={to === path.value ? "page" : undefined} onClick={followLink}>
+                    <Icon name={routes[to]} /><span>{t(routes[to])}</span>
+                </a>
+            ))}
+            <p class="status" role="status" data-color={statusColors[status.value]} title={word}>{word}</p>
+        </nav>
+    );
+}
+
+function Mark() {
+    return (
+        <svg class="mark" viewBox="0 0 32 32" aria-hidden="true">
+            <rect width="32" height="32" rx="8" />
+            <path d="M10 22V10l12 12V10" />
+            <circle cx="10" cy="22" r="2.6" /><circle cx="22" cy="10" r="2.6" />
+        </svg>
+    );
+}

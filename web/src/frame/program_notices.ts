@@ -1,0 +1,112 @@
+// The program's notices: for each kind a sentence and a remedy.
+import { unlessReportedByCall } from "../action.ts";
+import { call, listen } from "../bridge.ts";
+import { copy } from "../desktop.ts";
+import { explain } from "../failure.ts";
+import { type Notice, type Remedy, tell } from "../notices.ts";
+import { editFileAtFault } from "../pages/profiles/editors.tsx";
+import { openDnsEditor } from "../pages/settings/dns.tsx";
+import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
+import type { NoticeStatus } from "../program.ts";
+import { go, type Route, routes } from "../route.ts";
+import { changeSettings } from "../settings.ts";
+import { t, type TextName } from "../texts.ts";
+import { openServiceDialog } from "./service_dialog.tsx";
+
+type MakeRemedy = (message: string) => Remedy | undefined;
+
+interface Kind {
+    tone: Notice["tone"];
+    text: TextName;
+    remedy?: MakeRemedy;
+    values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
+    // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
+    take?(): Promise<string | null>;
+}
+
+const remedy = (label: TextName, run: (message: string) => unknown): MakeRemedy => (message) => ({ label: t(label), run: () => run(message) });
+const page = (route: Route) => remedy(routes[route], () => go(route));
+const service = remedy("open_service", () => openServiceDialog());
+const ports = remedy("ports", openPortsDialog);
+const editor = (type?: "merge" | "script") => remedy("edit", (message) => editFileAtFault(message, type));
+
+const success = (text: TextName): Kind => ({ tone: "success", text });
+const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning", text, remedy });
+const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
+
+const kinds: Record<NoticeStatus, Kind> = {
+    "import_sub_url::ok": { ...success("imported"), values: () => ({}) },
+    "update_with_brask_proxy": { ...success("updated_through_proxy"), values: (name) => ({ name }) },
+    "config_core::change_success": success("core_changed"),
+
+    "import_sub_url::error": failure("import_failed", page("/profile")),
+    "update_failed": failure("subscription_update_failed", page("/profile")),
+    "update_failed_even_with_brask": failure("update_failed_on_all_routes", page("/profile")),
+    "reactivate_profiles::error": failure("rebuild_failed", page("/profile")),
+
+    "config_validate::boot_error": failure("profile_refused", editor()),
+    "config_validate::error": failure("profile_refused", editor()),
+    "config_validate::process_terminated": failure("check_broke_off", page("/profile")),
+    "config_validate::file_not_found": failure("file_is_missing", page("/profile")),
+    "config_validate::yaml_read_error": failure("file_is_unreadable", page("/profile")),
+    "config_validate::yaml_syntax_error": failure("profile_has_error", editor()),
+    "config_validate::yaml_mapping_error": failure("profile_has_error", editor()),
+    "config_validate::merge_syntax_error": failure("merge_has_error", editor("merge")),
+    "config_validate::merge_mapping_error": failure("merge_has_error", editor("merge")),
+    "config_validate::script_error": failure("script_has_error", editor("script")),
+    "config_validate::script_syntax_error": failure("script_has_error", editor("script")),
+    "config_validate::script_missing_main": failure("script_lacks_main", editor("script")),
+
+    "core_start::error": failure("core_start_failed", page("/logs")),
+    "set_config::error": failure("apply_failed", page("/logs")),
+    "config_core::change_error": failure("core_change_failed", page("/logs")),
+    "app_restart::core_stop_failed": failure("restart_blocked", page("/logs")),
+    "app_quit::core_stop_failed": failure("exit_blocked", page("/logs")),
+
+    "service_core::repair_required": {
+        ...warning("service_needs_repair", service),
+        take: async () => await call("take_service_repair_notice") ? "" : null,
+    },
+    "service_core::sidecar_fallback": {
+        ...warning("service_fallback", service),
+        async take() {
+            const notice = await call("take_service_fallback_notice");
+            return notice && (notice.kind === "coreRejected" ? notice.reason : t(`fallback_${notice.kind}`));
+        },
+    },
+    "service_core::app_data_not_owned": {
+        ...warning("data_folder_not_owned", (command) => command ? remedy("copy", copy)(command) : undefined),
+        take: () => call("take_service_owner_notice"),
+    },
+    "tun_mode::auto_disabled": warning("tun_was_disabled", remedy("open_service", () => openServiceDialog({ forTun: true }))),
+    "tun_mode::auto_disable_failed": failure("tun_disable_failed", remedy("switch_tun_off", () => changeSettings({ enable_tun_mode: false }, { again: true }))),
+    "dns_override::auto_disabled": {
+        ...warning("dns_override_was_disabled", remedy("dns", openDnsEditor)),
+        take: async () => await call("take_dns_override_notice") ? "" : null,
+    },
+    "enhance::discarded_keys": { ...warning("keys_discarded", page("/settings")), take: () => call("take_discarded_keys_notice") },
+    "mixed_port::fallback": {
+        ...warning("port_moved", ports),
+        values: (message) => ({ old: message.split(",")[0] ?? "", new: message.split(",")[1] ?? "" }),
+    },
+    "mixed_port::fallback_error": failure("no_free_port", ports),
+};
+
+function show({ tone, text, remedy, values }: Kind, message: string) {
+    tell({ tone, text: t(text, values?.(message)), remedy: remedy?.(message), ...(values ? {} : explain(message)) });
+}
+
+async function hear(status: NoticeStatus, text: string) {
+    const kind = kinds[status];
+    const message = kind.take ? await kind.take() : text;
+    if (message === null) return;
+    if (kind.tone === "failure") unlessReportedByCall({ kind: status, text, show: () => show(kind, message) });
+    else show(kind, message);
+}
+
+// Listens at once, and shows the notices when the language is `known`.
+export function followProgramNotices(known: Promise<unknown>) {
+    const hearLater = (status: NoticeStatus, text: string) => void known.then(() => hear(status, text)).catch(console.error);
+    listen("tolmo://notice-message", ([status, text]) => hearLater(status, text));
+    for (const [status, { take }] of Object.entries(kinds)) if (take) hearLater(status as NoticeStatus, "");
+}

@@ -1,0 +1,90 @@
+// The service runs the core with the rights that TUN needs. This dialog installs, mends and removes it.
+import { computed } from "@preact/signals";
+import { useAction } from "../action.ts";
+import { call } from "../bridge.ts";
+import { tell, tellSuccess } from "../notices.ts";
+import { Button } from "../parts/button.tsx";
+import { Dialog, openDialog, useCloseDialog } from "../parts/dialog.tsx";
+import { Facts, Loaded, Progress } from "../parts/layout.tsx";
+import { Failure } from "../parts/message.tsx";
+import type { RunStateView } from "../program.ts";
+import { restartCore, runState } from "../run_state.ts";
+import { changeSettings, inTurn } from "../settings.ts";
+import { t } from "../texts.ts";
+
+type Operation = "install_service" | "reinstall_service" | "repair_service" | "uninstall_service" | "continue_with_sidecar";
+
+const forAction: Record<NonNullable<RunStateView["pendingAction"]>, Operation> = {
+    install: "install_service",
+    reinstall: "reinstall_service",
+    forceReinstall: "repair_service",
+    uninstall: "uninstall_service",
+};
+const forHealth: Record<RunStateView["service"], Operation[]> = {
+    unknown: ["install_service"],
+    notInstalled: ["install_service"],
+    versionMismatch: ["reinstall_service", "uninstall_service"],
+    unavailable: ["repair_service", "uninstall_service"],
+    ready: ["reinstall_service", "uninstall_service"],
+};
+
+// The first is the one to recommend.
+function offers({ pendingAction, service, serviceNeedsAttention }: RunStateView): Operation[] {
+    const mending = pendingAction ? [forAction[pendingAction]] : forHealth[service];
+    return serviceNeedsAttention ? [...mending, "continue_with_sidecar"] : mending;
+}
+
+async function carryOut(operation: Operation, forTun: boolean) {
+    const outcome = await inTurn(() => call(operation));
+    if (outcome?.status === "sidecar") return tell({ tone: "warning", text: t("service_fallback"), reason: outcome.reason });
+    if (!outcome) return;
+    await restartCore(); // installing starts no core
+    if (forTun) await changeSettings({ enable_tun_mode: true });
+    tellSuccess(t("service_installed"));
+}
+
+export const serviceState = (state: RunStateView) => t(`service_${state.service}`);
+
+let isOpen = false;
+
+// With `forTun`, TUN is switched on once the service is there.
+export function openServiceDialog({ forTun = false } = {}) {
+    if (isOpen) return;
+    isOpen = true;
+    openDialog(<ServiceDialog forTun={forTun} />, () => void (isOpen = false));
+}
+
+export function followServiceState() {
+    computed(() => runState.value.answer?.serviceNeedsAttention).subscribe((needed) => needed && openServiceDialog());
+}
+
+function ServiceDialog({ forTun }: { forTun: boolean }) {
+    const close = useCloseDialog();
+    const action = useAction();
+    const busy = action.busy || runState.value.answer?.opInFlight;
+    const start = (operation: Operation) => void action.run(() => carryOut(operation, forTun).then(close));
+    return (
+        <Dialog title={t("service")}>
+            <p>{t(forTun ? "tun_needs_service" : "service_purpose")}</p>
+            <Loaded from={runState.value}>
+                {(state) => (
+                    <>
+                        <Facts facts={[
+                            [t("state"), serviceState(state)],
+                            [t("reason"), state.serviceUnavailableReason],
+                            [t("run_mode"), t(`run_mode_${state.mode}`)],
+                        ]} />
+                        {!state.isAdmin && <p class="hint">{t("password_will_be_asked")}</p>}
+                        <div class="buttons">
+                            {offers(state).map((operation, index) => (
+                                <Button key={operation} kind={index === 0 ? "primary" : undefined} disabled={busy} onClick={() => start(operation)}>{t(operation)}</Button>
+                            ))}
+                        </div>
+                    </>
+                )}
+            </Loaded>
+            {busy && <Progress label={t("service")} />}
+            {action.failure ? <Failure text={t("service_failed")} failure={action.failure} /> : null}
+        </Dialog>
+    );
+}

@@ -1,0 +1,46 @@
+// The languages of the page, by the program's codes. Each is one file in texts/, loaded when it is chosen.
+import { en, type Words } from "./texts/en.ts";
+
+interface Definition {
+    name: string; // in the language itself
+    tag: string; // for `lang` and `Intl`
+    rightToLeft?: true;
+    load(): Promise<Words>;
+}
+
+const english = async () => en;
+
+const definitions = {
+    ar: { name: "العربية", tag: "ar", rightToLeft: true, load: english },
+    de: { name: "Deutsch", tag: "de", load: english },
+    en: { name: "English", tag: "en", load: english },
+    es: { name: "Español", tag: "es", load: english },
+    fa: { name: "فارسی", tag: "fa", rightToLeft: true, load: english },
+    id: { name: "Bahasa Indonesia", tag: "id", load: english },
+    jp: { name: "日本語", tag: "ja", load: english },
+    ko: { name: "한국어", tag: "ko", load: english },
+    pt: { name: "Português", tag: "pt", load: english },
+    ru: { name: "Русский", tag: "ru", load: english },
+    tr: { name: "Türkçe", tag: "tr", load: english },
+    tt: { name: "Татарча", tag: "tt", load: english },
+    vi: { name: "Tiếng Việt", tag: "vi", load: english },
+    zh: { name: "简体中文", tag: "zh", load: async () => (await import("./texts/zh.ts")).zh },
+    zhtw: { name: "繁體中文", tag: "zh-Hant", load: english },
+} satisfies Record<string, Definition>;
+
+export type Language = keyof typeof definitions;
+export const languages: Record<Language, Definition> = definitions;
+
+const aliases = new Map<string, Language>([
+    ["ja", "jp"], ["zh-tw", "zhtw"], ["zh-hk", "zhtw"], ["zh-mo", "zhtw"], ["zh-cht", "zhtw"], ["zh-hant", "zhtw"],
+]);
+
+// As the program resolves it, so that page and tray agree: "zh_Hant_TW" is "zhtw", an unknown code "zh".
+export function resolveLanguage(code: string): Language {
+    for (const parts = code.toLowerCase().split(/[-_]/); parts.length > 0; parts.pop()) {
+        const start = parts.join("-");
+        const found = aliases.get(start) ?? (Object.hasOwn(languages, start) ? start as Language : undefined);
+        if (found) return found;
+    }
+    return "zh";
+}

@@ -1,0 +1,102 @@
+// The core's open connections, with the speeds that follow from one frame to the next.
+import { computed, signal } from "@preact/signals";
+import { call } from "../../bridge.ts";
+import { follow } from "../../feed.ts";
+import type { Order } from "../../parts/table.tsx";
+import type { Channel, CoreConnection, CoreConnections } from "../../program.ts";
+import { whileCoreIsShown } from "../../run_state.ts";
+
+// One object for as long as the connection lasts: thousands come every second, and only their counters change.
+export interface Row {
+    connection: CoreConnection;
+    host: string;
+    process: string;
+    rule: string;
+    chain: string;
+    startedAt: number;
+    download: number;
+    upload: number;
+    downloadSpeed: number;
+    uploadSpeed: number;
+    searchText: string;
+    frame: number; // the last one that had it
+}
+
+function rowOf(connection: CoreConnection): Row {
+    const { metadata, rulePayload, download, upload } = connection;
+    const name = metadata.host || metadata.sniffHost || metadata.destinationIP;
+    const host = `${name.includes(":") ? `[${name}]` : name}:${metadata.destinationPort}`;
+    const rule = rulePayload ? `${connection.rule} ${rulePayload}` : connection.rule;
+    const chain = [...connection.chains].reverse().join(" › "); // the core begins with the node
+    const { process, destinationIP, sourceIP, network } = metadata;
+    const searchText = `${host}\n${process}\n${rule}\n${chain}\n${destinationIP}\n${sourceIP}\n${network}`.toLowerCase();
+    const startedAt = Date.parse(connection.start) || 0;
+    return { connection, host, process, rule, chain, startedAt, download, upload, downloadSpeed: 0, uploadSpeed: 0, searchText, frame: 0 };
+}
+
+const collator = new Intl.Collator(undefined, { numeric: true });
+const comparisons = {
+    host: (a, b) => collator.compare(a.host, b.host),
+    process: (a, b) => collator.compare(a.process, b.process),
+    rule: (a, b) => collator.compare(a.rule, b.rule),
+    chain: (a, b) => collator.compare(a.chain, b.chain),
+    download_speed: (a, b) => a.downloadSpeed - b.downloadSpeed,
+    upload_speed: (a, b) => a.uploadSpeed - b.uploadSpeed,
+    downloaded: (a, b) => a.download - b.download,
+    uploaded: (a, b) => a.upload - b.upload,
+    age: (a, b) => b.startedAt - a.startedAt,
+} satisfies Record<string, (a: Row, b: Row) => number>;
+export type ColumnName = keyof typeof comparisons;
+
+export const filter = signal("");
+export const order = signal<Order<ColumnName>>({ by: "age", descending: false });
+export const paused = signal(false);
+
+const byId = new Map<string, Row>();
+let frameNumber = 0;
+export const latest = signal<{ rows: Row[]; time: number; downloadTotal: number; uploadTotal: number } | undefined>(undefined);
+
+export function takeFrame({ connections, downloadTotal, uploadTotal }: CoreConnections, time = Date.now()) {
+    const before = latest.peek();
+    const seconds = Math.max(1, Math.round((time - (before?.time ?? time)) / 1000));
+    const frame = ++frameNumber;
+    const added: Row[] = [];
+    for (const connection of connections ?? []) {
+        let row = byId.get(connection.id);
+        if (!row) {
+            byId.set(connection.id, row = rowOf(connection));
+            added.push(row);
+        }
+        row.downloadSpeed = (connection.download - row.download) / seconds;
+        row.uploadSpeed = (connection.upload - row.upload) / seconds;
+        row.download = connection.download;
+        row.upload = connection.upload;
+        row.frame = frame;
+    }
+    const kept = (before?.rows ?? []).filter((row) => row.frame === frame || !byId.delete(row.connection.id));
+    latest.value = { rows: kept.concat(added), time, downloadTotal, uploadTotal };
+}
+
+// Sorts in place: the rows stay in their last order, so equal ones don't jump and little is left to do.
+const sorted = computed(() => {
+    const { by, descending } = order.value;
+    const compare = comparisons[by];
+    return { rows: latest.value?.rows.sort(descending ? (a, b) => compare(b, a) : compare) ?? [] };
+});
+
+export const shownRows = computed(() => {
+    const wanted = filter.value.trim().toLowerCase();
+    return sorted.value.rows.filter((row) => row.searchText.includes(wanted));
+});
+
+// For as long as the page is shown.
+export function followConnections(): () => void {
+    paused.value = false;
+    const open = (onMessage: Channel<CoreConnections | string>) => call("plugin:mihomo|ws_connections", { onMessage });
+    const leave = whileCoreIsShown(() => follow<CoreConnections>(open, (frame) => paused.peek() || takeFrame(frame)));
+    return () => {
+        leave();
+        byId.clear();
+        latest.value = undefined;
+    };
+}

@@ -1,0 +1,88 @@
+// The core's log: what the program has kept of it, then its feed.
+import { computed, effect, signal, untracked } from "@preact/signals";
+import { call } from "../../bridge.ts";
+import { follow, mayBeSilent } from "../../feed.ts";
+import type { Channel, CoreLogLine } from "../../program.ts";
+import { whileCoreIsShown } from "../../run_state.ts";
+
+export const levels = ["debug", "info", "warning", "error"] as const;
+export type Level = typeof levels[number];
+
+export interface Line {
+    number: number;
+    time: number;
+    level: string;
+    text: string;
+}
+
+const most = 5000;
+const lines = signal<readonly Line[]>([]);
+let waiting: Line[] = [];
+let count = 0;
+let newest = 0; // the time of the last line, also if that was cleared
+
+export const level = signal<Level>("info");
+export const filter = signal("");
+export const paused = signal(false);
+
+export const hasLines = computed(() => lines.value.length > 0);
+export const shownLines = computed(() => {
+    const wanted = filter.value.trim().toLowerCase();
+    const hidden: string[] = levels.slice(0, levels.indexOf(level.value));
+    return lines.value.filter((line) => !hidden.includes(line.level) && (!wanted || line.text.toLowerCase().includes(wanted)));
+});
+
+function showWaiting() {
+    if (paused.peek() || waiting.length === 0) return;
+    lines.value = lines.peek().concat(waiting).slice(-most);
+    waiting = [];
+}
+
+// A flood is drawn ten times a second.
+function add(line: Omit<Line, "number">) {
+    newest = line.time;
+    if (waiting.push({ ...line, number: count++ }) === 1) setTimeout(showWaiting, 100);
+    if (waiting.length > 2 * most) waiting = waiting.slice(-most);
+}
+
+export function clear() {
+    lines.value = [];
+    waiting = [];
+}
+
+const printedLine = /time="([^"]+)" level=(\w+) msg=(?:"(.*)"|(.*))\s*$/;
+
+// Adds the printed lines that are newer than what is there. One without a time has that of the line before it.
+export function takePrinted(printed: readonly string[]) {
+    const known = newest;
+    let time = known === 0 ? Date.now() : 0;
+    for (const whole of printed) {
+        const [, stamp = "", level = "info", quoted, bare] = printedLine.exec(whole) ?? [];
+        time = Date.parse(stamp) || time;
+        if (time > known) add({ time, level, text: quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole });
+    }
+    showWaiting();
+}
+
+function followFeed(least: Level): () => void {
+    async function open(onMessage: Channel<CoreLogLine | string>) {
+        takePrinted(await call("get_brask_logs"));
+        return call("plugin:mihomo|ws_logs", { level: least === "debug" ? "DEBUG" : "INFO", onMessage });
+    }
+    return follow<CoreLogLine>(open, ({ type, payload }) => add({ time: Date.now(), level: type, text: payload }), mayBeSilent);
+}
+
+// For as long as the page is shown. The feed has the lines of all levels but "debug" unless those are wanted.
+export function followLogs(): () => void {
+    const least = computed(() => level.value === "debug" ? "debug" : "info");
+    paused.value = false;
+    const stopResuming = paused.subscribe(showWaiting);
+    const leave = effect(() => {
+        const wanted = least.value;
+        return untracked(() => whileCoreIsShown(() => followFeed(wanted)));
+    });
+    return () => {
+        stopResuming();
+        leave();
+    };
+}

@@ -1,0 +1,63 @@
+// What there is to know about this machine, the core and the program.
+import { call } from "../../bridge.ts";
+import { duration } from "../../format.ts";
+import { live } from "../../live.ts";
+import { Card, Empty, Facts, Loaded, WithCore } from "../../parts/layout.tsx";
+import { runState } from "../../run_state.ts";
+import { t } from "../../texts.ts";
+import { now } from "../../visibility.ts";
+import { coreInfo, coreVersion, interfaces, programVersion } from "../../facts.ts";
+
+const system = live(() => call("get_system_info"));
+const program = live(async () => ({ startedAt: Date.now() - await call("get_app_uptime"), folder: await call("get_app_dir") }));
+
+export function AddressesCard() {
+    return (
+        <Card title={t("card_ip")}>
+            <Loaded from={interfaces.value}>
+                {(all) => all.length === 0
+                    ? <Empty text={t("no_addresses")} />
+                    : <Facts facts={all.map(({ name, addresses }) => [name, addresses.map((address) => <div><code>{address}</code></div>)])} />}
+            </Loaded>
+        </Card>
+    );
+}
+
+export function CoreCard() {
+    return <Card title={t("card_braskinfo")}><WithCore><CoreFacts /></WithCore></Card>;
+}
+
+function CoreFacts() {
+    return (
+        <Loaded from={coreInfo.value}>
+            {({ mixed_port }) => <Facts facts={[[t("version"), coreVersion.value.answer ?? "–"], [t("tolmo_mixed_port"), String(mixed_port)]]} />}
+        </Loaded>
+    );
+}
+
+export function SystemCard() {
+    const mode = runState.value.answer?.mode;
+    return (
+        <Card title={t("card_systeminfo")}>
+            <Loaded from={system.value}>
+                {({ system_name, system_version }) => (
+                    <Facts facts={[[t("name"), system_name], [t("version"), system_version], [t("run_mode"), mode && t(`run_mode_${mode}`)]]} />
+                )}
+            </Loaded>
+        </Card>
+    );
+}
+
+export function ProgramCard() {
+    const time = now.value;
+    const version = programVersion.value.answer;
+    return (
+        <Card title={t("card_info")}>
+            <Loaded from={program.value}>
+                {({ startedAt, folder }) => (
+                    <Facts facts={[[t("version"), version], [t("running_for"), duration(time - startedAt)], [t("data_folder"), <code>{folder}</code>]]} />
+                )}
+            </Loaded>
+        </Card>
+    );
+}

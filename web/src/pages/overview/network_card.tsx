@@ -1,0 +1,44 @@
+// The two ways in which traffic reaches the core, and what the desktop is really set to.
+import { attempt } from "../../action.ts";
+import { call } from "../../bridge.ts";
+import { openServiceDialog } from "../../frame/service_dialog.tsx";
+import { live } from "../../live.ts";
+import { FormRow, Switch } from "../../parts/form.tsx";
+import { Card } from "../../parts/layout.tsx";
+import { runState } from "../../run_state.ts";
+import { changeSettings, settings } from "../../settings.ts";
+import { t } from "../../texts.ts";
+
+const desktopProxy = live(async () => {
+    const [fixed, automatic] = await Promise.all([call("get_sys_proxy"), call("get_auto_proxy")]);
+    return automatic.enable ? automatic.url : fixed.enable ? fixed.server : "";
+}, "tolmo://refresh-tolmo-config", "tolmo://run-state-changed", "tolmo://pending-failures-changed");
+
+function switchSystemProxy(on: boolean) {
+    return attempt(t(on ? "failed_systemProxyEnable" : "failed_systemProxyDisable"), () => changeSettings({ enable_system_proxy: on }));
+}
+
+function switchTun(on: boolean) {
+    if (on && !runState.value.answer?.tunCapable) return openServiceDialog({ forTun: true });
+    return attempt(t("setting_failed", { name: t("enable_tun_mode") }), () => changeSettings({ enable_tun_mode: on }));
+}
+
+function desktopState(): string {
+    const { answer, failure } = desktopProxy.value;
+    if (failure) return t("desktop_proxy_unknown");
+    if (answer === undefined) return t("loading");
+    return answer ? t("desktop_proxy_is", { address: answer }) : t("desktop_proxy_none");
+}
+
+export function NetworkCard() {
+    return (
+        <Card title={t("card_network")}>
+            <FormRow label={t("enable_system_proxy")} hint={desktopState()}>
+                <Switch value={settings.value.enable_system_proxy} onChange={switchSystemProxy} />
+            </FormRow>
+            <FormRow label={t("enable_tun_mode")} hint={t("enable_tun_mode_hint")}>
+                <Switch value={settings.value.enable_tun_mode} onChange={switchTun} />
+            </FormRow>
+        </Card>
+    );
+}

@@ -1,0 +1,45 @@
+// What goes through the core. No signal changes while nothing flows, so an idle page doesn't repaint.
+import { signal } from "@preact/signals";
+import { call } from "../../bridge.ts";
+import { follow } from "../../feed.ts";
+import type { CoreConnectionsCount, CoreMemory, CoreTraffic } from "../../program.ts";
+import { whileCoreIsShown } from "../../run_state.ts";
+import { settings } from "../../settings.ts";
+import { visible } from "../../visibility.ts";
+
+// Of one second, in bytes.
+export type Traffic = Pick<CoreTraffic, "up" | "down">;
+
+export const seconds = 60;
+const idle: readonly Traffic[] = Array(seconds).fill({ up: 0, down: 0 });
+export const lastMinute = signal(idle); // the newest last
+
+function record({ up, down }: Traffic) {
+    const next = [...lastMinute.peek().slice(1), { up, down }];
+    lastMinute.value = next.some((second) => second.up || second.down) ? next : idle;
+}
+
+// Once at the page's start, so that the graph is there when the overview is opened.
+export function followTraffic() {
+    whileCoreIsShown(() => {
+        lastMinute.value = idle;
+        return follow<CoreTraffic>((onMessage) => call("plugin:mihomo|ws_traffic", { onMessage }), record);
+    }, () => visible.value || !settings.value.pause_render_traffic_stats_on_blur);
+}
+
+// A figure whose feed is open only while the figure is shown.
+function figure(start: (show: (figure: number) => void) => () => void) {
+    let leave: () => void;
+    const value = signal(0, {
+        watched: () => void (leave = whileCoreIsShown(() => start((figure) => void (value.value = figure)))),
+        unwatched: () => leave(),
+    });
+    return value;
+}
+
+export const connectionCount = figure((show) =>
+    follow<CoreConnectionsCount>((onMessage) => call("plugin:mihomo|ws_connections_count", { onMessage }), ({ count }) => show(count)));
+
+// The first frame always says 0.
+export const memory = figure((show) =>
+    follow<CoreMemory>((onMessage) => call("plugin:mihomo|ws_memory", { onMessage }), ({ inuse }) => inuse && show(inuse)));

@@ -1,0 +1,98 @@
+// What a profile's rules, nodes or groups gain at their start and end, and which of its own they lose.
+import { useSignal } from "@preact/signals";
+import { useMemo } from "preact/hooks";
+import { attempt } from "../../action.ts";
+import { Dialog } from "../../parts/dialog.tsx";
+import { Editor, useEditor } from "../../parts/editor/editor.tsx";
+import { bind, type Bound, Choice, SearchField, useDraft } from "../../parts/form.tsx";
+import { Icon } from "../../parts/icon.tsx";
+import { Empty } from "../../parts/layout.tsx";
+import { filled, TextList } from "../../parts/reorder.tsx";
+import { VirtualList } from "../../parts/virtual_list.tsx";
+import { t } from "../../texts.ts";
+import type * as Yaml from "../../yaml.ts";
+
+const types = {
+    rules: { key: "rules", example: "DOMAIN-SUFFIX,example.com,DIRECT" },
+    proxies: { key: "proxies", example: "{name: Home, type: socks5, server: 192.168.1.2, port: 1080}" },
+    groups: { key: "proxy-groups", example: "{name: Work, type: select, proxies: [DIRECT]}" },
+};
+export type ListType = keyof typeof types;
+
+const views = ["prepend", "delete", "append", "text"] as const;
+
+function unlessBroken<T>(read: () => T): T | undefined {
+    try {
+        return read();
+    } catch {
+        return undefined;
+    }
+}
+
+interface Props {
+    title: string;
+    type: ListType;
+    yaml: typeof Yaml;
+    text: string;
+    profileText: string;
+    save(text: string): Promise<void>;
+}
+
+export function EditListsDialog({ title, type, yaml, text, profileText, save }: Props) {
+    const stored = useMemo(() => unlessBroken(() => yaml.readEditLists(text)), []);
+    const own = useMemo(() => unlessBroken(() => yaml.entryNames(profileText, types[type].key)) ?? [], []);
+    const lists = useDraft<Yaml.EditLists>(stored ?? { prepend: [], append: [], delete: [] });
+    const editor = useEditor(text);
+    const shown = useSignal<typeof views[number]>(stored ? "prepend" : "text");
+
+    // The text is written anew only if the lists differ from it, which keeps its comments otherwise.
+    function copyListsToText() {
+        const wanted = { prepend: filled(lists.value.prepend), append: filled(lists.value.append), delete: lists.value.delete };
+        const written = unlessBroken(() => yaml.readEditLists(editor.text()));
+        if (JSON.stringify(wanted) !== JSON.stringify(written)) editor.replace(yaml.writeEditLists(wanted, type !== "rules"));
+    }
+    function show(view: typeof views[number]) {
+        if (shown.value !== "text") copyListsToText();
+        else if (view !== "text") lists.set(yaml.readEditLists(editor.text()));
+        shown.value = view;
+    }
+    function submit() {
+        if (shown.value !== "text") copyListsToText();
+        return editor.saveWith(save);
+    }
+    const view = shown.value;
+    return (
+        <Dialog size="large" title={title} edited={lists.edited || editor.edited.value} onSubmit={submit}>
+            <Choice label={title} value={view} options={views.map((name) => [name, t(`list_${name}`)])}
+                onChange={(name) => attempt(t("text_is_no_list"), () => show(name))} />
+            <p class="hint">{t(`list_${view}_hint`)}</p>
+            {view === "text" ? <Editor editor={editor} syntax="yaml" label={title} />
+                : view === "delete" ? <Deletions own={own} {...lists.bind("delete")} />
+                : <TextList key={view} placeholder={types[type].example} {...lists.bind(view)} label={t(`list_${view}`)} />}
+        </Dialog>
+    );
+}
+
+function Deletions({ own, value, onChange }: Bound<string[]> & { own: string[] }) {
+    const filter = useSignal("");
+    const all = useMemo(() => [...new Set([...own, ...value])], []); // with those that the profile no longer has
+    const wanted = filter.value.trim().toLowerCase();
+    const found = useMemo(() => all.filter((entry) => entry.toLowerCase().includes(wanted)), [wanted]);
+    const toggle = (entry: string) => onChange(value.includes(entry) ? value.filter((other) => other !== entry) : [...value, entry]);
+    return (
+        <>
+            <div class="tools"><SearchField label={t("filter")} {...bind(filter)} /></div>
+            <div class="panel fill deletions">
+                {found.length === 0 ? <Empty text={t("no_match")} /> : (
+                    <VirtualList items={found} rowHeight={32} keyOf={(entry) => entry} label={t("list_delete")} resetOn={wanted}>
+                        {(entry) => (
+                            <button type="button" class="list-choice" role="checkbox" tabIndex={-1} aria-checked={value.includes(entry)} onClick={() => toggle(entry)}>
+                                <Icon name="check" /><span class="name"><bdi>{entry}</bdi></span>
+                            </button>
+                        )}
+                    </VirtualList>
+                )}
+            </div>
+        </>
+    );
+}

@@ -1,0 +1,36 @@
+// Opens the editors of a profile's files. Each rejects if its file can't be read.
+import { call } from "../../bridge.ts";
+import { openDialog } from "../../parts/dialog.tsx";
+import { openEditor } from "../../parts/editor/editor.tsx";
+import { go } from "../../route.ts";
+import { t } from "../../texts.ts";
+import { EditListsDialog, type ListType } from "./edit_lists_dialog.tsx";
+import { current, items, list, nameOf, type Profile, readFile, saveFile } from "./state.ts";
+
+async function edit(uid: string, title: string, type: string | null, hint?: string) {
+    openEditor({ title, hint, syntax: type === "script" ? "javascript" : "yaml", text: await readFile(uid), save: (text) => saveFile(uid, text) });
+}
+
+export const editFile = (profile: Profile) =>
+    edit(profile.uid, nameOf(profile), profile.type, profile.type === "remote" ? t("edit_subscription_hint") : undefined);
+
+export const editGlobal = (type: "merge" | "script") => edit(type === "merge" ? "Merge" : "Script", t(`global_${type}`), type);
+
+export async function editCompanion(profile: Profile, type: "merge" | "script" | ListType) {
+    const uid = profile.option![type]!;
+    const title = `${nameOf(profile)} · ${t(`edit_${type}`)}`;
+    if (type === "merge" || type === "script") return edit(uid, title, type);
+    const [yaml, text, profileText] = await Promise.all([import("../../yaml.ts"), readFile(uid), readFile(profile.uid)]);
+    openDialog(<EditListsDialog {...{ title, type, yaml, text, profileText }} save={(edited) => saveFile(uid, edited)} />);
+}
+
+// The file that a notice names; else, unless it is about a merge document or script, that of the profile in use.
+export async function editFileAtFault(message: string, type?: "merge" | "script") {
+    await list.refresh();
+    const item = items.peek().find(({ file }) => file && message.includes(file)) ?? (type ? undefined : current.peek());
+    return item ? editFile(item) : go("/profile");
+}
+
+export async function showRuntimeConfig() {
+    openEditor({ title: t("runtime_config"), syntax: "yaml", text: await call("get_runtime_yaml") });
+}

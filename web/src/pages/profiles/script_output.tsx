@@ -1,0 +1,31 @@
+// What the scripts printed when the configuration was last built.
+import { call } from "../../bridge.ts";
+import { live } from "../../live.ts";
+import { Dialog } from "../../parts/dialog.tsx";
+import { Empty, Loaded } from "../../parts/layout.tsx";
+import { t } from "../../texts.ts";
+import { nameOf, profiles } from "./state.ts";
+
+const output = live(async () => Object.entries(await call("get_runtime_logs")).filter(([, lines]) => lines.length > 0), "tolmo://refresh-brask-config");
+
+function sourceOf(uid: string): string {
+    const owner = profiles.value.find(({ option }) => Object.values(option ?? {}).includes(uid));
+    return owner ? nameOf(owner) : uid === "Script" ? t("global_script") : uid;
+}
+
+export function ScriptOutputDialog() {
+    return (
+        <Dialog title={t("script_output")}>
+            <Loaded from={output.value}>
+                {(scripts) => scripts.length === 0 ? <Empty text={t("no_script_output")} /> : scripts.map(([uid, lines]) => (
+                    <section key={uid} class="script-output">
+                        <h3><bdi>{sourceOf(uid)}</bdi></h3>
+                        {lines.map(([level, text]) => (
+                            <p dir="ltr"><span class="badge" data-color={/error|exception/.test(level) ? "bad" : undefined}>{level}</span> <code>{text}</code></p>
+                        ))}
+                    </section>
+                ))}
+            </Loaded>
+        </Dialog>
+    );
+}

@@ -1,0 +1,75 @@
+import assert from "node:assert/strict";
+import { beforeEach, test } from "node:test";
+import { attempt } from "../../action.ts";
+import { followProgramNotices } from "../../frame/program_notices.ts";
+import { notices } from "../../notices.ts";
+import * as profiles from "./state.ts";
+import { program, settled } from "../../test_program.ts";
+
+const item = (uid: string, type = "local") => ({ uid, type, name: `the ${uid}`, desc: null, updated: null });
+let stored: { current: string | null; items: ReturnType<typeof item>[] };
+let outcome: object;
+let asked: string[];
+let says: ReturnType<typeof program>["says"];
+
+beforeEach(async () => {
+    asked = [];
+    outcome = { status: "valid" };
+    notices.value = [];
+    ({ says } = program((command) => {
+        asked.push(command);
+        if (command === "get_profiles") return structuredClone(stored);
+        if (command === "create_profile") stored.items.push(item("new"));
+        return command.startsWith("take_") ? null : outcome;
+    }));
+    stored = { current: "a", items: [item("Merge", "merge"), item("a"), item("b", "remote")] };
+    await profiles.list.refresh();
+});
+const shown = () => profiles.profiles.value.map(({ uid }) => uid).join(" ");
+
+const useB = () => attempt("unusable", () => profiles.use(profiles.profiles.value[1]!));
+const told = () => notices.value.map(({ text, reason }) => [text, reason]);
+const notice = (kind: string, text: string) => says({ event: "tolmo://notice-message", payload: [`config_validate::${kind}`, text] });
+followProgramNotices(settled());
+
+test("a profile that the core refuses is not used, and the user learns why: once, and the error first", async () => {
+    assert.equal(shown(), "a b");
+    const message = 'time="1" level=info msg="Start"\ntime="2" level=error msg="proxy \\"x\\" not found"\ntest failed';
+    outcome = { status: "invalid", kind: "coreRejected", message };
+    const used = useB();
+    notice("error", message);
+    await used;
+    assert.deepEqual(told(), [["unusable", 'proxy "x" not found']]);
+    assert.equal(profiles.next.value, undefined);
+});
+
+test("of a profile that can't be read, the user learns the line", async () => {
+    outcome = { status: "invalid", message: 'failed to read current profile "b"' };
+    const used = useB();
+    notice("yaml_syntax_error", "bad at line 2");
+    await used;
+    assert.deepEqual(told(), [["unusable", "bad at line 2"]]);
+});
+
+test("a notice about something else is not lost to a running action", async () => {
+    outcome = { status: "busy" };
+    const used = useB();
+    notice("script_error", "x is not defined");
+    await used;
+    assert.deepEqual(told().map(([text]) => text).sort(), ["A script has an error.", "unusable"]);
+});
+
+test("a new profile is used at once only if none is in use", async () => {
+    await profiles.create({ item: { type: "local" } });
+    assert.ok(!asked.includes("patch_profiles_config"));
+    stored = { current: null, items: [] };
+    await profiles.create({ item: { type: "local" } });
+    assert.ok(asked.includes("patch_profiles_config"));
+});
+
+test("the global documents are applied after saving, which the program does only for a profile's own", async () => {
+    await profiles.saveFile("a", "");
+    assert.ok(!asked.includes("enhance_profiles"));
+    await profiles.saveFile("Merge", "");
+    assert.ok(asked.includes("enhance_profiles"));
+});

@@ -1,0 +1,106 @@
+// A chain of the core's own nodes, each dialled through the one before it.
+import { useSignal } from "@preact/signals";
+import { call } from "../../bridge.ts";
+import { accept } from "../../failure.ts";
+import { Button } from "../../parts/button.tsx";
+import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
+import { bind, FormRow, SearchField, Select, useDraft } from "../../parts/form.tsx";
+import { Icon } from "../../parts/icon.tsx";
+import { Empty } from "../../parts/layout.tsx";
+import { moved, Reorder } from "../../parts/reorder.tsx";
+import { VirtualList } from "../../parts/virtual_list.tsx";
+import { inTurn } from "../../settings.ts";
+import { t } from "../../texts.ts";
+import { canChoose, currentOf, groups, view } from "./state.ts";
+
+const builtIn = ["Direct", "Reject", "RejectDrop", "Compatible", "Pass", "PassRule", "Dns"];
+
+function ownNodes(): string[] {
+    const { standalone = [], records = {} } = view.value.answer ?? {};
+    return standalone.map((id) => records[id]!).filter(({ type }) => !builtIn.includes(type)).map(({ name }) => name);
+}
+
+let lastExit: string | undefined;
+
+// The program tells a chain by its exit, which is the last one set here or a node in use.
+async function chainInUse(): Promise<string[]> {
+    const { entryNames } = await import("../../yaml.ts");
+    const own = new Set(ownNodes());
+    for (const exit of new Set([lastExit, ...groups.value.map(currentOf)])) {
+        if (!exit || !own.has(exit)) continue;
+        const chain = entryNames(await call("get_runtime_proxy_chain_config", { proxyChainExitNode: exit }), "proxies");
+        if (chain.length > 1) return chain;
+    }
+    return [];
+}
+
+async function setChain(chain: string[] | null) {
+    accept(await inTurn(() => call("update_proxy_chain_config_in_runtime", { proxyChainConfig: chain })));
+    lastExit = chain?.at(-1);
+}
+
+export const openChainDialog = async () => openDialog(<ChainDialog inUse={await chainInUse()} />);
+
+function ChainDialog({ inUse }: { inUse: string[] }) {
+    const close = useCloseDialog();
+    const draft = useDraft({ chain: inUse, group: "" });
+    const { chain } = draft.value;
+    const exit = chain.at(-1);
+    const possible = groups.value.filter((group) => canChoose(group) && group.members.some(({ name }) => name === exit)).map(({ name }) => name);
+    const group = possible.find((name) => name === draft.value.group) ?? possible[0];
+
+    async function connect() {
+        if (chain.length < 2) throw new Error(t("chain_too_short"));
+        if (!group) throw new Error(t("chain_without_group"));
+        await setChain(chain);
+        await call("switch_proxy_node", { groupName: group, proxyName: exit!, unfix: false });
+    }
+    const end = inUse.length > 0 && <Button failure={t("chain_failed")} onClick={() => setChain(null).then(close)}>{t("end_chain")}</Button>;
+    return (
+        <Dialog size="large" title={t("chain")} edited={draft.edited} submit={t("use_chain")} failure={t("chain_failed")} onSubmit={connect} buttons={end}>
+            <p class="hint">{t("chain_hint")}</p>
+            <div class="chain-sides">
+                <NodePicker without={chain} onPick={(name) => draft.set({ chain: [...chain, name] })} />
+                <div class="panel hops">
+                    {chain.length === 0 ? <Empty text={t("chain_too_short")} /> : (
+                        <Reorder items={chain} keyOf={(name) => name} nameOf={(name) => name} onMove={(from, to) => draft.set({ chain: moved(chain, from, to) })}>
+                            {(name, handle, index) => (
+                                <>
+                                    {handle}<span class="badge">{index + 1}</span><span class="name"><bdi>{name}</bdi></span>
+                                    <Button icon="close" title={t("remove")} onClick={() => draft.set({ chain: chain.filter((other) => other !== name) })} />
+                                </>
+                            )}
+                        </Reorder>
+                    )}
+                </div>
+            </div>
+            {group && (
+                <FormRow label={t("chain_group")}>
+                    <Select {...draft.bind("group")} value={group} options={possible.map((name) => [name, name])} />
+                </FormRow>
+            )}
+        </Dialog>
+    );
+}
+
+function NodePicker({ without, onPick }: { without: string[]; onPick(name: string): void }) {
+    const search = useSignal("");
+    const wanted = search.value.trim().toLowerCase();
+    const names = ownNodes().filter((name) => !without.includes(name) && name.toLowerCase().includes(wanted));
+    return (
+        <div class="picker">
+            <div class="tools"><SearchField label={t("search_nodes")} {...bind(search)} /></div>
+            <div class="panel fill">
+                {names.length === 0 ? <Empty text={t("no_match")} /> : (
+                    <VirtualList items={names} rowHeight={34} keyOf={(name) => name} label={t("search_nodes")}>
+                        {(name) => (
+                            <button type="button" class="list-choice" tabIndex={-1} onClick={() => onPick(name)}>
+                                <Icon name="add" /><span class="name"><bdi>{name}</bdi></span>
+                            </button>
+                        )}
+                    </VirtualList>
+                )}
+            </div>
+        </div>
+    );
+}

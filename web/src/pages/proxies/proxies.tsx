@@ -1,0 +1,132 @@
+// The core's groups with their nodes, to choose from and to test.
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { attempt } from "../../action.ts";
+import { Button } from "../../parts/button.tsx";
+import { CutName } from "../../parts/cut_name.tsx";
+import { DialogButton } from "../../parts/dialog.tsx";
+import { bind, SearchField } from "../../parts/form.tsx";
+import { Icon } from "../../parts/icon.tsx";
+import { Empty, Loaded, Page, useSize, WithCore } from "../../parts/layout.tsx";
+import { OutsideIcon } from "../../parts/outside_icon.tsx";
+import { type ListControl, VirtualList } from "../../parts/virtual_list.tsx";
+import { followLink } from "../../route.ts";
+import { coreRuns } from "../../run_state.ts";
+import { changeSettings, settings } from "../../settings.ts";
+import { t } from "../../texts.ts";
+import { openChainDialog } from "./chain_dialog.tsx";
+import { ModeChoice, NodeDelay } from "./controls.tsx";
+import { isGroupTested, testGroup } from "./delays.ts";
+import { LetterIndex } from "./letter_index.tsx";
+import { ProvidersDialog } from "./providers_dialog.tsx";
+import { columns, fastestFirst, isOpen, type Row, rows, search, toggle } from "./rows.ts";
+import { canChoose, choose, currentOf, type Group, type Member, mode, recordOf, view } from "./state.ts";
+import "./proxies.css";
+
+export function Proxies() {
+    return (
+        <Page name="proxies" buttons={coreRuns.value && <PageButtons />}>
+            <Tools />
+            <WithCore><Loaded from={view.value}>{() => <Groups />}</Loaded></WithCore>
+        </Page>
+    );
+}
+
+function PageButtons() {
+    return (
+        <>
+            {view.value.answer?.providers.length ? <DialogButton icon="providers" dialog={<ProvidersDialog />}>{t("providers")}</DialogButton> : null}
+            <Button icon="chain" failure={t("load_failed")} onClick={openChainDialog}>{t("chain")}</Button>
+        </>
+    );
+}
+
+function Tools() {
+    return (
+        <div class="tools">
+            <ModeChoice />
+            <SearchField label={t("search_nodes")} {...bind(search)} />
+            <Button icon="sort" title={t("fastest_first")} pressed={fastestFirst.value} onClick={() => void (fastestFirst.value = !fastestFirst.value)} />
+        </div>
+    );
+}
+
+const narrowestNode = 190;
+const automaticColumns = 6;
+
+function Groups() {
+    const place = useRef<HTMLDivElement>(null);
+    const list = useRef<ListControl>(null);
+    const { width } = useSize(place);
+    const wanted = settings.value.proxy_layout_column;
+    const across = wanted < automaticColumns ? wanted : Math.max(1, Math.floor(width / narrowestNode));
+    useLayoutEffect(() => void (columns.value = across), [across]);
+    return (
+        <div class="groups" ref={place}>
+            {rows.value.length === 0 ? <NoGroups /> : (
+                <VirtualList items={rows.value} rowHeight={60} keyOf={(row) => row.key} headingOf={(row) => row.heading ?? row}
+                    label={t("proxies")} resetOn={search.value} control={list}>
+                    {(row) => row.members ? <Members row={row} /> : <Heading group={row.group} />}
+                </VirtualList>
+            )}
+            {mode.value === "rule" && <LetterIndex onJump={(index) => list.current?.scrollToRow(index)} />}
+        </div>
+    );
+}
+
+function NoGroups() {
+    if (search.value) return <Empty text={t("no_match")} />;
+    return <Empty text={t("no_groups")} hint={t("no_groups_hint")}><a href="/profile" onClick={followLink}>{t("to_profiles")}</a></Empty>;
+}
+
+const leastDrag = 60;
+
+function Heading({ group }: { group: Group }) {
+    const { enable_group_icon, proxy_group_tools_position } = settings.value;
+    const pressedAt = useRef(0);
+    // A heading that is dragged sideways takes its tools to that side; `detail` is 0 for a key.
+    function onClick({ clientX, detail }: MouseEvent) {
+        const dragged = detail === 0 ? 0 : clientX - pressedAt.current;
+        if (Math.abs(dragged) < leastDrag) return toggle(group);
+        const failure = t("setting_failed", { name: t("proxy_group_tools_position") });
+        void attempt(failure, () => changeSettings({ proxy_group_tools_position: dragged < 0 ? "left" : "right" }));
+    }
+    // A group that spreads its connections uses no node in particular.
+    const current = currentOf(group) ?? (canChoose(group) && t("no_node"));
+    return (
+        <div class="group" role="gridcell" data-tools={proxy_group_tools_position}>
+            <button class="fold" tabIndex={-1} aria-expanded={isOpen(group)} onPointerDown={({ clientX }) => void (pressedAt.current = clientX)} onClick={onClick}>
+                <Icon name="open" />
+                {enable_group_icon && group.icon && <OutsideIcon source={group.icon} />}
+                <span class="pick">
+                    <span class="name"><bdi>{group.name}</bdi></span>
+                    <span class="about">{group.type}{current && <> · <bdi>{current}</bdi></>}</span>
+                </span>
+                <span class="badge">{group.members.length}</span>
+            </button>
+            <Button icon="test" tabIndex={-1} title={t("test_group", { group: group.name })} busy={isGroupTested(group)} onClick={() => testGroup(group)} />
+        </div>
+    );
+}
+
+function Members({ row: { group, members } }: { row: Row }) {
+    return (
+        <div class="members" style={{ "--columns": String(columns.value) }}>
+            {members!.map((member, at) => <Node key={at} group={group} member={member} />)}
+        </div>
+    );
+}
+
+function Node({ group, member }: { group: Group; member: Member }) {
+    const isCurrent = currentOf(group) === member.name;
+    const isKept = group.fixed === member.name && group.type !== "Selector";
+    return (
+        <div class="node" role="gridcell" data-current={isCurrent || undefined}>
+            <button class="pick" tabIndex={-1} disabled={!canChoose(group)} aria-pressed={isCurrent} title={isKept ? t("release_node") : member.name}
+                onClick={() => choose(group, member.name)}>
+                <CutName name={member.name} />
+                <span class="about">{isKept && <Icon name="kept" />}{recordOf(member)?.type}</span>
+            </button>
+            <NodeDelay group={group} member={member} tabIndex={-1} />
+        </div>
+    );
+}

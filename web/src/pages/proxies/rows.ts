@@ -1,0 +1,52 @@
+// The rows of the list: what the user has opened, searched for and sorted.
+import { computed, signal } from "@preact/signals";
+import { delayOf } from "./delays.ts";
+import { type Group, groups, type Member } from "./state.ts";
+
+// A group's own row, or one with as many of its members as stand side by side.
+export interface Row {
+    group: Group;
+    members?: Member[];
+    key: string;
+    heading?: Row; // the group's own row, over its members
+}
+
+export const columns = signal(3);
+export const search = signal("");
+export const fastestFirst = signal(false);
+
+// Until the user opens or closes one, the first group is open.
+const chosenOpen = signal<ReadonlySet<string> | undefined>(undefined);
+const open = computed(() => chosenOpen.value ?? new Set(groups.value.slice(0, 1).map((group) => group.name)));
+
+export const isOpen = (group: Group) => search.value.trim() !== "" || open.value.has(group.name);
+
+export function toggle(group: Group) {
+    const names = new Set(open.peek());
+    if (!names.delete(group.name)) names.add(group.name);
+    chosenOpen.value = names;
+}
+
+// Untested nodes come before those that don't answer.
+function sorted(members: Member[]): Member[] {
+    const place = (delay = 1e9) => delay || 2e9;
+    return members.map((member) => [place(delayOf(member)), member] as const).sort(([a], [b]) => a - b).map(([, member]) => member);
+}
+
+export const rows = computed(() => {
+    const wanted = search.value.trim().toLowerCase();
+    const across = columns.value;
+    const all: Row[] = [];
+    for (const group of groups.value) {
+        const found = wanted ? group.members.filter(({ name }) => name.toLowerCase().includes(wanted)) : group.members;
+        if (wanted && found.length === 0) continue;
+        const heading = { group, key: `group ${group.name}` };
+        all.push(heading);
+        if (!isOpen(group)) continue;
+        const members = fastestFirst.value ? sorted(found) : found;
+        for (let at = 0; at < members.length; at += across) {
+            all.push({ group, members: members.slice(at, at + across), key: `${at} ${group.name}`, heading });
+        }
+    }
+    return all;
+});

@@ -1,0 +1,81 @@
+// The rules that the core goes through for each connection, in their order.
+import { computed, signal } from "@preact/signals";
+import { call } from "../../bridge.ts";
+import { lastUpdate } from "../../format.ts";
+import { live } from "../../live.ts";
+import { DialogButton } from "../../parts/dialog.tsx";
+import { bind, SearchField } from "../../parts/form.tsx";
+import { Empty, Loaded, Page, WithCore } from "../../parts/layout.tsx";
+import { ProviderEntry, ProviderList } from "../../parts/providers.tsx";
+import { type Column, Table } from "../../parts/table.tsx";
+import { coreChanges, coreRuns } from "../../run_state.ts";
+import { t } from "../../texts.ts";
+import { now } from "../../visibility.ts";
+
+const rules = live(async () => (await call("plugin:mihomo|get_rules")).rules, ...coreChanges);
+const providers = live(async () => {
+    const { providers } = await call("plugin:mihomo|get_rule_providers");
+    return Object.values(providers).sort((a, b) => a.name.localeCompare(b.name));
+}, ...coreChanges);
+
+const filter = signal("");
+const searchTexts = computed(() => (rules.value.answer ?? []).map(({ type, payload, proxy }) => `${type}\n${payload}\n${proxy}`.toLowerCase()));
+
+// The table's items are places in the list, since older cores don't number their rules.
+const found = computed(() => {
+    const wanted = filter.value.trim().toLowerCase();
+    const places = (rules.value.answer ?? []).map((_, place) => place);
+    const texts = wanted ? searchTexts.value : undefined;
+    return texts ? places.filter((place) => texts[place]!.includes(wanted)) : places;
+});
+
+const ruleAt = (place: number) => rules.peek().answer?.[place];
+const targetColors: Record<string, string> = { "DIRECT": "good", "REJECT": "bad", "REJECT-DROP": "bad" };
+
+function target(place: number) {
+    const name = ruleAt(place)?.proxy ?? "";
+    return <bdi class="toned" data-color={Object.hasOwn(targetColors, name) ? targetColors[name] : "accent"}>{name}</bdi>;
+}
+
+const columns: Column<number>[] = [
+    { name: "number", width: 44, numeric: true, cell: (place) => <span class="hint">{place + 1}</span> },
+    { name: "type", width: 100, grows: 1.2, cell: (place) => ruleAt(place)?.type },
+    { name: "matches", width: 120, grows: 3, cell: (place) => <bdi dir="ltr" title={ruleAt(place)?.payload}>{ruleAt(place)?.payload}</bdi> },
+    { name: "target", width: 80, grows: 1.4, cell: target },
+];
+
+export function Rules() {
+    return (
+        <Page name="rules" buttons={coreRuns.value && <ProvidersButton />}>
+            <div class="tools"><SearchField label={t("filter")} {...bind(filter)} /></div>
+            <WithCore><List /></WithCore>
+        </Page>
+    );
+}
+
+function List() {
+    const empty = <Loaded from={rules.value}>{(all) => <Empty text={t(all.length > 0 ? "no_match" : "no_rules")} />}</Loaded>;
+    return (
+        <>
+            <Table items={found.value} columns={columns} keyOf={(place) => place} label={t("rules")} resetOn={filter.value} empty={empty} />
+            <p class="hint">{t("rule_count", { count: found.value.length })}</p>
+        </>
+    );
+}
+
+function ProvidersButton() {
+    return providers.value.answer?.length ? <DialogButton icon="providers" dialog={<ProvidersDialog />}>{t("providers")}</DialogButton> : null;
+}
+
+const update = (providerName: string) => call("plugin:mihomo|update_rule_provider", { providerName });
+
+function ProvidersDialog() {
+    const all = providers.value.answer ?? [];
+    return (
+        <ProviderList names={all.map(({ name }) => name)} update={update} refresh={providers.refresh}>
+            {all.map(({ name, vehicleType, behavior, ruleCount, updatedAt }) => (
+                <ProviderEntry key={name} name={name} about={[vehicleType, behavior, t("rule_count", { count: ruleCount }), lastUpdate(updatedAt, now.value)]} />
+            ))}
+        </ProviderList>
+    );
+}

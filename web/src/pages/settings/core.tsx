@@ -1,0 +1,76 @@
+// The core's own settings, its build, and the service.
+import { useSignal } from "@preact/signals";
+import { type Arguments, call, CallFailure } from "../../bridge.ts";
+import { coreVersion } from "../../facts.ts";
+import { openServiceDialog, serviceState } from "../../frame/service_dialog.tsx";
+import { live } from "../../live.ts";
+import { tellSuccess } from "../../notices.ts";
+import { Button } from "../../parts/button.tsx";
+import { Select, Switch } from "../../parts/form.tsx";
+import { coreChanges, coreRuns, runState } from "../../run_state.ts";
+import { inTurn, settings, storedSettings } from "../../settings.ts";
+import { t, type TextName } from "../../texts.ts";
+import { changing, custom } from "./rows.tsx";
+
+const baseConfig = live(() => call("plugin:mihomo|get_base_config"), ...coreChanges);
+const runningConfig = () => coreRuns.value ? baseConfig.value.answer : undefined;
+
+export const patchCore = (payload: Arguments<"patch_brask_config">["payload"]) => inTurn(() => call("patch_brask_config", { payload }));
+
+// For a control whose change takes a while: it shows the wanted value meanwhile, and then the real one.
+export function useSlowChange<T>(name: TextName, real: T, change: (value: T) => Promise<unknown>) {
+    const wanted = useSignal<{ value: T } | undefined>(undefined);
+    async function onChange(value: T) {
+        const mine = wanted.value = { value };
+        await changing(name, () => change(value));
+        if (wanted.peek() === mine) wanted.value = undefined;
+    }
+    return { value: wanted.value ? wanted.value.value : real, onChange };
+}
+
+export const coreToggle = (name: TextName, key: string, field: "allowLan" | "ipv6" | "unifiedDelay") => custom(name, () => {
+    const config = runningConfig();
+    return <Switch disabled={!config} {...useSlowChange(name, config?.[field] ?? false, (on) => patchCore({ [key]: on }).then(baseConfig.refresh))} />;
+});
+
+const logLevels = ["silent", "error", "warning", "info", "debug"] as const;
+
+export function CoreLogLevel() {
+    const config = runningConfig();
+    const change = (level: string) => patchCore({ "log-level": level }).then(baseConfig.refresh);
+    return (
+        <Select disabled={!config} options={logLevels.map((level) => [level, t(`level_${level}`)])}
+            {...useSlowChange("core_log_level", config?.logLevel.toLowerCase() ?? "info", change)} />
+    );
+}
+
+async function changeBuild(braskCore: string) {
+    const failure = await inTurn(() => call("change_brask_core", { braskCore }));
+    await Promise.all([storedSettings.refresh(), coreVersion.refresh()]);
+    if (failure) throw new CallFailure(failure);
+}
+
+export function CoreBuild() {
+    const options = [["tolmo-mihomo", t("build_stable")], ["tolmo-mihomo-alpha", t("build_alpha")]] as const;
+    return <Select options={options} {...useSlowChange("brask_core", settings.value.brask_core, changeBuild)} />;
+}
+
+async function upgrade() {
+    const { upgraded } = await call("upgrade_brask_core", { force: false });
+    await coreVersion.refresh();
+    tellSuccess(t(upgraded ? "core_upgraded" : "up_to_date"));
+}
+
+export function CoreUpgrade() {
+    return (
+        <>
+            <span class="hint">{coreRuns.value && coreVersion.value.answer}</span>
+            <Button failure={t("core_upgrade_failed")} onClick={upgrade}>{t("update")}</Button>
+        </>
+    );
+}
+
+export function ServiceControl() {
+    const state = runState.value.answer;
+    return <><span class="hint">{state && serviceState(state)}</span><Button onClick={() => openServiceDialog()}>{t("manage")}</Button></>;
+}

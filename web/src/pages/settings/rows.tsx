@@ -1,0 +1,60 @@
+// The kinds of rows of the settings. A row is called by the text `name`, and explained by `${name}_hint`
+// if there is such a text. It acts at once; a refused control springs back, and a notice says why.
+import { useSignal } from "@preact/signals";
+import type { ComponentType, VNode } from "preact";
+import { attempt } from "../../action.ts";
+import { tellFailure } from "../../notices.ts";
+import { Button } from "../../parts/button.tsx";
+import { openDialog } from "../../parts/dialog.tsx";
+import { type Options, Select, Switch, TextField, type TextProps } from "../../parts/form.tsx";
+import { changeSettings, type Settings, settings } from "../../settings.ts";
+import { t, type TextName } from "../../texts.ts";
+
+export interface Row {
+    name: TextName;
+    Control: ComponentType;
+}
+
+// The settings of one type, which are called by a text of their own name.
+type Named<T> = { [Name in keyof Settings]: Settings[Name] extends T ? Name : never }[keyof Settings] & TextName;
+
+export const changing = (name: TextName, change: () => unknown) => attempt(t("setting_failed", { name: t(name) }), change);
+const set = (name: keyof Settings & TextName, value: unknown) => changing(name, () => changeSettings({ [name]: value }));
+
+export const custom = (name: TextName, Control: ComponentType): Row => ({ name, Control });
+
+export const toggle = (name: Named<boolean>) =>
+    custom(name, () => <Switch value={settings.value[name]} onChange={(on) => set(name, on)} />);
+
+export const SettingSelect = ({ name, options }: { name: Named<string | number>; options: Options<string | number> }) =>
+    <Select value={settings.value[name]} options={options} onChange={(value) => set(name, value)} />;
+
+export const select = (name: Named<string | number>, options: () => Options<string | number>) =>
+    custom(name, () => <SettingSelect name={name} options={options()} />);
+
+// Options by the names of their texts: labelled({ light: "theme_light", dark: "theme_dark" })
+export const labelled = (texts: Record<string, TextName>) => () => Object.entries(texts).map(([value, name]) => [value, t(name)] as const);
+
+// What is typed counts on Enter, or when the focus leaves.
+export function SettingField({ name, parse, ...field }: Partial<TextProps> & { name: Named<string | number>; parse(text: string): unknown }) {
+    const typed = useSignal<string | undefined>(undefined);
+    function commit({ validity, validationMessage, value }: HTMLInputElement) {
+        const outOfRange = field.type === "number" && t("number_range", { min: field.min!, max: field.max! });
+        if (validity.valid) void set(name, parse(value));
+        else tellFailure(t("setting_failed", { name: t(name) }), outOfRange || validationMessage);
+        typed.value = undefined;
+    }
+    return <TextField {...field} value={typed.value ?? String(settings.value[name])} onChange={(text) => void (typed.value = text)} onCommit={commit} />;
+}
+
+export const number = (name: Named<number>, min: number, max: number) =>
+    custom(name, () => <SettingField required type="number" name={name} min={min} max={max} parse={Number} />);
+
+export const text = (name: Named<string>, placeholder: string) =>
+    custom(name, () => <SettingField name={name} placeholder={placeholder} parse={(typed) => typed.trim()} />);
+
+export const command = (name: TextName, label: TextName, run: () => unknown, success?: TextName) => custom(name, () => (
+    <Button failure={t("command_failed", { name: t(name) })} success={success && t(success)} onClick={run}>{t(label)}</Button>
+));
+
+export const dialog = (name: TextName, content: VNode) => command(name, "edit", () => openDialog(content));

@@ -1,0 +1,137 @@
+// Every setting and command of the page, in its place.
+import { call } from "../../bridge.ts";
+import { inUnit } from "../../format.ts";
+import { languages, resolveLanguage } from "../../languages.ts";
+import { openDialog } from "../../parts/dialog.tsx";
+import { Select } from "../../parts/form.tsx";
+import { routes } from "../../route.ts";
+import { restartCore } from "../../run_state.ts";
+import { changeSettings, settings } from "../../settings.ts";
+import { t, type TextName } from "../../texts.ts";
+import { usualTestAddress } from "../proxies/delays.ts";
+import { editStyleSheet, MenuOrderDialog, ThemeDialog } from "./appearance.tsx";
+import { LocalBackups, WebDavBackups, WebDavDialog } from "./backups.tsx";
+import { CoreBuild, CoreLogLevel, coreToggle, CoreUpgrade, ServiceControl } from "./core.tsx";
+import { DashboardsDialog, openControllerDialog, openTunDialog } from "./core_dialogs.tsx";
+import { DnsSwitch, openDnsEditor } from "./dns.tsx";
+import { StartupScript, trayIcon } from "./files.tsx";
+import { hotkeyRows } from "./hotkeys.tsx";
+import { Ports } from "./ports_dialog.tsx";
+import { changing, command, custom, dialog, labelled, number, type Row, select, text, toggle } from "./rows.tsx";
+import { BypassDialog, editPacScript, ProxyEnvironment, ProxyHost } from "./system_proxy.tsx";
+import { UpdateCheck } from "./update.tsx";
+
+const LanguageChoice = () => (
+    <Select value={resolveLanguage(settings.value.language || navigator.language)} options={Object.entries(languages).map(([code, { name }]) => [code, name])}
+        onChange={(language: string) => changing("language", () => changeSettings({ language }))} />
+);
+
+const logAges = () => [[0, t("never")] as const, ...[1, 7, 30, 90].map((days, index) => [index + 1, inUnit(days, "day")] as const)];
+const columnCounts = () => [[6, t("automatic")] as const, ...[1, 2, 3, 4, 5].map((count) => [count, String(count)] as const)];
+
+export const sections: [name: TextName, rows: Row[]][] = [
+    ["section_appearance", [
+        custom("language", LanguageChoice),
+        select("theme_mode", labelled({ system: "theme_system", light: "theme_light", dark: "theme_dark" })),
+        dialog("theme_setting", <ThemeDialog />),
+        command("css_injection", "edit", editStyleSheet),
+        select("start_page", labelled(routes)),
+        dialog("menu_order", <MenuOrderDialog />),
+        select("menu_icon", labelled({ monochrome: "icons_monochrome", colorful: "icons_colorful", disable: "none" })),
+        toggle("collapse_navbar"),
+        select("notice_position", labelled({ "top-right": "top_right", "top-left": "top_left", "bottom-right": "bottom_right", "bottom-left": "bottom_left" })),
+        toggle("traffic_graph"),
+        toggle("enable_memory_usage"),
+        toggle("pause_render_traffic_stats_on_blur"),
+    ]],
+    ["section_start", [
+        toggle("enable_auto_launch"),
+        toggle("enable_silent_start"),
+        custom("startup_script", StartupScript),
+        command("lightweight_mode", "enter_now", () => call("entry_lightweight_mode")),
+        toggle("enable_auto_light_weight_mode"),
+        number("auto_light_weight_minutes", 1, 1440),
+    ]],
+    ["enable_system_proxy", [
+        toggle("enable_proxy_guard"),
+        number("proxy_guard_duration", 1, 86_400),
+        dialog("system_proxy_bypass", <BypassDialog />),
+        custom("proxy_host", ProxyHost),
+        toggle("proxy_auto_config"),
+        command("pac_file_content", "edit", editPacScript),
+        custom("env_type", ProxyEnvironment),
+    ]],
+    ["section_core", [
+        custom("ports", Ports),
+        coreToggle("allow_lan", "allow-lan", "allowLan"),
+        coreToggle("ipv6", "ipv6", "ipv6"),
+        coreToggle("unified_delay", "unified-delay", "unifiedDelay"),
+        custom("core_log_level", CoreLogLevel),
+        command("enable_tun_mode", "edit", openTunDialog),
+        command("enable_external_controller", "edit", openControllerDialog),
+        dialog("web_ui_list", <DashboardsDialog />),
+    ]],
+    ["dns", [
+        custom("dns_override", DnsSwitch),
+        command("dns_config", "edit", openDnsEditor),
+        command("dns_cache", "clear", () => call("plugin:mihomo|flush_dns"), "cleared"),
+        command("fake_ip_cache", "clear", () => call("plugin:mihomo|flush_fakeip"), "cleared"),
+    ]],
+    ["section_core_build", [
+        custom("brask_core", CoreBuild),
+        custom("core_version", CoreUpgrade),
+        command("restart_core", "restart", restartCore, "core_restarted"),
+        command("geo_data", "update", () => call("plugin:mihomo|update_geo"), "geo_data_updated"),
+        custom("service", ServiceControl),
+    ]],
+    ["proxies", [
+        toggle("auto_close_connection"),
+        toggle("auto_switch_selector_group"),
+        text("default_latency_test", usualTestAddress),
+        number("default_latency_timeout", 100, 32_767),
+        toggle("enable_auto_delay_detection"),
+        number("auto_delay_detection_interval_minutes", 1, 1440),
+        toggle("enable_builtin_enhanced"),
+        select("proxy_layout_column", columnCounts),
+        toggle("enable_group_icon"),
+        select("proxy_group_tools_position", labelled({ right: "right", left: "left" })),
+        toggle("enable_hover_jump_navigator"),
+        number("hover_jump_navigator_delay", 0, 5000),
+    ]],
+    ["section_tray", [
+        select("tray_event", labelled({
+            main_window: "show_window", tray_menu: "show_menu", system_proxy: "hotkey_toggle_system_proxy", tun_mode: "hotkey_toggle_tun_mode", disable: "do_nothing",
+        })),
+        select("tray_proxy_groups_display_mode", labelled({ default: "in_submenu", inline: "in_main_menu", disable: "none" })),
+        toggle("tray_inline_outbound_modes"),
+        trayIcon("common"),
+        trayIcon("sysproxy"),
+        trayIcon("tun"),
+    ]],
+    ["section_hotkeys", [toggle("enable_global_hotkey"), ...hotkeyRows]],
+    ["section_backups", [
+        command("local_backups", "manage", () => openDialog(<LocalBackups />)),
+        toggle("enable_auto_backup_schedule"),
+        number("auto_backup_interval_hours", 1, 168),
+        toggle("auto_backup_on_change"),
+        dialog("webdav_server", <WebDavDialog />),
+        command("webdav_backups", "manage", () => openDialog(<WebDavBackups />)),
+    ]],
+    ["section_about", [
+        custom("version", UpdateCheck),
+        toggle("auto_check_update"),
+        select("app_log_level", labelled({
+            silent: "level_silent", error: "level_error", warn: "level_warning", info: "level_info", debug: "level_debug", trace: "level_trace",
+        })),
+        number("app_log_max_size", 1, 1_048_576),
+        number("app_log_max_count", 1, 1000),
+        select("auto_log_clean", logAges),
+        command("open_app_dir", "open", () => call("open_app_dir")),
+        command("open_core_dir", "open", () => call("open_core_dir")),
+        command("open_logs_dir", "open", () => call("open_logs_dir")),
+        command("diagnostic_info", "copy", () => call("export_diagnostic_info"), "copied"),
+        command("devtools", "open", () => call("open_devtools")),
+        command("restart_app", "restart", () => call("restart_app")),
+        command("exit_app", "exit", () => call("exit_app")),
+    ]],
+];

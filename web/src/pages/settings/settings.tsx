@@ -1,0 +1,42 @@
+// All settings on one page, made from the table in sections.tsx.
+import { signal } from "@preact/signals";
+import { bind, FormRow, SearchField } from "../../parts/form.tsx";
+import { Empty, Page } from "../../parts/layout.tsx";
+import { isTextName, t, type TextName } from "../../texts.ts";
+import type { Row } from "./rows.tsx";
+import { sections } from "./sections.tsx";
+import "./settings.css";
+
+const filter = signal("");
+
+function hintOf({ name }: Row): string | undefined {
+    const hint = `${name}_hint`;
+    return isTextName(hint) ? t(hint) : undefined;
+}
+
+function matching(section: TextName, rows: Row[]): Row[] {
+    const words = filter.value.toLowerCase().split(/\s+/);
+    return rows.filter((row) => {
+        const text = `${t(section)} ${t(row.name)} ${hintOf(row) ?? ""}`.toLowerCase();
+        return words.every((word) => text.includes(word));
+    });
+}
+
+export function SettingsPage() {
+    const shown = sections.map(([name, rows]) => [name, matching(name, rows)] as const).filter(([, rows]) => rows.length > 0);
+    return (
+        <Page name="settings" buttons={<SearchField label={t("search_settings")} {...bind(filter)} />}>
+            <div class="sections">
+                {shown.map(([name, rows]) => (
+                    <section key={name} aria-label={t(name)}>
+                        <h2>{t(name)}</h2>
+                        <div class="panel lines">
+                            {rows.map((row) => <FormRow key={row.name} label={t(row.name)} hint={hintOf(row)}><row.Control /></FormRow>)}
+                        </div>
+                    </section>
+                ))}
+                {shown.length === 0 && <Empty text={t("no_match")} />}
+            </div>
+        </Page>
+    );
+}

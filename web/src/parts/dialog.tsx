@@ -1,0 +1,139 @@
+// Modal dialogs, one over the other:
+//
+//     openDialog(<PortsDialog />);
+//
+//     function PortsDialog() {
+//         return <Dialog title={t("ports")} edited={draft.edited} onSubmit={save}>…</Dialog>;
+//     }
+//
+// Esc closes one, after a question if it is `edited`, and the focus returns to where it was.
+import { signal } from "@preact/signals";
+import { type ComponentChildren, createContext, type VNode } from "preact";
+import { useContext, useId, useLayoutEffect, useRef } from "preact/hooks";
+import { useAction } from "../action.ts";
+import { t } from "../texts.ts";
+import { Button } from "./button.tsx";
+import { Failure } from "./message.tsx";
+import { Notices } from "./notices.tsx";
+import "./dialog.css";
+
+interface Layer {
+    key: number;
+    content: VNode;
+    close(): void;
+}
+
+const layers = signal<readonly Layer[]>([]);
+const OwnLayer = createContext<Layer>(undefined!);
+let opened = 0;
+
+// `onClosed` runs however it is closed.
+export function openDialog(content: VNode, onClosed?: () => void) {
+    const layer: Layer = {
+        key: ++opened,
+        content,
+        close() {
+            layers.value = layers.peek().filter((other) => other !== layer);
+            onClosed?.();
+        },
+    };
+    layers.value = [...layers.peek(), layer];
+}
+
+export const useCloseDialog = () => useContext(OwnLayer).close;
+
+// Once in the frame.
+export function DialogsAndNotices() {
+    return (
+        <>
+            {layers.value.map((layer) => <OwnLayer.Provider key={layer.key} value={layer}>{layer.content}</OwnLayer.Provider>)}
+            {layers.value.length === 0 && <Notices />}
+        </>
+    );
+}
+
+// All outside the uppermost dialog is inert, so the notices move into it.
+export function NoticesOnTop() {
+    return useContext(OwnLayer) === layers.value.at(-1) ? <Notices /> : null;
+}
+
+// Shows a <dialog> for as long as the component lives.
+export function useModal() {
+    const element = useRef<HTMLDialogElement>(null);
+    useLayoutEffect(() => {
+        const dialog = element.current!;
+        dialog.showModal();
+        return () => dialog.close(); // which gives the focus back
+    }, []);
+    return element;
+}
+
+interface Props {
+    title: string;
+    size?: "small" | "large";
+    edited?: boolean;
+    // Closes the dialog, unless it returns false or fails; a failure shows in the dialog.
+    onSubmit?(): unknown;
+    submit?: string;
+    failure?: string;
+    danger?: boolean;
+    buttons?: ComponentChildren; // further ones, at the start of the footer
+    children?: ComponentChildren;
+}
+
+export function Dialog({ title, size, edited, onSubmit, submit = t("save"), failure = t("save_failed"), danger, buttons, children }: Props) {
+    const close = useCloseDialog();
+    const element = useModal();
+    const saving = useAction();
+    const titleId = useId();
+
+    async function leave() {
+        if (!edited || await confirm({ title: t("discard_question"), text: t("discard_hint"), action: t("discard") })) close();
+    }
+    function onKeyDown(key: KeyboardEvent) {
+        if (key.defaultPrevented) return;
+        if (key.key === "Escape") void leave();
+        else if (key.ctrlKey && key.code === "KeyS") element.current!.querySelector("form")!.requestSubmit();
+        else return;
+        key.preventDefault();
+    }
+    function save(event: Event) {
+        event.preventDefault();
+        if (onSubmit) void saving.run(async () => await onSubmit() === false || close());
+    }
+    function cancel(event: Event) {
+        if (event.target !== element.current) return; // that of a file field
+        event.preventDefault();
+        void leave();
+    }
+    return (
+        <dialog class="dialog" data-size={size} ref={element} aria-labelledby={titleId} onKeyDown={onKeyDown} onCancel={cancel}>
+            <form onSubmit={save}>
+                <h2 id={titleId}>{title}</h2>
+                <div class="dialog-body">{children}</div>
+                {saving.failure ? <Failure text={failure} failure={saving.failure} /> : null}
+                <footer>
+                    <div>{buttons}</div>
+                    <button type="button" class="button" onClick={leave}>{t(onSubmit ? "cancel" : "close")}</button>
+                    {onSubmit && <button class="button" data-kind={danger ? "danger" : "primary"} aria-busy={saving.busy}>{submit}</button>}
+                </footer>
+            </form>
+            <NoticesOnTop />
+        </dialog>
+    );
+}
+
+// Resolves with whether the user agrees. The focus begins on Cancel.
+export function confirm({ title, text, action }: { title: string; text: string; action: string }): Promise<boolean> {
+    return new Promise((answer) => openDialog(
+        <Dialog size="small" danger title={title} submit={action} onSubmit={() => answer(true)}><p>{text}</p></Dialog>,
+        () => answer(false),
+    ));
+}
+
+export const confirmDeletion = (name: string) =>
+    confirm({ title: t("delete_question", { name }), text: t("delete_hint"), action: t("delete") });
+
+export function DialogButton({ dialog, ...button }: { dialog: VNode } & Omit<Parameters<typeof Button>[0], "onClick">) {
+    return <Button {...button} onClick={() => openDialog(dialog)} />;
+}

@@ -1,0 +1,157 @@
+// Controls, and the row that labels them. Each takes a `value` and calls `onChange`:
+//
+//     const draft = useDraft({ name: "", enabled: true });
+//     <FormRow label={t("name")}><TextField required {...draft.bind("name")} /></FormRow>
+//
+// A control outside a row, or the second one in a row, needs a `label` of its own.
+import { useSignal } from "@preact/signals";
+import { type ComponentChildren, createContext } from "preact";
+import { useContext, useId, useRef } from "preact/hooks";
+import { t } from "../texts.ts";
+import { Button } from "./button.tsx";
+import { Icon } from "./icon.tsx";
+import "./form.css";
+
+export interface Bound<T> {
+    value: T;
+    onChange(value: T): unknown;
+    label?: string;
+    disabled?: boolean;
+}
+
+// What a dialog's user has entered so far.
+export function useDraft<T extends object>(initial: T) {
+    const first = useRef(initial).current;
+    const draft = useSignal(first);
+    const set = (patch: Partial<T>) => void (draft.value = { ...draft.peek(), ...patch });
+    return {
+        value: draft.value,
+        edited: JSON.stringify(draft.value) !== JSON.stringify(first),
+        set,
+        bind: <K extends keyof T>(name: K): Bound<T[K]> =>
+            ({ value: draft.value[name], onChange: (value) => set({ [name]: value } as unknown as Partial<T>) }),
+    };
+}
+
+const RowId = createContext<string | undefined>(undefined);
+
+function useLabel(label?: string) {
+    const id = useContext(RowId);
+    return label ? { "aria-label": label } : { id, "aria-describedby": id && `${id}-hint` };
+}
+
+interface RowProps {
+    label: string;
+    hint?: ComponentChildren;
+    error?: string;
+    stacked?: boolean; // the control stands below the label, at full width
+    children: ComponentChildren;
+}
+
+export function FormRow({ label, hint, error, stacked, children }: RowProps) {
+    const id = useId();
+    return (
+        <div class="form-row" data-stacked={stacked} role="group" aria-labelledby={`${id}-label`}>
+            <div class="form-label">
+                <label id={`${id}-label`} for={id}>{label}</label>
+                {hint && <p class="hint" id={`${id}-hint`}>{hint}</p>}
+                {error && <p class="error" role="alert">{error}</p>}
+            </div>
+            <div class="form-control"><RowId.Provider value={id}>{children}</RowId.Provider></div>
+        </div>
+    );
+}
+
+export function Switch({ value, onChange, label, disabled }: Bound<boolean>) {
+    return <button type="button" class="switch" role="switch" {...useLabel(label)} aria-checked={value} disabled={disabled} onClick={() => onChange(!value)} />;
+}
+
+export type Options<T> = readonly (readonly [value: T, label: string])[];
+
+// A stored value that is none of the options shows as it is.
+export function Select<T extends string | number>({ value, onChange, options, label, disabled }: Bound<T> & { options: Options<T> }) {
+    const all: Options<T> = options.some(([option]) => option === value) ? options : [[value, String(value)], ...options];
+    function choose(select: HTMLSelectElement) {
+        const [chosen] = all[select.selectedIndex]!;
+        select.value = String(value); // until the caller takes the new one over
+        onChange(chosen);
+    }
+    return (
+        <select {...useLabel(label)} value={value} disabled={disabled} onChange={(event) => choose(event.currentTarget)}>
+            {all.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
+        </select>
+    );
+}
+
+// A few options side by side.
+export function Choice<T>({ value, onChange, options, label }: Bound<T> & { options: Options<NoInfer<T>> }) {
+    return (
+        <div class="choice" role="group" aria-label={label}>
+            {options.map(([option, text]) => (
+                <button key={text} type="button" aria-pressed={option === value} onClick={() => onChange(option)}>{text}</button>
+            ))}
+        </div>
+    );
+}
+
+export interface TextProps extends Bound<string> {
+    placeholder?: string;
+    required?: boolean;
+    prose?: boolean; // may be in any script; addresses and the like always run left to right
+    suggestions?: readonly string[];
+    onCommit?(input: HTMLInputElement): void; // on Enter, or when the focus leaves
+    type?: "text" | "password" | "number";
+    min?: number;
+    max?: number;
+}
+
+export function TextField({ value, onChange, onCommit, label, prose, suggestions, type = "text", ...rest }: TextProps) {
+    const list = useId();
+    return (
+        <>
+            <input {...useLabel(label)} {...rest} type={type as "text"} dir={prose ? "auto" : "ltr"} spellcheck={false} autocomplete="off"
+                list={suggestions && list} value={value} onInput={(event) => onChange(event.currentTarget.value)}
+                onChange={(event) => onCommit?.(event.currentTarget)} />
+            {suggestions && <datalist id={list}>{suggestions.map((text) => <option key={text} value={text} />)}</datalist>}
+        </>
+    );
+}
+
+export function SecretField(props: TextProps) {
+    const shown = useSignal(false);
+    return (
+        <>
+            <TextField {...props} type={shown.value ? "text" : "password"} />
+            <Button icon={shown.value ? "hide" : "show"} title={t(shown.value ? "hide" : "show")} onClick={() => void (shown.value = !shown.value)} />
+        </>
+    );
+}
+
+// Ctrl+F leads here, see `focusSearchField`.
+export function SearchField({ value, onChange, label }: Bound<string> & { label: string }) {
+    function clear(key: KeyboardEvent) {
+        if (key.key === "Enter") key.preventDefault(); // it would submit a dialog
+        if (key.key !== "Escape" || !value) return;
+        key.preventDefault();
+        onChange("");
+    }
+    return (
+        <label class="search">
+            <Icon name="search" />
+            <input type="search" aria-label={label} placeholder={label} spellcheck={false} value={value}
+                onInput={(event) => onChange(event.currentTarget.value)} onKeyDown={clear} />
+        </label>
+    );
+}
+
+export function focusSearchField(key: KeyboardEvent) {
+    if (!key.ctrlKey || key.code !== "KeyF" || key.defaultPrevented) return;
+    key.preventDefault();
+    const place = [...document.querySelectorAll("main, dialog")].at(-1);
+    const field = place?.querySelector<HTMLInputElement>(".search input");
+    field?.focus();
+    field?.select();
+}
+
+// For a control whose value is a signal: <SearchField {...bind(filter)} />
+export const bind = <T,>(to: { value: T }): Bound<T> => ({ value: to.value, onChange: (value) => void (to.value = value) });

@@ -1,0 +1,65 @@
+// A table on a VirtualList. It drops the columns that don't fit, and shows `empty` while it has no rows.
+// The caller sorts, by the `order` that a click on a heading sets.
+import type { Signal } from "@preact/signals";
+import type { ComponentChildren } from "preact";
+import { useRef } from "preact/hooks";
+import { t, type TextName } from "../texts.ts";
+import { Icon } from "./icon.tsx";
+import { useSize } from "./layout.tsx";
+import { type ListProps, VirtualList } from "./virtual_list.tsx";
+
+export interface Column<T, Name extends TextName = TextName> {
+    name: Name;
+    width: number; // the least, in pixels
+    grows?: number; // its share of the rest
+    rank?: number; // the column with the highest is dropped first; without one, never
+    numeric?: boolean;
+    cell(item: T): ComponentChildren;
+}
+
+export interface Order<Name> {
+    by: Name;
+    descending: boolean;
+}
+
+const gap = 12;
+const padding = 30;
+
+function fitting<C extends Column<never>>(columns: readonly C[], width: number): readonly C[] {
+    const needed = columns.reduce((sum, column) => sum + column.width + gap, padding - gap);
+    const last = Math.max(...columns.map(({ rank = 0 }) => rank));
+    return needed <= width || last === 0 ? columns : fitting(columns.filter(({ rank }) => rank !== last), width);
+}
+
+interface Props<T, Name extends TextName> extends Omit<ListProps<T>, "children" | "rowHeight"> {
+    columns: readonly Column<T, Name>[];
+    order?: Signal<Order<Name>>;
+    empty: ComponentChildren;
+}
+
+export function Table<T, Name extends TextName>({ columns, order, empty, ...list }: Props<T, Name>) {
+    const place = useRef<HTMLDivElement>(null);
+    const shown = fitting(columns, useSize(place).width);
+    const template = shown.map(({ width, grows }) => grows ? `minmax(0, ${grows}fr)` : `${width}px`).join(" ");
+    return (
+        <div class="table panel fill" ref={place} style={{ "--columns": template }}>
+            <div class="table-head" role="row">{shown.map((column) => <Heading key={column.name} column={column} order={order} />)}</div>
+            {list.items.length === 0 ? empty : (
+                <VirtualList {...list} rowHeight={30}>
+                    {(item) => shown.map(({ name, numeric, cell }) => <div key={name} role="gridcell" data-numeric={numeric}>{cell(item)}</div>)}
+                </VirtualList>
+            )}
+        </div>
+    );
+}
+
+function Heading<Name extends TextName>({ column: { name, numeric }, order }: { column: Column<never, Name>; order?: Signal<Order<Name>> }) {
+    if (!order) return <div role="columnheader" data-numeric={numeric}>{t(name)}</div>;
+    const { by, descending } = order.value;
+    const sort = () => void (order.value = { by: name, descending: by === name ? !descending : numeric ?? false });
+    return (
+        <div role="columnheader" data-numeric={numeric} aria-sort={by === name ? (descending ? "descending" : "ascending") : undefined}>
+            <button title={t(name)} onClick={sort}>{by === name && <Icon name={descending ? "down" : "up"} />}{t(name)}</button>
+        </div>
+    );
+}

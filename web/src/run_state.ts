@@ -1,0 +1,39 @@
+// How the core runs, and which way traffic reaches it.
+import { computed, effect, signal, untracked } from "@preact/signals";
+import { call } from "./bridge.ts";
+import { live } from "./live.ts";
+import { inTurn, settings } from "./settings.ts";
+import { visible } from "./visibility.ts";
+
+export const runState = live(() => call("get_runtime_state"), "tolmo://run-state-changed");
+export const coreRuns = computed(() => (runState.value.answer?.mode ?? "NotRunning") !== "NotRunning");
+
+// The events after which the core may answer otherwise.
+export const coreChanges = ["tolmo://refresh-brask-config", "tolmo://refresh-proxy-config", "tolmo://run-state-changed"] as const;
+
+// Every start and restart passes through "not running". The core counts as stopped once that has lasted.
+const patience = 2500;
+export const coreIsStopped = signal(false);
+
+export function followRunState(): () => void {
+    return effect(() => {
+        coreIsStopped.value = false;
+        if (coreRuns.value) return undefined;
+        const timer = setTimeout(() => void (coreIsStopped.value = true), patience);
+        return () => clearTimeout(timer);
+    });
+}
+
+export const status = computed(() => {
+    if (!coreRuns.value) return coreIsStopped.value ? "stopped" : "starting";
+    if (settings.value.enable_tun_mode && runState.value.answer?.tunCapable) return "tun";
+    return settings.value.enable_system_proxy ? "system_proxy" : "off";
+});
+
+// Runs `start` whenever the core runs and the window is visible, and what it returns when that ends.
+export function whileCoreIsShown(start: () => () => void, shown = () => visible.value): () => void {
+    const wanted = computed(() => coreRuns.value && shown());
+    return effect(() => wanted.value ? untracked(start) : undefined);
+}
+
+export const restartCore = () => inTurn(() => call("restart_core"));
