@@ -1,6 +1,7 @@
 #include "app_services.h"
 
 #include "config/selected_core.h"
+#include "platform/memory.h"
 #include "platform/sockets.h"
 #include "utils/deep_link.h"
 #include "utils/dirs.h"
@@ -35,6 +36,18 @@ corelink::MihomoConfig AppServices::core_settings() {
             .socket_path = socket ? std::optional(socket->string()) : std::nullopt};
 }
 
+RunState::Needs AppServices::run_state_needs() {
+    return {
+        .events = events,
+        .is_admin = platform.is_administrator(),
+        .on_publish =
+            [this] {
+                if (!exiting) patcher.trigger_tun_reconcile();  // else it may be gone already
+refresh_tray();
+            },
+    };
+}
+
 Validator::Needs AppServices::validator_needs() {
     return {
         .exiting = exiting,
@@ -49,31 +62,41 @@ RuntimeUpdater::Needs AppServices::updater_needs() {
         .config = config,
         .generator = generator,
         .validator = validator,
+        .run_state = run_state,
+        .replay = replay,
+        .events = events,
         .exiting = exiting,
         .apply_config_to_core =
             [this](auto const& file, Wait const& wait) {
-                auto applied = core_manager.apply_config_to_core(file, wait);
-                if (applied) failures.clear_sidecar_failure();
-                return applied;
+                return core_manager.apply_config_to_core(file, wait);
             },
-        .on_end = [this] { dns_override.trigger(); },
+        .on_end =
+            [this] {
+                dns_override.trigger();
+                trim_memory();  // the previous configuration may have been large
+            },
     };
 }
 
 ConfigPatcher::Needs AppServices::patcher_needs() {
-    return {config,
-            generator,
-            updater,
-            events,
-            logs,
+    return {
+        .config = config,
+        .generator = generator,
+        .updater = updater,
+        .events = events,
+        .logs = logs,
+        .run_state = run_state,
+        .restart_core = [this](Wait const& wait) { return core_manager.restart_core_inner(wait); },
+        .apply_proxy_settings =
             [this](Wait const& wait, FailedOperation operation) {
                 return core_manager.apply_proxy_settings(wait, operation);
             },
-            std::bind_front(&ServiceCore::update_service_log_writer, &service_core),
-            [this] { updates.cancel_silent_update(); },
-            [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); },
-            std::bind_front(&ShellEffects::apply, &shell_effects),
-            std::bind_front(&ShellEffects::finish, &shell_effects)};
+        .update_service_log_writer = std::bind_front(&ServiceCore::update_service_log_writer, &service_core),
+        .cancel_silent_update = [this] { updates.cancel_silent_update(); },
+        .update_auto_backup = [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); },
+        .apply_shell_effect = std::bind_front(&ShellEffects::apply, &shell_effects),
+        .finish_shell_effects = std::bind_front(&ShellEffects::finish, &shell_effects),
+    };
 }
 
 DeepLinks::Needs AppServices::links_needs() {

@@ -17,12 +17,13 @@
 #include "core/lightweight.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/runtime_updater.h"
+#include "core/manager/sidecar.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
 #include "core/profile_timer.h"
 #include "core/proxy_control/proxy_control.h"
-#include "core/selection/selected_nodes_activator.h"
+#include "core/selection/selected_nodes_replay.h"
 #include "core/service/owner_sessions.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
@@ -40,9 +41,11 @@
 #include "feat/deep_link.h"
 #include "feat/desktop_actions.h"
 #include "feat/dns_override_sync.h"
+#include "feat/mixed_port_fallback.h"
 #include "feat/node_switch.h"
 #include "feat/profile.h"
 #include "feat/profile_switch.h"
+#include "feat/proxy_ports.h"
 #include "feat/quit.h"
 #include "feat/restore.h"
 #include "feat/shell_effects.h"
@@ -97,11 +100,12 @@ struct AppServices {
     Registered<corelink::Feeds> feeds{registry, core, pool};
 
     // core/runstate
-    Registered<RunState> run_state{registry, {events, platform.is_administrator(), refresh_tray}};
+    Registered<RunState> run_state{registry, run_state_needs()};
 
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
     Registered<SelectedNodesActivator> selected_nodes{registry};
+    SelectedNodesReplay replay{{config, core, selected_nodes, events, refresh_tray}};
 
     // core/window
     WindowManager windows{{shell, config, [this] { lightweight.cancel_countdown(); }}};
@@ -122,9 +126,11 @@ struct AppServices {
                                            {service_client, owner_sessions, run_state, config, core}};
 
     // core/manager
-    Registered<Sidecar> sidecar{registry, {run_state, config, generator, core, logs, core_logs, pool}};
-    Registered<CoreManager> core_manager{registry,
-                                         {run_state, sidecar, core, config, proxy, events, failures}};
+    Sidecar sidecar{{run_state, config, generator, core, service_client, proxy, logs, core_logs, pool}};
+    Registered<CoreManager> core_manager{
+        registry,
+        {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
+         service_core, service_files, proxy, replay, events, failures, notices, exiting}};
     Registered<RuntimeUpdater> updater{registry, updater_needs()};
 
     // core/download, core/profile_timer
@@ -143,7 +149,12 @@ struct AppServices {
     Registered<UpdateControl> updates{registry, {config, context.product, pool}};
 
     // feat: what the user does.
-    Registered<CoreControl> core_control{registry, {core_manager, updater}};
+    MixedPortFallback port_fallback{{config, generator, validator, run_state, service_mode, events, pool}};
+    Registered<CoreControl> core_control{registry,
+                                         {config, generator, run_state, core_manager, updater, service_mode,
+                                          proxy, port_fallback, events, failures}};
+    Registered<ProxyPorts> ports{registry,
+                                 {config, generator, validator, run_state, core_manager, updater, events}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
     Registered<BraskMode> mode{registry, {config, core, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight}};
@@ -175,6 +186,7 @@ private:
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();
     static corelink::MihomoConfig core_settings();
+    RunState::Needs run_state_needs();
     Validator::Needs validator_needs();
     RuntimeUpdater::Needs updater_needs();
     ConfigPatcher::Needs patcher_needs();

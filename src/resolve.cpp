@@ -8,6 +8,7 @@
 #include "config/update_interval.h"
 #include "feat/startup_runtime.h"
 #include "feat/startup_script.h"
+#include "feat/tun_setting.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 #include "utils/resources.h"
@@ -81,7 +82,15 @@ private:
         app_.windows.create_main_window(!app_.config.settings.data()->enable_silent_start.value_or(false));
     }
 
-    void disable_tun_without_service() {}
+    void disable_tun_without_service() {
+        auto const held = app_.config.config_change_lock.lock(wait_);
+        auto const state = app_.run_state.snapshot_run_state();
+        if (!held || state.health.kind != ServiceHealthKind::NotInstalled) return;
+        if (!tun_must_be_turned_off(*app_.config.settings.latest(), state)) return;
+        log_info(category, "Service is not installed; turning TUN mode off so the Core can start on Sidecar");
+        if (auto off = turn_off_tun_mode_setting(*held, app_.config, app_.events); !off)
+            log_error(category, "failed to turn TUN mode off at startup: {}", off.failure().full());
+    }
 
     void init_resources() {
         auto const home = app_home_dir();
@@ -98,13 +107,14 @@ private:
     void check_runtime_config() {
         if (!store_is_ready_) return;
         auto const prepared = prepare_runtime_config(app_.config, app_.generator, app_.validator,
-                                                     app_.updater, app_.events, wait_);
+                                                     app_.updater, app_.port_fallback, app_.events, wait_);
         if (!prepared) return log_if_failed(prepared);
         if (auto synced = app_.dns_override.sync_dns_override(wait_); !synced)
             log_failure(LogCategory::Config, synced.failure());
     }
 
     void ensure_runtime_config() {
+        if (app_.port_fallback.last_mixed_port_fallback_failure()) return;
         if (auto built = app_.generator.ensure_runtime_config_initialized(wait_); !built)
             log_error(category, "Config init verification failed: {}", built.failure().full());
     }
@@ -115,10 +125,11 @@ private:
     }
 
     void init_core_manager() {
-        auto started = app_.core_manager.start_core(wait_);
+        auto const started = app_.core_control.init(wait_);
         if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
-        log_error(LogCategory::Core, "core manager initialization failed: {}", started.failure().full());
-        app_.failures.set_sidecar_failure(started.failure().full());
+        log_error(category, "core manager initialization failed: {}", started.failure().full());
+        app_.run_state.record_core_failure(core_failure::StartFailed{started.failure().full()});
+        app_.events.post_notice(NoticeStatus::CoreStartError, "");
     }
 
     // These come up beside the core's start. One that waits doesn't hold up the others.

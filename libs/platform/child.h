@@ -89,6 +89,8 @@ public:
     // Kills it with all that it has started and doesn't wait for their end. One that has already
     // ended counts as killed.
     Result<> kill() const;
+    // Asks the program itself to end, with SIGTERM.
+    Result<> terminate() const;
 
     // Whether it has ended before the wait did.
     bool wait_for_end(Wait const& wait) const;

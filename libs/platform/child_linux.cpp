@@ -280,6 +280,11 @@ Result<> Child::kill() const {
     return {};
 }
 
+Result<> Child::terminate() const {
+    if (::kill(pid_, SIGTERM) != 0) return SystemError();
+    return {};
+}
+
 bool Child::wait_for_end(Wait const& wait) const { return wait_ready(process_.get(), POLLIN, wait); }
 
 Result<Child::End> Child::read(OnBytes const& on_bytes, Wait const& wait) {

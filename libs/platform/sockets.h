@@ -3,6 +3,8 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <vector>
 
 #include <sys/types.h>
 
@@ -13,6 +15,12 @@ namespace tolmo {
 // The core's option that names its socket. Always pass it: it overrides "external-controller-unix", with
 // which a profile could make the core delete any file. "-ext-ctl-pipe" is ignored on Linux.
 inline constexpr char core_socket_option[] = "-ext-ctl-unix";
+
+// The arguments with which a core runs, as a sidecar or under the service.
+inline std::vector<std::string> core_arguments(std::string home, std::string config_file,
+                                               std::string socket) {
+    return {"-d", std::move(home), "-f", std::move(config_file), core_socket_option, std::move(socket)};
+}
 
 // The core that this user's program runs itself.
 Result<std::filesystem::path> sidecar_socket();

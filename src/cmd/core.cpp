@@ -1,4 +1,7 @@
+#include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
+#include "config/profile_list.h"
+#include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "feat/core_control.h"
 
@@ -10,6 +13,33 @@ Result<RunStateView> get_runtime_state(RunState& run_state, Wait const& wait) {
     return TRY(run_state.current_run_state(wait)).view();
 }
 
+Result<> restart_core(CoreControl& control, Config& config, PageEvents& events, Wait const& wait) {
+    if (auto saved = save_committed_profiles(config, wait); !saved)
+        log_failure(LogCategory::Core, saved.failure());
+    TRY(control.restart_core(wait));
+    events.announce_refresh(TolmoEvent::RefreshBrask);
+    return {};
+}
+
+// The call succeeds in any case; a failure is its result.
+std::optional<CommandFailure> change_brask_core(CoreControl& control, Config& config, PageEvents& events,
+                                                Wait const& wait, std::string const& name) {
+    auto report = [&](std::string_view what, Failure const& failure) {
+        log_error(LogCategory::Core, "{}: {}", what, failure.full());
+        events.post_notice(NoticeStatus::ConfigCoreChangeError, failure.full());
+        return to_command_failure(failure,
+                                  {.code = "CORE_CHANGE_FAILED", .with_causes = true, .proxy_code = true});
+    };
+    log_info(LogCategory::Config, "changing core to {}", name);
+    if (auto changed = control.change_core(name, wait); !changed)
+        return report("failed to change core", changed.failure());
+    constexpr std::string_view not_restarted = "core changed but failed to restart";
+    if (auto restarted = restart_core(control, config, events, wait); !restarted)
+        return report(not_restarted, restarted.failure().context(std::string(not_restarted)));
+    events.post_notice(NoticeStatus::ConfigCoreChangeSuccess, name);
+    return std::nullopt;
+}
+
 }  // namespace
 
 std::span<Command const> core_commands() {
@@ -18,7 +48,8 @@ std::span<Command const> core_commands() {
             .fails_as_text()
             .doc(" Returns one coherent core/service snapshot instead of independently refreshed state."),
         command<&RunState::get_core_startup_error>("get_core_startup_error"),
-        command<&CoreControl::restart_core>("restart_core"),
+        command<restart_core>("restart_core").fails("CORE_RESTART_FAILED").or_proxy_code(),
+        command<change_brask_core>("change_brask_core", {"brask_core"}).may_fail(),
     };
     return rows;
 }

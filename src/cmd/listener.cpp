@@ -1,6 +1,7 @@
 #include "core/listener.h"
 
 #include "cmd/commands.h"
+#include "feat/proxy_ports.h"
 
 namespace tolmo {
 
@@ -14,7 +15,8 @@ ListenerProbeOutcome probe_listener(Wait const& wait, ListenerProbe request) {
 
 std::span<Command const> listener_commands() {
     static constexpr Command rows[] = {
-        command<probe_listener>("probe_listener", {"request"}),
+        command<probe_listener>("probe_listener", {"request"}).may_fail(),
+        command<&ProxyPorts::save_proxy_ports>("save_proxy_ports", {"settings"}).or_proxy_code(),
     };
     return rows;
 }

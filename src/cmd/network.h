@@ -18,16 +18,18 @@ struct AutoProxy {
     static constexpr auto fields = std::array{field<&AutoProxy::enable>(), field<&AutoProxy::url>()};
 };
 
+namespace ipc {
 struct IpAddress {
     std::string ip;
     static constexpr auto fields = std::array{field<&IpAddress::ip>("ip")};
 };
+}  // namespace ipc
 struct V4 {
-    IpAddress address;
+    ipc::IpAddress address;
     static constexpr auto fields = std::array{field<&V4::address>().unnamed()};
 };
 struct V6 {
-    IpAddress address;
+    ipc::IpAddress address;
     static constexpr auto fields = std::array{field<&V6::address>().unnamed()};
 };
 struct InterfaceAddress : std::variant<V4, V6> {

@@ -107,6 +107,13 @@ ListenerProbeOutcome probe_listener_endpoints(Endpoints const& endpoints, Wait c
 
 }  // namespace
 
+Result<std::optional<Conflict>> conflict_of(ListenerProbeOutcome const& outcome) {
+    if (auto const* invalid = std::get_if<Invalid>(&outcome)) return fail("{}", invalid->message);
+    if (auto const* unknown = std::get_if<Indeterminate>(&outcome)) return fail("{}", unknown->message);
+    auto const* conflict = std::get_if<Conflict>(&outcome);
+    return conflict ? std::optional(*conflict) : std::nullopt;
+}
+
 Result<std::vector<IpAddress>> derive_listener_scope(Mapping const& config) {
     auto const ipv4 = *IpAddress::parse("0.0.0.0"), ipv6 = *IpAddress::parse("::");
     if (!config["allow-lan"].untagged().boolean(false)) return std::vector{*parse_host("localhost")};

@@ -16,7 +16,7 @@ constexpr auto words(ListenerTransport) {
 namespace probe_outcome {
 
 struct Available {};
-// Somebody else has this port.
+// Another program has this port.
 struct Conflict {
     std::uint16_t port;
     ListenerTransport transport;
@@ -45,6 +45,9 @@ struct ListenerProbeOutcome : std::variant<probe_outcome::Available, probe_outco
     static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "status"};
 };
 
+// None if the port is available; fails with the message of the two outcomes that say nothing about it.
+Result<std::optional<probe_outcome::Conflict>> conflict_of(ListenerProbeOutcome const& outcome);
+
 // Where a core with this configuration accepts connections.
 Result<std::vector<IpAddress>> derive_listener_scope(Mapping const& config);
 
@@ -56,7 +59,7 @@ ListenerProbeOutcome probe_mixed_port(std::vector<IpAddress> const& scope, std::
 ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current, Mapping const& candidate,
                                            Wait const& wait);
 
-// An address as somebody typed it: "127.0.0.1:7897", "localhost:7897", "[::1]:7897".
+// An address as the user typed it: "127.0.0.1:7897", "localhost:7897", "[::1]:7897".
 struct ListenerProbe {
     std::string address;
     std::vector<ListenerTransport> transports;

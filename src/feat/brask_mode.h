@@ -25,9 +25,6 @@ public:
     Result<> change_brask_mode(Wait const& wait, std::string const& mode);
 
 private:
-    Result<> move_global_off_builtin_default(Wait const& wait) const;
-    Result<corelink::Proxies> wait_for_core_proxies(Wait const& wait) const;
-    Result<> select_group_node(std::string_view group, std::string_view node, Wait const& wait) const;
     Result<> store(Mapping const& patch, Wait const& wait) const;
 
     Needs const needs_;

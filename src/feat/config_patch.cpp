@@ -11,13 +11,29 @@ namespace tolmo {
 
 using enum SettingsEffect;
 
+ConfigPatcher::ConfigPatcher(Needs needs)
+    : needs_(std::move(needs)),
+      tun_reconcile_(
+          "tun-reconcile", [this](Wait const& wait) { reconcile_tun_mode(wait); },
+          [] { log_error(LogCategory::Core, "TUN reconciliation panicked"); }) {}
+
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait, bool not_save) {
+    {
+        auto held = TRY(needs_.config.config_change_lock.lock(wait));
+        auto guard = TRY(needs_.updater.begin_update());
+        TRY(run_settings_update({std::move(held), std::move(guard)}, patch, not_save, wait));
+    }
+    if (patch.enable_tun_mode) reconcile_tun_mode(wait);
+    return {};
+}
+
+Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, ITolmo const& patch,
+                                            bool not_save, Wait const& wait) {
     auto& settings = needs_.config.settings;
-    auto held = TRY(needs_.config.config_change_lock.lock(wait));
     auto following = marks_of(patch);
     desktop_effects_ = 0;
     auto const changed =
-        execute_config_update(held, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
+        execute_config_update(exclusive, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
             settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
             TRY(apply_effects(guard, following, effects(), patch, wait));
             return not_save ? Result<>() : save_settings(*settings.latest());
@@ -36,27 +52,28 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
     auto& core = needs_.config.core_config;
     auto held = needs_.config.config_change_lock.try_lock();
     if (!held) return fail("configuration update is already running");
-    TRY(execute_config_update(*held, core, [&](ConfigUpdateGuard const& guard) -> Result<> {
-        core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
-        TRY(apply_effects(guard, core_config_patch_effects(patch), effects(TrayMenu, TrayIcon), {}, wait));
-        return save_core_config(*core.latest());
-    }));
+    auto update = TRY(needs_.updater.begin_update());
+    TRY(execute_config_update({*std::move(held), std::move(update)}, core,
+                              [&](ConfigUpdateGuard const& guard) -> Result<> {
+                                  core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+                                  TRY(apply_effects(guard, core_config_patch_effects(patch),
+                                                    effects(TrayMenu, TrayIcon), {}, wait));
+                                  return save_core_config(*core.latest());
+                              }));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return {};
 }
 
 // `change` edits the layer's draft, does what follows from it and saves its file.
 Result<> ConfigPatcher::execute_config_update(
-    ConfigChangeLock::Held const&, ConfigLayer& layer,
+    ExclusiveUpdate const& exclusive, ConfigLayer& layer,
     std::function<Result<>(ConfigUpdateGuard const&)> const& change) {
-    auto const guard = needs_.updater.try_begin_update();
-    if (!guard) return fail("configuration update is already running");
     auto& runtime = needs_.config.runtime;
     auto drafts = std::optional(TRY(begin_layer_transaction({&layer, &runtime})));
     auto const running = runtime.data();
     auto snapshot = TRY(ConfigSnapshot::capture());
 
-    auto changed = change(guard);
+    auto changed = change(exclusive.guard);
     if (changed) {
         commit_layer_transaction(*std::move(drafts));
         return {};
@@ -90,9 +107,11 @@ Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, Se
                                               ITolmo const& patch, Wait const& wait) {
     switch (effect) {
         case RestartCore:
-            return update_core_config(guard, wait);
+            TRY(needs_.generator.generate_runtime_config(wait));
+            return needs_.updater.commit_runtime_after_apply(guard,
+                                                             [&] { return needs_.restart_core(wait); });
         case UpdateCoreConfig:
-            return update_core_config(guard, wait);
+            return needs_.updater.update_within(guard, wait);
         case AutoLaunch:
             return apply_auto_launch();
         case Language:
@@ -119,13 +138,6 @@ Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, Se
         case AutoBackup:  // follows the commit
             break;
     }
-    return {};
-}
-
-Result<> ConfigPatcher::update_core_config(ConfigUpdateGuard const& guard, Wait const& wait) {
-    TRY(needs_.generator.generate_runtime_config(wait));
-    auto outcome = TRY(needs_.updater.apply_runtime_draft(guard, wait));
-    if (!outcome.is_valid()) return fail("{}", outcome.text());
     return {};
 }
 

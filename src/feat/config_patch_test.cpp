@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "brask-tolmo-draft/transaction.h"
+#include "core/runstate/run_state.h"
+#include "core/selection/selected_nodes_replay.h"
+#include "corelink/mihomo.h"
 #include "feat/dns_override_sync.h"
 #include "tests/support/recording_shell.h"
 #include "tests/support/temporary_home.h"
@@ -36,10 +39,14 @@ protected:
     RuntimeGenerator generator{config, chain};
     DnsOverrideSync dns_override{config, events, notices};
     Validator validator{{exiting, [] { return "no-core"; }, [](Wait const&) {}}};
-    RuntimeUpdater updater{{config, generator, validator, exiting,
+    RunState run_state{{events, false}};
+    corelink::Mihomo no_core{{.protocol = corelink::Protocol::LocalSocket}};
+    SelectedNodesActivator activator;
+    SelectedNodesReplay replay{{config, no_core, activator, events}};
+    RuntimeUpdater updater{{config, generator, validator, run_state, replay, events, exiting,
                             [](std::filesystem::path const&, Wait const&) { return Result<>(); },
                             [this] { dns_override.trigger(); }}};
-    ConfigPatcher patcher{{config, generator, updater, events, logs}};
+    ConfigPatcher patcher{{config, generator, updater, events, logs, run_state}};
 };
 
 TEST_F(ConfigPatch, TakesTurns) {

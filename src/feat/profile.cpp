@@ -70,25 +70,22 @@ Result<> Profiles::delete_profile(Wait const& wait, std::string const& uid) {
 Result<IProfiles::Deletion> Profiles::remove_item(std::string const& uid, Wait const& wait) {
     auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
     IProfiles::Deletion deletion{};
-    Result<ValidationOutcome> outcome = ValidationOutcome();
-    auto removed = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+    ConfigUpdateGuard until_committed;
+    TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        auto const previous = profiles;
         deletion = TRY(profiles.delete_item(uid));
-        if (deletion.was_current) outcome = needs_.updater.update_config(profiles, wait);
-        if (!outcome) return outcome.failure();
-        if (!outcome->is_valid()) return fail("{}", outcome->text());
-        return true;
-    });
-    if (removed) {
-        remove_profile_files(deletion.files);
-        if (deletion.was_current) needs_.activator.submit({});
-        return deletion;
-    }
-    if (outcome && !outcome->is_valid())
-        notify_validation_outcome(needs_.events, *outcome, ProfileFileKind::Yaml, "运行时配置");
-    else if (deletion.was_current)  // the core may run without the profile already
-        TRY(needs_.updater.update_config_and_require_valid(wait).context(
-            "failed to restore previous Core configuration"));
-    return removed.failure();
+        if (!deletion.was_current) return true;
+        auto updated = TRY(needs_.updater.update_config_forced_with_profiles(profiles, previous, wait));
+        if (auto const* refused = std::get_if<ValidationOutcome>(&updated)) {
+            notify_validation_outcome(needs_.events, *refused, ProfileFileKind::Yaml, "运行时配置");
+            return fail("{}", refused->text());
+        }
+        until_committed = std::get<ConfigUpdateGuard>(std::move(updated));
+        return false;  // the update has saved it
+    }));
+    remove_profile_files(deletion.files);
+    if (deletion.was_current) needs_.activator.submit({});
+    return deletion;
 }
 
 // Saving an item's file

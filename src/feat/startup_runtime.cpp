@@ -45,29 +45,14 @@ Result<> write_base_config_alone(Config& config) {
     return save_yaml(TRY(runtime_config_path()), core->config, "# Nimbro Runtime");
 }
 
-struct ExclusiveUpdate {
-    ConfigChangeLock::Held held;
-    ConfigUpdateGuard guard;
-};
-
-// The page may already have begun a change, which would make the core too busy to check ours. That change
-// may need the lock, so the lock isn't held while we wait for the guard.
-Result<ExclusiveUpdate> wait_for_exclusive_update(Config& config, RuntimeUpdater& updater, Wait const& wait) {
-    do {
-        auto held = TRY(config.config_change_lock.lock(wait));
-        if (auto guard = updater.try_begin_update())
-            return ExclusiveUpdate{std::move(held), std::move(guard)};
-    } while (sleep_for(std::chrono::milliseconds(20), wait));
-    return wait.failure();
-}
-
 // Gives what the user must know, if anything.
 Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGenerator& generator,
                                                     Validator& validator, RuntimeUpdater& updater,
-                                                    Wait const& wait) {
-    // Whoever switches or deletes a profile meanwhile waits instead of being refused.
-    auto same_profile = TRY(config.profile_change_lock.lock(wait));
-    auto exclusive = TRY(wait_for_exclusive_update(config, updater, wait));
+                                                    MixedPortFallback& port_fallback, Wait const& wait) {
+    // A switch or a deletion of a profile meanwhile waits instead of being refused.
+    auto const same_profile = TRY(config.profile_change_lock.lock(wait));
+    auto const exclusive = TRY(updater.wait_for_exclusive_update(wait));
+    if (TRY(port_fallback.ensure_mixed_port_available(exclusive, wait))) return std::optional<Notice>();
     auto notice = generate(generator, validator, wait);
     if (notice) TRY(write_base_config_alone(config));
     config.runtime.apply();
@@ -77,8 +62,9 @@ Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGener
 }  // namespace
 
 Result<> prepare_runtime_config(Config& config, RuntimeGenerator& generator, Validator& validator,
-                                RuntimeUpdater& updater, PageEvents& events, Wait const& wait) {
-    auto notice = TRY(settle_runtime_config(config, generator, validator, updater, wait));
+                                RuntimeUpdater& updater, MixedPortFallback& port_fallback, PageEvents& events,
+                                Wait const& wait) {
+    auto notice = TRY(settle_runtime_config(config, generator, validator, updater, port_fallback, wait));
     if (!notice) return {};
     events.post_notice(notice->status, notice->message);
     // Once more for a page that was still loading.

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/manager/runtime_updater.h"
-#include "core/notify/page_events.h"
+#include "feat/mixed_port_fallback.h"
 
 namespace tolmo {
 
@@ -10,6 +10,7 @@ namespace tolmo {
 // or else the core's base configuration alone. The page is told why it isn't the profile's. Changes that the
 // page asks for meanwhile take turns with it.
 Result<> prepare_runtime_config(Config& config, RuntimeGenerator& generator, Validator& validator,
-                                RuntimeUpdater& updater, PageEvents& events, Wait const& wait);
+                                RuntimeUpdater& updater, MixedPortFallback& port_fallback, PageEvents& events,
+                                Wait const& wait);
 
 }  // namespace tolmo

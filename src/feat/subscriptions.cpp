@@ -278,7 +278,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
 
 Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait) {
     log_debug(LogCategory::Config, "[订阅更新] 更新内核配置");
-    auto const outcome = needs_.updater.update_config(wait);
+    auto const outcome = needs_.updater.update_config_with_force(kind != UpdateKind::Automatic, wait);
     if (outcome && outcome->is_valid()) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         return {};

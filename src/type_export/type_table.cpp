@@ -71,7 +71,7 @@ constexpr TypeRow table[] = {
     {"WebDavFile", "app_lib::ipc", {R"(src\ipc)", 113, 28}},
     {"NetworkInterfaceView", "app_lib::ipc", {R"(src\ipc)", 129, 28}},
     {"InterfaceAddress", "app_lib::ipc", {R"(src\ipc)", 136, 48}},
-    {"IpAddress", "app_lib::ipc", {R"(src\ipc)", 142, 48}},
+    {"ipc::IpAddress", "app_lib::ipc", {R"(src\ipc)", 142, 48}},
     {"PlatformTolmoFields", "app_lib::ipc", {R"(src\ipc)", 201, 48}},
     {"JsonValue", "app_lib::ipc", {R"(src\ipc)", 217, 48}},
     {"UnlockItem", "brask_tolmo_media_unlock::types", {R"(brask-tolmo-media-unlock\src\types)", 5, 48}},

@@ -25,8 +25,8 @@ constexpr auto fatal_span = 1min;
 // capabilities that TUN needs.
 Program core_program(User user, std::string const& name) {
     Program program{.path = installed_program(name),
-                    .arguments = {"-d", core_home(user.uid), "-f", runtime_config_file(user.uid),
-                                  core_socket_option, service_core_socket(user.uid)},
+                    .arguments = core_arguments(core_home(user.uid), runtime_config_file(user.uid),
+                                                service_core_socket(user.uid)),
                     .environment = clean_environment(),
                     .knows_our_environment = false};
     if (user.uid == 0) return program;
@@ -133,7 +133,7 @@ void SupervisedCore::stop() {
     auto child = child_;
     lock.unlock();
     if (child) {
-        kill(child->pid(), SIGTERM);
+        (void)child->terminate().ok();
         if (!child->wait_for_end(Wait(stop_limit))) (void)child->kill();
         // The supervisor reads the core's last lines before its own wait is ended.
         for (Wait const rest(1s); status().core_pid && sleep_for(2ms, rest);) continue;

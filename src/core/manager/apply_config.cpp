@@ -1,18 +1,119 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/manager/core_manager.h"
+#include "core/service/service_core.h"
+#include "core/service/service_files.h"
+#include "corelink/mihomo.h"
+#include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
-Result<> CoreManager::apply_config_to_core(std::filesystem::path const& file, Wait const& wait) {
-    constexpr auto category = LogCategory::Core;
-    auto reloaded = needs_.core.reload_config(true, TRY(path_to_string(file)), wait);
-    if (reloaded) return {};
+namespace {
+
+using std::filesystem::path;
+using namespace stage_attempt;
+
+constexpr auto category = LogCategory::Core;
+
+// A request without an answer may have been carried out, so it is asked once more before a core is replaced.
+StageAttempt stage_with_confirmation(ServiceCore& service, LifecycleLock::Held const& held, path const& file,
+                                     Wait const& wait) {
+    constexpr auto confirm_within = std::chrono::seconds(5);
+    Span span("stage_with_confirmation");
+    span.record("confirm_within", confirm_within);
+    span.record("asks", 1);
+    auto const first = service.stage_runtime_by_service(held, file, wait);
+    auto const* unanswered = std::get_if<Failed>(&first);
+    if (!unanswered) return first;
+
+    log_warn(category, "Staging did not answer ({}); asking once more before replacing the core",
+             unanswered->message);
+    span.record("asks", 2);
+    Wait const soon(wait, confirm_within);
+    auto const second = service.stage_runtime_by_service(held, file, soon);
+    auto const* again = std::get_if<Failed>(&second);
+    if (!again) return second;
+    if (soon.timed_out()) return Failed{unanswered->message + "; the second ask did not answer either"};
+    return Failed{fmt::format("{}; asked again: {}", unanswered->message, again->message)};
+}
+
+// Returns the path of the staged file, or none if the core has to be replaced. Fails if that wouldn't help.
+Result<std::optional<std::string>> try_stage_runtime(ServiceCore& service, LifecycleLock::Held const& held,
+                                                     path const& file, Wait const& wait) {
+    auto const attempt =
+        service.supports_staging() ? stage_with_confirmation(service, held, file, wait) : NotAttempted();
+    if (auto const* staged = std::get_if<Staged>(&attempt)) return std::optional(staged->config_path);
+    if (auto const* refused = std::get_if<Refused>(&attempt)) {
+        log_warn(category, "Service refused the runtime, leaving the core running: {}", refused->message);
+        return fail("{}", refused->message);
+    }
+    if (auto const* declined = std::get_if<RestartRequired>(&attempt))
+        log_info(category, "Service declined to stage the runtime ({}); replacing the core instead",
+                 debug_text(declined->reason));
+    if (auto const* rejected = std::get_if<Rejected>(&attempt))
+        log_warn(category, "Service refused to stage the runtime ({}); replacing the core instead",
+                 rejected->message);
+    if (auto const* failed = std::get_if<Failed>(&attempt))
+        log_warn(category, "Failed to stage the service runtime, replacing the core instead: {}",
+                 failed->message);
+    return std::optional<std::string>();
+}
+
+}  // namespace
+
+Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
+    auto& run_state = needs_.run_state;
+    if (run_state.get_running_mode() != RunningMode::Service)
+        return reload_or_restart(TRY(path_to_string(file)), wait);
+    auto const held = TRY(run_state.lifecycle_lock.lock(wait));
+    if (run_state.get_running_mode() != RunningMode::Service)
+        return fail("core mode changed while applying service configuration");
+    return apply_config_by_service(held, file, wait);
+}
+
+Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wait) {
+    Span span("reload_or_restart");
+    auto const reloaded = needs_.core.reload_config(true, file, wait);
+    if (reloaded) {
+        span.record("outcome", "reloaded");
+        return {};
+    }
     log_warn(category, "Failed to apply configuration by mihomo api, restart core to apply it, error msg: {}",
              reloaded.failure().message());
-    auto restarted = restart_core_inner(wait);
-    if (!restarted) log_error(category, "Failed to restart core: {}", restarted.failure().full());
-    return std::move(restarted).context("failed to apply the configuration");
+    auto const restarted = restart_core_inner(wait);
+    if (restarted) {
+        span.record("outcome", "restarted");
+        return {};
+    }
+    log_error(category, "Failed to restart core: {}", restarted.failure().full());
+    return restarted.failure().context("failed to apply the configuration");
+}
+
+Result<> CoreManager::apply_config_by_service(LifecycleLock::Held const& held, path const& file,
+                                              Wait const& wait) {
+    Span span("apply_config_by_service");
+    span.record("path", file.native());
+    if (auto const staged = TRY(try_stage_runtime(needs_.service_core, held, file, wait))) {
+        auto const reloaded = needs_.core.reload_config(true, *staged, wait);
+        if (reloaded) {
+            span.record("outcome", "staged");
+            needs_.service_files.request_provider_cache_sync(provider_sync_delay);
+            return {};
+        }
+        log_warn(category, "Failed to reload the staged service runtime, replacing the core instead: {}",
+                 reloaded.failure().message());
+    }
+    TRY(replace_core_by_service(held, file, wait));
+    span.record("outcome", "replaced");
+    return {};
+}
+
+Result<> CoreManager::replace_core_by_service(LifecycleLock::Held const& held, path const& file,
+                                              Wait const& wait) {
+    TRY(stop_core_while_locked(held, wait));
+    TRY(start_core_by_service_with_config(held, file, wait));
+    if (!core_is_ready()) return fail("core did not become ready after start");
+    return apply_proxy_after_start(held, wait);
 }
 
 }  // namespace tolmo

@@ -13,12 +13,25 @@
 
 namespace tolmo {
 
+class PageEvents;
+class RunState;
 class RuntimeUpdater;
+class SelectedNodesReplay;
+
 struct EndConfigUpdate {
     void operator()(RuntimeUpdater* updater) const;
 };
 // Exclusive right to update the configuration, released on destruction. Null if another update is running.
 using ConfigUpdateGuard = std::unique_ptr<RuntimeUpdater, EndConfigUpdate>;
+
+// For what the program begins by itself, and so must not be refused.
+struct ExclusiveUpdate {
+    ConfigChangeLock::Held held;
+    ConfigUpdateGuard guard;
+};
+
+// The guard, if the list is saved and the core runs with it; else why not.
+using ProfilesUpdateResult = std::variant<ValidationOutcome, ConfigUpdateGuard>;
 
 class RuntimeUpdater {
 public:
@@ -26,6 +39,9 @@ public:
         Config& config;
         RuntimeGenerator& generator;
         Validator& validator;
+        RunState& run_state;
+        SelectedNodesReplay& replay;
+        PageEvents& events;
         std::atomic<bool> const& exiting;  // while it is set, nothing is changed any more
         // Makes the core run with the configuration in this file.
         std::function<Result<>(std::filesystem::path const& file, Wait const& wait)> apply_config_to_core;
@@ -35,27 +51,47 @@ public:
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
 
     // Builds it anew, from the store's latest values, drafts included.
-    Result<ValidationOutcome> update_config(Wait const& wait);
-    // The same for a list of profiles that isn't stored yet.
-    Result<ValidationOutcome> update_config(IProfiles const& profiles, Wait const& wait);
+    Result<ValidationOutcome> update_config(Wait const& wait) { return update_config_with_force(true, wait); }
+    // Without `force` it is skipped within 300 ms of the last update's beginning.
+    Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);
     // Where only a valid configuration will do.
     Result<> update_config_and_require_valid(Wait const& wait);
+    // For a list of profiles that isn't stored yet; saves it once the core runs with it. After a failure the core
+    // is brought back to `previous`. The caller commits the list and replays its nodes.
+    Result<ProfilesUpdateResult> update_config_forced_with_profiles(IProfiles const& candidate,
+                                                                    IProfiles const& previous,
+                                                                    Wait const& wait);
     // Changes it until it is next built anew.
     Result<ValidationOutcome> edit_config(std::function<void(Mapping&)> const& edit, Wait const& wait);
 
     // For larger changes, of which an update is one step.
     ConfigUpdateGuard try_begin_update();
-    // Makes the core run with the draft of the store's runtime layer, and commits that once it does.
-    Result<ValidationOutcome> apply_runtime_draft(ConfigUpdateGuard const& guard, Wait const& wait);
+    Result<ConfigUpdateGuard> begin_update();  // fails in place of returning null
+    Result<ExclusiveUpdate> wait_for_exclusive_update(Wait const& wait);
+    // Builds the draft of the store's runtime layer, makes the core run with it, and commits it once it does.
+    Result<> update_within(ConfigUpdateGuard const& guard, Wait const& wait);
+    // Commits the runtime draft if `apply` succeeds, and also if it fails after a new core has started with it.
+    Result<> commit_runtime_after_apply(ConfigUpdateGuard const& guard,
+                                        std::function<Result<>()> const& apply);
 
 private:
     friend EndConfigUpdate;
+    using Prepare = std::function<Result<>()>;  // makes the runtime draft
 
-    // `prepare` makes the draft.
-    Result<ValidationOutcome> change(std::function<Result<>()> const& prepare, Wait const& wait);
+    Result<ValidationOutcome> try_update(bool force, Prepare const& prepare, Wait const& wait);
+    Result<ValidationOutcome> apply_runtime_config(ConfigUpdateGuard const& guard, Prepare const& prepare,
+                                                   Wait const& wait);
+    Result<ValidationOutcome> regenerate_and_apply(ConfigUpdateGuard const& guard, IProfiles const& profiles,
+                                                   Wait const& wait);
+    Result<ValidationOutcome> render_validate_and_apply(ConfigUpdateGuard const& guard, Wait const& wait);
+    Result<> restore_previous_core_config(ConfigUpdateGuard const& guard, IProfiles const& previous,
+                                          Wait const& wait);
 
     Needs const needs_;
-    std::atomic<bool> is_updating_ = false;
+    std::mutex mutex_;
+    std::condition_variable_any update_ended_;
+    bool is_updating_ = false;
+    std::optional<Instant> last_config_update_;  // under the guard
 };
 
 }  // namespace tolmo

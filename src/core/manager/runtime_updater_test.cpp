@@ -2,6 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include "core/notify/page_events.h"
+#include "core/runstate/run_state.h"
+#include "core/selection/selected_nodes_replay.h"
+#include "corelink/mihomo.h"
+#include "tests/support/recording_shell.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
@@ -35,6 +40,13 @@ protected:
     EnhanceChain chain{no_notice, discarded_keys};
     RuntimeGenerator generator{config, chain};
     Validator validator{{exiting, [] { return "tolmo-mihomo"; }, [](Wait const&) {}}};
+    RecordingShell shell;
+    ThreadPool pool{"test"};
+    PageEvents events{shell, exiting, pool};
+    RunState run_state{{events, false}};
+    corelink::Mihomo core{{.protocol = corelink::Protocol::LocalSocket}};
+    SelectedNodesActivator activator;
+    SelectedNodesReplay replay{{config, core, activator, events}};
 
     std::vector<std::filesystem::path> applied;
     bool core_refuses = false;
@@ -43,6 +55,9 @@ protected:
         .config = config,
         .generator = generator,
         .validator = validator,
+        .run_state = run_state,
+        .replay = replay,
+        .events = events,
         .exiting = exiting,
         .apply_config_to_core =
             [this](std::filesystem::path const& file, Wait const&) {

@@ -1,73 +1,205 @@
 #include "core/manager/sidecar.h"
 
+#include "base/utf8.h"
+#include "brask-tolmo-i18n/translation.h"
+#include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-logging/logging_state.h"
+#include "brask-tolmo-service-ipc/client.h"
+#include "brask-tolmo-service-ipc/execution.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "brask-tolmo-task/retry.h"
+#include "config/selected_core.h"
+#include "core/proxy_control/proxy_control.h"
+#include "corelink/mihomo.h"
+#include "data/yaml.h"
+#include "enhance/runtime_generator.h"
+#include "platform/child.h"
 #include "platform/sockets.h"
+#include "platform/user.h"
+#include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
 using namespace std::chrono_literals;
 
-Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
-    core_ = TRY(launch(TRY(needs_.generator.generate_runtime_file())));
-    auto const token = needs_.run_state.mark_ready(held);
-    followers_.run([this, core = core_, token](Wait const& wait) { follow(*core, token, wait); });
-    if (auto ready = wait_core_ready(*core_, wait); !ready) {
-        TRY(stop_core_by_sidecar(held, Wait(5s)));
-        return ready;
+struct Sidecar::Process {
+    std::shared_ptr<Child> child;
+    Readiness token;
+    Wait ended;  // stopped once the child is gone and the execution lock is free
+
+    bool wait_for_end(Wait const& wait) const {
+        Wait const either(wait);
+        std::stop_callback const on_end(ended.token(), [&] { either.stop(); });
+        sleep_for(Duration::max(), either);
+        return ended.ended();
     }
-    needs_.run_state.set_running_mode(held, RunningMode::Sidecar);
-    return {};
+};
+
+namespace {
+
+constexpr auto category = LogCategory::Core;
+constexpr auto exit_limit = 5s;
+// Only on SIGTERM does the core take down its TUN device and its routes.
+constexpr auto time_to_tidy_up = 1s;
+
+// Only a core on Windows reads it: full access for this user, the system and the administrators.
+std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
+
+void disable_tun_for_sidecar(Mapping& config) {
+    if (!config["tun"].untagged().mapping()) config.set("tun", Mapping());
+    config.edit("tun")->edit_untagged().mapping()->set("enable", false);
+}
+
+void kill(Child const& child) {
+    if (auto killed = child.kill(); !killed)
+        log_warn(category, "failed to terminate sidecar PID {}: {}", child.pid(), killed.failure().full());
+}
+
+}  // namespace
+
+Failure classify_core_already_running(Failure const& failure) {
+    auto const& text = failure.message();
+    if (!text.starts_with("process tolmo-mihomo") || !text.ends_with("; refusing a second core"))
+        return failure;
+    return failure.context(std::string(translate("core.alreadyRunning")));
+}
+
+Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
+    Span span("start_core_by_sidecar");
+    auto& run_state = needs_.run_state;
+    TRY(wait_sidecar_exit(Wait(wait, exit_limit)));
+    auto lock = TRY(claim_core_execution(wait));
+    run_state.mark_core_not_running(held);
+
+    auto const child = TRY(launch());
+    span.record("pid", child->pid());
+    process_ = std::make_shared<Process>(child, run_state.mark_ready(held));
+    monitors_.run([this, process = process_, lock = std::move(lock)](Wait const& wait) mutable {
+        monitor_sidecar_output(*process, std::move(lock), wait);
+        cleanup_terminated_sidecar(*process, wait);
+    });
+
+    auto const ready = wait_core_ready(*child, wait);
+    if (ready) {
+        run_state.set_running_mode(held, RunningMode::Sidecar);
+        return {};
+    }
+
+    needs_.proxy.stop_guard_exclusive(wait);
+    run_state.mark_core_not_running(held);
+    auto ended = child->kill();
+    if (ended) ended = wait_sidecar_exit(Wait(exit_limit));  // also when `wait` has ended
+    if (ended) return ready;
+    return fail("{}; failed to terminate unready sidecar PID {}: {}", ready.failure().full(), child->pid(),
+                ended.failure().full());
 }
 
 Result<> Sidecar::stop_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
+    Wait const limit(wait, exit_limit);
+    if (process_ && !(process_->child->terminate() && process_->wait_for_end(Wait(limit, time_to_tidy_up))))
+        kill(*process_->child);
+    auto const ended = wait_sidecar_exit(limit);
     needs_.run_state.mark_core_not_running(held);
-    if (!core_) return {};
-    TRY(core_->kill());
-    if (!core_->wait_for_end(wait)) return wait.failure();
-    core_.reset();
+    return ended;
+}
+
+Result<> Sidecar::wait_sidecar_exit(Wait const& wait) {
+    if (process_ && !process_->wait_for_end(wait))
+        return fail("Sidecar has not exited; core handoff is blocked");
+    process_.reset();
     return {};
 }
 
-Result<std::shared_ptr<Child>> Sidecar::launch(std::filesystem::path const& runtime_file) {
-    auto const name = needs_.config.settings.latest()->brask_core.value_or(core_builds.front());
-    auto const home = TRY(app_home_dir());
-    return Child::start({.path = TRY(sibling_program(name)),
-                         .arguments = {"-d", home, "-f", runtime_file, core_socket_option,
-                                       *needs_.core.config().socket_path}})
-        .context("failed to start sidecar core {} with config {} and data directory {}", name,
-                 runtime_file.string(), home.string());
+Result<CoreExecutionLock> Sidecar::claim_core_execution(Wait const& wait) {
+    auto const allowed = needs_.service.check_sidecar_handoff_allowed(wait);
+    auto lock = allowed ? acquire_core_execution_lock() : Result<CoreExecutionLock>(allowed.failure());
+    if (lock) return lock;
+    if (auto const* service = lock.failure().find<ServiceStillRunning>())
+        needs_.run_state.set_service_health(
+            {ServiceHealthKind::Unavailable,
+             fmt::format("service process {} is running without IPC; reinstall the service to replace it",
+                         service->pid)});
+    return classify_core_already_running(lock.failure());
 }
 
-// To its end, which comes at the latest with ours.
-void Sidecar::follow(Child& core, Readiness token, Wait const& wait) {
-    auto keep = [&](Child::Stream, std::string_view line) {
-        needs_.logs.write_sidecar_line(line);
-        needs_.output.push(std::string(line));
-    };
-    auto end = core.follow(keep, wait);
-    if (!end) return;
-    needs_.logs.write_sidecar_line(end->code ? fmt::format("Process terminated with code: {}", *end->code)
-                                             : fmt::format("Process terminated by signal: {}", *end->signal));
-    auto held = needs_.run_state.lifecycle_lock.lock(wait);
-    if (!held || !needs_.run_state.end_ready(token)) return;
-    needs_.output.clear();
-    needs_.run_state.mark_core_not_running(*held);
+// Without the right to it, TUN is off in the file; the store keeps what the user wants.
+Result<std::filesystem::path> Sidecar::write_runtime_file() {
+    auto config = needs_.config.runtime.latest()->config;
+    if (!config || needs_.run_state.snapshot_run_state().is_admin ||
+        (*config)["tun"]["enable"] == Value(false))
+        return needs_.generator.generate_runtime_file();
+    disable_tun_for_sidecar(*config);
+    return needs_.generator.write_runtime_file(write_yaml(*config));
+}
+
+Result<std::shared_ptr<Child>> Sidecar::launch() {
+    auto const socket = TRY(path_to_string(TRY(sidecar_socket())));
+    needs_.core.update_socket_path(socket);
+    auto const file = TRY(path_to_string(TRY(write_runtime_file())));
+    auto const home = TRY(path_to_string(TRY(app_home_dir())));
+    auto const name = selected_core(*needs_.config.settings.latest());
+    auto const program =
+        TRY(sibling_program(name).context("failed to build sidecar command for core {}", name));
+    return Child::start({.path = program,
+                         .arguments = core_arguments(home, file, socket),
+                         .environment = {{"LISTEN_NAMEDPIPE_SDDL", build_pipe_sddl()}}})
+        .context("failed to start sidecar core {} with config {} and data directory {}", name, file, home);
 }
 
 Result<> Sidecar::wait_core_ready(Child const& core, Wait const& wait) {
     constexpr RetryPolicy policy{.attempts = 30, .delay = 100ms};
-    return retry(policy, wait,
-                 [&](Attempt& attempt) -> Result<> {
-                     attempt.give_up = core.wait_for_end(Wait(Duration::zero()));
-                     auto answer = needs_.core.get_version(Wait(wait, 400ms));
-                     if (answer) return {};
-                     log_debug(LogCategory::Core, "sidecar readiness probe {}/{} failed: {}",
-                               attempt.index + 1, policy.attempts, answer.failure().full());
-                     return answer.failure();
-                 })
-        .context("Mihomo API did not become ready");
+    auto probe_core_ready = [&](Attempt& attempt) -> Result<> {
+        attempt.give_up = core.wait_for_end(Wait(Duration::zero()));
+        Wait const soon(wait, 400ms);
+        auto const answer = needs_.core.get_version(soon);
+        if (answer) return {};
+        auto failure = soon.timed_out() ? Failure("Mihomo readiness probe timed out") : answer.failure();
+        log_debug(category, "sidecar readiness probe {}/{} failed: {}", attempt.index + 1, policy.attempts,
+                  failure.full());
+        return failure;
+    };
+    return retry(policy, wait, probe_core_ready).context("Mihomo API did not become ready");
+}
+
+// The child is killed when `wait` ends, which it does with the program.
+void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, Wait const& wait) {
+    auto keep = [&](Child::Stream, std::string_view bytes) {
+        auto line = repair_utf8(std::string(bytes));
+        needs_.logs.write_sidecar_line(line);
+        needs_.output.push(std::move(line));
+    };
+    auto const end = process.child->follow(keep, wait);
+    needs_.run_state.end_ready(process.token);
+    if (end)
+        needs_.logs.write_sidecar_line(end->code
+                                           ? fmt::format("Process terminated with code: {}", *end->code)
+                                           : fmt::format("Process terminated by signal: {}", *end->signal));
+    // Before the signal, or the next core's first lines would go.
+    needs_.output.clear();
+
+    // What it has forked has its name, and would count as a second core at the next start.
+    kill(*process.child);
+    retry_until_done({.attempts = 50, .delay = 10ms}, wait, [] { return ensure_no_running_core().ok(); });
+    {
+        auto const released = std::move(lock);
+    }
+    process.ended.stop();
+}
+
+// Does nothing after a stop, which has forgotten the process or changed the mode by the time the lock is free.
+void Sidecar::cleanup_terminated_sidecar(Process const& process, Wait const& wait) {
+    auto const held = needs_.run_state.lifecycle_lock.lock(wait);
+    if (!held || process_.get() != &process) return;
+    process_.reset();
+    if (needs_.run_state.get_running_mode() != RunningMode::Sidecar) return;
+    needs_.proxy.stop_guard_exclusive(wait);
+    // The desktop must not keep pointing at a dead port.
+    if (auto cleared = needs_.proxy.clear_with_retry(wait); !cleared)
+        log_error(category, "failed to clear the system proxy after the core ended: {}",
+                  cleared.failure().full());
+    needs_.run_state.mark_core_not_running(*held);
 }
 
 }  // namespace tolmo

@@ -1,16 +1,30 @@
-// Runs the core as our own child, from the program's start to its end.
+// The core as our own child. It never outlives the program.
+//
+//     TRY(sidecar.start_core_by_sidecar(held, wait));     // returns once the core answers
+//     TRY(sidecar.stop_core_by_sidecar(held, wait));
+//
+// A task follows each child: it keeps its output, holds the machine's core execution lock until the child has
+// ended, and takes the system proxy back if the core ends by itself.
 #pragma once
 
-#include "base/locks.h"
+#include <filesystem>
+
 #include "base/threads.h"
-#include "brask-tolmo-logging/core_log_buffer.h"
-#include "brask-tolmo-logging/logging_state.h"
 #include "core/runstate/run_state.h"
-#include "corelink/mihomo.h"
-#include "enhance/runtime_generator.h"
-#include "platform/child.h"
 
 namespace tolmo {
+
+class Child;
+class Config;
+class CoreExecutionLock;
+class CoreLogBuffer;
+class LoggingState;
+class ProxyControl;
+class RuntimeGenerator;
+class ServiceClient;
+namespace corelink {
+class Mihomo;
+}
 
 class Sidecar {
 public:
@@ -18,26 +32,38 @@ public:
         RunState& run_state;
         Config& config;
         RuntimeGenerator& generator;
-        corelink::Mihomo const& core;
+        corelink::Mihomo& core;
+        ServiceClient& service;
+        ProxyControl& proxy;
         LoggingState& logs;
         CoreLogBuffer& output;  // the latest of what it prints
         ThreadPool& pool;
     };
     explicit Sidecar(Needs needs) : needs_(needs) {}
 
-    // Starts the chosen build of the core with the store's runtime configuration, and waits until it answers.
+    // Starts the selected core with the latest runtime configuration. Refuses while any other core runs on this
+    // machine. After a failure, or when `wait` ends, no child is left.
     Result<> start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait);
+    // SIGTERM, and SIGKILL a second later. Marks the core as not running whatever the result.
     Result<> stop_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait);
 
 private:
-    Result<std::shared_ptr<Child>> launch(std::filesystem::path const& runtime_file);
-    void follow(Child& core, Readiness token, Wait const& wait);
+    struct Process;
+
+    Result<CoreExecutionLock> claim_core_execution(Wait const& wait);
+    Result<std::filesystem::path> write_runtime_file();
+    Result<std::shared_ptr<Child>> launch();
     Result<> wait_core_ready(Child const& core, Wait const& wait);
+    Result<> wait_sidecar_exit(Wait const& wait);
+    void monitor_sidecar_output(Process& process, CoreExecutionLock lock, Wait const& wait);
+    void cleanup_terminated_sidecar(Process const& process, Wait const& wait);
 
     Needs const needs_;
-    // Under the lifecycle lock.
-    std::shared_ptr<Child> core_;
-    Tasks followers_{needs_.pool};
+    std::shared_ptr<Process> process_;  // the newest, until its end was seen; under the lifecycle lock
+    Tasks monitors_{needs_.pool};
 };
+
+// Puts a text for the user over the failure that says that another core's process is running.
+Failure classify_core_already_running(Failure const& failure);
 
 }  // namespace tolmo

@@ -1,16 +1,222 @@
+#include <unistd.h>
+
+#include "brask-tolmo-logging/log.h"
 #include "core/manager/core_manager.h"
+#include "core/manager/sidecar.h"
+#include "core/notify/pending_notices.h"
+#include "core/selection/selected_nodes_replay.h"
+#include "core/service/service_core.h"
+#include "core/service/service_files.h"
+#include "core/service/service_mode.h"
+#include "corelink/mihomo.h"
+#include "enhance/runtime_generator.h"
+#include "platform/sockets.h"
+#include "tracing-marlow/span.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto category = LogCategory::Core;
+
+bool tun_is_requested(Config const& config) {
+    return config.settings.latest()->enable_tun_mode.value_or(false);
+}
+
+std::optional<std::uint16_t> refusal_code(Failure const& failure) {
+    auto const* refusal = failure.find<ServiceStartRefusal>();
+    return refusal ? std::optional(refusal->code) : std::nullopt;
+}
+
+}  // namespace
+
 Result<> CoreManager::start_core(Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    return start_core_inner(held, wait);
+    TRY(start_core_inner(held, wait));
+    return core_is_ready() ? apply_proxy_after_start(held, wait) : Result<>();
 }
 
 Result<> CoreManager::start_core_inner(LifecycleLock::Held const& held, Wait const& wait) {
-    if (needs_.run_state.get_running_mode() != RunningMode::NotRunning) return {};
+    Span span("start_core_inner");
+    if (needs_.exiting) return {};
+    if (needs_.run_state.get_running_mode() != RunningMode::NotRunning) {
+        log_debug(category, "start_core called while a core is running; treated as no-op");
+        return {};
+    }
+    auto const decision = resolve_service_availability(wait);
+    span.record("decision", std::array{"Service", "Sidecar", "Wait"}[std::to_underlying(decision)]);
+    if (decision == StartDecision::Wait) {
+        stop_guard_and_mark_not_running(held, wait);
+        return fall_back_if_service_is_faulty(held, wait);
+    }
+    if (needs_.exiting) {
+        needs_.run_state.mark_core_not_running(held);
+        return {};
+    }
+    auto started = decision == StartDecision::Sidecar ? start_sidecar(held, wait)
+                                                      : start_by_service_or_fall_back(held, wait);
+    if (!started) stop_guard_and_mark_not_running(held, wait);
+    return started;
+}
+
+bool CoreManager::core_is_ready() const {
+    auto const state = needs_.run_state.snapshot_run_state();
+    return state.mode != RunningMode::NotRunning && state.readiness.is_ready();
+}
+
+void CoreManager::stop_guard_and_mark_not_running(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.proxy.stop_guard_exclusive(wait);
+    needs_.run_state.mark_core_not_running(held);
+}
+
+// Which road
+
+CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const& wait) {
+    auto& run_state = needs_.run_state;
+    auto classified_as = [&](ServiceClassification::Kind kind) {
+        auto const now = run_state.current_service_classification(wait);
+        return now && now->kind == kind;
+    };
+    if (!classified_as(ServiceClassification::Ready)) wait_for_service_if_tun_needs_it(wait);
+
+    if (classified_as(ServiceClassification::NotInstalled)) {
+        if (!tun_is_requested(needs_.config)) return StartDecision::Sidecar;
+        (void)run_state.mark_install_required().ok();  // refused or not, the user must decide
+        return StartDecision::Wait;
+    }
+    if (classified_as(ServiceClassification::Ready)) return StartDecision::Service;
+    return classified_as(ServiceClassification::SidecarAllowed) ? StartDecision::Sidecar
+                                                                : StartDecision::Wait;
+}
+
+// After a login the service may come up later than the program.
+void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
+    if (!tun_is_requested(needs_.config)) return;
+    auto const state = needs_.run_state.snapshot_run_state();
+    if (state.is_admin)
+        return log_info(category, "service unavailable while app is elevated; starting sidecar immediately");
+    bool const will_not_come =
+        state.health.kind == ServiceHealthKind::NotInstalled ||
+        state.health.reason.contains("the Windows service is stopped and no longer starts with Windows");
+    if (will_not_come || state.view().service_usable) return;
+
+    Wait const limit(wait, 30s);
+    auto share = [&](Wait const* current) {
+        std::lock_guard guard(mutex_);
+        service_wait_ = current;
+    };
+    share(&limit);
+    if (!needs_.exiting)
+        (void)needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, limit).ok();
+    share(nullptr);
+}
+
+void CoreManager::end_service_wait() {
+    std::lock_guard guard(mutex_);
+    if (service_wait_) service_wait_->stop();
+}
+
+// The sidecar
+
+Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
     TRY(needs_.sidecar.start_core_by_sidecar(held, wait));
-    return apply_proxy_after_start(held, wait);
+    needs_.replay.restore_selected_nodes_after_start(wait);
+    return {};
+}
+
+Result<> CoreManager::check_sidecar_handoff_allowed(Wait const& wait) {
+    auto const allowed = needs_.client.check_sidecar_handoff_allowed(wait);
+    return allowed ? allowed : classify_core_already_running(allowed.failure());
+}
+
+// Succeeds without a core where the user must decide first.
+Result<> CoreManager::fall_back_if_service_is_faulty(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const state = needs_.run_state.snapshot_run_state();
+    if (state.pending || state.op_in_flight || needs_.exiting) return {};
+    std::string reason = state.health.reason;
+    if (state.health.kind == ServiceHealthKind::VersionMismatch)
+        reason = "registered service is unavailable or incompatible";
+    else if (state.health.kind != ServiceHealthKind::Unavailable)
+        return {};
+    if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
+        log_warn(category, "Service unavailable ({}); Sidecar fallback withheld: {}", reason,
+                 allowed.failure().full());
+        return {};
+    }
+    return start_sidecar_fallback(held, Failure(reason), wait);
+}
+
+Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, Failure const& cause,
+                                             Wait const& wait) {
+    if (needs_.exiting) return cause.context("application exited before Sidecar fallback");
+    auto const reason = cause.full();
+    TRY(needs_.run_state.fall_back_to_sidecar(reason));
+    log_warn(category, "Starting Sidecar with Service unavailable: {}", reason);
+    if (auto started = start_sidecar(held, wait); !started) {
+        needs_.run_state.revoke_sidecar_allowance();
+        stop_guard_and_mark_not_running(held, wait);
+        return started.failure().context(fmt::format("Service failure before Sidecar startup: {}", reason));
+    }
+    needs_.notices.set_service_fallback_notice(reason);
+    return {};
+}
+
+Result<> CoreManager::roll_back_sidecar_start(LifecycleLock::Held const& held, Wait const& wait) {
+    if (needs_.run_state.get_running_mode() == RunningMode::Sidecar) {
+        TRY(needs_.proxy.clear_with_retry(wait));
+        TRY(needs_.sidecar.stop_core_by_sidecar(held, wait));
+    }
+    stop_guard_and_mark_not_running(held, wait);
+    return {};
+}
+
+// The service
+
+Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const started = start_by_service(held, wait);
+    if (started) return {};
+    auto const& failure = started.failure();
+    if (auto code = refusal_code(failure); code && *code != service_code::core_not_approved) return failure;
+
+    if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
+        auto unsafe =
+            failure.context(fmt::format("Sidecar fallback was not safe: {}", allowed.failure().full()));
+        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, unsafe.full()});
+        return unsafe;
+    }
+    log_warn(category, "Service could not start the core; falling back to Sidecar: {}", failure.full());
+    return start_sidecar_fallback(held, failure, wait)
+        .context("Sidecar fallback failed after Service failure: {}", failure.full());
+}
+
+Result<> CoreManager::start_by_service(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const file = TRY(needs_.generator.generate_runtime_file());
+    needs_.core.update_socket_path(TRY(path_to_string(service_core_socket(getuid()))));
+    return start_core_by_service_with_config(held, file, wait);
+}
+
+Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held const& held,
+                                                        std::filesystem::path const& file, Wait const& wait) {
+    Span span("start_core_by_service_with_config");
+    span.record("config_file", file.native());
+    constexpr RetryPolicy policy{.attempts = 5, .delay = 300ms};
+    TRY(retry(policy, wait, [&](Attempt& attempt) {
+        auto started = needs_.service_core.ensure_service_and_start_core(held, file, wait);
+        if (started) return started;
+        log_warn(category, "service start attempt {}/{} failed: {}", attempt.index + 1, policy.attempts,
+                 started.failure().full());
+        auto const code = refusal_code(started.failure());
+        attempt.give_up = code == service_code::core_not_approved || code == service_code::invalid_core_path;
+        return started;
+    }));
+    needs_.run_state.mark_ready(held);
+    needs_.run_state.set_running_mode(held, RunningMode::Service);
+    needs_.replay.restore_selected_nodes_after_start(wait);
+    needs_.service_files.request_provider_cache_sync(provider_sync_delay);
+    return {};
 }
 
 }  // namespace tolmo

@@ -1,25 +1,42 @@
+#include "brask-tolmo-logging/core_log_buffer.h"
 #include "core/manager/core_manager.h"
-
+#include "core/manager/sidecar.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/service/service_core.h"
+#include "tracing-marlow/span.h"
 
 namespace tolmo {
 
 Result<> CoreManager::stop_core(Wait const& wait) {
+    Span span("stop_core");
+    span.record("mode", text_of(needs_.run_state.get_running_mode()));
+    if (needs_.exiting) end_service_wait();
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     return stop_core_while_locked(held, wait);
 }
 
 Result<> CoreManager::stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait) {
-    needs_.proxy.stop_guard_exclusive(wait);
     if (needs_.run_state.get_running_mode() != RunningMode::NotRunning)
         TRY(needs_.proxy.clear_with_retry(wait));
-    return needs_.sidecar.stop_core_by_sidecar(held, wait);
+    return stop_current_core(held, wait);
+}
+
+Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.output.clear();
+    auto const mode = needs_.run_state.get_running_mode();
+    if (mode == RunningMode::NotRunning) return {};
+    if (mode == RunningMode::Sidecar) return needs_.sidecar.stop_core_by_sidecar(held, wait);
+    TRY(needs_.service_core.stop_core_by_service(held, wait));
+    needs_.run_state.mark_core_not_running(held);
+    return {};
 }
 
 Result<> CoreManager::restart_core_inner(Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     TRY(stop_core_while_locked(held, wait));
-    return start_core_inner(held, wait);
+    TRY(start_core_inner(held, wait));
+    if (!core_is_ready()) return fail("core did not become ready after restart");
+    return apply_proxy_after_start(held, wait);
 }
 
 }  // namespace tolmo

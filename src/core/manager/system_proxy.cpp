@@ -1,7 +1,10 @@
 // Keeps the desktop's proxy setting in step with the core.
+#include "config/config.h"
 #include "core/manager/core_manager.h"
 #include "core/notify/pending_failures.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/service/owner_sessions.h"
+#include "core/service/service_core.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
 
@@ -28,14 +31,19 @@ Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait c
                                               FailedOperation operation) {
     auto const mode = needs_.run_state.get_running_mode();
     auto const readiness = needs_.run_state.readiness();
+    auto const owner_generation = needs_.sessions.owner_generation();
+    bool const is_service = mode == RunningMode::Service;
     Span span("apply_proxy_after_start");
     span.record("mode", text_of(mode));
+    if (readiness.is_ready()) span.record("readiness_generation", readiness.word);
+    span.record("owner_generation", owner_generation);
     if (!readiness.is_ready() || mode == RunningMode::NotRunning)
         return core_not_ready("cannot apply system proxy before core readiness");
 
-    // Readiness may end without the lifecycle lock.
+    // Readiness and ownership may end without the lifecycle lock.
     auto undo_if_core_changed = [&](std::string_view step) -> Result<> {
-        if (needs_.run_state.readiness() == readiness) return {};
+        bool const is_lost = is_service && needs_.sessions.owner_generation() != owner_generation;
+        if (needs_.run_state.readiness() == readiness && !is_lost) return {};
         auto const cleared = needs_.proxy.clear_with_retry(wait, operation);
         needs_.proxy.stop_guard_exclusive(wait);
         TRY(cleared);
@@ -45,6 +53,7 @@ Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait c
     TRY(undo_if_core_changed("applying system proxy"));
     needs_.proxy.refresh_proxy_guard(wait);
     TRY(undo_if_core_changed("refreshing the system proxy guard"));
+    if (is_service) needs_.proxy.install_service_guard(needs_.service_core.proxy_sender());
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     needs_.failures.clear_sidecar_failure();
     return {};

@@ -1,5 +1,5 @@
 // Requests to put the nodes that a profile remembers back into the core. Only the newest one counts, and
-// none does once somebody has chosen nodes himself.
+// none does once the user has chosen nodes.
 #pragma once
 
 #include "brask-tolmo-task/latest_value.h"
@@ -7,8 +7,8 @@
 namespace tolmo {
 
 struct SelectedNodesRequest {
-    // Kept on behalf of whoever waits until the nodes are in place: he goes on when this is let go.
-    std::shared_ptr<void const> waiter;
+    // Releasing this wakes the thread that waits for the nodes to be restored.
+    std::shared_ptr<void const> completion;
 };
 
 class SelectedNodesActivator {
@@ -16,7 +16,7 @@ public:
     void submit(SelectedNodesRequest request) { requests_.set(std::move(request)); }
     void withdraw() { requests_.set(std::nullopt); }
 
-    // For the one who carries them out; see LatestValue.
+    // For SelectedNodesReplay; see LatestValue.
     auto take(Wait const& wait) { return requests_.take(wait); }
 
 private:

@@ -1,0 +1,54 @@
+#include "core/selection/core_nodes.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-task/retry.h"
+#include "core/selection/selected_nodes_plan.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+Result<> move_global(corelink::Mihomo const& core, Wait const& wait) {
+    auto const node = pick_global_mode_node(TRY(wait_for_core_proxies(core, wait)));
+    if (!node || wait.ended()) return {};
+    TRY(select_group_node_with_timeout(core, "GLOBAL", *node, wait));
+    log_info(LogCategory::Config, "moved GLOBAL off its built-in default to {}", *node);
+    return {};
+}
+
+}  // namespace
+
+Result<corelink::Proxies> wait_for_core_proxies(corelink::Mihomo const& core, Wait const& wait) {
+    Wait const soon(wait, 10s);
+    auto proxies = retry({.attempts = 22, .delay = 500ms}, soon, [&](Attempt const&) {
+        auto fetched = core.get_proxies(soon);
+        if (!fetched)
+            log_debug(LogCategory::Config, "mihomo proxies are not ready yet: {}",
+                      fetched.failure().message());
+        return fetched;
+    });
+    if (!proxies && soon.timed_out()) return fail("timed out while waiting for mihomo proxies");
+    return proxies;
+}
+
+Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::string_view group,
+                                        std::string_view node, Wait const& wait) {
+    Wait const soon(wait, 10s);
+    auto selected = core.select_node_for_group(group, node, soon);
+    if (!selected && soon.timed_out())
+        return fail("timed out while selecting node [{}] for group [{}]", node, group);
+    return std::move(selected).context("failed to select node [{}] for group [{}]", node, group);
+}
+
+void move_global_off_default(Config const& config, corelink::Mihomo const& core, Wait const& wait) {
+    auto const profiles = config.profiles.data();
+    if (auto const* item = profiles->current_item(); item && item->selected)
+        for (auto const& record : *item->selected)
+            if (record.name == "GLOBAL") return;
+    if (auto moved = move_global(core, wait); !moved && !wait.ended())
+        log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
+}
+
+}  // namespace tolmo

@@ -1,0 +1,19 @@
+// Reading and choosing nodes of a core that may have only just started. Each call takes at most ten seconds.
+#pragma once
+
+#include "config/config.h"
+#include "corelink/mihomo.h"
+
+namespace tolmo {
+
+// Asks again until the core answers.
+Result<corelink::Proxies> wait_for_core_proxies(corelink::Mihomo const& core, Wait const& wait);
+
+Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::string_view group,
+                                        std::string_view node, Wait const& wait);
+
+// For the global mode: with its built-in default, everything or nothing would go through the core. A choice that
+// the current profile remembers stays. A failure is only logged.
+void move_global_off_default(Config const& config, corelink::Mihomo const& core, Wait const& wait);
+
+}  // namespace tolmo

@@ -1,0 +1,186 @@
+#include "core/selection/selected_nodes_replay.h"
+
+#include <fmt/ranges.h>
+
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-task/retry.h"
+#include "config/profile_list.h"
+#include "core/notify/page_events.h"
+#include "core/selection/core_nodes.h"
+#include "core/selection/selected_nodes_plan.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto category = LogCategory::Config;
+constexpr auto longest_wait = 3s;
+constexpr auto between_reports = 1s;
+constexpr auto late_phase = 30s;
+
+// One run. `current_` ends when the request is replaced or withdrawn.
+class Activation {
+public:
+    Activation(SelectedNodesReplay::Needs const& needs, Wait const& current)
+        : needs_(needs), current_(current) {}
+
+    Result<> activate_selected_nodes(SelectedNodesRequest request) {
+        auto const profiles = needs_.config.profiles.data();
+        if (!profiles->current) return fail("no current profile running");
+        uid_ = *profiles->current;
+        selected_ = TRY(profiles->get_item(uid_).context("failed to get current profile"))
+                        ->selected.value_or(Selected());
+
+        if (needs_.config.core_config.latest()->get_mode() == "global")
+            move_global_off_default(needs_.config, needs_.core, current_);
+        if (selected_.empty()) {
+            announce();
+            return {};
+        }
+        auto const plan = apply_and_confirm();
+        if (!plan || current_.ended()) return {};
+        if (!request.completion) return write_repair(*plan);
+        // A core that has only just started may not have loaded everything, so nothing is given up.
+        request.completion.reset();
+        wait_for_late_nodes();
+        return {};
+    }
+
+private:
+    using Selected = std::vector<PrfSelected>;
+
+    void announce() const {
+        if (!current_.ended()) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    }
+
+    // None if the core doesn't answer.
+    std::optional<SelectedNodesPlan> apply_and_confirm() {
+        auto const first = wait_for_core_proxies(needs_.core, current_);
+        if (!first) return std::nullopt;
+        auto plan = build_selected_nodes_plan(selected_, nullptr, *first);
+        log_debug(category, "immediate selected nodes activation plan: {}", debug_text(plan));
+        apply_node_activations(plan);
+        announce();
+        if (!plan_needs_confirmation(selected_, *first)) return plan;
+
+        if (!sleep_for(between_reports, current_)) return std::nullopt;
+        auto const second = wait_for_core_proxies(needs_.core, current_);
+        if (!second) return std::nullopt;
+        plan = build_selected_nodes_plan(selected_, &*first, *second);
+        log_debug(category, "confirmed selected nodes activation plan: {}", debug_text(plan));
+        if (apply_node_activations(plan) > 0) announce();
+        return plan;
+    }
+
+    // Returns how many the core accepted.
+    std::size_t apply_node_activations(SelectedNodesPlan const& plan) {
+        std::size_t count = 0;
+        for (auto const& one : plan.activations) {
+            if (current_.ended() || !activation_not_yet_applied(applied_, one)) continue;
+            auto const chosen = select_group_node_with_timeout(needs_.core, one.group, one.node, current_);
+            if (current_.ended()) break;
+            if (!chosen) {
+                log_error(category, "{}", chosen.failure().full());
+                continue;
+            }
+            log_info(category, "Selected node for proxy: {}, node: {}", one.group, one.node);
+            applied_[one.group] = one.node;
+            ++count;
+        }
+        return count;
+    }
+
+    void wait_for_late_nodes() {
+        auto const deadline = Clock::now() + late_phase;
+        if (!sleep_for(between_reports, current_)) return;
+        retry_until_done({.attempts = 31, .delay = between_reports}, current_,
+                         [&] { return run_late_activation_attempt(deadline); });
+    }
+
+    // Returns whether this was the last one.
+    bool run_late_activation_attempt(Instant deadline) {
+        auto const proxies = wait_for_core_proxies(needs_.core, current_);
+        bool const is_late = Clock::now() >= deadline;
+        if (!proxies) return is_late;
+        auto const pending = pending_groups(selected_, *proxies);
+        if (pending.empty() || current_.ended()) return true;
+        if (is_late) {
+            log_warn(category, "gave up putting back {} selected node(s) the core never loaded: {}",
+                     pending.size(), fmt::join(pending, ", "));
+            return true;
+        }
+        apply_node_activations(build_selected_nodes_plan(selected_, nullptr, *proxies));
+        announce();
+        return false;
+    }
+
+    Result<> write_repair(SelectedNodesPlan const& plan) {
+        if (plan.repaired_count == 0) return {};
+        log_info(category, "repairing {} invalid selected node record(s) for profile {}", plan.repaired_count,
+                 uid_);
+        bool const changed =
+            TRY(edit_profiles(needs_.config, current_, [&](IProfiles& profiles) -> Result<bool> {
+                if (current_.ended() || profiles.current != uid_) return false;
+                auto const now = TRY(profiles.get_item(uid_))->selected.value_or(Selected());
+                auto same = [](auto const& a, auto const& b) { return a.name == b.name && a.now == b.now; };
+                if (!std::ranges::equal(now, selected_, same)) return false;  // the user has chosen meanwhile
+                profiles.edit_item(uid_)->selected =
+                    plan.selected.empty() ? std::nullopt : std::optional(plan.selected);
+                return true;
+            }));
+        if (changed) needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
+        return {};
+    }
+
+    SelectedNodesReplay::Needs const& needs_;
+    Wait const& current_;
+    Text uid_;
+    Selected selected_;
+    AppliedActivations applied_;
+};
+
+}  // namespace
+
+SelectedNodesReplay::SelectedNodesReplay(Needs needs)
+    : needs_(std::move(needs)), worker_("selected-nodes", [this](Wait const& wait) {
+          while (auto taken = needs_.activator.take(wait))
+              if (!run_contained([&] { run_selected_nodes_job(std::move(taken->value), *taken->current); }))
+                  log_error(category, "selected nodes activation panicked");
+      }) {}
+
+void SelectedNodesReplay::run_selected_nodes_job(SelectedNodesRequest request, Wait const& current) {
+    log_debug(category, "starting activating selected nodes");
+    auto const activated = Activation(needs_, current).activate_selected_nodes(std::move(request));
+    if (current.ended()) return;
+    if (!activated) {
+        log_error(category, "failed to activate selected nodes: {}", activated.failure().full());
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    }
+    needs_.refresh_tray();
+    log_debug(category, "activating selected nodes done!");
+}
+
+void SelectedNodesReplay::activate_selected_nodes_with_timeout(Wait const& wait) {
+    auto const until_done = std::make_shared<Wait const>(wait);
+    // The request may outlive this call.
+    auto wake = [waiting = std::weak_ptr(until_done)](void const*) {
+        if (auto const still = waiting.lock()) still->stop();
+    };
+    needs_.activator.submit({.completion = std::shared_ptr<void const>(this, wake)});
+    if (sleep_for(longest_wait, *until_done))
+        log_warn(category, "starting without having put the selected nodes back yet; still trying");
+}
+
+void SelectedNodesReplay::restore_selected_nodes_after_start(Wait const& wait) {
+    if (!is_skipped_) activate_selected_nodes_with_timeout(wait);
+}
+
+SelectedNodesReplay::Skip SelectedNodesReplay::skip_selected_nodes_activation() {
+    needs_.activator.withdraw();
+    is_skipped_ = true;
+    return Skip(this);
+}
+
+}  // namespace tolmo

@@ -1,0 +1,54 @@
+// Puts the nodes that the current profile remembers back into the core.
+//
+//     activator.submit({});                                  // after a profile switch; repairs what is gone
+//     replay.restore_selected_nodes_after_start(wait);       // waits a little; never changes the profile
+//
+// One thread carries out the newest request of the SelectedNodesActivator; a newer one ends the run under way.
+#pragma once
+
+#include <atomic>
+
+#include "base/threads.h"
+#include "core/selection/selected_nodes_activator.h"
+
+namespace tolmo {
+
+class Config;
+class PageEvents;
+namespace corelink {
+class Mihomo;
+}
+
+class SelectedNodesReplay {
+    struct EndSkip {
+        void operator()(SelectedNodesReplay* replay) const { replay->is_skipped_ = false; }
+    };
+
+public:
+    struct Needs {
+        Config& config;
+        corelink::Mihomo const& core;
+        SelectedNodesActivator& activator;
+        PageEvents& events;
+        std::function<void()> refresh_tray = [] {};  // must not wait
+    };
+    explicit SelectedNodesReplay(Needs needs);
+
+    // Waits at most three seconds. Nodes that the core loads later are tried for thirty more.
+    void activate_selected_nodes_with_timeout(Wait const& wait);
+    // The same, unless a Skip lives.
+    void restore_selected_nodes_after_start(Wait const& wait);
+
+    // Also ends the run under way. A plain flag will do: every start runs under the update guard.
+    using Skip = std::unique_ptr<SelectedNodesReplay, EndSkip>;
+    Skip skip_selected_nodes_activation();
+
+private:
+    void run_selected_nodes_job(SelectedNodesRequest request, Wait const& current);
+
+    Needs const needs_;
+    std::atomic<bool> is_skipped_ = false;
+    LoopThread worker_;
+};
+
+}  // namespace tolmo

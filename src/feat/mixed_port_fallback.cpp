@@ -1,0 +1,125 @@
+#include "feat/mixed_port_fallback.h"
+
+#include <set>
+
+#include "brask-tolmo-logging/log.h"
+#include "core/listener.h"
+#include "core/service/service_mode.h"
+
+namespace tolmo {
+
+namespace {
+
+// Those that other listeners of the core have, or may get with one switch.
+std::set<std::uint16_t> collect_fallback_excluded_ports(Mapping const& config, ITolmo const& settings) {
+    std::set<std::uint16_t> ports;
+    if (auto controller = SocketAddress::parse(BraskInfo::from_config(config).server))
+        ports.insert(controller->port);
+    for (auto key : {"socks-port", "port", "redir-port", "tproxy-port"})
+        if (auto port = parse_port(config[key])) ports.insert(*port);
+    for (auto port : {settings.tolmo_socks_port, settings.tolmo_port})
+        if (port) ports.insert(*port);
+    return ports;
+}
+
+// Tries each port above 1024 once, beginning after the taken one.
+Result<std::uint16_t> scan_mixed_port_fallback(std::uint16_t taken, std::set<std::uint16_t> const& excluded,
+                                               std::vector<IpAddress> const& scope, Wait const& wait) {
+    constexpr std::uint16_t lowest = 1025, highest = 65535;
+    auto port = taken;
+    for (int tried = 0; tried <= highest - lowest; ++tried) {
+        if (wait.ended()) return wait.failure();
+        port = port < lowest || port == highest ? lowest : port + 1;
+        if (port == taken || excluded.contains(port)) continue;
+        if (std::holds_alternative<probe_outcome::Available>(probe_mixed_port(scope, port, wait)))
+            return port;
+    }
+    return fail("no eligible mixed proxy port is available");
+}
+
+}  // namespace
+
+Result<bool> MixedPortFallback::ensure_mixed_port_available(ExclusiveUpdate const&, Wait const& wait) {
+    auto moved = move_if_taken(wait);
+    if (moved) return moved;
+    auto const& text = moved.failure().message();
+    log_error(LogCategory::Config, "Automatic mixed proxy port fallback failed: {}", text);
+    post_notice_later(NoticeStatus::MixedPortFallbackError, text);
+    std::lock_guard guard(mutex_);
+    failure_ = text;
+    return moved;
+}
+
+Result<bool> MixedPortFallback::move_if_taken(Wait const& wait) {
+    auto& config = needs_.config;
+    auto const core = config.core_config.latest();
+    std::uint16_t const earlier_override = config.runtime_mixed_port_override;
+    auto const port = earlier_override ? earlier_override : core->mixed_port();
+    auto const scope =
+        TRY(derive_listener_scope(core->config).context("failed to derive mixed proxy listener scope"));
+    // An early change from the page may have started the sidecar already.
+    if (needs_.run_state.get_running_mode() == RunningMode::Sidecar ||
+        needs_.service.core_holds_port(port, wait)) {
+        log_info(LogCategory::Setup,
+                 "Mixed proxy port {} belongs to the current user's managed core; skipping fallback", port);
+        return false;
+    }
+    auto const conflict = conflict_of(probe_mixed_port(scope, port, wait));
+    if (!conflict)
+        log_warn(LogCategory::Setup,
+                 "Could not establish whether mixed proxy port {} is free ({}); keeping it", port,
+                 conflict.failure().message());
+    if (!conflict || !*conflict) return false;
+
+    auto const excluded = collect_fallback_excluded_ports(core->config, *config.settings.latest());
+    auto const fallback = TRY(scan_mixed_port_fallback(port, excluded, scope, wait));
+    auto draft = TRY(begin_layer_transaction({&config.runtime}));
+    config.runtime_mixed_port_override = fallback;
+    if (auto built = build_runtime_config(wait); !built) {
+        config.runtime_mixed_port_override = earlier_override;
+        return built.failure();
+    }
+    commit_layer_transaction(std::move(draft));
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    log_warn(LogCategory::Config,
+             "Mixed proxy port {} is externally occupied; serving on {} for this session only", port,
+             fallback);
+    std::lock_guard guard(mutex_);
+    pending_ = {pending_ ? pending_->requested : port, fallback};
+    return true;
+}
+
+Result<> MixedPortFallback::build_runtime_config(Wait const& wait) {
+    auto& generator = needs_.generator;
+    TRY(generator.generate_runtime_config(wait).context(
+        "failed to materialize runtime configuration with fallback port"));
+    auto const yaml = generator.render_runtime_yaml();
+    auto outcome = yaml ? needs_.validator.validate_runtime_config(**yaml, wait) : yaml.failure();
+    if (!outcome)
+        return outcome.failure().context("failed to validate runtime configuration with fallback port");
+    if (!outcome->is_valid())
+        return fail("runtime configuration with fallback port is invalid: {}", outcome->text());
+    TRY(generator.write_runtime_file(**yaml).context("failed to write Runtime Configuration"));
+    return {};
+}
+
+void MixedPortFallback::announce_mixed_port_fallback() {
+    std::lock_guard guard(mutex_);
+    if (auto const moved = std::exchange(pending_, std::nullopt))
+        post_notice_later(NoticeStatus::MixedPortFallback,
+                          fmt::format("{},{}", moved->requested, moved->fallback));
+}
+
+std::optional<std::string> MixedPortFallback::last_mixed_port_fallback_failure() const {
+    std::lock_guard guard(mutex_);
+    return failure_;
+}
+
+// At the program's start the page is still loading.
+void MixedPortFallback::post_notice_later(NoticeStatus status, std::string message) {
+    notices_.run([this, status, message = std::move(message)](Wait const& wait) {
+        if (sleep_for(std::chrono::seconds(2), wait)) needs_.events.post_notice(status, message);
+    });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,54 @@
+// Moves the core to another mixed port for this session, if another program has the usual one. No document of
+// the user's changes.
+//
+//     bool moved = TRY(fallback.ensure_mixed_port_available(exclusive, wait));
+//     …                                           // start the core
+//     fallback.announce_mixed_port_fallback();
+#pragma once
+
+#include "base/threads.h"
+#include "core/manager/runtime_updater.h"
+#include "core/notify/page_events.h"
+
+namespace tolmo {
+
+class ServiceMode;
+
+class MixedPortFallback {
+public:
+    struct Needs {
+        Config& config;
+        RuntimeGenerator& generator;
+        Validator& validator;
+        RunState& run_state;
+        ServiceMode& service;
+        PageEvents& events;
+        ThreadPool& pool;
+    };
+    explicit MixedPortFallback(Needs needs) : needs_(needs) {}
+
+    // Returns whether the port was moved; the runtime configuration is then built, checked and written. A failure
+    // is also kept, and told to the page.
+    Result<bool> ensure_mixed_port_available(ExclusiveUpdate const& exclusive, Wait const& wait);
+    // Tells the page of the moves since the last call, if there were any.
+    void announce_mixed_port_fallback();
+    std::optional<std::string> last_mixed_port_fallback_failure() const;
+
+private:
+    Result<bool> move_if_taken(Wait const& wait);
+    Result<> build_runtime_config(Wait const& wait);
+    void post_notice_later(NoticeStatus status, std::string message);
+
+    struct PendingMixedPortFallback {
+        std::uint16_t requested;  // of the first move
+        std::uint16_t fallback;   // of the latest
+    };
+
+    Needs const needs_;
+    mutable std::mutex mutex_;
+    std::optional<PendingMixedPortFallback> pending_;
+    std::optional<std::string> failure_;
+    Tasks notices_{needs_.pool};
+};
+
+}  // namespace tolmo

@@ -1,0 +1,63 @@
+// Changes the core's ports as a whole: the documents, the runtime configuration and the running core follow, or
+// all stays as it was.
+//
+//     auto outcome = TRY(ports.save_proxy_ports(wait, settings));     // saved, or the port that is taken
+#pragma once
+
+#include "core/listener.h"
+#include "core/manager/runtime_updater.h"
+
+namespace tolmo {
+
+class ConfigSnapshot;
+class CoreManager;
+
+struct ToggleableProxyPort {
+    bool enabled = false;
+    std::uint16_t port = 0;
+    static constexpr auto fields =
+        std::array{field<&ToggleableProxyPort::enabled>(), field<&ToggleableProxyPort::port>()};
+};
+
+struct ProxyPortSettings {
+    std::uint16_t mixed_port = 0;
+    ToggleableProxyPort socks, http;
+    ToggleableProxyPort redir, tproxy;  // checked, then dropped
+
+    static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
+    static constexpr auto fields = std::array{
+        field<&ProxyPortSettings::mixed_port>(), field<&ProxyPortSettings::socks>(),
+        field<&ProxyPortSettings::http>(),       field<&ProxyPortSettings::redir>(),
+        field<&ProxyPortSettings::tproxy>(),
+    };
+};
+
+namespace save_ports {
+struct Saved {};
+}  // namespace save_ports
+struct SaveProxyPortsOutcome : std::variant<save_ports::Saved, probe_outcome::Conflict> {
+    using variant::variant;
+    static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "status"};
+};
+
+class ProxyPorts {
+public:
+    struct Needs {
+        Config& config;
+        RuntimeGenerator& generator;
+        Validator& validator;
+        RunState& run_state;
+        CoreManager& manager;
+        RuntimeUpdater& updater;
+        PageEvents& events;
+    };
+    explicit ProxyPorts(Needs needs) : needs_(needs) {}
+
+    Result<SaveProxyPortsOutcome> save_proxy_ports(Wait const& wait, ProxyPortSettings const& ports);
+
+private:
+    class Change;
+    Needs const needs_;
+};
+
+}  // namespace tolmo
