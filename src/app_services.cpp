@@ -43,7 +43,7 @@ RunState::Needs AppServices::run_state_needs() {
         .on_publish =
             [this] {
                 if (!exiting) patcher.trigger_tun_reconcile();  // else it may be gone already
-refresh_tray();
+                refresh_tray();
             },
     };
 }
@@ -93,7 +93,8 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
             },
         .update_service_log_writer = std::bind_front(&ServiceCore::update_service_log_writer, &service_core),
         .cancel_silent_update = [this] { updates.cancel_silent_update(); },
-        .update_auto_backup = [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); },
+        .update_auto_backup =
+            [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); },
         .apply_shell_effect = std::bind_front(&ShellEffects::apply, &shell_effects),
         .finish_shell_effects = std::bind_front(&ShellEffects::finish, &shell_effects),
     };

@@ -227,6 +227,7 @@ TEST_F(ProfilesTest, LeaveFilesOutsideTheirFolderAlone) {
     home.write("profiles.yaml", "items: [{uid: L1, type: local, file: ../outside.yaml}]");
     home.write("outside.yaml", "secret");
     DrivenProgram program(home.path());
+    program.shell("started");
     constexpr std::string_view refusal = "profile file must be a single filename";
     for (auto command : {"read_profile_file", "view_profile", "save_profile_file"})
         EXPECT_EQ(program.call_in_vain(command, {{"index", "L1"}, {"fileData", "x"}})["detail"],

@@ -139,16 +139,17 @@ TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStartUntilItDoes) {
     auto const socket = home.path() / "run/brask-tolmo/core.sock";
     create_directories(socket / "in the way");
     DrivenProgram program(home.path());
-    program.wait_for_event("tolmo://pending-failures-changed");
-    EXPECT_THAT(program.call("get_sidecar_failure")["detail"].text()->str(),
-                HasSubstr("Mihomo API did not become ready"));
+    program.shell("started");
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message"), Value(List::of("core_start::error", "")));
+    auto const failure = program.call("get_core_startup_error");
+    EXPECT_EQ(failure["kind"], Value("startFailed"));
+    EXPECT_THAT(failure["detail"].text()->str(), HasSubstr("Mihomo API did not become ready"));
     EXPECT_THAT(program.call_in_vain("get_proxy_view")["detail"].text()->str(),
                 StartsWith("get all proxies failed, "));
 
     remove_all(socket);
-    program.shell("started");
     program.call("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
-    EXPECT_EQ(program.call("get_sidecar_failure")["detail"], Value());
+    EXPECT_EQ(program.call("get_core_startup_error"), Value());
 }
 
 }  // namespace

@@ -56,6 +56,7 @@ export interface Commands {
     "plugin:window|set_theme"(args: { value?: ChosenTheme | null }): null;
     apply_dns_config(args: { apply: boolean }): null;
     cancel_update_download(): null;
+    change_brask_core(args: { braskCore: string }): CommandFailure | null;
     check_media_unlock(args: { onComplete: Channel<UnlockItem> }): UnlockItem[];
     check_media_unlock_item(args: { name: string }): UnlockItem;
     copy_brask_env(): null;
@@ -130,6 +131,7 @@ export interface Commands {
     save_dns_config(args: { dnsConfig: YamlMapping }): null;
     /** 保存profiles的配置 */
     save_profile_file(args: { index: string; fileData?: string | null }): ValidationOutcome;
+    save_proxy_ports(args: { settings: ProxyPortSettings }): SaveProxyPortsOutcome;
     save_webdav_config(args: { url: string; username: string; password: string }): null;
     set_dns_override(args: { profileUid: string; enabled: boolean; confirmation?: string | null }): DnsOverrideOutcome;
     switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;
@@ -1108,6 +1110,14 @@ export interface ProxyNodeView {
     source: ProxyNodeSource;
 }
 
+export interface ProxyPortSettings {
+    mixedPort: number;
+    socks: ToggleableProxyPort;
+    http: ToggleableProxyPort;
+    redir: ToggleableProxyPort;
+    tproxy: ToggleableProxyPort;
+}
+
 export type ProxyProviderVehicleType = "HTTP" | "File" | "Inline";
 
 export interface ProxyProviderView {
@@ -1158,6 +1168,10 @@ export type RunningMode = "Service" | "Sidecar" | "NotRunning";
 
 export type RuntimeLogs = { [key: string]: [string, string][] };
 
+export type SaveProxyPortsOutcome =
+    | { status: "saved" }
+    | { status: "conflict"; port: number; transport: ListenerTransport };
+
 export type ServiceFallbackNotice =
     | { kind: "unavailable" }
     | { kind: "coreRejected"; reason: string }
@@ -1179,6 +1193,11 @@ export interface SystemProxy {
     enable: boolean;
     server: string;
     bypass: string;
+}
+
+export interface ToggleableProxyPort {
+    enabled: boolean;
+    port: number;
 }
 
 export interface UnlockItem {
