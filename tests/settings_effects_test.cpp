@@ -1,0 +1,42 @@
+#include <gmock/gmock.h>
+
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+
+namespace tolmo {
+namespace {
+
+TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
+    ProgramHome home;
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto const answering_core = [&] {
+        program.call("plugin:mihomo|get_version");
+        return core_journal(home.path(), "request").back()["pid"];
+    };
+    struct Case {
+        std::string_view command;
+        Mapping patch;
+        bool restarts;
+        std::string_view key;  // of what the core reports afterwards
+        Value value;
+    };
+    for (auto const& [command, patch, restarts, key, value] : std::vector<Case>{
+             {"patch_tolmo_config", {{"tolmo_socks_enabled", true}}, true, "socksPort", 7898},
+             {"patch_brask_config", {{"secret", "s"}, {"mode", "global"}}, true, "mode", "global"},
+             {"patch_brask_config", {{"allow-lan", true}}, false, "allowLan", true},
+             {"patch_brask_config", {{"ipv6", false}}, false, "ipv6", false},
+         }) {
+        auto const before = answering_core();
+        program.call(command, {{"payload", patch}});
+        EXPECT_EQ(answering_core() != before, restarts) << key;
+        EXPECT_EQ(program.call("plugin:mihomo|get_base_config")[key], value) << key;
+    }
+    program.end();
+    auto const log = home.read("logs/latest.log");
+    EXPECT_THAT(log, testing::HasSubstr(R"(Unregistered Brask configuration key String("ipv6"); reloading)"));
+    EXPECT_EQ(log.find("Unregistered Brask"), log.rfind("Unregistered Brask"));
+}
+
+}  // namespace
+}  // namespace tolmo
