@@ -352,3 +352,44 @@ scenario("the page uses the clipboard and dialogs, which hold up neither other c
     await begin("exit_app", {});
     await until(() => processesNamed(/ brask-tolmo$/).length === 0);
 });
+
+const proxyMode = () => run("gsettings", "get", "org.gnome.system.proxy", "mode");
+const proxyIsOn = () => until(() => proxyMode() === "'manual'");
+const cores = () => processesNamed(/ tolmo-mihomo$/).map((line) => parseInt(line));
+
+scenario("a second start brings the window back, and a restart gives a new program and core", async () => {
+    const home = newHome({ settings: { enable_system_proxy: true } });
+    const record = () => JSON.parse(readFileSync(home.file("singleton-instance.json")));
+    startPanel();
+    const program = home.start();
+    const tray = await findTray();
+    await windowIsUp();
+    await proxyIsOn();
+    await closeWindow();
+    assert.equal(await home.start().ended(), 0);
+    await windowIsUp();
+
+    const [before, [core]] = [record(), cores()];
+    await tray.pick("Restart Application");
+    await until(() => record().token !== before.token);
+    await windowIsUp();
+    await proxyIsOn();
+    assert.equal(record().port, before.port);
+    assert.deepEqual(cores().map((pid) => pid === core), [false]);
+    await until(() => processesNamed(/ WebKitWebProces/).length === 1);
+    assert.doesNotMatch(run("ps", "-o", "stat=,comm=", "--ppid", program.pid), /^Z/m);
+
+    assert.equal(await program.stop(), 0);
+    assert.equal(proxyMode(), "'none'");
+});
+
+scenario("the loss of the display turns the proxy off and stops the core", async () => {
+    const display = launch("Xvfb", ["-displayfd", "1", "-nolisten", "unix"]);
+    const number = await until(() => display.output.match(/^\d+$/m)[0]);
+    const program = newHome({ settings: { enable_system_proxy: true } }).start({ DISPLAY: `:${number}` });
+    await proxyIsOn();
+    await display.stop();
+    await program.ended();
+    assert.equal(proxyMode(), "'none'");
+    assert.deepEqual(cores(), []);
+});

@@ -161,6 +161,27 @@ TEST_F(SystemProxy, AFailedChangeLeavesTheDesktopAsTheSettingsSay) {
     EXPECT_TRUE(is_missing(home.path() / ".config/autostart/brask-tolmo.desktop"));
 }
 
+TEST_F(SystemProxy, ToggledByAKeyClosesConnectionsOnlyOnTheWayOffAndReportsOnlySuccess) {
+    home.write("tolmo.yaml", R"({auto_close_connection: true, hotkeys: ["toggle_system_proxy,Alt+S"]})");
+    start();
+    auto closings = [&] {
+        return std::ranges::count_if(core_journal(home.path(), "request"),
+                                     [](Value const& request) { return request["method"] == Value("DELETE"); });
+    };
+    desktop.break_gsettings("[ $1 = set ] && exit 1");
+    program->shell("press-key", {{"key", "Alt+S"}});
+    ASSERT_TRUE(eventually([&] { return log().contains("toggle system proxy failed: gsettings failed"); }));
+    EXPECT_EQ(program->shell("state")["notifications"], Value(List()));
+
+    desktop.break_gsettings("");
+    for (auto [mode, closed] : {std::pair("'manual'", 0), std::pair("'none'", 1)}) {
+        program->shell("press-key", {{"key", "Alt+S"}});
+        program->wait_for_act("notification");
+        EXPECT_EQ(desktop.get("mode"), mode);
+        EXPECT_EQ(closings(), closed);
+    }
+}
+
 TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
         start_switched_on();
