@@ -15,6 +15,7 @@
 #include "platform/child.h"
 #include "platform/desktop_entry.h"
 #include "platform/memory.h"
+#include "platform/processes.h"
 #include "resolve.h"
 #include "type_export/signature.h"
 #include "utils/deep_link.h"
@@ -155,6 +156,7 @@ constexpr bool looks_for_leaks = false;
 
 int run_program(std::vector<std::string> arguments, Frontend const& frontend, AppContext context) {
     use_one_heap();
+    reap_inherited_children();      // after a restart
     std::signal(SIGPIPE, SIG_IGN);  // a peer that has gone is a failed write, not our end
     auto const first_argument = arguments.empty() ? "" : arguments.front();
 

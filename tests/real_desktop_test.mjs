@@ -377,7 +377,7 @@ scenario("a second start brings the window back, and a restart gives a new progr
     assert.equal(record().port, before.port);
     assert.deepEqual(cores().map((pid) => pid === core), [false]);
     await until(() => processesNamed(/ WebKitWebProces/).length === 1);
-    assert.doesNotMatch(run("ps", "-o", "stat=,comm=", "--ppid", program.pid), /^Z/m);
+    await until(() => !run("ps", "-o", "stat=", "--ppid", program.pid).includes("Z"));
 
     assert.equal(await program.stop(), 0);
     assert.equal(proxyMode(), "'none'");

@@ -165,8 +165,9 @@ TEST_F(SystemProxy, ToggledByAKeyClosesConnectionsOnlyOnTheWayOffAndReportsOnlyS
     home.write("tolmo.yaml", R"({auto_close_connection: true, hotkeys: ["toggle_system_proxy,Alt+S"]})");
     start();
     auto closings = [&] {
-        return std::ranges::count_if(core_journal(home.path(), "request"),
-                                     [](Value const& request) { return request["method"] == Value("DELETE"); });
+        return std::ranges::count_if(core_journal(home.path(), "request"), [](Value const& request) {
+            return request["method"] == Value("DELETE");
+        });
     };
     desktop.break_gsettings("[ $1 = set ] && exit 1");
     program->shell("press-key", {{"key", "Alt+S"}});

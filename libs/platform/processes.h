@@ -22,4 +22,8 @@ struct RunningProcess {
 // Leaves out kernel threads and processes that have ended but aren't reaped yet.
 Result<std::vector<RunningProcess>> running_processes();
 
+// A process that has replaced its program keeps the old one's children, such as the page's processes. This
+// reaps them as they end. Call it before any child is started; it doesn't wait.
+void reap_inherited_children();
+
 }  // namespace tolmo

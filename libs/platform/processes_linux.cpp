@@ -2,7 +2,11 @@
 
 #include <charconv>
 #include <filesystem>
+#include <fstream>
 #include <ranges>
+#include <thread>
+
+#include <sys/wait.h>
 
 #include "base/files.h"
 #include "base/system_error.h"
@@ -47,6 +51,12 @@ Result<std::vector<RunningProcess>> running_processes() {
         if (auto process = read_process(entry->path())) processes.push_back(*std::move(process));
     if (error) return SystemError(error.value());
     return processes;
+}
+
+void reap_inherited_children() {
+    std::ifstream children("/proc/thread-self/children");
+    for (pid_t child; children >> child;)
+        std::thread([child] { TEMP_FAILURE_RETRY(waitpid(child, nullptr, 0)); }).detach();
 }
 
 }  // namespace tolmo
