@@ -116,6 +116,78 @@ test("a broken edit is refused at its line, not lost to Esc, mended and saved", 
     assert.equal(await window.run(() => document.activeElement.title), "More for “Provider”");
 });
 
+const runtime = async () => (await window.call("get_runtime_config")).ok;
+
+async function saveDialog() {
+    await window.click("Save");
+    await window.has("dialog", false);
+}
+
+test("a profile's details and edit lists are saved without losing its other files", async () => {
+    await window.click("More for “Provider”");
+    await window.click("Details");
+    await window.fill("Minutes between updates", "120");
+    await saveDialog();
+    await window.sees("Next update in 2 hours");
+
+    await window.click("More for “Provider”");
+    await window.click("Edit rules");
+    await window.click("Add");
+    await window.click("Before", ".text-list");
+    await window.type("DOMAIN,a.example,DIRECT");
+    await window.click("Leave out");
+    await window.click("MATCH,Main");
+    await window.click("After");
+    await window.click("Add");
+    await window.click("After", ".text-list");
+    await window.type("MATCH,Main,no-resolve");
+    await saveDialog();
+    assert.deepEqual((await runtime()).rules, ["DOMAIN,a.example,DIRECT", "MATCH,Main,no-resolve"]);
+});
+
+test("the dialogs of the settings reach the core, and a taken port is told at its field", async () => {
+    await visit("Settings");
+    await window.click("Ports");
+    await window.fill("Mixed port", site.split(":")[1]);
+    await window.click("Save");
+    await window.sees("Another program uses this port.", ".form-row");
+    await window.fill("Mixed port", "7897");
+    await window.click("SOCKS port", ".form-control");
+    await saveDialog();
+
+    await window.click("TUN Mode");
+    await window.fill("MTU", "1400");
+    await saveDialog();
+    await window.click("External controller");
+    await window.click("Open the controller");
+    await window.fill("Secret", "chosen");
+    await saveDialog();
+    await window.click("Allow the local network");
+    await window.click("Override the profile's DNS");
+    await until(async () => (await runtime()).dns?.enable, "the DNS override");
+    await window.click("Own DNS settings");
+    await window.has(".cm-focused");
+    await window.press(keys.ctrl, "a");
+    await window.type("dns: {enable: true, nameserver: [10.1.1.1]}");
+    await saveDialog();
+
+    const { tun, dns, secret, ...config } = await runtime();
+    assert.deepEqual([tun.mtu, tun["dns-hijack"], dns.nameserver, secret], [1400, ["any:53"], ["10.1.1.1"], "chosen"]);
+    assert.deepEqual([config["socks-port"], config["external-controller"], config["allow-lan"]], [7898, "127.0.0.1:9097", true]);
+});
+
+test("a hotkey is pressed into its row, and the pages are put in order by dragging", async () => {
+    await window.click("Rule Mode");
+    await window.press(keys.ctrl, keys.f9);
+    await until(async () => (await stored("hotkeys"))?.join() === "brask_mode_rule,Ctrl+F9", "the hotkey");
+
+    await window.click("Order of the pages");
+    await window.has("dialog");
+    await window.drag(...["Logs", "Overview"].map((name) => `Move “${name}”: drag, or use the arrow keys`));
+    await saveDialog();
+    await window.sees("LogsOverviewProxies", "nav");
+});
+
 test("a killed core has a banner, whose button brings it back", async () => {
     await visit("Proxies");
     await window.has(".fold");
@@ -158,7 +230,7 @@ test("a backup is made, and brings back a deleted profile and the theme", async 
 
 test("a setting is changed by keyboard alone, and kept over a restart", async () => {
     const focusedText = () => window.run(() => document.activeElement.textContent);
-    await until(async () => (await window.press(keys.shift, keys.tab), await focusedText() === "Settings"), "the link's focus");
+    await until(async () => (await window.press(keys.tab), await focusedText() === "Settings"), "the link's focus");
     await window.press(keys.enter);
     await window.sees("Settings", "h1");
     await window.press(keys.ctrl, "f");

@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 
 export const keys = {
-    tab: "\uE004", enter: "\uE007", shift: "\uE008", ctrl: "\uE009", escape: "\uE00C", space: " ",
+    tab: "\uE004", enter: "\uE007", ctrl: "\uE009", f9: "\uE039", escape: "\uE00C", space: " ",
     end: "\uE010", left: "\uE012", down: "\uE015",
 };
 
@@ -117,10 +117,24 @@ export class DrivenWindow {
         await this.ask("POST", "/actions", { actions: [{ type: "pointer", id: "mouse", actions }] });
     }
 
+    async drag(from, to) {
+        const [start, end] = [await this.run(findControl, from), await this.run(findControl, to)];
+        const moveTo = (origin) => ({ type: "pointerMove", origin, x: 0, y: 0 });
+        const actions = [moveTo(start), { type: "pointerDown", button: 0 }, moveTo(end), { type: "pointerUp", button: 0 }];
+        await this.ask("POST", "/actions", { actions: [{ type: "pointer", id: "mouse", actions }] });
+    }
+
     // Holds the keys down together.
     press(...together) {
         const actions = ["keyDown", "keyUp"].flatMap((type) => together.map((value) => ({ type, value })));
         return this.ask("POST", "/actions", { actions: [{ type: "key", id: "keyboard", actions }] });
+    }
+
+    // Replaces the text of a field.
+    async fill(name, text) {
+        await this.click(name);
+        await this.press(keys.ctrl, "a");
+        await this.type(text);
     }
 
     async type(text) {

@@ -2,11 +2,12 @@
 //
 //     await attempt(t("restart_failed"), () => call("restart_core"));    // a failure becomes a notice
 //
-//     const saving = useAction();                                        // a failure stays with the caller
+//     const saving = useAction(t("save_failed"));                        // a failure stays with the caller
 //     <button aria-busy={saving.busy} onClick={() => saving.run(save)}>
 //
 // `Button` and `Dialog` do this for their callbacks.
 import { useSignal } from "@preact/signals";
+import { useEffect, useRef } from "preact/hooks";
 import { CallFailure } from "./bridge.ts";
 import { dismiss, notices, tellFailure } from "./notices.ts";
 
@@ -64,7 +65,10 @@ export interface Action {
     run(work: () => unknown): Promise<boolean>;
 }
 
-export function useAction(): Action {
+// If the component has gone when the work fails, `failureText` becomes a notice.
+export function useAction(failureText: string): Action {
+    const gone = useRef(false);
+    useEffect(() => () => void (gone.current = true), []);
     const state = useSignal<{ busy?: true; failure?: unknown }>({});
     return {
         get busy() { return state.value.busy ?? false; },
@@ -74,6 +78,7 @@ export function useAction(): Action {
             state.value = { busy: true };
             const failure = await perform(work);
             state.value = { failure };
+            if (failure && gone.current) tellFailure(failureText, failure);
             return !failure;
         },
     };

@@ -60,7 +60,7 @@ export function followServiceState() {
 
 function ServiceDialog({ forTun }: { forTun: boolean }) {
     const close = useCloseDialog();
-    const action = useAction();
+    const action = useAction(t("service_failed"));
     const busy = action.busy || runState.value.answer?.opInFlight;
     const start = (operation: Operation) => void action.run(() => carryOut(operation, forTun).then(close));
     return (

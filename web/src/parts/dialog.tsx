@@ -84,7 +84,7 @@ interface Props {
 export function Dialog({ title, size, edited, onSubmit, submit = t("save"), failure = t("save_failed"), danger, buttons, children }: Props) {
     const close = useCloseDialog();
     const element = useModal();
-    const saving = useAction();
+    const saving = useAction(failure);
     const titleId = useId();
 
     async function leave() {

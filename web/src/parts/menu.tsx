@@ -48,7 +48,7 @@ function Menu({ title, items, anchor }: { title: string; items: Items; anchor: D
         void attempt(item.failure ?? t("action_failed"), item.run);
     }
     return (
-        <dialog class="menu" ref={element} onKeyDown={onKeyDown} onClick={({ target }) => target === element.current && close()}>
+        <dialog class="menu" ref={element} onKeyDown={onKeyDown} onCancel={close} onClick={({ target }) => target === element.current && close()}>
             <div role="menu" aria-label={title}>
                 {items().map((item) => item === "separator" ? <hr /> : item && (
                     <button role={item.checked === undefined ? "menuitem" : "menuitemcheckbox"} aria-checked={item.checked}

@@ -3,6 +3,7 @@ import { useSignal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { accept } from "../../failure.ts";
 import { Button } from "../../parts/button.tsx";
+import { CutName } from "../../parts/cut_name.tsx";
 import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
 import { bind, FormRow, SearchField, Select, useDraft } from "../../parts/form.tsx";
 import { Icon } from "../../parts/icon.tsx";
@@ -66,7 +67,7 @@ function ChainDialog({ inUse }: { inUse: string[] }) {
                         <Reorder items={chain} keyOf={(name) => name} nameOf={(name) => name} onMove={(from, to) => draft.set({ chain: moved(chain, from, to) })}>
                             {(name, handle, index) => (
                                 <>
-                                    {handle}<span class="badge">{index + 1}</span><span class="name"><bdi>{name}</bdi></span>
+                                    {handle}<span class="badge">{index + 1}</span><span class="name"><CutName name={name} /></span>
                                     <Button icon="close" title={t("remove")} onClick={() => draft.set({ chain: chain.filter((other) => other !== name) })} />
                                 </>
                             )}
@@ -95,7 +96,7 @@ function NodePicker({ without, onPick }: { without: string[]; onPick(name: strin
                     <VirtualList items={names} rowHeight={34} keyOf={(name) => name} label={t("search_nodes")}>
                         {(name) => (
                             <button type="button" class="list-choice" tabIndex={-1} onClick={() => onPick(name)}>
-                                <Icon name="add" /><span class="name"><bdi>{name}</bdi></span>
+                                <Icon name="add" /><span class="name"><CutName name={name} /></span>
                             </button>
                         )}
                     </VirtualList>
