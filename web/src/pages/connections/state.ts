@@ -2,6 +2,7 @@
 import { computed, signal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { follow } from "../../feed.ts";
+import { matcher } from "../../matcher.ts";
 import type { Order } from "../../parts/table.tsx";
 import type { Channel, CoreConnection, CoreConnections } from "../../program.ts";
 import { whileCoreIsShown } from "../../run_state.ts";
@@ -29,7 +30,7 @@ function rowOf(connection: CoreConnection): Row {
     const rule = rulePayload ? `${connection.rule} ${rulePayload}` : connection.rule;
     const chain = [...connection.chains].reverse().join(" › "); // the core begins with the node
     const { process, destinationIP, sourceIP, network } = metadata;
-    const searchText = `${host}\n${process}\n${rule}\n${chain}\n${destinationIP}\n${sourceIP}\n${network}`.toLowerCase();
+    const searchText = `${host}\n${process}\n${rule}\n${chain}\n${destinationIP}\n${sourceIP}\n${network}`;
     const startedAt = Date.parse(connection.start) || 0;
     return { connection, host, process, rule, chain, startedAt, download, upload, downloadSpeed: 0, uploadSpeed: 0, searchText, frame: 0 };
 }
@@ -85,8 +86,8 @@ const sorted = computed(() => {
 });
 
 export const shownRows = computed(() => {
-    const wanted = filter.value.trim().toLowerCase();
-    return sorted.value.rows.filter((row) => row.searchText.includes(wanted));
+    const matches = matcher(filter.value);
+    return sorted.value.rows.filter((row) => matches(row.searchText));
 });
 
 // For as long as the page is shown.

@@ -2,6 +2,7 @@
 import { computed, effect, signal, untracked } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { follow, mayBeSilent } from "../../feed.ts";
+import { matcher } from "../../matcher.ts";
 import type { Channel, CoreLogLine } from "../../program.ts";
 import { whileCoreIsShown } from "../../run_state.ts";
 
@@ -27,9 +28,9 @@ export const paused = signal(false);
 
 export const hasLines = computed(() => lines.value.length > 0);
 export const shownLines = computed(() => {
-    const wanted = filter.value.trim().toLowerCase();
+    const matches = matcher(filter.value);
     const hidden: string[] = levels.slice(0, levels.indexOf(level.value));
-    return lines.value.filter((line) => !hidden.includes(line.level) && (!wanted || line.text.toLowerCase().includes(wanted)));
+    return lines.value.filter((line) => !hidden.includes(line.level) && matches(line.text));
 });
 
 function showWaiting() {

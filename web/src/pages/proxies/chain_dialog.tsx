@@ -2,6 +2,7 @@
 import { useSignal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { accept } from "../../failure.ts";
+import { matcher } from "../../matcher.ts";
 import { Button } from "../../parts/button.tsx";
 import { CutName } from "../../parts/cut_name.tsx";
 import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
@@ -86,8 +87,8 @@ function ChainDialog({ inUse }: { inUse: string[] }) {
 
 function NodePicker({ without, onPick }: { without: string[]; onPick(name: string): void }) {
     const search = useSignal("");
-    const wanted = search.value.trim().toLowerCase();
-    const names = ownNodes().filter((name) => !without.includes(name) && name.toLowerCase().includes(wanted));
+    const matches = matcher(search.value);
+    const names = ownNodes().filter((name) => !without.includes(name) && matches(name));
     return (
         <div class="picker">
             <div class="tools"><SearchField label={t("search_nodes")} {...bind(search)} /></div>

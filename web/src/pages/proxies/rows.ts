@@ -1,5 +1,6 @@
 // The rows of the list: what the user has opened, searched for and sorted.
 import { computed, signal } from "@preact/signals";
+import { matcher } from "../../matcher.ts";
 import { delayOf } from "./delays.ts";
 import { type Group, groups, type Member } from "./state.ts";
 
@@ -19,7 +20,8 @@ export const fastestFirst = signal(false);
 const chosenOpen = signal<ReadonlySet<string> | undefined>(undefined);
 const open = computed(() => chosenOpen.value ?? new Set(groups.value.slice(0, 1).map((group) => group.name)));
 
-export const isOpen = (group: Group) => search.value.trim() !== "" || open.value.has(group.name);
+const isSearching = computed(() => search.value.trim() !== "");
+export const isOpen = (group: Group) => isSearching.value || open.value.has(group.name);
 
 export function toggle(group: Group) {
     const names = new Set(open.peek());
@@ -34,12 +36,12 @@ function sorted(members: Member[]): Member[] {
 }
 
 export const rows = computed(() => {
-    const wanted = search.value.trim().toLowerCase();
+    const matches = matcher(search.value);
     const across = columns.value;
     const all: Row[] = [];
     for (const group of groups.value) {
-        const found = wanted ? group.members.filter(({ name }) => name.toLowerCase().includes(wanted)) : group.members;
-        if (wanted && found.length === 0) continue;
+        const found = group.members.filter(({ name }) => matches(name));
+        if (isSearching.value && found.length === 0) continue;
         const heading = { group, key: `group ${group.name}` };
         all.push(heading);
         if (!isOpen(group)) continue;

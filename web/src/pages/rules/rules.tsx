@@ -3,6 +3,7 @@ import { computed, signal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { lastUpdate } from "../../format.ts";
 import { live } from "../../live.ts";
+import { matcher } from "../../matcher.ts";
 import { DialogButton } from "../../parts/dialog.tsx";
 import { bind, SearchField } from "../../parts/form.tsx";
 import { Empty, Loaded, Page, WithCore } from "../../parts/layout.tsx";
@@ -19,14 +20,13 @@ const providers = live(async () => {
 }, ...coreChanges);
 
 const filter = signal("");
-const searchTexts = computed(() => (rules.value.answer ?? []).map(({ type, payload, proxy }) => `${type}\n${payload}\n${proxy}`.toLowerCase()));
 
 // The table's items are places in the list, since older cores don't number their rules.
 const found = computed(() => {
-    const wanted = filter.value.trim().toLowerCase();
-    const places = (rules.value.answer ?? []).map((_, place) => place);
-    const texts = wanted ? searchTexts.value : undefined;
-    return texts ? places.filter((place) => texts[place]!.includes(wanted)) : places;
+    const matches = matcher(filter.value);
+    const places: number[] = [];
+    rules.value.answer?.forEach(({ type, payload, proxy }, place) => (matches(payload) || matches(type) || matches(proxy)) && places.push(place));
+    return places;
 });
 
 const ruleAt = (place: number) => rules.peek().answer?.[place];

@@ -5,7 +5,7 @@
 // A refused save keeps the dialog open, with the message, at the line that the message names.
 import { useSignal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
-import { useEffect, useRef } from "preact/hooks";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { lineOf } from "../../failure.ts";
 import { t } from "../../texts.ts";
 import { CopyButton } from "../button.tsx";
@@ -53,7 +53,7 @@ const phrases = () => ({
 export function Editor({ editor: { view, hidden, edited }, syntax, label, readOnly = false, focused }: Props) {
     const host = useRef<HTMLDivElement>(null);
     const loading = useSignal<{ answer?: true; failure?: Error }>({});
-    useEffect(() => {
+    useLayoutEffect(() => {
         import("./code_mirror.ts").then(({ createEditor }) => {
             if (!host.current) return;
             const onEdit = () => void (edited.value = true);
