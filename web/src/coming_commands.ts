@@ -12,8 +12,6 @@ declare module "./program.ts" {
         uninstall_service(): null;
         continue_with_sidecar(): null;
         sync_runtime_providers(): null;
-        change_brask_core(args: { braskCore: string }): { detail: string } | null;
-        save_proxy_ports(args: { settings: object }): { status: "saved" } | { status: "conflict"; port: number };
     }
 }
 export {};
