@@ -48,6 +48,7 @@
 #include "feat/proxy_ports.h"
 #include "feat/quit.h"
 #include "feat/restore.h"
+#include "feat/service_commands.h"
 #include "feat/shell_effects.h"
 #include "feat/subscriptions.h"
 #include "feat/toggles.h"
@@ -153,6 +154,8 @@ struct AppServices {
     Registered<CoreControl> core_control{registry,
                                          {config, generator, run_state, core_manager, updater, service_mode,
                                           proxy, port_fallback, events, failures}};
+    Registered<ServiceCommands> service_commands{registry,
+                                                 {run_state, service_mode, core_manager, core_control}};
     Registered<ProxyPorts> ports{registry,
                                  {config, generator, validator, run_state, core_manager, updater, events}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};

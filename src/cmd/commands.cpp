@@ -19,6 +19,7 @@ std::vector<std::span<Command const>> all_commands() {
         profile_commands(),
         proxy_commands(),
         runtime_commands(),
+        service_commands(),
         system_commands(),
         update_commands(),
     };

@@ -19,6 +19,7 @@ std::span<Command const> notice_commands();
 std::span<Command const> profile_commands();
 std::span<Command const> proxy_commands();
 std::span<Command const> runtime_commands();
+std::span<Command const> service_commands();
 std::span<Command const> system_commands();
 std::span<Command const> update_commands();
 

@@ -59,6 +59,7 @@ export interface Commands {
     change_brask_core(args: { braskCore: string }): CommandFailure | null;
     check_media_unlock(args: { onComplete: Channel<UnlockItem> }): UnlockItem[];
     check_media_unlock_item(args: { name: string }): UnlockItem;
+    continue_with_sidecar(): null;
     copy_brask_env(): null;
     copy_icon_file(args: { path: string; iconInfo: IconInfo }): string;
     create_local_backup(): null;
@@ -105,6 +106,7 @@ export interface Commands {
     get_unlock_items(): UnlockItem[];
     import_local_backup(args: { source: string }): string;
     import_profile(args: { url: string; option?: PrfOptionInput | null }): null;
+    install_service(): ServiceInstallOutcome;
     install_update(args: { version: string; onEvent: Channel<DownloadEvent> }): InstallUpdateOutcome;
     invoke_uwp_tool(): null;
     list_local_backup(): LocalBackupFile[];
@@ -123,7 +125,9 @@ export interface Commands {
     read_profile_file(args: { index: string }): string;
     /** Merges one selection pair into fresh backend state to avoid stale-list overwrites. */
     record_selected_node(args: { groupName: string; node: string }): null;
+    reinstall_service(): ServiceInstallOutcome;
     reorder_profile(args: { activeId: string; overId: string }): null;
+    repair_service(): ServiceInstallOutcome;
     restart_app(): null;
     restart_core(): null;
     restore_local_backup(args: { filename: string }): null;
@@ -135,12 +139,14 @@ export interface Commands {
     save_webdav_config(args: { url: string; username: string; password: string }): null;
     set_dns_override(args: { profileUid: string; enabled: boolean; confirmation?: string | null }): DnsOverrideOutcome;
     switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;
+    sync_runtime_providers(): null;
     take_discarded_keys_notice(): string | null;
     take_dns_override_notice(): boolean;
     take_service_fallback_notice(): ServiceFallbackNotice | null;
     take_service_owner_notice(): string | null;
     take_service_repair_notice(): boolean;
     test_delay(args: { url: string }): number;
+    uninstall_service(): null;
     update_profile(args: { index: string; option?: PrfOptionInput | null }): null;
     update_proxy_chain_config_in_runtime(args: { proxyChainConfig?: YamlValue | null }): ValidationOutcome;
     /** Replaces the managed core binary atomically instead of letting mihomo overwrite itself. */
@@ -1178,6 +1184,8 @@ export type ServiceFallbackNotice =
     | { kind: "notAutoStarted" };
 
 export type ServiceHealthKind = "unknown" | "ready" | "notInstalled" | "versionMismatch" | "unavailable";
+
+export type ServiceInstallOutcome = { status: "installed" } | { status: "sidecar"; reason: string };
 
 export interface SidecarFailureSnapshot {
     revision: number;

@@ -59,22 +59,16 @@ OwnerWatch::Observation OwnerWatch::observe() const {
 void OwnerWatch::monitor_service_session(std::uint64_t generation, Wait const& wait) {
     log_debug(category, "owner monitor started (generation {})", generation);
     OwnerStatusTracker tracker;
-    while (sleep_for(status_interval, wait) && is_watched(generation, wait)) {
+    while (sleep_for(status_interval, wait) && is_current(generation)) {
         Observation const seen{generation, needs_.run_state.readiness()};
         auto const loss = check_service_owner_status(generation, tracker, wait);
         if (loss && !wait.ended()) return handle_loss(seen, *loss, wait);
     }
 }
 
-bool OwnerWatch::is_watched(std::uint64_t generation, Wait const& wait) {
-    auto const is_ours = [&] {
-        return needs_.sessions.owner_generation() == generation &&
-               needs_.run_state.get_running_mode() == RunningMode::Service;
-    };
-    if (is_ours()) return true;
-    // The start that armed the watch sets the mode only once the core answers, which may take longer.
-    auto const start_is_over = needs_.run_state.lifecycle_lock.lock(wait);
-    return start_is_over && is_ours();
+bool OwnerWatch::is_current(std::uint64_t generation) const {
+    return needs_.sessions.owner_generation() == generation &&
+           needs_.run_state.get_running_mode() == RunningMode::Service;
 }
 
 Result<Response<ServiceStatusSnapshot>> OwnerWatch::ask_status(SessionCredential const* session,
@@ -114,9 +108,7 @@ void OwnerWatch::handle_loss(Observation seen, Loss const& loss, Wait const& wai
     run_state.end_ready(seen.readiness);
 
     auto const held = run_state.lifecycle_lock.lock(wait);
-    if (!held || needs_.sessions.owner_generation() != seen.generation + 1 ||
-        run_state.get_running_mode() != RunningMode::Service)
-        return;
+    if (!held || !is_current(seen.generation + 1)) return;
     recover_after_owner_loss_while_locked(*held, loss.reason, wait);
     if (loss.status) record_service_core_stopped(*loss.status);
 }

@@ -67,7 +67,7 @@ public:
 
 private:
     void monitor_service_session(std::uint64_t generation, Wait const& wait);
-    bool is_watched(std::uint64_t generation, Wait const& wait);
+    bool is_current(std::uint64_t generation) const;
     std::optional<Loss> check_service_owner_status(std::uint64_t generation, OwnerStatusTracker& tracker,
                                                    Wait const& wait);
     Result<Response<ServiceStatusSnapshot>> ask_status(SessionCredential const* session, Wait const& wait);

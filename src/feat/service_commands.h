@@ -1,0 +1,52 @@
+// Installing, reinstalling and repairing the companion service, as the user asks for it.
+//
+//     auto outcome = TRY(commands.run_service_command(PendingAction::Install, wait));
+//
+// An install leaves a running core alone; the other two stop it first. None starts a core, unless the
+// installer rejects one: then the program goes on with the sidecar.
+#pragma once
+
+#include "base/wait.h"
+#include "core/run_state_view.h"
+
+namespace tolmo {
+
+class CoreControl;
+class CoreManager;
+class RunState;
+class ServiceMode;
+
+namespace service_install {
+struct Installed {};
+struct Sidecar {
+    std::string reason;  // a line for each rejected core
+    static constexpr auto fields = std::array{field<&Sidecar::reason>()};
+};
+}  // namespace service_install
+
+struct ServiceInstallOutcome : std::variant<service_install::Installed, service_install::Sidecar> {
+    using variant::variant;
+    static constexpr Rules rules{
+        .keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase, .tag = "status"};
+};
+
+class ServiceCommands {
+public:
+    struct Needs {
+        RunState& run_state;
+        ServiceMode& service;
+        CoreManager& manager;
+        CoreControl& control;
+    };
+    explicit ServiceCommands(Needs needs) : needs_(needs) {}
+
+    // Not for Uninstall, which is CoreControl's.
+    Result<ServiceInstallOutcome> run_service_command(PendingAction action, Wait const& wait);
+
+private:
+    Result<> install_under_lifecycle_lock(PendingAction action, Wait const& wait);
+
+    Needs const needs_;
+};
+
+}  // namespace tolmo

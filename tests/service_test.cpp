@@ -1,0 +1,484 @@
+// The program with the real service, installer and uninstaller, on the tests' own machine.
+#include <ranges>
+
+#include <gmock/gmock.h>
+
+#include "base/hex.h"
+#include "brask-tolmo-service-ipc/execution.h"
+#include "brask-tolmo-service-ipc/installer.h"
+#include "data/json.h"
+#include "platform/processes.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/eventually.h"
+#include "tests/support/scripted_service.h"
+#include "tests/support/test_desktop.h"
+
+namespace tolmo {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using namespace testing;
+
+constexpr uid_t root = 0, ordinary = 1000;
+// The tests' own /run, which no other process of the machine can see.
+fs::path const programs = "/run/programs";
+
+void write(fs::path const& file, std::string_view text, int mode = 0644) {
+    std::ofstream(file) << text;
+    permissions(file, fs::perms(mode));
+}
+
+std::string content(fs::path const& file) { return read_bytes(file).value_or("(unreadable)"); }
+
+uid_t owner_of(fs::path const& file) {
+    struct stat status = {};
+    return lstat(file.c_str(), &status) == 0 ? status.st_uid : -1;
+}
+
+std::vector<pid_t> running_cores() {
+    std::vector<pid_t> cores;
+    for (auto const& process : running_processes().take())
+        if (process.name.starts_with("tolmo-mihomo") && std::ranges::count(process.arguments, "-t") == 0)
+            cores.push_back(process.pid);
+    return cores;
+}
+
+pid_t the_core() {
+    auto const cores = running_cores();
+    if (cores.size() != 1) throw std::runtime_error(fmt::format("{} cores run", cores.size()));
+    return cores.front();
+}
+
+pid_t the_service() {
+    auto const pid = query_service_process()->pid;
+    if (pid <= 0) throw std::runtime_error("the service doesn't run");
+    return pid;
+}
+
+class ServiceMode : public Test {
+protected:
+    void SetUp() override {
+        create_directory(programs);
+        permissions(programs, fs::perms(0755));
+        for (std::string_view name : {service_program,
+                                      service_installer_program,
+                                      service_uninstaller_program,
+                                      service_cores[0],
+                                      service_cores[1],
+                                      {"brask-tolmo-driver"},
+                                      {"brask-tolmo-script"}}) {
+            copy_file(*sibling_program(name), programs / name);
+            permissions(programs / name, fs::perms(0755));
+        }
+        // A password prompt that is answered at once.
+        copy_file("/usr/bin/setpriv", programs / "become");
+        permissions(programs / "become", fs::perms(04755));
+        set_prompt(R"(PKEXEC_UID=$(id -u) exec become --reuid 0 --regid 0 --clear-groups "$@")");
+        for (auto const* folder : {"run", "core"}) create_directory(home.path() / folder);
+        home.write("tolmo.yaml", "enable_system_proxy: true");
+        if (user != root && chown(home.path().c_str(), user, user) != 0)
+            GTEST_SKIP() << "there is no second user";
+    }
+
+    void TearDown() override {
+        if (auto const service = query_service_process()->pid; service > 0) kill(service, SIGCONT);
+        program.reset();
+        EXPECT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(60s))->code, 0);
+        EXPECT_THAT(running_cores(), IsEmpty());
+        remove_all(programs);
+    }
+
+    static void set_prompt(std::string_view script) {
+        write(programs / "pkexec", fmt::format("#!/bin/sh\n{}\n", script), 0755);
+    }
+
+    void give_home_to_user() {
+        for (auto const& entry : fs::recursive_directory_iterator(home.path()))
+            ASSERT_EQ(lchown(entry.path().c_str(), user, user), 0);
+    }
+    DriverOptions options() const {
+        DriverOptions options{
+            .environment = {{"PATH", fmt::format("{}:{}", programs.native(), getenv("PATH"))},
+                            {"BRASK_TOLMO_LOG", "debug"}}};
+        auto const id = std::to_string(user);
+        if (user != root)
+            options.command = {"/usr/bin/setpriv", "--reuid", id, "--regid", id, "--clear-groups"};
+        options.command.push_back(programs / "brask-tolmo-driver");
+        return options;
+    }
+    void launch() {
+        program.reset();
+        give_home_to_user();
+        program.emplace(home.path(), options());
+        program->shell("started");
+    }
+    void install() {
+        ASSERT_EQ(run_program({.path = programs / service_installer_program,
+                               .arguments = {"--prepare-install", "--prompt", "", "--core", "tolmo-mihomo",
+                                             programs / "tolmo-mihomo"},
+                               .environment = {{"PKEXEC_UID", std::to_string(user)},
+                                               {"TOLMO_CORE_JOURNAL", home.path() / "core/journal"}}},
+                              Wait(60s))
+                      ->code,
+                  0);
+    }
+    void launch_in_service_mode() {
+        install();
+        launch();
+        if (state() != "Service ready") throw std::runtime_error("not in service mode: " + state());
+    }
+
+    Value call(std::string_view command, Mapping arguments = {}) {
+        return program->call(command, std::move(arguments));
+    }
+    std::string state() {
+        auto const view = call("get_runtime_state");
+        return fmt::format("{} {}", *view["mode"].text(), *view["service"].text());
+    }
+    std::string log() const { return content(home / "logs/latest.log"); }
+    bool logs(std::string_view text) const {
+        return eventually([&] { return log().contains(text); });
+    }
+    std::ptrdiff_t times_logged(std::string_view text) const {
+        return std::ranges::distance(std::views::split(log(), text)) - 1;
+    }
+    bool is_proxy_on() const { return TestDesktop(home.path()).get("mode") == "'manual'"; }
+    fs::path service_home() const { return service_state_folder() / "home" / std::to_string(user); }
+
+    // Moves the program's clock in steps that leave a request the time to be answered.
+    bool comes_in_time(std::function<bool()> const& holds) {
+        for (int step = 0; step < 40; ++step) {
+            program->pass(4s);
+            for (Wait const pause(1200ms); sleep_for(20ms, pause);)
+                if (holds()) return true;
+        }
+        return false;
+    }
+
+    uid_t user = root;
+    ServiceFolders const folders;
+    ProgramHome const home;
+    std::optional<DrivenProgram> program;
+};
+
+class ServiceModeOfAUser : public ServiceMode {
+protected:
+    ServiceModeOfAUser() { user = ordinary; }
+};
+
+class ServiceModeOfAnyone : public ServiceMode, public WithParamInterface<uid_t> {
+protected:
+    ServiceModeOfAnyone() { user = GetParam(); }
+};
+INSTANTIATE_TEST_SUITE_P(As, ServiceModeOfAnyone, Values(root, ordinary), PrintToStringParamName());
+
+Value const installed = Mapping{{"status", "installed"}};
+
+TEST_P(ServiceModeOfAnyone, GoesFromTheSidecarToTheServiceAndBack) {
+    launch();
+    EXPECT_EQ(state(), "Sidecar notInstalled");
+    auto const sidecar = the_core();
+    EXPECT_EQ(call("install_service"), installed);
+    EXPECT_EQ(state(), "Sidecar ready");
+    EXPECT_EQ(the_core(), sidecar);
+
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_NE(the_core(), sidecar);
+    EXPECT_THAT(content(fmt::format("/proc/{}/status", the_core())),
+                HasSubstr(fmt::format("Uid:\t{}\t", user)));
+    EXPECT_TRUE(is_proxy_on());
+    EXPECT_EQ(call("plugin:mihomo|get_version")["meta"], true);
+    EXPECT_TRUE(eventually([&] { return write_json(call("get_brask_logs")).contains("listening at"); }));
+    program->shell("tray-click", {{"item", "tray_core_log"}});
+    EXPECT_THAT(content(program->wait_for_act("open")["target"].text()->str()), HasSubstr("listening at"));
+    EXPECT_THAT(home.read("logs/service/service_latest.log"), HasSubstr("listening at"));
+    EXPECT_EQ(program->call_in_vain("continue_with_sidecar")["code"], "SERVICE_SIDECAR_FAILED");
+
+    for (auto const* command : {"reinstall_service", "repair_service"}) {
+        EXPECT_EQ(call(command), installed);
+        EXPECT_EQ(state(), "NotRunning ready");
+        EXPECT_FALSE(is_proxy_on());
+        call("restart_core");
+        EXPECT_EQ(state(), "Service ready");
+    }
+
+    call("uninstall_service");
+    EXPECT_EQ(state(), "Sidecar notInstalled");
+    EXPECT_THAT(running_cores(), SizeIs(1));
+    EXPECT_TRUE(is_proxy_on());
+    EXPECT_TRUE(is_missing(service_state_folder()));
+    EXPECT_TRUE(is_missing(service_runtime_folder()));
+}
+
+TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
+    launch_in_service_mode();
+    auto const core = the_core();
+    call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}}}});
+    EXPECT_EQ(the_core(), core);
+    EXPECT_THAT(content(home.path() / "core/journal"), ContainsRegex("\"PUT\".*" + service_home().native()));
+    auto const debug = call("plugin:mihomo|get_base_config")["logLevel"];
+
+    std::ofstream(programs / "tolmo-mihomo", std::ios::app) << "altered";
+    auto const refusal =
+        program->call_in_vain("patch_brask_config", {{"payload", Mapping{{"log-level", "error"}}}});
+    EXPECT_THAT(write_json(refusal), HasSubstr("tolmo-mihomo"));
+    EXPECT_TRUE(logs("Service refused the runtime, leaving the core running"));
+    EXPECT_EQ(the_core(), core);
+    EXPECT_EQ(call("plugin:mihomo|get_base_config")["logLevel"], debug);
+    EXPECT_EQ(home.document("config.yaml")["log-level"], "debug");
+
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_THAT(log(), Not(HasSubstr(to_hex(home.read(owner_token_file)))));
+    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_FALSE(is_proxy_on());
+}
+
+TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
+    launch_in_service_mode();
+    auto kill_core = [] {
+        auto const core = the_core();
+        kill(core, SIGKILL);
+        return core;
+    };
+    auto returns = [](pid_t killed) {
+        return eventually(
+            [&] { return running_cores().size() == 1 && running_cores() != std::vector{killed}; });
+    };
+    // The watch's first sample, from which it counts restarts.
+    program->pass(5s);
+    std::this_thread::sleep_for(1s);
+    ASSERT_TRUE(returns(kill_core()));
+    EXPECT_TRUE(
+        comes_in_time([&] { return log().contains("service restarted the core (1 restarts so far)"); }));
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_TRUE(is_proxy_on());
+
+    for (int more = 0; more < 3; ++more) ASSERT_TRUE(returns(kill_core()));
+    kill_core();
+    EXPECT_TRUE(comes_in_time([&] { return !call("get_core_startup_error").is_null(); }));
+    EXPECT_EQ(call("get_core_startup_error")["kind"], "serviceCoreStopped");
+    EXPECT_EQ(state(), "NotRunning ready");
+    EXPECT_FALSE(is_proxy_on());
+
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+}
+
+TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
+    launch_in_service_mode();
+    auto const version_requests = [&] {
+        return std::ranges::count_if(core_journal(home.path(), "request"),
+                                     [](Value const& request) { return request["target"] == "/version"; });
+    };
+    call("patch_tolmo_config", {{"payload", Mapping{{"app_log_max_count", 3}}}});
+    kill(the_service(), SIGSTOP);
+    call("patch_tolmo_config", {{"payload", Mapping{{"app_log_max_count", 4}}}});
+    EXPECT_TRUE(logs("failed to update service writer config: 无法连接到Nimbro Service"));
+    EXPECT_EQ(times_logged("service writer"), 1);
+
+    auto const before = version_requests();
+    ASSERT_TRUE(comes_in_time([&] { return log().contains("preserving local proxy state"); }));
+    EXPECT_TRUE(eventually([&] { return version_requests() > before; }));
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_TRUE(is_proxy_on());
+
+    kill(the_core(), SIGSTOP);
+    EXPECT_TRUE(comes_in_time([&] { return state() == "NotRunning unavailable"; }));
+    EXPECT_EQ(call("get_runtime_state")["serviceUnavailableReason"],
+              "service control IPC unavailable after sustained transport failure");
+    EXPECT_FALSE(is_proxy_on());
+}
+
+TEST_F(ServiceMode, LosesItsCoreToAnotherOwner) {
+    launch_in_service_mode();
+    ProgramHome const other_home;
+    DrivenProgram other(other_home.path(), options());
+    other.shell("started");
+    auto const take_over = [&] {
+        (void)other.ask({{"cmd", "restart_core"}});  // the first one may only learn of its own loss
+        other.call("restart_core");
+    };
+
+    // Several requests and the watch meet the same loss.
+    for (int i = 0; i < 4; ++i) program->send("get_brask_logs");
+    EXPECT_EQ(call("get_brask_logs"), Value(List()));
+    EXPECT_TRUE(eventually([&] { return state() == "NotRunning ready"; }));
+    EXPECT_FALSE(is_proxy_on());
+    EXPECT_TRUE(logs("service owner recovery (Displaced)"));
+    EXPECT_EQ(times_logged("service owner recovery"), 1);
+
+    call("restart_core");
+    take_over();
+    EXPECT_TRUE(comes_in_time([&] { return state() == "NotRunning ready"; }));
+    EXPECT_EQ(call("get_core_startup_error"), Value());
+    EXPECT_THAT(running_cores(), SizeIs(1));
+}
+
+TEST_F(ServiceMode, AKilledProgramFindsItsCoreAgainOnTheSamePort) {
+    launch_in_service_mode();
+    auto const orphan = the_core();
+    program->kill();
+    launch();
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_NE(the_core(), orphan);
+    EXPECT_TRUE(eventually([&] { return call("plugin:mihomo|get_base_config")["mixedPort"] == 7897; }));
+}
+
+TEST_F(ServiceModeOfAUser, QuitsWhileTheLaunchWaitsForTheService) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    install();
+    kill(the_service(), SIGSTOP);
+    give_home_to_user();
+    program.emplace(home.path(), options());
+    // The first attempt is the detection's.
+    ASSERT_TRUE(eventually([&] { return times_logged("WARN Failed to connect") > 1; })) << log();
+
+    auto const asked = Clock::now();
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_LT(Clock::now() - asked, 3s);
+    EXPECT_THAT(core_journal(home.path(), "start"),
+                Each(ResultOf([](Value const& start) { return write_json(start); }, HasSubstr("\"-t\""))));
+}
+
+TEST_F(ServiceMode, NoCoreStartsWhileAnotherHoldsTheExecutionLock) {
+    auto lock = std::optional(acquire_core_execution_lock().take());
+    launch();
+    EXPECT_THAT(write_json(call("get_core_startup_error")),
+                HasSubstr("another Service or Sidecar owns core execution"));
+
+    EXPECT_EQ(call("install_service"), installed);
+    EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("(code 1010)"));
+    EXPECT_TRUE(logs("service start attempt 5/5 failed"));
+    EXPECT_EQ(state(), "NotRunning ready");
+    EXPECT_THAT(running_cores(), IsEmpty());
+
+    lock.reset();
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+}
+
+TEST_F(ServiceMode, AServiceOfAnotherVersionNeedsAReinstall) {
+    ScriptedService service;
+    // Busy, or the program would fall back to the sidecar and call the service unavailable.
+    service.answer("/installation", R"([0,"",["",["2.8.2",[2,6],5],[["tolmo-mihomo",["ready"]]],true]])");
+    for (auto const* version :
+         {R"(["2.8.1",[2,6],5])", R"(["2.8.2",[1,6],5])", R"(["2.8.2",[2,6],7])", "null"}) {
+        service.answer("/version", fmt::format(R"([0,"",{}])", version));
+        launch();
+        EXPECT_EQ(call("get_runtime_state")["service"], "versionMismatch") << version;
+    }
+    EXPECT_THAT(service.targets(), Not(Contains("/brask/start")));
+}
+
+TEST_F(ServiceModeOfAUser, GetsItsDataFolderBackFromRoot) {
+    constexpr auto token = owner_token_file;
+    install();
+    give_home_to_user();
+    write(home / token, std::string(32, 'x'), 0600);
+    write(home / "notes.txt", "mine");
+    ASSERT_EQ(chown((home / "").c_str(), root, root), 0);
+    permissions(home / "", fs::perms(0755));
+    program.emplace(home.path(), options());
+    program->shell("started");
+
+    EXPECT_EQ(state(), "Service ready");
+    for (auto const* name : {"", "notes.txt", token.data()}) EXPECT_EQ(owner_of(home / name), user) << name;
+    EXPECT_EQ(home.read("notes.txt"), "mine");
+    EXPECT_NE(home.read(token), std::string(32, 'x'));
+}
+
+TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
+    auto const now = fs::file_time_type::clock::now();
+    home.write("geoip.dat", "old");
+    last_write_time(home / "geoip.dat", now - 2h);
+    launch_in_service_mode();
+    auto const download = [&](std::string const& bytes, auto time) {
+        write(service_home() / "geoip.dat", bytes);
+        last_write_time(service_home() / "geoip.dat", time);
+        call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}}}});
+    };
+
+    std::string const large(2'500'000, 'n');
+    download(large, now - 1h);
+    EXPECT_TRUE(home.read("geoip.dat") == large);
+    EXPECT_EQ(last_write_time(home / "geoip.dat"), now - 1h);
+
+    download("still being written", now + 1h);
+    EXPECT_TRUE(home.read("geoip.dat") == large);
+    for (auto const& entry : fs::directory_iterator(home / "")) EXPECT_NE(entry.path().extension(), ".tmp");
+}
+
+TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {
+    constexpr char rules[] = "payload: [a.example]\n";
+    http::Server web(http::Listener::tcp("127.0.0.1", 0).take(),
+                     [&](auto&, auto&) { return http::Answer{.body = rules}; });
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
+    home.write(
+        "profiles/L1.yaml",
+        fmt::format(
+            "proxies: []\nrule-providers: {{ads: {{type: http, behavior: domain, path: rules/ads.yaml, "
+            "url: 'http://127.0.0.1:{}/ads'}}}}",
+            web.port()));
+    launch_in_service_mode();
+    ASSERT_TRUE(eventually([&] { return content(service_home() / "rules/ads.yaml") == rules; }));
+    EXPECT_TRUE(is_missing(home / "rules/ads.yaml"));
+
+    // Real time only, in which the run that the start has asked for is still far away.
+    std::this_thread::sleep_for(1s);
+    EXPECT_EQ(call("sync_runtime_providers"), Value());
+    EXPECT_TRUE(eventually([&] { return content(home / "rules/ads.yaml") == rules; }));
+    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(home / "rules")), 1);
+}
+
+TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
+    launch();
+    auto const sidecar = the_core();
+    auto const before = call("get_runtime_state");
+    set_prompt("exit 126");
+    EXPECT_EQ(program->call_in_vain("install_service")["code"], "SERVICE_INSTALL_FAILED");
+    EXPECT_EQ(call("get_runtime_state"), before);
+    EXPECT_EQ(before["pendingAction"], Value());
+    EXPECT_EQ(the_core(), sidecar);
+    EXPECT_TRUE(is_proxy_on());
+
+    install();
+    auto const refusal = program->call_in_vain("uninstall_service");
+    EXPECT_EQ(refusal["code"], "SERVICE_UNINSTALL_FAILED");
+    EXPECT_THAT(write_json(refusal), HasSubstr("failed to uninstall service with status -1"));
+}
+
+TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheInstallerRejectsTheCore) {
+    permissions(programs / "tolmo-mihomo", fs::perms::all);
+    launch();
+    auto const outcome = call("install_service");
+    EXPECT_EQ(outcome["status"], "sidecar");
+    EXPECT_THAT(outcome["reason"].text()->str(), StartsWith("tolmo-mihomo: "));
+    EXPECT_EQ(state(), "Sidecar unavailable");
+    EXPECT_EQ(call("get_runtime_state")["serviceNeedsAttention"], false);
+    EXPECT_THAT(running_cores(), SizeIs(1));
+}
+
+TEST_F(ServiceMode, SurvivesOperationsAtOnceAndAKilledService) {
+    launch_in_service_mode();
+    for (auto const* command : {"install_service", "restart_core", "repair_service", "get_brask_logs"})
+        program->send(command);
+    EXPECT_EQ(call("reinstall_service"), installed);
+    ASSERT_TRUE(eventually([&] {
+        return program->ask({{"cmd", "restart_core"}}).mapping()->contains("ok") &&
+               state() == "Service ready";
+    }));
+
+    kill(the_service(), SIGKILL);
+    EXPECT_TRUE(comes_in_time([&] { return state().starts_with("NotRunning"); }));
+    EXPECT_FALSE(is_proxy_on());
+    EXPECT_EQ(call("repair_service"), installed);
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_THAT(running_cores(), SizeIs(1));
+}
+
+}  // namespace
+}  // namespace tolmo
