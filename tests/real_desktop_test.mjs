@@ -1,6 +1,6 @@
 // The program on a real desktop: a panel, a window manager, a notification daemon, a mouse and a keyboard.
 // Runs inside `tests/support/real-desktop --no-panel`. PROGRAM is what to start; with ONLY, just the
-// scenarios run whose name holds that text.
+// scenarios run whose name holds that text. ROUNDS is how often lightweight mode is entered.
 import assert from "node:assert/strict";
 import { execFileSync, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
@@ -211,20 +211,24 @@ scenario("the menu shows any name, and wrong calls get errors", async () => {
 scenario("in a menu of ten thousand nodes a pick changes two marks and nothing else", async () => {
     const list = (count, make) => Array.from({ length: count }, (_, i) => make(i));
     const panel = startPanel();
-    newHome({ groups: Object.fromEntries(list(20, (g) => [`G${g}`, list(500, (n) => `node ${g}.${n}`)])) }).start();
+    const program = newHome({ settings: { enable_silent_start: true }, groups: Object.fromEntries(list(20, (g) => [`G${g}`, list(500, (n) => `node ${g}.${n}`)])) }).start();
     const tray = await findTray();
     await panel.stop();
     const node = await tray.numberOf("node 7.300 ");
     const monitor = launch("stdbuf", ["-oL", "gdbus", "monitor", "-e", "-d", tray.name]);
     await until(() => monitor.output.includes("is owned by"));
     const signals = () => monitor.output.split("\n").filter((line) => line.startsWith("/"));
+    const loopMilliseconds = () => parseInt(readFileSync(`/proc/${program.pid}/schedstat`, "utf8")) / 1e6;
+    const loopBefore = loopMilliseconds();
 
-    await tray.pick("Dashboard"); // refreshes a menu that hasn't changed
+    await tray.pick("Rule Mode"); // refreshes a menu that hasn't changed
     await tray.click(node);
     const clicked = Date.now();
     await until(() => signals().length > 0);
     console.log(`the pick showed after ${Date.now() - clicked} ms`);
     await sleep(1000);
+    console.log(`the event loop worked for ${loopMilliseconds() - loopBefore} ms`);
+    assert.ok(loopMilliseconds() - loopBefore < 100);
     assert.equal(signals().length, 1, monitor.output);
     assert.match(signals()[0], /ItemsPropertiesUpdated/);
     assert.deepEqual(signals()[0].match(/toggle-state': <\d>/g), ["toggle-state': <0>", "toggle-state': <1>"]);
@@ -261,7 +265,8 @@ scenario("a key that isn't global works in our window, and other windows get it"
 
 scenario("lightweight mode leaves no web process, and its rounds leave nothing behind", async () => {
     startPanel();
-    const program = newHome().start();
+    const home = newHome();
+    const program = home.start();
     const tray = await findTray();
     const item = await tray.numberOf("Lightweight Mode");
     const cores = processesNamed(/tolmo-mihomo/).map(parseFloat);
@@ -276,9 +281,10 @@ scenario("lightweight mode leaves no web process, and its rounds leave nothing b
         await until(() => !windowNamed() && processesNamed(/WebKitWeb/).length === 0);
         first ??= { threads: threads().length, processes: processesNamed(/WebKit/).length };
         await until(() => threads().length <= first.threads && processesNamed(/WebKit/).length <= first.processes);
-        const memory = readFileSync(`/proc/${program.pid}/smaps_rollup`, "utf8").match(/(Rss|Pss|Anonymous): +\d+/g);
-        console.log(`round ${round}: ${threads().length} threads, ${processesNamed(/WebKit/).length} helpers, kB ${memory}`);
-        await tray.click(item);
+        const memory = readFileSync(`/proc/${program.pid}/smaps_rollup`, "utf8").match(/^(Rss|Pss|Anonymous): +\d+/gm);
+        console.log(`round ${round}: ${threads().length} threads, ${processesNamed(/WebKit/).length} helpers, kB ${memory.join(" ").replace(/ +/g, " ")}`);
+        if (round % 2) await tray.click(item);
+        else assert.equal(await home.start().ended(), 0);
     }
     await windowIsUp();
     assert.deepEqual(processesNamed(/tolmo-mihomo/).map(parseFloat), cores);
@@ -320,6 +326,15 @@ scenario("the window comes back with its size, place and maximised state", async
         await restart(state);
         assert.match(geometry(), /^\d\d?\d? \d+ 940 700$/);
     }
+});
+
+scenario("a start that fails says so in a message box", async () => {
+    const home = newHome();
+    mkdirSync(home.file("singleton-instance.lock"));
+    const program = home.start();
+    await windowIsUp("Nimbro startup failed");
+    await until(() => (xdotool("key Return sleep .3"), !windowNamed("Nimbro startup failed")));
+    assert.equal(await program.ended(), 1);
 });
 
 scenario("the page uses the clipboard and dialogs, which hold up neither other calls nor a quit", async () => {
