@@ -147,7 +147,7 @@ private:
 
     void init_hotkeys() { app_.hotkey.setup(); }
 
-    void init_lightweight_mode() { app_.lightweight.setup_lightweight_mode(wait_); }
+    void init_lightweight_mode() { app_.lightweight.setup_lightweight_mode(); }
 
     void init_auto_backup() {
         if (auto const change = app_.config.config_change_lock.lock(wait_))

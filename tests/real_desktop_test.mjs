@@ -137,6 +137,22 @@ function notifications() {
 }
 const processesNamed = (pattern) => run("ps", "-eo", "pid,stat,comm").split("\n").filter((line) => pattern.test(line) && !/ Z/.test(line));
 
+// The program, with a way to call it as its page does. `begin` leaves the call's promise in `begun`.
+async function startWithDrivenPage(home) {
+    launch("WebKitWebDriver", ["--port=4444"], home.env);
+    const ask = async (path, body) =>
+        (await (await fetch(`http://127.0.0.1:4444${path}`, { method: "POST", body: JSON.stringify(body) })).json()).value;
+    const capabilities = { alwaysMatch: { "webkitgtk:browserOptions": { binary: PROGRAM, args: ["--automation"] } } };
+    const session = await until(async () => (await ask("/session", { capabilities })).sessionId);
+    const inPage = (script, ...args) => ask(`/session/${session}/execute/sync`, { script, args });
+    await windowIsUp();
+    return {
+        inPage,
+        call: (...args) => inPage("return __TOLMO_SHELL__.call(...arguments).catch((failure) => ({ failure }))", ...args),
+        begin: (...args) => inPage("window.begun = __TOLMO_SHELL__.call(...arguments)", ...args),
+    };
+}
+
 scenario("a panel that comes late or again shows the icon, and mouse and menu work", async () => {
     const home = newHome();
     const program = home.start();
@@ -246,9 +262,6 @@ scenario("a held key acts once while another program has the focus, also with th
     }
     assert.equal(count(), 4);
     assert.doesNotMatch(other.output, /F9/);
-
-    const rival = newHome({ settings: { hotkeys: ["quit,Control+f9"] } }).start();
-    await until(() => rival.output.includes('another program holds the shortcut "Control+f9"'));
 });
 
 scenario("a key that isn't global works in our window, and other windows get it", async () => {
@@ -337,17 +350,23 @@ scenario("a start that fails says so in a message box", async () => {
     assert.equal(await program.ended(), 1);
 });
 
+scenario("a patch changes the left click, and is refused for a key that the window manager holds", async () => {
+    startPanel();
+    const { call } = await startWithDrivenPage(newHome({ settings: { hotkeys: ["brask_mode_global,Super+Numpad1"] } }));
+    await findTray();
+    const refused = await call("patch_tolmo_config", { payload: { hotkeys: ["quit,Alt+F4"] } });
+    assert.match(refused.failure.detail, /another program holds the shortcut "Alt\+F4"/);
+    xdotool("key super+KP_End");
+    await until(() => notifications().includes("Switched to Global."));
+
+    assert.equal(await call("patch_tolmo_config", { payload: { tray_event: "tray_menu" } }), null);
+    xdotool("sleep 1 mousemove 16 16 click 1 sleep 2 key --delay 300 Up Return"); // Exit
+    await until(() => processesNamed(/ brask-tolmo$/).length === 0);
+});
+
 scenario("the page uses the clipboard and dialogs, which hold up neither other calls nor a quit", async () => {
     const home = newHome();
-    launch("WebKitWebDriver", ["--port=4444"], home.env);
-    const ask = async (path, body) =>
-        (await (await fetch(`http://127.0.0.1:4444${path}`, { method: "POST", body: JSON.stringify(body) })).json()).value;
-    const options = { binary: PROGRAM, args: ["--automation"] };
-    const session = await until(async () => (await ask("/session", { capabilities: { alwaysMatch: { "webkitgtk:browserOptions": options } } })).sessionId);
-    const inPage = (script, ...args) => ask(`/session/${session}/execute/sync`, { script, args });
-    const call = (...args) => inPage("return __TOLMO_SHELL__.call(...arguments)", ...args);
-    const begin = (...args) => inPage("window.begun = __TOLMO_SHELL__.call(...arguments)", ...args);
-    await windowIsUp();
+    const { inPage, call, begin } = await startWithDrivenPage(home);
 
     await call("plugin:clipboard-manager|write_text", { text: "香港 01" });
     assert.equal(run("xclip", "-o", "-selection", "clipboard"), "香港 01");

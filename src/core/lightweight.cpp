@@ -79,7 +79,7 @@ void Lightweight::refresh_tray_lightweight_state(Wait const& wait) const {
         log_warn(LogCategory::Lightweight, "更新托盘轻量模式状态失败: {}", updated.failure().message());
 }
 
-void Lightweight::setup_lightweight_mode(Wait const& wait) {
+void Lightweight::setup_lightweight_mode() {
     auto const settings = needs_.config.settings.data();
     if (settings->enable_auto_light_weight_mode == true &&
         needs_.config.settings.latest()->enable_auto_light_weight_mode == true)
@@ -89,7 +89,7 @@ void Lightweight::setup_lightweight_mode(Wait const& wait) {
     (void)needs_.shell.ask([&] {
         if (!needs_.shell.window(main_window)) enter_lightweight_state();
     });
-    refresh_tray_lightweight_state(wait);
+    needs_.tray.refresh_soon();  // the tray may still be in the making
 }
 
 void Lightweight::enable_auto_lightweight_mode() {

@@ -37,7 +37,7 @@ public:
     void show_window_from_second_instance(Wait const& wait);
 
     // At the start: arms automatic mode, and enters the mode at a silent start.
-    void setup_lightweight_mode(Wait const& wait);
+    void setup_lightweight_mode();
     void enable_auto_lightweight_mode();
     void disable_auto_lightweight_mode();
 

@@ -10,7 +10,7 @@
 namespace tolmo {
 
 std::string display_line(std::string_view text) {
-    constexpr long kept_at_start = 100, kept_at_end = 40;  // characters; the end holds a node's delay
+    constexpr long kept_at_start = 70, kept_at_end = 30;  // characters; the end holds a node's delay
     auto line = repair_utf8(text);
     std::ranges::replace_if(line, [](char c) { return g_ascii_iscntrl(c); }, ' ');
     auto const length = g_utf8_strlen(line.c_str(), -1);
