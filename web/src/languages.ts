@@ -11,16 +11,16 @@ interface Definition {
 const english = async () => en;
 
 const definitions = {
-    ar: { name: "العربية", tag: "ar", rightToLeft: true, load: english },
-    de: { name: "Deutsch", tag: "de", load: english },
+    ar: { name: "العربية", tag: "ar", rightToLeft: true, load: async () => (await import("./texts/ar.ts")).ar },
+    de: { name: "Deutsch", tag: "de", load: async () => (await import("./texts/de.ts")).de },
     en: { name: "English", tag: "en", load: english },
-    es: { name: "Español", tag: "es", load: english },
+    es: { name: "Español", tag: "es", load: async () => (await import("./texts/es.ts")).es },
     fa: { name: "فارسی", tag: "fa", rightToLeft: true, load: english },
     id: { name: "Bahasa Indonesia", tag: "id", load: english },
     jp: { name: "日本語", tag: "ja", load: english },
     ko: { name: "한국어", tag: "ko", load: english },
     pt: { name: "Português", tag: "pt", load: english },
-    ru: { name: "Русский", tag: "ru", load: english },
+    ru: { name: "Русский", tag: "ru", load: async () => (await import("./texts/ru.ts")).ru },
     tr: { name: "Türkçe", tag: "tr", load: english },
     tt: { name: "Татарча", tag: "tt", load: english },
     vi: { name: "Tiếng Việt", tag: "vi", load: english },
