@@ -1,0 +1,431 @@
+// The core's starts, stops and ports while it is the program's own child, and what the page learns of them.
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <random>
+
+#include "data/json.h"
+#include "http/listener.h"
+#include "platform/processes.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/eventually.h"
+#include "tests/support/test_desktop.h"
+
+namespace tolmo {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+// On this machine, without those that only check a file.
+std::vector<RunningProcess> running_cores() {
+    auto cores = running_processes().take();
+    std::erase_if(cores, [](auto const& process) {
+        return !process.name.starts_with("tolmo-mihomo") || process.arguments.empty() ||
+               process.arguments.front() != "-d";
+    });
+    return cores;
+}
+
+class CoreLife : public testing::Test {
+protected:
+    CoreLife() {
+        home.write("profiles.yaml", R"(
+current: L1
+items:
+  - {uid: L1, type: local, name: One, file: L1.yaml, selected: [{name: Main, now: HK 02}]}
+  - {uid: L2, type: local, name: Two, file: L2.yaml, selected: [{name: Main, now: Gone}]}
+)");
+        write_profile("L1", "HK 01", "HK 02");
+        write_profile("L2", "JP 01", "JP 02");
+    }
+
+    void write_profile(std::string_view uid, std::string_view first, std::string_view second) {
+        home.write(fmt::format("profiles/{}.yaml", uid), fmt::format(R"(
+proxies: [{{name: {0}, type: ss, server: a, port: 1}}, {{name: {1}, type: ss, server: a, port: 1}}]
+proxy-groups: [{{name: Main, type: select, proxies: [{0}, {1}]}}]
+rules: ["MATCH,Main"]
+)",
+                                                                     first, second));
+    }
+    void plan(std::string_view yaml) const {
+        create_directories(home.path() / "core");
+        ASSERT_TRUE(save_file_atomically(home.path() / "core/plan.yaml", yaml, {.lasting = false}));
+    }
+
+    void launch(DriverOptions options = {}) {
+        options.environment["PATH"] = desktop.path_with_breakable_gsettings();
+        program.emplace(home.path(), options);
+    }
+    void start(DriverOptions options = {}) {
+        launch(std::move(options));
+        program->shell("started");
+    }
+    // In a user namespace the same files belong to a user without privileges.
+    void start_as_ordinary_user() {
+        start({.command = {"/usr/bin/unshare", "--map-user=1000", "--map-group=1000",
+                           sibling_program("brask-tolmo-driver").take()}});
+    }
+
+    Value state() { return program->call("get_runtime_state"); }
+    bool becomes(std::string_view mode) {
+        return eventually([&] { return state()["mode"] == Value(mode); });
+    }
+    void expect_last_event_is_the_state() {
+        auto const present = state();
+        EXPECT_TRUE(eventually([&] {
+            Value last;
+            for (auto const& line : program->other_lines())
+                if (line["event"] == Value("tolmo://run-state-changed")) last = line["payload"];
+            return last == present;
+        }));
+    }
+    // Skips other notices; returns the message.
+    Value wait_for_notice(std::string_view status) {
+        for (;;)
+            if (auto const notice = program->wait_for_event("tolmo://notice-message");
+                (*notice.list())[0] == Value(status))
+                return (*notice.list())[1];
+    }
+
+    static pid_t only_core() {
+        auto const cores = running_cores();
+        if (cores.size() != 1) throw std::runtime_error(fmt::format("{} cores run", cores.size()));
+        return cores.front().pid;
+    }
+    Value chosen_node() { return program->call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}})["now"]; }
+    bool listens_on(int port) {
+        return eventually(
+            [&] { return program->call("plugin:mihomo|get_base_config")["mixedPort"] == Value(port); });
+    }
+    static Mapping ports(int mixed) {
+        auto off = [](int port) { return Mapping{{"enabled", false}, {"port", port}}; };
+        return {{"settings", Mapping{{"mixedPort", mixed},
+                                     {"socks", off(7898)},
+                                     {"http", off(7899)},
+                                     {"redir", off(7895)},
+                                     {"tproxy", off(7896)}}}};
+    }
+    std::string documents() const {
+        return home.read("config.yaml") + home.read("tolmo.yaml") + home.read("brask-tolmo.yaml");
+    }
+
+    ProgramHome home;
+    TestDesktop desktop{home.path()};
+    std::optional<DrivenProgram> program;
+};
+
+TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {
+    start();
+    auto const starts = core_journal(home.path(), "start");
+    ASSERT_EQ(starts.size(), 2);
+    EXPECT_EQ((*starts[0]["arguments"].list())[0], Value("-t"));
+    auto const file = home / "brask-tolmo.yaml";
+    EXPECT_EQ(starts[1]["arguments"],
+              Value(List::of("-d", file.parent_path().string(), "-f", file.string(), "-ext-ctl-unix",
+                             (home.path() / "run/brask-tolmo/core.sock").string())));
+    EXPECT_EQ(starts[1]["access"], Value("D:P(A;;GA;;;S-1-22-1-0)(A;;GA;;;SY)(A;;GA;;;BA)"));
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(state()["service"], Value("notInstalled"));
+    EXPECT_EQ(chosen_node(), Value("HK 02"));
+
+    // Only a core that is asked to end takes its routes down.
+    auto const first = only_core();
+    program->call("restart_core");
+    EXPECT_NE(only_core(), first);
+    EXPECT_EQ(core_journal(home.path(), "end").back()["pid"], Value(first));
+    expect_last_event_is_the_state();
+
+    auto const second = only_core();
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_EQ(core_journal(home.path(), "end").back()["pid"], Value(second));
+}
+
+TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    plan("grandchild: 60000");  // it has the core's name, and must not count as a second core
+    start();
+    ASSERT_EQ(desktop.get("mode"), "'manual'");
+
+    kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGKILL);
+    ASSERT_TRUE(becomes("NotRunning"));
+    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+    EXPECT_EQ(program->call("get_brask_logs"), Value(List()));
+    expect_last_event_is_the_state();
+
+    program->call("restart_core");
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+    EXPECT_EQ(chosen_node(), Value("HK 02"));
+    EXPECT_TRUE(eventually([&] { return program->call("get_brask_logs") != Value(List()); }));
+}
+
+TEST_F(CoreLife, AFrozenCoreIsKilledByARestart) {
+    start();
+    auto const frozen = only_core();
+    kill(frozen, SIGSTOP);
+    program->call("restart_core");
+    EXPECT_NE(only_core(), frozen);
+}
+
+TEST_F(CoreLife, EndsWithAKilledProgram) {
+    start();
+    program->kill();
+    EXPECT_TRUE(eventually([] { return running_cores().empty(); }));
+    start();
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+}
+
+TEST_F(CoreLife, NoCoreStartsBesideAForeignOne) {
+    home.write("foreign.yaml", "{}");
+    auto foreign = Child::start({.path = sibling_program("tolmo-mihomo").take(),
+                                 .arguments = {"-d", home.path(), "-f", home / "foreign.yaml"}})
+                       .take();
+    start();
+    EXPECT_EQ(only_core(), foreign->pid());
+    EXPECT_THAT(write_json(program->call("get_core_startup_error")),
+                HasSubstr("a core process is already running"));
+
+    EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("CORE_RESTART_FAILED"));
+    foreign.reset();
+    program->call("restart_core");
+    EXPECT_EQ(program->call("get_core_startup_error"), Value());
+}
+
+TEST_F(CoreLife, ALateCoreIsWaitedFor) {
+    plan("start-after: 2000");
+    start();
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+}
+
+TEST_F(CoreLife, ASilentCoreIsGivenUp) {
+    plan("answers: [{request: GET /version, silent: true}]");
+    start();
+    EXPECT_EQ(wait_for_notice("core_start::error"), Value(""));
+    EXPECT_EQ(program->call("get_core_startup_error"),
+              Value(Mapping{{"kind", "startFailed"},
+                            {"detail", "Mihomo API did not become ready: Mihomo readiness probe timed out"}}));
+    EXPECT_EQ(state()["mode"], Value("NotRunning"));
+    EXPECT_THAT(running_cores(), IsEmpty());
+}
+
+TEST_F(CoreLife, ChangesAreRefusedDuringASlowCheck) {
+    start();
+    auto const core = only_core();
+    plan("check: {after: 600000}");
+    program->send("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
+    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() == 3; }));
+
+    EXPECT_EQ(program->call("update_proxy_chain_config_in_runtime")["status"], Value("busy"));
+    EXPECT_EQ(program->call_in_vain("restart_core")["detail"], Value("configuration update is already running"));
+    EXPECT_EQ(only_core(), core);
+    program->kill();
+}
+
+TEST_F(CoreLife, RunsOnlyAKnownBuild) {
+    start();
+    auto const before = documents();
+    auto const core = only_core();
+    EXPECT_EQ(program->call("change_brask_core", {{"braskCore", "x"}}),
+              Value(Mapping{{"code", "CORE_CHANGE_FAILED"}, {"detail", "invalid brask core: x"}}));
+    EXPECT_EQ(documents(), before);
+    EXPECT_EQ(only_core(), core);
+
+    EXPECT_EQ(program->call("change_brask_core", {{"braskCore", "tolmo-mihomo-alpha"}}), Value());
+    EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo-alpha");
+    EXPECT_EQ(home.document("tolmo.yaml")["brask_core"], Value("tolmo-mihomo-alpha"));
+
+    // A patch can store any name.
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"brask_core", "brask-tolmo-script"}}}});
+    program->call("restart_core");
+    EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo");
+}
+
+TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
+    auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    start();
+    EXPECT_TRUE(listens_on(7900));
+    EXPECT_EQ(desktop.get("http port"), "7900");
+    EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7900"));
+    EXPECT_EQ(home.document("config.yaml")["mixed-port"], Value(7897));
+
+    auto const before = documents();
+    auto const core = only_core();
+    EXPECT_EQ(program->call("save_proxy_ports", ports(7897)),
+              Value(Mapping{{"status", "conflict"}, {"port", 7897}, {"transport", "tcp"}}));
+    EXPECT_EQ(documents(), before);
+    EXPECT_EQ(only_core(), core);
+    // The replacement outlasts the refusal and a new build of the configuration.
+    program->call("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
+    program->call("restart_core");
+    EXPECT_TRUE(listens_on(7900));
+
+    EXPECT_EQ(program->call("save_proxy_ports", ports(7910))["status"], Value("saved"));
+    EXPECT_TRUE(listens_on(7910));
+    EXPECT_EQ(desktop.get("http port"), "7910");
+    EXPECT_EQ(home.document("config.yaml")["mixed-port"], Value(7910));
+    EXPECT_EQ(home.document("tolmo.yaml")["tolmo_mixed_port"], Value(7910));
+}
+
+TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    start();
+    auto const before = home.read("config.yaml") + home.read("tolmo.yaml");
+    plan("answers: [{request: GET /version, status: 500}]");
+    auto const saving = program->begin({{"cmd", "save_proxy_ports"}, {"args", ports(7910)}});
+    // The check, the core that fails, and the one that is to replace it.
+    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() == 5; }));
+    plan("{}");
+    EXPECT_THAT(write_json(program->wait_for_answer(saving)["err"]),
+                HasSubstr("failed to activate the proxy port configuration"));
+    EXPECT_EQ(home.read("config.yaml") + home.read("tolmo.yaml"), before);
+    EXPECT_TRUE(listens_on(7897));
+    EXPECT_EQ(desktop.get("http port"), "7897");
+}
+
+TEST_F(CoreLife, ARememberedNodeIsChosenOnceTheCoreListsIt) {
+    plan("apply-after: 5000");
+    start();
+    EXPECT_TRUE(eventually([&] {
+        auto const group = program->ask(
+            {{"cmd", "plugin:mihomo|get_group_by_name"}, {"args", Mapping{{"groupName", "Main"}}}});
+        return group["ok"]["now"] == Value("HK 02");
+    }));
+}
+
+TEST_F(CoreLife, ARememberedNodeThatIsGoneIsReplacedAfterASwitch) {
+    start();
+    auto switch_to = [&](std::string_view uid) {
+        return program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}})["status"];
+    };
+    EXPECT_EQ(switch_to("L2"), Value("valid"));
+    EXPECT_TRUE(eventually([&] { return home.read("profiles.yaml").contains("now: JP 01"); }));
+    EXPECT_THAT(home.read("profiles.yaml"), Not(HasSubstr("Gone")));
+
+    EXPECT_EQ(switch_to("L1"), Value("valid"));
+    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
+}
+
+TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    start();
+    auto const core = only_core();
+    desktop.break_gsettings("[ $1 = set ] && exit 1");
+    EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("SYSPROXY_SYSTEM_CALL_FAILED"));
+    EXPECT_EQ(only_core(), core);
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    desktop.break_gsettings("");
+}
+
+TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    start_as_ordinary_user();
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(state()["tunCapable"], Value(false));
+    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
+
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
+    wait_for_notice("tun_mode::auto_disabled");
+    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
+    EXPECT_EQ(home.document("brask-tolmo.yaml")["tun"]["enable"], Value(false));
+}
+
+TEST_F(CoreLife, WithTunNoCoreStartsUntilTheUserDecidesAboutTheService) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    start();
+    EXPECT_EQ(state()["mode"], Value("NotRunning"));
+    EXPECT_EQ(state()["pendingAction"], Value("install"));
+    EXPECT_EQ(state()["serviceNeedsAttention"], Value(true));
+    EXPECT_EQ(program->call("get_core_startup_error"), Value());
+
+    // A sidecar that fails leaves the decision open.
+    plan("{exit-after: 0, start-after: 60000}");
+    program->call_in_vain("continue_with_sidecar");
+    EXPECT_EQ(state()["sidecarAllowed"], Value(false));
+    EXPECT_THAT(write_json(program->call("get_sidecar_failure")), HasSubstr("did not become ready"));
+
+    plan("{}");
+    program->call("continue_with_sidecar");
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(state()["serviceNeedsAttention"], Value(false));
+    EXPECT_EQ(program->call("get_sidecar_failure")["detail"], Value());
+    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(true));  // an administrator may have it
+    expect_last_event_is_the_state();
+}
+
+// For a longer run, best with the tsan preset, set STRESS_SECONDS. A data race changes the exit code.
+TEST_F(CoreLife, BearsRestartsChangesAndKillsAtOnce) {
+    auto const* seconds = getenv("STRESS_SECONDS");
+    auto const end = Clock::now() + std::chrono::seconds(seconds ? std::stoi(seconds) : 3);
+    home.write("tolmo.yaml", "{enable_system_proxy: true, enable_proxy_guard: true, proxy_guard_duration: 1}");
+    launch();
+
+    std::atomic<std::size_t> most_cores = 0, kills = 0;
+    std::jthread killer([&](std::stop_token const& stop) {
+        for (std::minstd_rand random; !stop.stop_requested(); std::this_thread::sleep_for(10ms)) {
+            auto cores = running_cores();
+            // The scan takes a while, so it may see a core and its successor.
+            if (cores.size() > 1) cores = running_cores();
+            most_cores = std::max(most_cores.load(), cores.size());
+            if (!cores.empty() && random() % 25 == 0) kills += kill(cores.front().pid, SIGKILL) == 0;
+        }
+    });
+
+    std::map<std::string, int> admitted;
+    std::minstd_rand random;
+    for (int round = 0; Clock::now() < end; ++round) {
+        bool const odd = round % 2;
+        std::vector<std::pair<std::string, Mapping>> calls{
+            {"restart_core", {}},
+            {"patch_profiles_config", {{"profiles", Mapping{{"current", odd ? "L1" : "L2"}}}}},
+            {"patch_brask_config", {{"payload", Mapping{{"ipv6", odd}}}}},
+            {"patch_tolmo_config", {{"payload", Mapping{{"tolmo_socks_enabled", odd}}}}},
+            {"patch_tolmo_config", {{"payload", Mapping{{"enable_system_proxy", odd}}}}},
+            {"change_brask_core", {{"braskCore", odd ? "tolmo-mihomo" : "tolmo-mihomo-alpha"}}},
+            {"save_proxy_ports", ports(7910 + odd)},
+            {"get_brask_logs", {}},
+        };
+        // Most are refused while another runs; those are sent again.
+        while (!calls.empty() && Clock::now() < end) {
+            std::ranges::shuffle(calls, random);
+            std::map<std::uint64_t, std::pair<std::string, Mapping>> begun;
+            for (auto& call : std::exchange(calls, {})) {
+                begun[program->begin({{"cmd", call.first}, {"args", call.second}})] = call;
+                std::this_thread::sleep_for(random() % 20 * 1ms);
+            }
+            for (auto const& [id, call] : begun) {
+                auto const answer = write_json(program->wait_for_answer(id));
+                if (answer.contains("is already running") || answer.contains("\"busy\""))
+                    calls.push_back(call);
+                else
+                    ++admitted[call.first];
+            }
+        }
+    }
+    killer = {};
+    RecordProperty("kills", kills.load());
+    for (auto const& [command, count] : admitted) RecordProperty(command, count);
+
+    program->shell("started");
+    program->call("patch_brask_config", {{"payload", Mapping{{"mode", "rule"}}}});
+    program->call("restart_core");
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_system_proxy", true}}}});
+    EXPECT_EQ(most_cores.load(), 1);
+    EXPECT_EQ(running_cores().size(), 1);
+    expect_last_event_is_the_state();
+    // Files, core and desktop agree.
+    auto const port = *home.document("config.yaml")["mixed-port"].integer<int>();
+    EXPECT_TRUE(listens_on(port));
+    EXPECT_EQ(desktop.get("http port"), std::to_string(port));
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+    EXPECT_THAT(running_cores(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace tolmo
