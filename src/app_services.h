@@ -178,9 +178,9 @@ struct AppServices {
     // core/instance: after all that a request may reach.
     Tasks hand_offs{pool};
     Registered<InstanceServer> server{registry, server_needs()};
-    Registered<Quit> quit{
-        registry,
-        {shell, exiting, events, config, feeds, validator, proxy, core_manager, server, downloader}};
+    Registered<Quit> quit{registry,
+                          {shell, exiting, events, config, feeds, validator, run_state, proxy, core_manager,
+                           server, downloader}};
 
     // What the tray and the hotkeys do: last, since that may be anything.
     DesktopActions actions{actions_needs()};

@@ -74,13 +74,17 @@ rules: ["MATCH,Main"]
     bool becomes(std::string_view mode) {
         return eventually([&] { return state()["mode"] == Value(mode); });
     }
+    std::vector<Value> run_state_events() {
+        std::vector<Value> payloads;
+        for (auto const& line : program->other_lines())
+            if (line["event"] == Value("tolmo://run-state-changed")) payloads.push_back(line["payload"]);
+        return payloads;
+    }
     void expect_last_event_is_the_state() {
         auto const present = state();
         EXPECT_TRUE(eventually([&] {
-            Value last;
-            for (auto const& line : program->other_lines())
-                if (line["event"] == Value("tolmo://run-state-changed")) last = line["payload"];
-            return last == present;
+            auto const events = run_state_events();
+            return !events.empty() && events.back() == present;
         }));
     }
     // Skips other notices; returns the message.
@@ -96,7 +100,9 @@ rules: ["MATCH,Main"]
         if (cores.size() != 1) throw std::runtime_error(fmt::format("{} cores run", cores.size()));
         return cores.front().pid;
     }
-    Value chosen_node() { return program->call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}})["now"]; }
+    Value chosen_node() {
+        return program->call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}})["now"];
+    }
     bool listens_on(int port) {
         return eventually(
             [&] { return program->call("plugin:mihomo|get_base_config")["mixedPort"] == Value(port); });
@@ -206,9 +212,10 @@ TEST_F(CoreLife, ASilentCoreIsGivenUp) {
     plan("answers: [{request: GET /version, silent: true}]");
     start();
     EXPECT_EQ(wait_for_notice("core_start::error"), Value(""));
-    EXPECT_EQ(program->call("get_core_startup_error"),
-              Value(Mapping{{"kind", "startFailed"},
-                            {"detail", "Mihomo API did not become ready: Mihomo readiness probe timed out"}}));
+    EXPECT_EQ(
+        program->call("get_core_startup_error"),
+        Value(Mapping{{"kind", "startFailed"},
+                      {"detail", "Mihomo API did not become ready: Mihomo readiness probe timed out"}}));
     EXPECT_EQ(state()["mode"], Value("NotRunning"));
     EXPECT_THAT(running_cores(), IsEmpty());
 }
@@ -221,7 +228,8 @@ TEST_F(CoreLife, ChangesAreRefusedDuringASlowCheck) {
     ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() == 3; }));
 
     EXPECT_EQ(program->call("update_proxy_chain_config_in_runtime")["status"], Value("busy"));
-    EXPECT_EQ(program->call_in_vain("restart_core")["detail"], Value("configuration update is already running"));
+    EXPECT_EQ(program->call_in_vain("restart_core")["detail"],
+              Value("configuration update is already running"));
     EXPECT_EQ(only_core(), core);
     program->kill();
 }
@@ -319,6 +327,12 @@ TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {
     EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("SYSPROXY_SYSTEM_CALL_FAILED"));
     EXPECT_EQ(only_core(), core);
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
+
+    // Events are dropped during a quit, so one that is called off must bring the page up to date.
+    auto const seen = run_state_events().size();
+    program->call("exit_app");
+    wait_for_notice("app_quit::core_stop_failed");
+    EXPECT_GT(run_state_events().size(), seen);
     desktop.break_gsettings("");
 }
 
@@ -362,7 +376,8 @@ TEST_F(CoreLife, WithTunNoCoreStartsUntilTheUserDecidesAboutTheService) {
 TEST_F(CoreLife, BearsRestartsChangesAndKillsAtOnce) {
     auto const* seconds = getenv("STRESS_SECONDS");
     auto const end = Clock::now() + std::chrono::seconds(seconds ? std::stoi(seconds) : 3);
-    home.write("tolmo.yaml", "{enable_system_proxy: true, enable_proxy_guard: true, proxy_guard_duration: 1}");
+    home.write("tolmo.yaml",
+               "{enable_system_proxy: true, enable_proxy_guard: true, proxy_guard_duration: 1}");
     launch();
 
     std::atomic<std::size_t> most_cores = 0, kills = 0;

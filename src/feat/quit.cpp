@@ -50,7 +50,8 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
              "Interactive cleanup complete - core stopped: {0}, all cleanup successful: {0}", cleaned.ok());
     log_info(LogCategory::System, "资源清理完成，退出代码: {}", cleaned ? 0 : 1);
     if (!cleaned) {
-        needs_.exiting = loop_runs_.ended();  // first, since events are dropped while it is set
+        needs_.exiting = loop_runs_.ended();   // first, since events are dropped while it is set
+        needs_.run_state.publish_run_state();  // a stop can fail although the core has gone
         needs_.events.post_notice(notice, cleaned.failure().full());
         return false;
     }

@@ -18,6 +18,7 @@ class InstanceServer;
 class PageEvents;
 class ProxyControl;
 class Shell;
+class RunState;
 class Validator;
 enum class NoticeStatus : std::uint8_t;
 namespace corelink {
@@ -36,6 +37,7 @@ public:
         Config& config;
         corelink::Feeds& feeds;
         Validator& validator;
+        RunState& run_state;
         ProxyControl& proxy;
         CoreManager& core_manager;
         InstanceServer& server;

@@ -24,6 +24,11 @@ void RunState::publish() const {
     needs_.events.emit_tolmo_event(TolmoEvent::RunState, write_json(snapshot().view()));
 }
 
+void RunState::publish_run_state() const {
+    std::lock_guard guard(mutex_);
+    publish();
+}
+
 RunStateSnapshot RunState::snapshot_run_state() const {
     std::lock_guard guard(mutex_);
     return snapshot();

@@ -43,6 +43,8 @@ public:
     // These two wait for the end of a service operation, so never call them inside one.
     Result<RunStateSnapshot> current_run_state(Wait const& wait) const;
     Result<ServiceClassification> current_service_classification(Wait const& wait) const;
+    // Sends the state again, for a page that may have missed events.
+    void publish_run_state() const;
 
     // The core.
     RunningMode get_running_mode() const;
