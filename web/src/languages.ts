@@ -17,15 +17,15 @@ const definitions = {
     es: { name: "Español", tag: "es", load: async () => (await import("./texts/es.ts")).es },
     fa: { name: "فارسی", tag: "fa", rightToLeft: true, load: english },
     id: { name: "Bahasa Indonesia", tag: "id", load: english },
-    jp: { name: "日本語", tag: "ja", load: english },
-    ko: { name: "한국어", tag: "ko", load: english },
-    pt: { name: "Português", tag: "pt", load: english },
+    jp: { name: "日本語", tag: "ja", load: async () => (await import("./texts/jp.ts")).jp },
+    ko: { name: "한국어", tag: "ko", load: async () => (await import("./texts/ko.ts")).ko },
+    pt: { name: "Português", tag: "pt", load: async () => (await import("./texts/pt.ts")).pt },
     ru: { name: "Русский", tag: "ru", load: async () => (await import("./texts/ru.ts")).ru },
     tr: { name: "Türkçe", tag: "tr", load: english },
     tt: { name: "Татарча", tag: "tt", load: english },
     vi: { name: "Tiếng Việt", tag: "vi", load: english },
     zh: { name: "简体中文", tag: "zh", load: async () => (await import("./texts/zh.ts")).zh },
-    zhtw: { name: "繁體中文", tag: "zh-Hant", load: english },
+    zhtw: { name: "繁體中文", tag: "zh-Hant", load: async () => (await import("./texts/zhtw.ts")).zhtw },
 } satisfies Record<string, Definition>;
 
 export type Language = keyof typeof definitions;
