@@ -169,7 +169,7 @@ struct AppServices {
     Registered<BackupRestore> restore{
         registry, {config, patcher, core_manager, auto_backup, profile_timer, post_notice}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
-    Registered<UpdateInstall> update_install{registry, {config, updates, shell}};
+    Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{registry,
                                          {config, publisher, downloader, run_state, core_control, events}};
     Toggles toggles{{shell, events, failures, config, core, patcher}};

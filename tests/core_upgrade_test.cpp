@@ -68,6 +68,40 @@ TEST_F(CoreUpgrade, ReplacesAndRestartsTheCore) {
     EXPECT_EQ(site.requests().size(), 5);
 }
 
+TEST_F(CoreUpgrade, FollowsTheChannelOfTheSelectedBuild) {
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"brask_core", "tolmo-mihomo-alpha"}}}});
+    publish(fmt::format("exec {}/tolmo-mihomo \"$@\"", installed.path().string()));
+    program.call("upgrade_brask_core", {{"force", false}});
+    EXPECT_EQ(site.requests().at(0).target, "/download/Prerelease-Alpha/version.txt");
+    EXPECT_EQ(site.requests().at(1).target, "/download/Prerelease-Alpha/mihomo-linux-amd64-v2-v9.0.0.gz");
+    EXPECT_EQ(sh(installed.path(), "./tolmo-mihomo-alpha -v"), "Some Core v9.0.0\n");
+}
+
+TEST_F(CoreUpgrade, ReachesTheServicesCopyToo) {
+    std::shared_ptr<void> const uninstall(nullptr, [&](void*) {
+        program.end();
+        sh(installed.path(), "./brask-tolmo-service-uninstall");
+    });
+    auto expect_same_copy = [&] { sh(installed.path(), "cmp tolmo-mihomo $(find /var/opt -name tolmo-mihomo)"); };
+    program.call("install_service");
+    program.call("restart_core");
+    ASSERT_EQ(running_mode(), "Service");
+
+    publish("exit 1");
+    expect_failure("core replaced but failed to restart");
+    expect_same_copy();
+
+    publish(works);
+    sh(installed.path(), "mv brask-tolmo-service-install away");
+    expect_failure("core replaced but not accepted by the service");
+    sh(installed.path(), "mv away brask-tolmo-service-install");
+
+    publish(works);
+    expect_upgrade();
+    expect_same_copy();
+    EXPECT_EQ(running_mode(), "Service");
+}
+
 TEST_F(CoreUpgrade, LeavesTheOldCoreWhateverFails) {
     site.answer({{.body = "../v9"}});
     expect_failure("returned an unusable version");

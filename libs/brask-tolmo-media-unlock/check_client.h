@@ -8,6 +8,7 @@
 #include "brask-tolmo-media-unlock/hosts.h"
 #include "http/client.h"
 #include "http/cookie_jar.h"
+#include "http/status.h"
 
 namespace tolmo::media_unlock {
 
@@ -18,7 +19,7 @@ struct CheckReply {
     std::optional<std::string> text;  // valid UTF-8; none if the body broke off
 
     std::string_view text_or_empty() const { return text ? std::string_view(*text) : ""; }
-    bool is_success() const { return status / 100 == 2; }
+    bool is_success() const { return http::is_success(status); }
 };
 
 class CheckClient {

@@ -7,7 +7,7 @@ namespace tolmo::media_unlock {
 
 // Scheme and host, without a final "/".
 struct Hosts {
-    // Set, this takes the place of every host.
+    // If set, this takes the place of every host.
     std::string common_origin{};
     auto origin(std::string Hosts::* service) const {
         return common_origin.empty() ? this->*service : common_origin;

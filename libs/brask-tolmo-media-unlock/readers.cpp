@@ -4,6 +4,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/white_space.h"
+#include "http/status.h"
 #include "http/url.h"
 
 namespace tolmo::media_unlock {
@@ -42,7 +43,7 @@ std::optional<std::string> upper_label(std::string_view code) {
 
 std::string verdict_unless_refused(int status, std::string_view body,
                                    std::initializer_list<std::string_view> refusals) {
-    return status / 100 == 2 && contains_any(ascii_lower(body), refusals) ? "No" : verdict_of_status(status);
+    return http::is_success(status) && contains_any(ascii_lower(body), refusals) ? "No" : verdict_of_status(status);
 }
 
 }  // namespace
@@ -105,7 +106,7 @@ std::optional<std::string> extract_youtube_country(std::string_view body) {
 }
 
 std::string verdict_of_status(int status) {
-    if (status / 100 == 2) return "Yes";
+    if (http::is_success(status)) return "Yes";
     return status == 403 || status == 451 ? "No" : "Failed";
 }
 
@@ -124,7 +125,7 @@ std::string read_youtube_premium_verdict(int status, std::string_view body) {
                      {"premium is not available in your country", "premium is not available in your region"}))
         return "No";
     bool const is_offered = contains_any(page, {"youtube premium", "ad-free", R"("browseid":"spunlimited")"});
-    return status / 100 == 2 && is_offered ? "Yes" : "Failed";
+    return http::is_success(status) && is_offered ? "Yes" : "Failed";
 }
 
 }  // namespace tolmo::media_unlock

@@ -5,6 +5,7 @@
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "http/client.h"
+#include "http/status.h"
 #include "http/url.h"
 #include "updater/minisign.h"
 #include "updater/version.h"
@@ -25,7 +26,7 @@ Result<http::Reply> get(http::Request request, Wait const& wait) {
     request.redirects = 10;
     request.wants_body = [](int status) { return status < 400; };
     auto reply = TRY(http::send(request, wait));
-    if (reply.status / 100 != 2) return fail("request failed with status {}", reply.status);
+    if (!http::is_success(reply.status)) return fail("request failed with status {}", reply.status);
     return reply;
 }
 

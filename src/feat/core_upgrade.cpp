@@ -14,6 +14,7 @@
 #include "core/service/privileged_actions.h"
 #include "core/update/staged_core.h"
 #include "feat/core_control.h"
+#include "http/status.h"
 #include "platform/child.h"
 #include "tracing-marlow/span.h"
 
@@ -40,7 +41,7 @@ Result<std::string> probe_version(Downloader const& downloader, std::string cons
                   reply.failure().full());
         return reply.failure().context(fmt::format("{} could not reach {}", text_of(route), url));
     }
-    if (reply->status / 100 != 2) {
+    if (!http::is_success(reply->status)) {
         log_debug(LogCategory::Core, "core upgrade: version probe via {}: status {}", text_of(route),
                   reply->status);
         return fail("{} returned status {}", url, reply->status);

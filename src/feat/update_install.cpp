@@ -17,6 +17,8 @@ namespace tolmo {
 
 namespace {
 
+constexpr std::chrono::seconds installer_time{30};
+
 Failure already_installing() { return fail("an update install is already in progress"); }
 
 std::string_view installer_language_code(ITolmo const& settings) {
@@ -38,6 +40,20 @@ Result<> write_installer(std::filesystem::path const& name, std::string_view pac
     if (written) written = flush_and_close(file, false);
     if (!written) return fail("failed to write the installer: {}", written.failure().full());
     return {};
+}
+
+Result<> run_update_installer(std::string_view package, std::string_view language_code) {
+    auto const folder = TRY(own_program()).parent_path();
+    if (access(folder.c_str(), W_OK) != 0) {
+        SystemError const why;
+        return fail("the program's folder {} can't be written: {}", shown(folder), why.message());
+    }
+    Program const installer{.path = TRY(home_path(HomeEntry::UpdateInstaller)),
+                            .arguments = {"--passive", fmt::format("/LANG={}", language_code)},
+                            .folder = folder};
+    TRY(write_installer(installer.path, package));
+    auto const log = TRY(app_logs_dir()) / "installer.log";
+    return start_new_executable(Wait(), [&]() -> Result<> { return start_outliving(installer, TRY(create_anew(log, false))); });
 }
 
 }  // namespace
@@ -73,13 +89,7 @@ Result<InstallUpdateOutcome> UpdateInstall::run_update_install(std::string const
     log_info(LogCategory::System, "Installing update v{}...", version);
     send(download_event::Installing{}, Wait(wait, std::chrono::seconds(5)));
     clear_update_cache();
-    if (auto started = run_update_installer(**prepared, wait); !started) {
-        remove_old_installer();
-        installer_runs_ = false;
-        return started.failure();
-    }
-    // Not a quit, which could be called off: the end of the event loop stops the core and clears the proxy.
-    needs_.shell.exit(0);
+    TRY(hand_over(std::move(**prepared), wait));
     return InstallUpdateOutcome::Installed;
 }
 
@@ -105,21 +115,26 @@ Result<std::optional<UpdateInstall::Prepared>> UpdateInstall::prepare_update_pac
     return Prepared{*update, std::move(package)};
 }
 
-Result<> UpdateInstall::run_update_installer(Prepared const& prepared, Wait const& wait) {
-    TRY(needs_.control.updater.verify(prepared.update, prepared.package));
-    auto const folder = TRY(own_program()).parent_path();
-    if (access(folder.c_str(), W_OK) != 0)
-        return fail("the program's folder {} can't be written: {}", shown(folder), SystemError().message());
-
-    Program const installer{
-        .path = TRY(home_path(HomeEntry::UpdateInstaller)),
-        .arguments = {"--passive",
-                      fmt::format("/LANG={}", installer_language_code(*needs_.config.settings.latest()))},
-        .folder = folder};
-    TRY(write_installer(installer.path, prepared.package));
-    auto const log = TRY(app_logs_dir()) / "installer.log";
-    return start_new_executable(
-        wait, [&]() -> Result<> { return start_outliving(installer, TRY(create_anew(log, false))); });
+Result<> UpdateInstall::hand_over(Prepared prepared, Wait const& wait) {
+    // A stalled disk can't be interrupted, so the task may outlive this call and must not use `this`.
+    auto task = in_background(needs_.pool, [&shell = needs_.shell, updater = needs_.control.updater,
+                                            settings = needs_.config.settings.latest(),
+                                            prepared = std::move(prepared)]() -> Result<> {
+        TRY(updater.verify(prepared.update, prepared.package));
+        TRY(run_update_installer(prepared.package, installer_language_code(*settings)));
+        // Not a quit, which could be called off: the end of the event loop stops the core and clears the proxy.
+        shell.exit(0);
+        return {};
+    });
+    auto const started = task.get(Wait(wait, installer_time));
+    if (!started && wait.ended()) return wait.failure();
+    if (!started)
+        return fail("install timed out after {}s; it may still finish in the background", installer_time.count());
+    if (!*started) {
+        remove_old_installer();
+        installer_runs_ = false;
+    }
+    return *started;
 }
 
 void UpdateInstall::remove_old_installer() {

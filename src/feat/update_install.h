@@ -5,7 +5,7 @@
 
 #include <functional>
 
-#include "base/wait.h"
+#include "base/threads.h"
 #include "data/record.h"
 
 namespace tolmo {
@@ -13,9 +13,6 @@ namespace tolmo {
 class Config;
 class Shell;
 class UpdateControl;
-namespace updater {
-struct OfferedUpdate;
-}
 
 enum class InstallUpdateOutcome : std::uint8_t { Installed, Cancelled, UpdateChanged };
 constexpr auto words(InstallUpdateOutcome) {
@@ -60,6 +57,7 @@ public:
         Config const& config;
         UpdateControl& control;
         Shell& shell;
+        ThreadPool& pool;
     };
     explicit UpdateInstall(Needs needs) : needs_(needs) {}
 
@@ -77,7 +75,7 @@ private:
     struct Prepared;
     Result<std::optional<Prepared>> prepare_update_package(std::string const& version, SendEvent const& send,
                                                            Wait const& wait);
-    Result<> run_update_installer(Prepared const& prepared, Wait const& wait);
+    Result<> hand_over(Prepared prepared, Wait const& wait);
 
     Needs const needs_;
     std::mutex mutex_;

@@ -6,6 +6,7 @@
 #include <linux/openat2.h>
 #include <sys/syscall.h>
 
+#include "base/file_writing.h"
 #include "base/system_error.h"
 #include "brask-tolmo-service-ipc/registration.h"
 
@@ -58,15 +59,6 @@ Result<> check_name(path const& name) {
     if (name.empty() || name.is_absolute() || name.native().contains('\0') ||
         std::ranges::any_of(name, is_odd))
         return ForbiddenPath{name, "is not a plain relative path"};
-    return {};
-}
-
-Result<> write_all(int file, std::string_view bytes) {
-    while (!bytes.empty()) {
-        auto const count = TEMP_FAILURE_RETRY(write(file, bytes.data(), bytes.size()));
-        if (count < 0) return SystemError();
-        bytes.remove_prefix(count);
-    }
     return {};
 }
 
