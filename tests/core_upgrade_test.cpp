@@ -82,7 +82,9 @@ TEST_F(CoreUpgrade, ReachesTheServicesCopyToo) {
         program.end();
         sh(installed.path(), "./brask-tolmo-service-uninstall");
     });
-    auto expect_same_copy = [&] { sh(installed.path(), "cmp tolmo-mihomo $(find /var/opt -name tolmo-mihomo)"); };
+    auto expect_same_copy = [&] {
+        sh(installed.path(), "cmp tolmo-mihomo $(find /var/opt -name tolmo-mihomo)");
+    };
     program.call("install_service");
     program.call("restart_core");
     ASSERT_EQ(running_mode(), "Service");

@@ -89,6 +89,8 @@ TEST_F(Update, RunsNothingThatOurKeyHasNotSignedForThatVersion) {
     }
     offer("2.6.2", "");
     EXPECT_EQ(program->call("install_update", install), "update_changed");
+    manifests.answer({{.body = R"({"version":"3.0.0","url":"","signature":"","notes":"New"})"}});
+    EXPECT_EQ(program->call("plugin:updater|check")["notes"], "New");
     offer("2.6.0", "");
     EXPECT_EQ(program->call("plugin:updater|check"), Value());
 }

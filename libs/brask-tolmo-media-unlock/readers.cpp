@@ -43,7 +43,8 @@ std::optional<std::string> upper_label(std::string_view code) {
 
 std::string verdict_unless_refused(int status, std::string_view body,
                                    std::initializer_list<std::string_view> refusals) {
-    return http::is_success(status) && contains_any(ascii_lower(body), refusals) ? "No" : verdict_of_status(status);
+    return http::is_success(status) && contains_any(ascii_lower(body), refusals) ? "No"
+                                                                                 : verdict_of_status(status);
 }
 
 }  // namespace

@@ -17,11 +17,13 @@ namespace tolmo::updater {
 
 struct OfferedUpdate {
     std::string version, url, signature;
+    std::optional<std::string> notes{};  // for the user; no signature covers them
 
     static constexpr auto fields = std::array{
         field<&OfferedUpdate::version>(),
         field<&OfferedUpdate::url>(),
         field<&OfferedUpdate::signature>(),
+        field<&OfferedUpdate::notes>(),
     };
 };
 

@@ -9,13 +9,15 @@ namespace {
 
 struct AvailableUpdate {
     std::string version;
-    static constexpr auto fields = std::array{field<&AvailableUpdate::version>()};
+    std::optional<std::string> notes;
+    static constexpr auto fields =
+        std::array{field<&AvailableUpdate::version>(), field<&AvailableUpdate::notes>().omitted()};
 };
 
 Result<std::optional<AvailableUpdate>> check_for_update(UpdateControl& control, Wait const& wait) {
     auto const update = TRY(control.updater.check(wait));
     if (!update) return std::nullopt;
-    return AvailableUpdate{update->version};
+    return AvailableUpdate{update->version, update->notes};
 }
 
 Result<InstallUpdateOutcome> install_update(UpdateInstall& install, Wait const& wait, std::string version,

@@ -53,7 +53,8 @@ Result<> run_update_installer(std::string_view package, std::string_view languag
                             .folder = folder};
     TRY(write_installer(installer.path, package));
     auto const log = TRY(app_logs_dir()) / "installer.log";
-    return start_new_executable(Wait(), [&]() -> Result<> { return start_outliving(installer, TRY(create_anew(log, false))); });
+    return start_new_executable(
+        Wait(), [&]() -> Result<> { return start_outliving(installer, TRY(create_anew(log, false))); });
 }
 
 }  // namespace
@@ -117,19 +118,21 @@ Result<std::optional<UpdateInstall::Prepared>> UpdateInstall::prepare_update_pac
 
 Result<> UpdateInstall::hand_over(Prepared prepared, Wait const& wait) {
     // A stalled disk can't be interrupted, so the task may outlive this call and must not use `this`.
-    auto task = in_background(needs_.pool, [&shell = needs_.shell, updater = needs_.control.updater,
-                                            settings = needs_.config.settings.latest(),
-                                            prepared = std::move(prepared)]() -> Result<> {
-        TRY(updater.verify(prepared.update, prepared.package));
-        TRY(run_update_installer(prepared.package, installer_language_code(*settings)));
-        // Not a quit, which could be called off: the end of the event loop stops the core and clears the proxy.
-        shell.exit(0);
-        return {};
-    });
+    auto task = in_background(
+        needs_.pool,
+        [&shell = needs_.shell, updater = needs_.control.updater, settings = needs_.config.settings.latest(),
+         prepared = std::move(prepared)]() -> Result<> {
+            TRY(updater.verify(prepared.update, prepared.package));
+            TRY(run_update_installer(prepared.package, installer_language_code(*settings)));
+            // Not a quit, which could be called off: the end of the event loop stops the core and clears the proxy.
+            shell.exit(0);
+            return {};
+        });
     auto const started = task.get(Wait(wait, installer_time));
     if (!started && wait.ended()) return wait.failure();
     if (!started)
-        return fail("install timed out after {}s; it may still finish in the background", installer_time.count());
+        return fail("install timed out after {}s; it may still finish in the background",
+                    installer_time.count());
     if (!*started) {
         remove_old_installer();
         installer_runs_ = false;

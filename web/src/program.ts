@@ -176,6 +176,7 @@ export interface AutoProxy {
 
 export interface AvailableUpdate {
     version: string;
+    notes?: string;
 }
 
 export interface BraskInfo {
