@@ -170,8 +170,8 @@ struct AppServices {
         registry, {config, patcher, core_manager, auto_backup, profile_timer, post_notice}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
-    Registered<CoreUpgrade> core_upgrade{registry,
-                                         {config, publisher, downloader, run_state, core_control, events}};
+    Registered<CoreUpgrade> core_upgrade{
+        registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};
     Toggles toggles{{shell, events, failures, config, core, patcher}};
     DeepLinks links{links_needs()};
 

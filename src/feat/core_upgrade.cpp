@@ -12,6 +12,7 @@
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "core/service/privileged_actions.h"
+#include "core/service/service_mode.h"
 #include "core/update/staged_core.h"
 #include "feat/core_control.h"
 #include "http/status.h"
@@ -149,10 +150,13 @@ Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
 void CoreUpgrade::roll_back(Swap const& swap, Wait const& wait) const {
     if (rename(swap.rollback.c_str(), swap.core.c_str()) != 0) return;
     log_warn(LogCategory::Core, "core upgrade: rolled back to {}", swap.old_version);
-    if (swap.service_has_new_core)
+    if (swap.service_has_new_core) {
         if (auto restored = submit_core_to_service(swap.core, wait); !restored)
             log_warn(LogCategory::Core, "core upgrade: could not restore the service copy: {}",
                      restored.failure().full());
+        // The failed start has marked the service as unavailable, and the next would go to a sidecar.
+        needs_.service.detect_service_health(wait);
+    }
     if (needs_.run_state.get_running_mode() == RunningMode::NotRunning)
         (void)needs_.control.restart_core(wait).ok();
 }

@@ -14,6 +14,7 @@ class CoreControl;
 class Downloader;
 class PageEvents;
 class RunState;
+class ServiceMode;
 struct PublisherSettings;
 
 struct CoreUpgradeReport {
@@ -32,6 +33,7 @@ public:
         PublisherSettings const& publisher;
         Downloader& downloader;
         RunState& run_state;
+        ServiceMode& service;
         CoreControl& control;
         PageEvents& events;
     };
