@@ -213,6 +213,15 @@ TEST_P(ServiceModeOfAnyone, GoesFromTheSidecarToTheServiceAndBack) {
     EXPECT_TRUE(is_missing(service_runtime_folder()));
 }
 
+TEST_P(ServiceModeOfAnyone, GetsASidecarAfterAnUninstallWithTunOn) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    launch_in_service_mode();
+    call("uninstall_service");
+    call("restart_core");
+    EXPECT_EQ(state(), "Sidecar notInstalled");
+    EXPECT_EQ(call("get_tolmo_config")["enable_tun_mode"], user == root);
+}
+
 TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     launch_in_service_mode();
     auto const core = the_core();

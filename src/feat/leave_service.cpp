@@ -68,6 +68,8 @@ Result<> CoreControl::uninstall_service_and_start_sidecar(Wait const& wait) {
     auto const replaced = [&]() -> Result<> {
         TRY(needs_.service.settle_after_service_operation(held, PendingAction::Uninstall, wait));
         TRY(prepare_runtime_for_sidecar(changing, wait));
+        // An administrator keeps TUN, with which a start would ask to install the service again.
+        if (needs_.config.settings.latest()->enable_tun_mode == true) needs_.run_state.allow_sidecar();
         return start_ready_sidecar(held, true, "Sidecar did not become ready after service uninstall", wait);
     }();
     return replaced ? replaced : roll_back(held, replaced.failure(), wait);
