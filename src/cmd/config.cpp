@@ -39,14 +39,15 @@ std::vector<std::string> get_brask_logs(RunState& run_state, CoreLogBuffer& side
 
 std::span<Command const> config_commands() {
     static constexpr Command rows[] = {
-        command<get_brask_info>("get_brask_info"),
+        command<get_brask_info>("get_brask_info").may_fail(),
         command<&ConfigPatcher::patch_brask_config>("patch_brask_config", {"payload"})
             .fails("BRASK_CONFIG_UPDATE_FAILED")
             .or_proxy_code(),
-        command<get_brask_logs>("get_brask_logs"),
+        command<get_brask_logs>("get_brask_logs").may_fail(),
         command<get_brask_mode>("get_brask_mode")
+            .may_fail()
             .doc(" Reads the saved mode without depending on strict mihomo `/configs` deserialization."),
-        command<get_tolmo_config>("get_tolmo_config").doc(" 获取Tolmo配置"),
+        command<get_tolmo_config>("get_tolmo_config").may_fail().doc(" 获取Tolmo配置"),
         command<patch_tolmo_config>("patch_tolmo_config", {"payload"}).or_proxy_code().doc(" 修改Tolmo配置"),
     };
     return rows;

@@ -77,7 +77,7 @@ void entry_lightweight_mode(Lightweight& lightweight, Wait const& wait) {
 
 std::span<Command const> desktop_commands() {
     static constexpr Command rows[] = {
-        command<entry_lightweight_mode>("entry_lightweight_mode"),
+        command<entry_lightweight_mode>("entry_lightweight_mode").may_fail(),
         command<choose_file<Dialog::Kind::Open>>("plugin:dialog|open", {"title", "default_path", "filters"})
             .fails_as_text(),
         command<choose_file<Dialog::Kind::Save>>("plugin:dialog|save", {"title", "default_path", "filters"})

@@ -65,7 +65,7 @@ std::optional<std::int64_t> get_next_update_time(ProfileTimer& timer, Wait const
 
 std::span<Command const> profile_commands() {
     static constexpr Command rows[] = {
-        command<get_profiles>("get_profiles"),
+        command<get_profiles>("get_profiles").may_fail(),
         command<enhance_profiles>("enhance_profiles").fails_briefly("PROFILE_ENHANCE_FAILED"),
         command<&ProfileSwitch::patch_profiles_config>("patch_profiles_config", {"profiles"})
             .fails_briefly("PROFILE_SWITCH_FAILED"),

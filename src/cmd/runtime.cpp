@@ -47,9 +47,9 @@ Result<ValidationOutcome> update_proxy_chain(RuntimeUpdater& updater, Wait const
 
 std::span<Command const> runtime_commands() {
     static constexpr Command rows[] = {
-        command<get_runtime_config>("get_runtime_config"),
+        command<get_runtime_config>("get_runtime_config").may_fail(),
         command<get_runtime_yaml>("get_runtime_yaml"),
-        command<get_runtime_logs>("get_runtime_logs"),
+        command<get_runtime_logs>("get_runtime_logs").may_fail(),
         command<get_runtime_proxy_chain_config>("get_runtime_proxy_chain_config", {"proxy_chain_exit_node"}),
         command<update_proxy_chain>("update_proxy_chain_config_in_runtime", {"proxy_chain_config"}),
     };

@@ -28,7 +28,10 @@ Result<> invoke_uwp_tool(Wait const& wait) {
 std::span<Command const> system_commands() {
     static constexpr Command rows[] = {
         command<&Platform::system_info>("get_system_info").fails_as_text(),
-        command<&Platform::uptime>("get_app_uptime").fails_as_text().doc(" 获取应用的运行时间（毫秒）"),
+        command<&Platform::uptime>("get_app_uptime")
+            .in_128_bits()
+            .fails_as_text()
+            .doc(" 获取应用的运行时间（毫秒）"),
         command<export_diagnostic_info>("export_diagnostic_info").fails_as_text(),
         command<invoke_uwp_tool>("invoke_uwp_tool"),
         command<host_name>("get_system_hostname"),

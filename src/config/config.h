@@ -11,13 +11,19 @@
 //
 // The list of profiles is changed by Draft::optimistic_edit instead.
 //
-// Locks that are held together are taken in this order, whoever takes them:
+// Locks that are held together are taken in this order:
 //     1. profile_change_lock
 //     2. config_change_lock
 //     3. a layer's edit lock (in optimistic_edit)
-//     4. short mutexes, under which nobody waits
-// A ConfigUpdateGuard may be taken before or after any of them: no thread waits for it under one.
-// No lock is re-entrant: whoever holds one calls nothing that takes it again.
+//     4. RunState::lifecycle_lock
+//     5. the mark of a service operation (only tried; current_run_state waits for its end)
+//     6. ProxyControl's operation lock, then its write lock
+//     7. the service client's handshake
+//     8. short mutexes, under which no thread waits
+// A ConfigUpdateGuard is taken before 4. Only wait_for_exclusive_update waits for one, and not under 2.
+// Quit's and CoreUpgrade's locks come before all of them; UpdateControl's cache lock is held with none. A
+// restore holds 1 while it patches the settings, so no effect of a setting may wait for 1.
+// No lock is re-entrant.
 #pragma once
 
 #include "brask-tolmo-draft/draft.h"

@@ -70,7 +70,7 @@ struct ProfileDnsSettings {
 
     static constexpr auto fields = std::array{
         field<&ProfileDnsSettings::enabled>("enabled"),
-        field<&ProfileDnsSettings::confirmation>("confirmation").omitted(),
+        field<&ProfileDnsSettings::confirmation>("confirmation").defaulted().omitted(),
     };
     bool operator==(ProfileDnsSettings const&) const = default;
 };
@@ -193,7 +193,7 @@ struct ITolmo {
         field<&ITolmo::enable_bypass_check>("enable_bypass_check"),
         field<&ITolmo::enable_dns_settings>("enable_dns_settings")
             .doc(" Initial DNS override preference for profiles without a saved setting."),
-        field<&ITolmo::profile_dns_settings>("profile_dns_settings").omitted().unpatched(),
+        field<&ITolmo::profile_dns_settings>("profile_dns_settings").defaulted().omitted().unpatched(),
         field<&ITolmo::use_default_bypass>("use_default_bypass").marks(effects(SystemProxy)),
         field<&ITolmo::system_proxy_bypass>("system_proxy_bypass").marks(effects(SystemProxy)),
         field<&ITolmo::proxy_guard_duration>("proxy_guard_duration").marks(effects(SystemProxy)),
@@ -231,9 +231,9 @@ struct ITolmo {
         field<&ITolmo::tolmo_socks_enabled>("tolmo_socks_enabled").marks(effects(RestartCore)),
         field<&ITolmo::tolmo_port>("tolmo_port").marks(effects(RestartCore)),
         field<&ITolmo::tolmo_http_enabled>("tolmo_http_enabled").marks(effects(RestartCore)),
-        field<&ITolmo::webdav_url>("webdav_url").omitted().kept_as(encrypted_text),
-        field<&ITolmo::webdav_username>("webdav_username").omitted().kept_as(encrypted_text),
-        field<&ITolmo::webdav_password>("webdav_password").omitted().kept_as(encrypted_text),
+        field<&ITolmo::webdav_url>("webdav_url").defaulted().omitted().kept_as(encrypted_text),
+        field<&ITolmo::webdav_username>("webdav_username").defaulted().omitted().kept_as(encrypted_text),
+        field<&ITolmo::webdav_password>("webdav_password").defaulted().omitted().kept_as(encrypted_text),
         field<&ITolmo::tray_proxy_groups_display_mode>("tray_proxy_groups_display_mode")
             .omitted()
             .marks(effects(TrayMenu)),

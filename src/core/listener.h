@@ -64,6 +64,7 @@ struct ListenerProbe {
     std::string address;
     std::vector<ListenerTransport> transports;
 
+    static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{
         field<&ListenerProbe::address>("address"),
         field<&ListenerProbe::transports>("transports"),

@@ -127,7 +127,7 @@ void ProfileTimer::start_timer_task(std::string const& uid) {
         run_timer_task(uid, wait);
         finish_timer_task(uid);
         // Last, so that the next countdown is running by the time the page hears of this.
-        needs_.events.emit_tolmo_event(TolmoEvent::ProfileUpdateCompleted, write_json(Mapping{{"uid", uid}}));
+        needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_completed>({std::string(uid)});
     });
 }
 
@@ -138,7 +138,7 @@ void ProfileTimer::run_timer_task(std::string const& uid, Wait const& wait) cons
     Span span("async_task");
     span.record("uid", uid);
     log_debug(category, "Running timer task for profile: {}", uid);
-    needs_.events.emit_tolmo_event(TolmoEvent::ProfileUpdateStarted, write_json(Mapping{{"uid", uid}}));
+    needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_started>({std::string(uid)});
     bool const has_returned = run_contained([&] {
         if (auto updated = needs_.update(uid, wait))
             log_debug(category, "timer task completed for uid: {}", uid);

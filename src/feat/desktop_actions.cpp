@@ -13,7 +13,6 @@
 #include "feat/proxy_env.h"
 #include "feat/quit.h"
 #include "feat/toggles.h"
-#include "tracing-marlow/span.h"
 
 namespace tolmo {
 
@@ -166,7 +165,6 @@ void Action::switch_mode_and_notify(std::string const& name, std::string_view sh
 }
 
 void Action::toggle_proxy_profile(std::string_view uid) const {
-    Span span("patch_profiles_config");
     if (auto switched = profile_switch.patch_profiles_config(wait_, {.current = uid}); !switched)
         log_error(LogCategory::Config, "toggle proxy profile {} failed: {}", uid,
                   switched.failure().message());

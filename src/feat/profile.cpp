@@ -33,7 +33,7 @@ Result<> Profiles::patch_profile(Wait const& wait, std::string const& uid, Profi
     if (!changes_schedule) return {};
     log_info(LogCategory::Timer, "Timer update settings changed, refreshing timer...");
     needs_.timer.refresh();
-    needs_.events.emit_tolmo_event(TolmoEvent::TimerUpdated, write_json(uid));
+    needs_.events.emit_tolmo_event<&TolmoEventPayloads::timer_updated>(uid);
     return {};
 }
 
@@ -62,7 +62,7 @@ Result<> Profiles::delete_profile(Wait const& wait, std::string const& uid) {
     if (!deletion.was_current) return {};
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     if (auto current = needs_.config.profiles.data()->current)
-        needs_.events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*current));
+        needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(current->str());
     return {};
 }
 

@@ -3,12 +3,14 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/validate/notice.h"
-#include "data/json.h"
+#include "tracing-marlow/span.h"
 
 namespace tolmo {
 
 Result<ValidationOutcome> ProfileSwitch::patch_profiles_config(Wait const& wait,
                                                                ProfileSelection const& selection) {
+    Span span("patch_profiles_config");
+    if (selection.current) span.record("target", *selection.current);
     if (auto only_one = switching_.try_lock()) return switch_to(selection.current, wait);
     log_info(LogCategory::Cmd, "当前正在切换配置，放弃请求");
     return ValidationOutcome(validation::Busy{});
@@ -40,7 +42,7 @@ Result<> ProfileSwitch::settle(std::optional<Text> const& target, Wait const& wa
     if (auto saved = save_committed_profiles(config, wait); !saved)
         log_warn(LogCategory::Cmd, "异步保存配置文件失败: {}", saved.failure().full());
     events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (target) events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*target));
+    if (target) events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());
     return {};
 }
 

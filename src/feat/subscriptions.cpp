@@ -113,7 +113,7 @@ Result<> Subscriptions::import_profile(Wait const& wait, std::string const& url,
         return uid.failure();
     }
     span.record("uid", *uid);
-    needs_.events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*uid));
+    needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(std::string(*uid));
     return {};
 }
 
@@ -150,7 +150,7 @@ void Subscriptions::import_profile_from_deep_link(std::string const& url,
     }
     events.post_notice(NoticeStatus::ImportSubUrlOk, "");
     events.announce_refresh(TolmoEvent::RefreshTolmo);
-    events.emit_tolmo_event(TolmoEvent::ProfileChanged, write_json(*uid));
+    events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(std::string(*uid));
     if (!had_current && needs_.config.profiles.latest()->current == *uid) activate_first_profile(wait);
 }
 

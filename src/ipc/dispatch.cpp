@@ -1,6 +1,7 @@
 #include "ipc/dispatch.h"
 
 #include "data/json.h"
+#include "tracing-marlow/span.h"
 
 namespace tolmo {
 
@@ -28,6 +29,10 @@ void CommandDispatch::handle(PageCall call) {
         return call.answer.reject(write_json(fmt::format("Command {} not found", call.command)));
 
     auto const& command = *found->second;
+    Span span("ipc::request::handler");
+    span.record("cmd", command.name);
+    span.record("kind", command.is_task ? "async" : "sync");
+    span.record("is_internal", false);
     if (!command.is_task) return run(command, std::move(call), Wait());
     tasks_.run([this, &command, call = std::move(call)](Wait const& wait) mutable {
         run(command, std::move(call), wait);
@@ -35,6 +40,8 @@ void CommandDispatch::handle(PageCall call) {
 }
 
 void CommandDispatch::run(Command const& command, PageCall call, Wait const& wait) const {
+    Span span("ipc::request::run");
+    span.record("cmd", command.name);  // the handler's span stays on the event loop's thread
     auto arguments = call.arguments.bytes ? Value() : read_json(call.arguments.data);
     if (!arguments) return call.answer.reject(write_json(arguments.failure().full()));
     auto result = command.run({.command = command,

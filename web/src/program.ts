@@ -963,10 +963,14 @@ export type NoticeStatus =
 
 export type PendingAction = "install" | "uninstall" | "reinstall" | "forceReinstall";
 
+/** Latest unresolved failure for one stable code. */
 export interface PendingFailure {
+    /** Stable code used as the table key. */
     code: string;
+    /** Full diagnostic context chain. */
     detail: string;
     operation: FailedOperation;
+    /** Monotonic identity for repeated failures under the same code. */
     sequence: number;
 }
 
@@ -1179,6 +1183,7 @@ export type SaveProxyPortsOutcome =
     | { status: "saved" }
     | { status: "conflict"; port: number; transport: ListenerTransport };
 
+/** Why the Service was unavailable when the core fell back to Sidecar. */
 export type ServiceFallbackNotice =
     | { kind: "unavailable" }
     | { kind: "coreRejected"; reason: string }
@@ -1188,6 +1193,7 @@ export type ServiceHealthKind = "unknown" | "ready" | "notInstalled" | "versionM
 
 export type ServiceInstallOutcome = { status: "installed" } | { status: "sidecar"; reason: string };
 
+/** A removal has a revision too, so a delayed read cannot restore a resolved failure. */
 export interface SidecarFailureSnapshot {
     revision: number;
     detail: string | null;

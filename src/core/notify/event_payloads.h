@@ -1,7 +1,7 @@
 // Every event that the page can hear: a field's key is the event's name, and its type is the payload.
 #pragma once
 
-#include "core/notify/page_events.h"
+#include "core/notify/notice_status.h"
 #include "core/run_state_view.h"
 
 namespace tolmo {

@@ -8,12 +8,13 @@ namespace {
 constexpr auto refresh_delay = std::chrono::milliseconds(20);
 }
 
-void PageEvents::emit_tolmo_event(TolmoEvent event, std::string json) {
-    if (!exiting_) shell_.emit(std::string(text_of(event)), std::move(json));
+void PageEvents::emit(Field const& event, std::string json) {
+    if (!exiting_ || event.name == name_in_code<&TolmoEventPayloads::pending_failures>())
+        shell_.emit(std::string(event.key_written), std::move(json));
 }
 
 void PageEvents::post_notice(NoticeStatus status, std::string_view message) {
-    emit_tolmo_event(TolmoEvent::Notice, write_json(List::of(text_of(status), message)));
+    emit_tolmo_event<&TolmoEventPayloads::notice>({status, std::string(message)});
 }
 
 void PageEvents::announce_refresh(TolmoEvent kind) {
@@ -26,7 +27,7 @@ void PageEvents::announce_refresh(TolmoEvent kind) {
         std::unique_lock lock(mutex_);
         auto kinds = std::exchange(waiting_, {});
         lock.unlock();
-        for (auto each : kinds) emit_tolmo_event(each);
+        for (auto each : kinds) emit(TolmoEventPayloads::fields[std::to_underlying(each)], "null");
     });
 }
 

@@ -11,20 +11,26 @@ struct PendingFailure {
     std::string code;
     std::string detail;
     FailedOperation operation;
-    std::uint64_t sequence;  // a repeated failure gets a new, larger one
+    std::uint64_t sequence;
 
+    static constexpr Rules rules{.keys_read = Spelling::camelCase,
+                                 .keys_written = Spelling::camelCase,
+                                 .doc = " Latest unresolved failure for one stable code."};
     static constexpr auto fields = std::array{
-        field<&PendingFailure::code>("code"),
-        field<&PendingFailure::detail>("detail"),
+        field<&PendingFailure::code>("code").doc(" Stable code used as the table key."),
+        field<&PendingFailure::detail>("detail").doc(" Full diagnostic context chain."),
         field<&PendingFailure::operation>("operation"),
-        field<&PendingFailure::sequence>("sequence"),
+        field<&PendingFailure::sequence>("sequence")
+            .doc(" Monotonic identity for repeated failures under the same code."),
     };
 };
 
 struct SidecarFailureSnapshot {
-    std::uint64_t revision = 0;  // grows with every change, so that an old answer can't hide a newer one
+    std::uint64_t revision = 0;
     std::optional<std::string> detail;
 
+    static constexpr Rules rules{
+        .doc = " A removal has a revision too, so a delayed read cannot restore a resolved failure."};
     static constexpr auto fields = std::array{
         field<&SidecarFailureSnapshot::revision>("revision"),
         field<&SidecarFailureSnapshot::detail>("detail"),
@@ -51,7 +57,7 @@ public:
 
 private:
     void resolve(std::function<bool(FailedOperation)> const& is_answered);
-    void announce() { events_.emit_tolmo_event(TolmoEvent::PendingFailures); }
+    void announce() { events_.emit_tolmo_event<&TolmoEventPayloads::pending_failures>(); }
 
     PageEvents& events_;
     std::mutex mutable mutex_;

@@ -10,14 +10,17 @@ namespace tolmo {
 struct Unavailable {};
 struct CoreRejected {
     std::string reason;
-    static constexpr auto fields = std::array{field<&CoreRejected::reason>("reason")};
+    static constexpr auto fields = std::array{field<&CoreRejected::reason>("reason").unnamed()};
 };
 struct NotAutoStarted {};
 
-// Why the core doesn't run under the service.
 struct ServiceFallbackNotice : std::variant<Unavailable, CoreRejected, NotAutoStarted> {
     using variant::variant;
-    static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "kind"};
+    static constexpr Rules rules{
+        .keys_written = Spelling::camelCase,
+        .tag = "kind",
+        .content = "reason",
+        .doc = " Why the Service was unavailable when the core fell back to Sidecar."};
 
     static ServiceFallbackNotice from_reason(std::string const& reason);
 };

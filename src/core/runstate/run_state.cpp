@@ -21,7 +21,7 @@ RunStateSnapshot RunState::snapshot() const {
 
 void RunState::publish() const {
     needs_.on_publish();
-    needs_.events.emit_tolmo_event(TolmoEvent::RunState, write_json(snapshot().view()));
+    needs_.events.emit_tolmo_event<&TolmoEventPayloads::run_state>(snapshot().view());
 }
 
 void RunState::publish_run_state() const {
