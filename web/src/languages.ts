@@ -8,22 +8,20 @@ interface Definition {
     load(): Promise<Words>;
 }
 
-const english = async () => en;
-
 const definitions = {
     ar: { name: "العربية", tag: "ar", rightToLeft: true, load: async () => (await import("./texts/ar.ts")).ar },
     de: { name: "Deutsch", tag: "de", load: async () => (await import("./texts/de.ts")).de },
-    en: { name: "English", tag: "en", load: english },
+    en: { name: "English", tag: "en", load: async () => en },
     es: { name: "Español", tag: "es", load: async () => (await import("./texts/es.ts")).es },
-    fa: { name: "فارسی", tag: "fa", rightToLeft: true, load: english },
-    id: { name: "Bahasa Indonesia", tag: "id", load: english },
+    fa: { name: "فارسی", tag: "fa", rightToLeft: true, load: async () => (await import("./texts/fa.ts")).fa },
+    id: { name: "Bahasa Indonesia", tag: "id", load: async () => (await import("./texts/id.ts")).id },
     jp: { name: "日本語", tag: "ja", load: async () => (await import("./texts/jp.ts")).jp },
     ko: { name: "한국어", tag: "ko", load: async () => (await import("./texts/ko.ts")).ko },
     pt: { name: "Português", tag: "pt", load: async () => (await import("./texts/pt.ts")).pt },
     ru: { name: "Русский", tag: "ru", load: async () => (await import("./texts/ru.ts")).ru },
-    tr: { name: "Türkçe", tag: "tr", load: english },
-    tt: { name: "Татарча", tag: "tt", load: english },
-    vi: { name: "Tiếng Việt", tag: "vi", load: english },
+    tr: { name: "Türkçe", tag: "tr", load: async () => (await import("./texts/tr.ts")).tr },
+    tt: { name: "Татарча", tag: "tt", load: async () => (await import("./texts/tt.ts")).tt },
+    vi: { name: "Tiếng Việt", tag: "vi", load: async () => (await import("./texts/vi.ts")).vi },
     zh: { name: "简体中文", tag: "zh", load: async () => (await import("./texts/zh.ts")).zh },
     zhtw: { name: "繁體中文", tag: "zh-Hant", load: async () => (await import("./texts/zhtw.ts")).zhtw },
 } satisfies Record<string, Definition>;
