@@ -1,11 +1,11 @@
 // What goes through the core. No signal changes while nothing flows, so an idle page doesn't repaint.
-import { signal } from "@preact/signals";
+import { computed, signal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { follow } from "../../feed.ts";
 import type { CoreConnectionsCount, CoreMemory, CoreTraffic } from "../../program.ts";
 import { whileCoreIsShown } from "../../run_state.ts";
 import { settings } from "../../settings.ts";
-import { visible } from "../../visibility.ts";
+import { now, visible } from "../../visibility.ts";
 
 // Of one second, in bytes.
 export type Traffic = Pick<CoreTraffic, "up" | "down">;
@@ -27,11 +27,20 @@ export function followTraffic() {
     }, () => visible.value || !settings.value.pause_render_traffic_stats_on_blur);
 }
 
-// A figure whose feed is open only while the figure is shown.
+const flows = computed(() => lastMinute.value.slice(-10).some(({ up, down }) => up || down));
+
+// A figure whose feed is open only while the figure is shown. Every frame wakes several threads, so while
+// nothing flows it takes just one each time that `now` moves on.
 function figure(start: (show: (figure: number) => void) => () => void) {
+    const readAt = signal(0);
+    const isWanted = () => visible.value && (flows.value || readAt.value !== now.value);
+    function show(figure: number) {
+        value.value = figure;
+        readAt.value = now.peek();
+    }
     let leave: () => void;
     const value = signal(0, {
-        watched: () => void (leave = whileCoreIsShown(() => start((figure) => void (value.value = figure)))),
+        watched: () => void (leave = whileCoreIsShown(() => start(show), isWanted)),
         unwatched: () => leave(),
     });
     return value;
