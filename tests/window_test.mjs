@@ -60,7 +60,7 @@ test("from an empty home to a request that is seen in Connections and Logs", asy
     const curl = promisify(execFile)("curl", ["-s", "--noproxy", "", "-x", `127.0.0.1:${Number(port)}`, `http://${site}/slow`]).catch(() => {});
     await visit("Connections");
     await window.sees(`${site}`, ".table");
-    await window.sees("Main › HK 01", ".table");
+    await window.sees("HK 01 ‹ Main", ".table");
     await window.click("Close all connections");
     await curl;
     await visit("Logs");
@@ -176,10 +176,16 @@ test("the dialogs of the settings reach the core, and a taken port is told at it
     assert.deepEqual([config["socks-port"], config["external-controller"], config["allow-lan"]], [7898, "127.0.0.1:9097", true]);
 });
 
-test("a hotkey is pressed into its row, and the pages are put in order by dragging", async () => {
+test("a hotkey is pressed into its row, a number keeps to its range, and the pages are put in order by dragging", async () => {
     await window.click("Rule Mode");
     await window.press(keys.ctrl, keys.f9);
     await until(async () => (await stored("hotkeys"))?.join() === "brask_mode_rule,Ctrl+F9", "the hotkey");
+
+    await window.fill("Hours between backups", `0${keys.enter}`);
+    await window.sees("Enter a whole number from 1 to 168.");
+    await window.fill("Hours between backups", `9${keys.tab}`);
+    await until(async () => await stored("auto_backup_interval_hours") === 9, "the number");
+    await window.has(".message", false);
 
     await window.click("Order of the pages");
     await window.has("dialog");

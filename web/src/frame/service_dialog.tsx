@@ -51,7 +51,7 @@ let isOpen = false;
 export function openServiceDialog({ forTun = false } = {}) {
     if (isOpen) return;
     isOpen = true;
-    openDialog(<ServiceDialog forTun={forTun} />, () => void (isOpen = false));
+    openDialog(<ServiceDialog forTun={forTun} />, { onClosed: () => void (isOpen = false) });
 }
 
 export function followServiceState() {

@@ -20,6 +20,7 @@ import "./dialog.css";
 interface Layer {
     key: number;
     content: VNode;
+    isMenu?: boolean;
     close(): void;
 }
 
@@ -28,10 +29,11 @@ const OwnLayer = createContext<Layer>(undefined!);
 let opened = 0;
 
 // `onClosed` runs however it is closed.
-export function openDialog(content: VNode, onClosed?: () => void) {
+export function openDialog(content: VNode, { onClosed, isMenu }: { onClosed?(): void; isMenu?: boolean } = {}) {
     const layer: Layer = {
         key: ++opened,
         content,
+        isMenu,
         close() {
             layers.value = layers.peek().filter((other) => other !== layer);
             onClosed?.();
@@ -42,19 +44,21 @@ export function openDialog(content: VNode, onClosed?: () => void) {
 
 export const useCloseDialog = () => useContext(OwnLayer).close;
 
+const uppermostDialog = () => layers.value.filter(({ isMenu }) => !isMenu).at(-1);
+
 // Once in the frame.
 export function DialogsAndNotices() {
     return (
         <>
             {layers.value.map((layer) => <OwnLayer.Provider key={layer.key} value={layer}>{layer.content}</OwnLayer.Provider>)}
-            {layers.value.length === 0 && <Notices />}
+            {!uppermostDialog() && <Notices />}
         </>
     );
 }
 
 // All outside the uppermost dialog is inert, so the notices move into it.
-export function NoticesOnTop() {
-    return useContext(OwnLayer) === layers.value.at(-1) ? <Notices /> : null;
+function NoticesOnTop() {
+    return useContext(OwnLayer) === uppermostDialog() ? <Notices /> : null;
 }
 
 // Shows a <dialog> for as long as the component lives.
@@ -114,7 +118,7 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), fail
                 {saving.failure ? <Failure text={failure} failure={saving.failure} /> : null}
                 <footer>
                     <div>{buttons}</div>
-                    <button type="button" class="button" onClick={leave}>{t(onSubmit ? "cancel" : "close")}</button>
+                    <button type="button" class="button" autofocus={!onSubmit} onClick={leave}>{t(onSubmit ? "cancel" : "close")}</button>
                     {onSubmit && <button class="button" data-kind={danger ? "danger" : "primary"} aria-busy={saving.busy}>{submit}</button>}
                 </footer>
             </form>
@@ -127,7 +131,7 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), fail
 export function confirm({ title, text, action }: { title: string; text: string; action: string }): Promise<boolean> {
     return new Promise((answer) => openDialog(
         <Dialog size="small" danger title={title} submit={action} onSubmit={() => answer(true)}><p>{text}</p></Dialog>,
-        () => answer(false),
+        { onClosed: () => answer(false) },
     ));
 }
 

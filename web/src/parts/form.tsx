@@ -111,7 +111,7 @@ export function TextField({ value, onChange, onCommit, label, prose, suggestions
         <>
             <input {...useLabel(label)} {...rest} type={type as "text"} dir={prose ? "auto" : "ltr"} spellcheck={false} autocomplete="off"
                 list={suggestions && list} value={value} onInput={(event) => onChange(event.currentTarget.value)}
-                onChange={(event) => onCommit?.(event.currentTarget)} />
+                onBlur={(event) => onCommit?.(event.currentTarget)} onKeyDown={(key) => key.key === "Enter" && onCommit?.(key.currentTarget)} />
             {suggestions && <datalist id={list}>{suggestions.map((text) => <option key={text} value={text} />)}</datalist>}
         </>
     );

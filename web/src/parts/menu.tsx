@@ -3,7 +3,7 @@ import { useLayoutEffect } from "preact/hooks";
 import { attempt } from "../action.ts";
 import { language, t } from "../texts.ts";
 import { Button } from "./button.tsx";
-import { NoticesOnTop, openDialog, useCloseDialog, useModal } from "./dialog.tsx";
+import { openDialog, useCloseDialog, useModal } from "./dialog.tsx";
 import { Icon, type IconName } from "./icon.tsx";
 
 export interface MenuItem {
@@ -17,7 +17,7 @@ type Items = () => (MenuItem | "separator" | false)[];
 
 export function MenuButton({ title, icon = "more", items }: { title: string; icon?: IconName; items: Items }) {
     function open({ currentTarget }: MouseEvent) {
-        openDialog(<Menu title={title} items={items} anchor={(currentTarget as Element).getBoundingClientRect()} />);
+        openDialog(<Menu title={title} items={items} anchor={(currentTarget as Element).getBoundingClientRect()} />, { isMenu: true });
     }
     return <Button icon={icon} title={title} onClick={open} />;
 }
@@ -57,7 +57,6 @@ function Menu({ title, items, anchor }: { title: string; items: Items; anchor: D
                     </button>
                 ))}
             </div>
-            <NoticesOnTop />
         </dialog>
     );
 }

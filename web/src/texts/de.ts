@@ -12,7 +12,7 @@ export const de: Words = {
     checks: "Prüfungen",
     settings: "Einstellungen",
     not_found: "Diese Seite gibt es nicht.",
-    status_system_proxy: "Systemproxy",
+    status_system_proxy: "System\u00adproxy",
     status_tun: "TUN-Modus",
     status_off: "Proxy aus",
     status_starting: "Startet…",

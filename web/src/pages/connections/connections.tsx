@@ -14,10 +14,10 @@ import { type ColumnName, filter, followConnections, latest, order, paused, type
 const speed = (bytes: number) => bytes > 0 ? perSecond(bytes) : <span class="hint">–</span>;
 
 const columns: Column<Row, ColumnName>[] = [
-    { name: "host", width: 140, grows: 3, cell: ({ host }) => <bdi dir="ltr">{host}</bdi> },
-    { name: "process", width: 70, grows: 1.2, rank: 4, cell: ({ process }) => <bdi>{process}</bdi> },
+    { name: "host", width: 140, grows: 3.5, cell: ({ host }) => <bdi dir="ltr">{host}</bdi> },
+    { name: "process", width: 70, grows: 1.6, rank: 4, cell: ({ process }) => <bdi>{process}</bdi> },
     { name: "rule", width: 80, grows: 1.8, rank: 3, cell: ({ rule }) => <bdi>{rule}</bdi> },
-    { name: "chain", width: 90, grows: 2.2, cell: ({ chain }) => <bdi dir="ltr">{chain}</bdi> },
+    { name: "chain", width: 90, grows: 3, cell: ({ chain }) => <bdi dir="ltr">{chain}</bdi> },
     { name: "download_speed", width: 76, numeric: true, cell: (row) => speed(row.downloadSpeed) },
     { name: "upload_speed", width: 76, numeric: true, rank: 2, cell: (row) => speed(row.uploadSpeed) },
     { name: "downloaded", width: 80, numeric: true, rank: 5, cell: (row) => size(row.download) },

@@ -28,7 +28,7 @@ function rowOf(connection: CoreConnection): Row {
     const name = metadata.host || metadata.sniffHost || metadata.destinationIP;
     const host = `${name.includes(":") ? `[${name}]` : name}:${metadata.destinationPort}`;
     const rule = rulePayload ? `${connection.rule} ${rulePayload}` : connection.rule;
-    const chain = [...connection.chains].reverse().join(" › "); // the core begins with the node
+    const chain = connection.chains.join(" ‹ "); // the node first, so that a narrow column shows it
     const { process, destinationIP, sourceIP, network } = metadata;
     const searchText = `${host}\n${process}\n${rule}\n${chain}\n${destinationIP}\n${sourceIP}\n${network}`;
     const startedAt = Date.parse(connection.start) || 0;

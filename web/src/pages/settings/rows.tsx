@@ -39,6 +39,7 @@ export const labelled = (texts: Record<string, TextName>) => () => Object.entrie
 export function SettingField({ name, parse, ...field }: Partial<TextProps> & { name: Named<string | number>; parse(text: string): unknown }) {
     const typed = useSignal<string | undefined>(undefined);
     function commit({ validity, validationMessage, value }: HTMLInputElement) {
+        if (typed.value === undefined) return;
         const outOfRange = field.type === "number" && t("number_range", { min: field.min!, max: field.max! });
         if (validity.valid) void set(name, parse(value));
         else tellFailure(t("setting_failed", { name: t(name) }), outOfRange || validationMessage);
