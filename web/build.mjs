@@ -16,6 +16,7 @@ await build({
     outdir: folder,
     bundle: true,
     minify: true,
+    charset: "utf8",  // escapes would double the size of most languages
     format: "esm",
     splitting: true,  // what is loaded with import() only when it's needed
     target: "safari17",
