@@ -77,6 +77,12 @@ test("the page's calls succeed, fail and are refused", async () => {
     assert.match((await window.call("save_dns_config")).err, /missing required key dnsConfig/);
 });
 
+test("the program outlives megabytes of answers", async () => {
+    const name = "é".repeat(20_000); // which the refusal repeats
+    for (let round = 0; round < 100; round++) assert.equal((await window.call(name)).err, `Command ${name} not found`);
+    await window.sees("System Proxy", "nav");
+});
+
 test("a node is chosen with a click, and with the keys of a list that is one tab stop", async () => {
     await visit("Proxies");
     await window.click("HK 02");

@@ -42,7 +42,7 @@ function findControl(name, within) {
     const names = (it) => [it.textContent, it.title, it.ariaLabel, it.labels?.[0]?.textContent];
     const found = controls.find((it) => names(it).includes(name) && !it.disabled && it.ariaBusy !== "true")
         ?? [...top.querySelectorAll(".form-row")].find((row) => row.querySelector("label").textContent === name)?.querySelector("button");
-    found?.scrollIntoView({ block: "nearest" });
+    found?.scrollIntoView({ block: "center" });
     return found;
 }
 

@@ -16,11 +16,10 @@ std::string valid_utf8(std::string text) {
     return mended.get();
 }
 
+// The text travels as the reply's error message. With WebKitGTK 2.50, returning it as a JSCValue of a
+// context of our own corrupts the heap, and the program dies after about a megabyte of answers.
 void return_text(WebKitScriptMessageReply* reply, std::string const& text) {
-    static JSCContext* const context = jsc_context_new();
-    auto* value = jsc_value_new_string(context, text.c_str());
-    webkit_script_message_reply_return_value(reply, value);
-    g_object_unref(value);
+    webkit_script_message_reply_return_error_message(reply, text.c_str());
 }
 }  // namespace
 

@@ -2,6 +2,7 @@
 // can reach the message handler, but only who knows the word is heard.
 //
 // A call's reply is a text: {"ok":…} or {"err":…}, or the path where a large one is to be fetched.
+// It arrives as the message of a rejection; live_page.cpp says why.
 #pragma once
 
 namespace tolmo {
@@ -14,7 +15,8 @@ inline constexpr char page_script[] = R"js(
 
     async function call(command, args) {
         const bytes = args instanceof Uint8Array;
-        let reply = await program.postMessage([word, command, bytes ? args.toBase64() : JSON.stringify(args), bytes]);
+        let reply = await program.postMessage([word, command, bytes ? args.toBase64() : JSON.stringify(args), bytes])
+            .catch((rejection) => /^[{/]/.test(rejection.message) ? rejection.message : Promise.reject(rejection));
         if (reply.startsWith("/")) {
             const large = await fetch(reply);
             if (reply.endsWith("/bytes")) return new Uint8Array(await large.arrayBuffer());
