@@ -77,9 +77,9 @@ constexpr NamedKey named_keys[] = {
 // By lowercase name.
 std::map<std::string, std::string> list_keysyms() {
     std::map<std::string, std::string> keysyms;
-    for (char c = 'a'; c <= 'z'; ++c) keysyms[{c}] = keysyms[fmt::format("key{}", c)] = {c};
+    for (char c = 'a'; c <= 'z'; ++c) keysyms[{c}] = keysyms[fmt::format("key{}", c)] = std::string(1, c);
     for (char c = '0'; c <= '9'; ++c) {
-        keysyms[{c}] = keysyms[fmt::format("digit{}", c)] = {c};
+        keysyms[{c}] = keysyms[fmt::format("digit{}", c)] = std::string(1, c);
         keysyms[fmt::format("numpad{}", c)] = fmt::format("KP_{}", c);
     }
     for (int n = 1; n <= 24; ++n) keysyms[fmt::format("f{}", n)] = fmt::format("F{}", n);

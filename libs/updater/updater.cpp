@@ -55,7 +55,11 @@ Result<std::string> fetch_package(std::string const& url, std::uint64_t minimum_
         if (hooks.on_piece) hooks.on_piece(piece.size());
         return {};
     };
-    auto reply = get({.url = url, .largest_body = largest_package, .on_body = take}, watchdog.wait());
+    http::Request request;
+    request.url = url;
+    request.largest_body = largest_package;
+    request.on_body = take;
+    auto reply = get(std::move(request), watchdog.wait());
     if (!reply) return watchdog.verdict().value_or(reply.failure());
     return package;
 }

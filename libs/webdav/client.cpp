@@ -31,7 +31,7 @@ Result<std::string> url_of(std::string_view base, std::string_view path) {
     for (auto part : std::views::split(path, '/')) {
         std::string_view name(part.begin(), part.end());
         if (name == "." || name == "..") return fail("\"{}\" can't be part of a WebDAV path", name);
-        url.path += "/" + http::percent_encode(name, "-._~");
+        url.path.append("/").append(http::percent_encode(name, "-._~"));
     }
     return url.text();
 }

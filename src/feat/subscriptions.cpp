@@ -201,7 +201,7 @@ Result<bool> check_update_source(PrfItem const& item, UpdateKind kind) {
 // A profile may have been named after the last segment of its address, which can be the token.
 std::string name_for_notices(PrfItem const& item) {
     if (!item.name) return "UnKnown Profile";
-    auto const segment = "/" + item.name->str();
+    auto const segment = fmt::format("/{}", *item.name);
     bool const is_secret = http::percent_decode(*item.url).contains(segment) &&
                            !http::percent_decode(mask_subscription_url(*item.url)).contains(segment);
     return is_secret ? "***" : item.name->str();

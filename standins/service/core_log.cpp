@@ -31,8 +31,9 @@ Result<std::string> CoreLog::snapshot() const {
     std::lock_guard guard(mutex_);
     auto text =
         TRY(read_bytes(log_folder() / (name_ + "_latest.log")).context("failed to read the core's log"));
-    if (text.size() > largest_snapshot) text.erase(0, text.find('\n', text.size() - largest_snapshot) + 1);
-    return text;
+    if (text.size() <= largest_snapshot) return text;
+    auto const end = std::string_view(text).substr(text.size() - largest_snapshot);
+    return std::string(end.substr(end.find('\n') + 1));
 }
 
 }  // namespace tolmo::standin
