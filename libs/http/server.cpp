@@ -1,7 +1,9 @@
 #include "http/server.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
+#include <stdexcept>
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -17,7 +19,11 @@ namespace tolmo::http {
 namespace beast = boost::beast;
 
 namespace {
-constexpr std::uint32_t largest_head = 1 << 20;
+
+// A peer that may send only small bodies may not send a huge head instead.
+std::uint32_t largest_head(Limits const& limits) {
+    return std::clamp<std::uint64_t>(limits.largest_body, 64 << 10, 1 << 20);
+}
 
 using Message = beast::http::request<beast::http::string_body>;
 
@@ -44,12 +50,19 @@ private:
 std::optional<Message> Connection::read() {
     beast::http::request_parser<beast::http::string_body> parser;
     parser.eager(true);
-    parser.header_limit(largest_head);
+    parser.header_limit(largest_head(limits_));
     parser.body_limit(limits_.largest_body);
     Wait const wait(stopping_, limits_.patience);
     while (!parser.is_done()) {
         beast::error_code error;
-        received_.consume(parser.put(received_.data(), error));
+        try {
+            received_.consume(parser.put(received_.data(), error));
+        } catch (std::length_error const&) {  // a header's name or value of 64 KB
+            error = beast::http::error::header_limit;
+        }
+        // The parser itself sets no limit on a chunk's extensions or on trailers.
+        if (error == beast::http::error::need_more && received_.size() > largest_head(limits_))
+            error = beast::http::error::header_limit;
         if (error == beast::http::error::need_more || (!error && !parser.is_done())) {
             if (!receive(wait)) return std::nullopt;
         } else if (error) {

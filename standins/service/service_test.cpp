@@ -9,6 +9,7 @@
 #include <net/if.h>
 #include <poll.h>
 #include <sys/mount.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 
 #include "base/files.h"
@@ -23,6 +24,7 @@
 #include "platform/sockets.h"
 #include "platform/user.h"
 #include "standins/service/layout.h"
+#include "tests/support/eventually.h"
 
 namespace tolmo::standin {
 namespace {
@@ -45,13 +47,6 @@ void write(path const& file, std::string_view text, uid_t owner = 0, int mode = 
 }
 
 std::string content(path const& file) { return read_bytes(file).value_or("(unreadable)"); }
-
-template <class Condition>
-bool eventually(Condition holds) {
-    for (Wait const patience(30s); !holds();)
-        if (!sleep_for(10ms, patience)) return false;
-    return true;
-}
 
 bool has_ended(pid_t process) { return !content(fmt::format("/proc/{}/cmdline", process)).contains("tolmo"); }
 
@@ -581,6 +576,39 @@ TEST_F(ServiceWithUsers, StaysReachableWhileAStrangerFloodsIt) {
     ASSERT_EQ(silent.size(), 300);
     EXPECT_EQ(Owner(alice).start(), 0);
     for (auto const& connection : silent) ASSERT_TRUE(wait_ready(connection.get(), POLLIN, Wait(30s)));
+}
+
+TEST_F(ServiceWithUsers, LetsNoStrangerFillItsMemoryOrItsLog) {
+    std::string const chunked = "POST /x HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n";
+    auto const log = content(log_folder() / "service.log");
+    // A request's beginning, what is repeated for 900 KB, and its end.
+    for (auto const& [head, piece, end] : std::vector<std::array<std::string, 3>>{
+             {chunked + "1;", "a", "\r\nx\r\n0\r\n\r\n"},
+             {chunked + "0\r\n", "a: a\r\n", "\r\n"},
+             {"GET /x HTTP/1.1\r\n", "a: a\r\n", "\r\n"},
+             {"GET /x HTTP/1.1\r\na: ", "a", "\r\n\r\n"}}) {
+        auto request = head;
+        while (request.size() < 900'000) request += piece;
+        request += end;
+        ASSERT_EQ(seteuid(bob), 0);
+        auto const connection = http::connect("localhost", service_socket(), Wait(30s));
+        ASSERT_EQ(seteuid(0), 0);
+        ASSERT_TRUE(connection);
+        fcntl(connection->get(), F_SETFL, 0);  // blocking
+        EXPECT_LT(send(connection->get(), request.data(), request.size(), MSG_NOSIGNAL), std::ssize(request))
+            << head;
+    }
+    EXPECT_EQ(content(log_folder() / "service.log"), log);
+}
+
+TEST_F(ServiceWithUsers, InstallsNoServiceThatTheUserCannotReadOrAnyoneCanWrite) {
+    auto const before = content(installed_program(service_program));
+    fs::permissions(programs / service_program, fs::perms::all);
+    EXPECT_THAT(install(alice).err, HasSubstr("writable by other users"));
+    fs::remove(programs / service_program);
+    fs::create_symlink(secret, programs / service_program);
+    EXPECT_THAT(install(alice).err, HasSubstr("Permission denied"));
+    EXPECT_TRUE(content(installed_program(service_program)) == before);
 }
 
 TEST_F(ServiceWithUsers, ChangesNothingWithoutTheAdministrator) {
