@@ -44,10 +44,10 @@ struct Launch {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
 
-    if (launch.outlives_parent) {
-        setsid();
-    } else {
-        setpgid(0, 0);
+    // Not just a group: in the background of our terminal, a child that asks for a password there (pkexec
+    // without a desktop agent) would be stopped for ever. Without a terminal it fails at once.
+    setsid();
+    if (!launch.outlives_parent) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
         if (getppid() != launch.parent) _exit(127);  // it was gone before we asked for its signal
     }

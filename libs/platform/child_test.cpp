@@ -56,6 +56,12 @@ TEST(RunProgram, KeepsOurEnvironmentFromWhoNeedsNone) {
     EXPECT_EQ(result->out, "NAME=value\n");
 }
 
+TEST(RunProgram, KeepsAChildAwayFromOurTerminal) {
+    auto result = run_program(shell("[ $(cut -d' ' -f6 /proc/$$/stat) = $$ ]"), Wait(20s));
+    ASSERT_TRUE(result.ok()) << result.failure().full();
+    EXPECT_EQ(result->code, 0) << "it doesn't lead a session of its own";
+}
+
 TEST(SiblingProgram, StaysInOurFolder) {
     EXPECT_EQ(sibling_program("core").take(),
               std::filesystem::read_symlink("/proc/self/exe").parent_path() / "core");
