@@ -26,10 +26,10 @@ ProtocolInfo service_version() {
     return {std::string(required_service_build), client_protocol, minimum_service_revision};
 }
 
-Result<OpenFile> open_core_file(UserRights const& rights, std::filesystem::path const& file) {
-    auto core = TRY(open_regular_file(rights, file));
-    if (core.status.st_mode & S_IWOTH) return fail("{} is writable by other users", shown(file));
-    return core;
+Result<OpenFile> open_program_file(UserRights const& rights, std::filesystem::path const& file) {
+    auto program = TRY(open_regular_file(rights, file));
+    if (program.status.st_mode & S_IWOTH) return fail("{} is writable by other users", shown(file));
+    return program;
 }
 
 Result<std::vector<CoreInspection>> inspect_cores(std::vector<ExpectedCore> const& expected) {
@@ -55,7 +55,7 @@ Result<ApprovedCore> ApprovedCores::select(User user, std::filesystem::path cons
 
 Result<std::string> ApprovedCores::digest_of(User user, std::filesystem::path const& core_path) {
     auto const rights = TRY(UserRights::take(user));
-    auto const file = TRY(open_core_file(rights, core_path));
+    auto const file = TRY(open_program_file(rights, core_path));
     std::lock_guard guard(mutex_);
     if (last_.file_version == file.version()) return last_.sha256;
     auto const bytes = TRY(file.read_all(largest_program));

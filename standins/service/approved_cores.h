@@ -13,8 +13,8 @@ inline constexpr std::size_t largest_program = 512 << 20;
 // What the service says of itself.
 ProtocolInfo service_version();
 
-// A user's core file. Fails if it isn't a regular file, or if other users can write it.
-Result<OpenFile> open_core_file(UserRights const& rights, std::filesystem::path const& file);
+// A user's executable. Fails if it isn't a regular file, or if other users can write it.
+Result<OpenFile> open_program_file(UserRights const& rights, std::filesystem::path const& file);
 
 // A digest in `expected` is compared with the copy's.
 Result<std::vector<CoreInspection>> inspect_cores(std::vector<ExpectedCore> const& expected);

@@ -6,7 +6,6 @@
 #include <poll.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
-#include <sys/wait.h>
 
 #include "base/files.h"
 #include "base/system_error.h"
@@ -49,32 +48,14 @@ bool has_systemd() { return !is_missing("/run/systemd/system"); }
 
 std::filesystem::path own_log() { return log_folder() / "service.log"; }
 
-// In a session of its own and without our output, so that it outlives us and no caller waits for it. A Child
-// would die with us.
+// Without our output, so that no caller of the installer waits for the service to end.
 Result<> start_detached() {
-    auto const program = installed_program(service_program);
-    std::vector<std::string> variables;
-    for (auto const& [name, value] : clean_environment()) variables.push_back(name + "=" + value);
-    std::vector<char*> environment;
-    for (auto& variable : variables) environment.push_back(variable.data());
-    environment.push_back(nullptr);
-    Descriptor const nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
-    Descriptor const log(open(own_log().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
-    if (!nothing || !log) return SystemError();
-
-    auto const child = fork();
-    if (child < 0) return SystemError();
-    if (child == 0) {
-        if (setsid() < 0 || fork() != 0) _exit(0);
-        dup2(nothing.get(), STDIN_FILENO);
-        dup2(log.get(), STDOUT_FILENO);
-        dup2(log.get(), STDERR_FILENO);
-        close_range(3, ~0U, 0);
-        execle(program.c_str(), program.c_str(), nullptr, environment.data());
-        _exit(127);
-    }
-    waitpid(child, nullptr, 0);
-    return {};
+    Descriptor log(open(own_log().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
+    if (!log) return Result<>(SystemError()).context("failed to open {}", own_log().string());
+    return start_outliving({.path = installed_program(service_program),
+                            .environment = clean_environment(),
+                            .knows_our_environment = false},
+                           std::move(log));
 }
 
 }  // namespace

@@ -116,14 +116,14 @@ Result<> install_program(std::string_view name, std::string_view bytes) {
 }
 
 // With the user's rights, or the copy, which everyone can read, would give away any file.
-Result<std::string> read_core(User user, path const& file) {
+Result<std::string> read_program(User user, path const& file) {
     auto const rights = TRY(UserRights::take(user));
-    return TRY(open_core_file(rights, file)).read_all(largest_program);
+    return TRY(open_program_file(rights, file)).read_all(largest_program);
 }
 
 Result<> install_core(User user, CoreEntry const& core, ServiceRegistration& registration) {
     std::erase_if(registration.cores, [&](RegisteredCore const& old) { return old.name == core.name; });
-    auto const bytes = read_core(user, core.path);
+    auto const bytes = read_program(user, core.path);
     if (bytes) {
         registration.cores.push_back({.name = core.name, .sha256 = sha256_hex(*bytes)});
         return install_program(core.name, *bytes);
@@ -155,7 +155,7 @@ Result<> install(InstallOrder const& order) {
     // All that can be known to fail comes before the first change.
     if (order.core_only && !TRY(open_registered_service())) return fail("the service is not installed");
     auto const service = order.core_only ? ""
-                                         : TRY(read_bytes(TRY(sibling_program(service_program)))
+                                         : TRY(read_program(user, TRY(sibling_program(service_program)))
                                                    .context("failed to read {}", service_program));
 
     auto const lock = TRY(lock_state_folder());

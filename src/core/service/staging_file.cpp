@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include "base/file_writing.h"
 #include "base/files.h"
 #include "base/system_error.h"
 #include "platform/folders.h"
@@ -22,10 +23,10 @@ Result<StagingFile> StagingFile::create(fs::path const& destination) {
     for (int attempt = 0; attempt < 8; ++attempt) {
         auto name =
             folder / fmt::format(".{}.sync-{}-{}.tmp", shown(destination.filename()), getpid(), counter++);
-        Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-        if (file) return StagingFile(std::move(name), destination, std::move(file));
-        if (errno != EEXIST)
-            return Result<StagingFile>(SystemError()).context("failed to create {}", shown(name));
+        auto file = create_new_file(name);
+        if (file) return StagingFile(std::move(name), destination, file.take());
+        if (!is_system_error(file.failure(), EEXIST))
+            return file.failure().context(fmt::format("failed to create {}", shown(name)));
     }
     return fail("no free temporary name beside {}", shown(destination));
 }
@@ -37,19 +38,9 @@ StagingFile::~StagingFile() {
     if (!path_.empty()) unlink(path_.c_str());
 }
 
-Result<> StagingFile::write(std::string_view bytes) {
-    while (!bytes.empty()) {
-        auto const count = ::write(file_.get(), bytes.data(), bytes.size());
-        if (count < 0 && errno != EINTR) return SystemError();
-        if (count > 0) bytes.remove_prefix(count);
-    }
-    return {};
-}
+Result<> StagingFile::write(std::string_view bytes) { return write_all(file_.get(), bytes); }
 
-Result<> StagingFile::close() {
-    if (fsync(file_.get()) != 0 || ::close(file_.release()) != 0) return SystemError();
-    return {};
-}
+Result<> StagingFile::close() { return flush_and_close(file_); }
 
 Result<> StagingFile::set_modification_time(std::uint64_t nanoseconds) const {
     constexpr std::uint64_t second = 1'000'000'000;
