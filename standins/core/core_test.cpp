@@ -438,7 +438,7 @@ TEST_F(CoreTest, GivesWayToARealCore) {
     EXPECT_EQ(choose().out, "both\n");
     EXPECT_EQ(*read_bytes(home() / "both/brask-tolmo"), "program");
     EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "real");
-    EXPECT_TRUE(is_missing(home() / "both/tolmo-mihomo-alpha"));
+    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo-alpha"), "real");
     write("both/tolmo-mihomo", "upgraded");
     EXPECT_EQ(choose().err, "");
     EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "upgraded");
