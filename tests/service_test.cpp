@@ -470,6 +470,112 @@ TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheInstallerRejectsTheCore) {
     EXPECT_THAT(running_cores(), SizeIs(1));
 }
 
+TEST_F(ServiceModeOfAUser, GetsTunOnlyUnderTheService) {
+    launch();
+    EXPECT_EQ(call("install_service"), installed);
+    call("restart_core");
+    for (bool const on : {true, false, true}) {
+        call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", on}}}});
+        EXPECT_EQ(state(), "Service ready");
+        // The stand-in says so only if it holds CAP_NET_ADMIN.
+        EXPECT_EQ(call("plugin:mihomo|get_base_config")["tun"]["enable"], on);
+    }
+    launch();
+    EXPECT_EQ(call("plugin:mihomo|get_base_config")["tun"]["enable"], true);
+}
+
+TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheUserDeclinesTheInstall) {
+    home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
+    launch();
+    EXPECT_EQ(state(), "NotRunning notInstalled");
+    EXPECT_EQ(call("get_runtime_state")["pendingAction"], "install");
+
+    EXPECT_EQ(call("continue_with_sidecar"), Value());
+    EXPECT_EQ(state(), "Sidecar notInstalled");
+    EXPECT_EQ(call("get_runtime_state")["serviceNeedsAttention"], false);
+    EXPECT_TRUE(is_proxy_on());
+    call("restart_core");
+    EXPECT_THAT(running_cores(), SizeIs(1));
+}
+
+TEST_F(ServiceModeOfAUser, AnAlteredCoreRunsAsASidecarUntilTheRepair) {
+    install();
+    std::ofstream(programs / "tolmo-mihomo", std::ios::app) << "altered";
+    launch();
+    EXPECT_EQ(state(), "Sidecar unavailable");
+    EXPECT_THAT(write_json(call("get_runtime_state")["serviceUnavailableReason"]), HasSubstr("(code 1003)"));
+    EXPECT_EQ(times_logged("service start attempt"), 1);
+    EXPECT_EQ(call("take_service_repair_notice"), true);
+    EXPECT_EQ(call("take_service_repair_notice"), false);
+    EXPECT_TRUE(is_proxy_on());
+
+    EXPECT_EQ(call("repair_service"), installed);
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_EQ(call("take_service_fallback_notice"), Value());
+}
+
+TEST_F(ServiceModeOfAUser, AForeignDataFolderStartsNoCore) {
+    launch();
+    EXPECT_EQ(call("install_service"), installed);
+    ASSERT_EQ(chown((home / "").c_str(), root, root), 0);
+    permissions(home / "", fs::perms::all);
+    EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("(code 1012)"));
+    EXPECT_THAT(PrintToString(program->other_lines()), HasSubstr("service_core::app_data_not_owned"));
+    EXPECT_EQ(state(), "NotRunning unavailable");
+    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_FALSE(is_proxy_on());
+
+    EXPECT_EQ(call("continue_with_sidecar"), Value());
+    EXPECT_EQ(state(), "Sidecar unavailable");
+}
+
+TEST_F(ServiceMode, AsksOnceMoreBeforeAnUnansweredStagingReplacesTheCore) {
+    constexpr char done[] = R"([0,"",null])";
+    auto const staged = home.path() / "core/staged.yaml";
+    write(staged, "mixed-port: 7897");
+    ScriptedService service;
+    service.answer("/version", R"([0,"",["2.8.2",[2,6],5]])");
+    service.answer("/installation", R"([0,"",["",["2.8.2",[2,6],5],[["tolmo-mihomo",["ready"]]],false]])");
+    service.answer("/brask/stop", done);
+    service.answer("/status", R"([0,"",[true,7,"Running",1,null,null,0,null,true,7,0,null]])");
+    create_directory(service_core_socket(root).parent_path());
+    std::shared_ptr<Child> core;
+    service.script("/brask/start", [&](auto&, auto&) {
+        if (!core)
+            core = Child::start(
+                       {.path = programs / "tolmo-mihomo",
+                        .arguments = core_arguments(staged.parent_path(), staged, service_core_socket(root)),
+                        .drops_output = true})
+                       .take();
+        eventually([] { return !is_missing(service_core_socket(root)); });
+        return R"([0,"",[[7],["not_requested"]]])";
+    });
+    launch();
+    ASSERT_EQ(state(), "Service ready");
+
+    struct Case {
+        std::optional<std::string> second_reply;  // none: it never comes
+        std::string logged;
+        int starts;
+    };
+    for (auto const& [second_reply, logged, starts] :
+         std::vector<Case>{{fmt::format(R"([0,"",["staged","{}"]])", staged.native()), "asking once more", 1},
+                           {done, "; asked again: Nimbro Service 未返回运行时暂存结果", 2},
+                           {std::nullopt, "; the second ask did not answer either", 3}}) {
+        service.script("/brask/stage-runtime",
+                       [second_reply, asks = std::make_shared<std::atomic<int>>()](auto&, Wait const& wait) {
+                           if (++*asks == 1) return std::string("lost");
+                           if (!second_reply) sleep_for(1min, wait);
+                           return second_reply.value_or("");
+                       });
+        call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}}}});
+        EXPECT_TRUE(logs(logged)) << logged;
+        EXPECT_EQ(std::ranges::count(service.targets(), "/brask/start"), starts) << logged;
+    }
+    program.reset();
+}
+
 TEST_F(ServiceMode, SurvivesOperationsAtOnceAndAKilledService) {
     launch_in_service_mode();
     for (auto const* command : {"install_service", "restart_core", "repair_service", "get_brask_logs"})

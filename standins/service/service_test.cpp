@@ -582,11 +582,11 @@ TEST_F(ServiceWithUsers, LetsNoStrangerFillItsMemoryOrItsLog) {
     std::string const chunked = "POST /x HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n";
     auto const log = content(log_folder() / "service.log");
     // A request's beginning, what is repeated for 900 KB, and its end.
-    for (auto const& [head, piece, end] : std::vector<std::array<std::string, 3>>{
-             {chunked + "1;", "a", "\r\nx\r\n0\r\n\r\n"},
-             {chunked + "0\r\n", "a: a\r\n", "\r\n"},
-             {"GET /x HTTP/1.1\r\n", "a: a\r\n", "\r\n"},
-             {"GET /x HTTP/1.1\r\na: ", "a", "\r\n\r\n"}}) {
+    for (auto const& [head, piece, end] :
+         std::vector<std::array<std::string, 3>>{{chunked + "1;", "a", "\r\nx\r\n0\r\n\r\n"},
+                                                 {chunked + "0\r\n", "a: a\r\n", "\r\n"},
+                                                 {"GET /x HTTP/1.1\r\n", "a: a\r\n", "\r\n"},
+                                                 {"GET /x HTTP/1.1\r\na: ", "a", "\r\n\r\n"}}) {
         auto request = head;
         while (request.size() < 900'000) request += piece;
         request += end;
