@@ -75,9 +75,12 @@ Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path cons
 
     for (auto const& [destination, file] : files) {
         bool contested = file.by_url.size() > 1 && !file.also_local;
-        if (!contested && !is_ours(destination, own_names)) continue;
+        bool const ours = is_ours(destination, own_names);
+        if (!contested && !ours) continue;
+        // To the top: "tolmo.yaml/x" would otherwise still put a folder in the place of our file.
+        auto const name = ours ? destination.substr(destination.rfind('/') + 1) : destination;
         for (auto const& [url, providers] : file.by_url) {
-            auto own_file = hashed_destination(destination, url, claimed);
+            auto own_file = hashed_destination(name, url, claimed);
             for (auto const& provider : providers) move_provider(config, provider, destination, own_file);
         }
     }

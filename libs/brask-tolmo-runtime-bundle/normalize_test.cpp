@@ -69,7 +69,7 @@ TEST(HashedDestination, StaysInItsFolderAndIsUnique) {
     EXPECT_THAT(hashed_destination("a.", "u", claimed), MatchesRegex("btn-[0-9a-f]{64}\\."));
 }
 
-// Which providers keep their path, and that the others get one of their own in the same folder.
+// Which providers keep their path, and that the others get one of their own outside our folders.
 TEST_F(RuntimeProviders, GetFilesOfTheirOwnWhereOthersWrite) {
     constexpr std::string_view own_names[] = {"tolmo.yaml", "profiles"};
     auto config = read_yaml(fmt::format(R"(
@@ -82,6 +82,7 @@ proxy-providers:
   no-path: {{type: http, url: u1}}
   settings: {{type: http, url: u1, path: .\tolmo.yaml}}
   script: {{type: http, url: u1, path: profiles/Script.js}}
+  below-a-file: {{type: http, url: u1, path: tolmo.yaml/x}}
   detour: {{type: http, url: u1, path: ../root/x/../tolmo.yaml}}
   reads: {{type: file, path: profiles/Script.js}}
   climbs: {{type: http, url: u1, path: ../x.yaml}}
@@ -108,7 +109,8 @@ rule-providers:
     EXPECT_EQ(path("rule-providers", "contested-3"), path("proxy-providers", "contested-2"));
     EXPECT_THAT(path("proxy-providers", "settings"), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_EQ(path("proxy-providers", "detour"), path("proxy-providers", "settings"));
-    EXPECT_THAT(path("proxy-providers", "script"), MatchesRegex("profiles/btn-[0-9a-f]{64}\\.js"));
+    EXPECT_THAT(path("proxy-providers", "script"), MatchesRegex("btn-[0-9a-f]{64}\\.js"));
+    EXPECT_THAT(path("proxy-providers", "below-a-file"), MatchesRegex("btn-[0-9a-f]{64}"));
 
     Mapping untouched;
     EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names));

@@ -26,7 +26,7 @@ TEST(RuntimeConfig, KeepsDownloadsAwayFromOurFiles) {
     ASSERT_TRUE(finish_runtime_config(config, 9000));
     EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("btn-"));
     EXPECT_EQ(config["rule-providers"]["b"]["path"], Value("rules.yaml"));
-    EXPECT_NE(config["rule-providers"]["c"]["path"], Value("page/localstorage/x"));
+    EXPECT_THAT(config["rule-providers"]["c"]["path"].text()->str(), testing::StartsWith("btn-"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
     EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
 }
