@@ -127,7 +127,8 @@ struct AppServices {
                                            {service_client, owner_sessions, run_state, config, core}};
 
     // core/manager
-    Sidecar sidecar{{run_state, config, generator, core, service_client, proxy, logs, core_logs, pool}};
+    Sidecar sidecar{
+        {run_state, config, generator, core, service_client, proxy, selected_nodes, logs, core_logs, pool}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,

@@ -100,6 +100,10 @@ rules: ["MATCH,Main"]
         if (cores.size() != 1) throw std::runtime_error(fmt::format("{} cores run", cores.size()));
         return cores.front().pid;
     }
+    // Checks and cores alike.
+    bool has_started(std::size_t count) const {
+        return eventually([&] { return core_journal(home.path(), "start").size() >= count; });
+    }
     Value chosen_node() {
         return program->call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}})["now"];
     }
@@ -170,6 +174,20 @@ TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
     EXPECT_TRUE(eventually([&] { return program->call("get_brask_logs") != Value(List()); }));
 }
 
+TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
+    start();
+    plan("answers: [{request: GET /proxies, status: 500}]");
+    auto const restart = program->begin({{"cmd", "restart_core"}});
+    ASSERT_TRUE(has_started(3) && becomes("Sidecar"));
+    // The replay is asking again and again.
+    auto const requests = core_journal(home.path(), "request").size();
+    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "request").size() > requests; }));
+    kill(only_core(), SIGKILL);
+    EXPECT_EQ(program->wait_for_answer(restart)["err"]["code"], Value("CORE_RESTART_FAILED"));
+    EXPECT_TRUE(becomes("NotRunning"));
+    EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("still trying")));
+}
+
 TEST_F(CoreLife, AFrozenCoreIsKilledByARestart) {
     start();
     auto const frozen = only_core();
@@ -220,12 +238,25 @@ TEST_F(CoreLife, ASilentCoreIsGivenUp) {
     EXPECT_THAT(running_cores(), IsEmpty());
 }
 
+TEST_F(CoreLife, SaysWhyItsSocketHasNoPlace) {
+    auto const folder = home.path() / "run/brask-tolmo";
+    create_directories(folder.parent_path());
+    std::ofstream(folder) << "not a folder";
+    start();
+    EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr(folder.string()));
+    EXPECT_THAT(running_cores(), IsEmpty());
+
+    remove(folder);
+    program->call("restart_core");
+    EXPECT_EQ(chosen_node(), Value("HK 02"));
+}
+
 TEST_F(CoreLife, ChangesAreRefusedDuringASlowCheck) {
     start();
     auto const core = only_core();
     plan("check: {after: 600000}");
     program->send("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
-    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() == 3; }));
+    ASSERT_TRUE(has_started(3));
 
     EXPECT_EQ(program->call("update_proxy_chain_config_in_runtime")["status"], Value("busy"));
     EXPECT_EQ(program->call_in_vain("restart_core")["detail"],
@@ -280,6 +311,39 @@ TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     EXPECT_EQ(home.document("tolmo.yaml")["tolmo_mixed_port"], Value(7910));
 }
 
+TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
+    auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
+    std::string const unready = "answers: [{request: GET /version, status: 500}]";
+    plan(unready + "\napply-after: 600000");  // the first core never opens its port
+    launch();
+    ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "request").empty(); }));
+    auto const taken_later = http::Listener::tcp("127.0.0.1", 7900).take();
+    plan(unready);
+    ASSERT_TRUE(has_started(4));  // a check and a core for each port
+    plan("{}");
+
+    EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7901"));
+    EXPECT_TRUE(listens_on(7901));
+    EXPECT_EQ(program->call("get_core_startup_error"), Value());
+    EXPECT_THAT(home.read("logs/latest.log"), HasSubstr("after mixed proxy port fallback (1/3)"));
+}
+
+TEST_F(CoreLife, AFailedPortFallbackBlocksOnlyTheLaunch) {
+    auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
+    plan("check: {exit: 1, out: refused}");
+    start();
+    EXPECT_THAT(write_json(wait_for_notice("mixed_port::fallback_error")),
+                HasSubstr("runtime configuration with fallback port is invalid"));
+    EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("core startup blocked"));
+    EXPECT_THAT(running_cores(), IsEmpty());
+
+    plan("{}");
+    EXPECT_EQ(program->call("enhance_profiles")["status"], Value("valid"));
+    EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7897));
+    EXPECT_EQ(program->call("save_proxy_ports", ports(7910))["status"], Value("saved"));
+    EXPECT_TRUE(listens_on(7910));
+}
+
 TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     start();
@@ -287,7 +351,7 @@ TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
     plan("answers: [{request: GET /version, status: 500}]");
     auto const saving = program->begin({{"cmd", "save_proxy_ports"}, {"args", ports(7910)}});
     // The check, the core that fails, and the one that is to replace it.
-    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() == 5; }));
+    ASSERT_TRUE(has_started(5));
     plan("{}");
     EXPECT_THAT(write_json(program->wait_for_answer(saving)["err"]),
                 HasSubstr("failed to activate the proxy port configuration"));
@@ -319,6 +383,22 @@ TEST_F(CoreLife, ARememberedNodeThatIsGoneIsReplacedAfterASwitch) {
     EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
 }
 
+TEST_F(CoreLife, ReturnsToAProfileWhoseDeletionCannotBeSaved) {
+    start();
+    remove(home / "profiles.yaml");
+    home.write("profiles.yaml/in-the-way", "");
+    EXPECT_THAT(write_json(program->call_in_vain("delete_profile", {{"index", "L1"}})),
+                HasSubstr("profiles.yaml"));
+    EXPECT_EQ(program->call("get_profiles")["current"], Value("L1"));
+    EXPECT_TRUE(exists(home / "profiles/L1.yaml"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), Not(HasSubstr("JP 01")));
+    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
+
+    remove_all(home / "profiles.yaml");
+    program->call("delete_profile", {{"index", "L1"}});
+    EXPECT_EQ(chosen_node(), Value("JP 01"));
+}
+
 TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     start();
@@ -347,6 +427,29 @@ TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
     wait_for_notice("tun_mode::auto_disabled");
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
     EXPECT_EQ(home.document("brask-tolmo.yaml")["tun"]["enable"], Value(false));
+}
+
+TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
+    start_as_ordinary_user();
+    // The frozen core holds up the patch after its check, so that only the next check fails.
+    auto const core = only_core();
+    kill(core, SIGSTOP);
+    program->send("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
+    ASSERT_TRUE(
+        eventually([&] { return home.document("brask-tolmo.yaml")["tun"]["enable"] == Value(true); }));
+    plan("check: {exit: 1, out: refused}");
+    kill(core, SIGCONT);
+    wait_for_notice("tun_mode::auto_disable_failed");
+    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(true));
+
+    plan("{}");
+    // The notice is sent before the update ends, so the first patch may be refused.
+    ASSERT_TRUE(eventually([&] {
+        Mapping const on{{"payload", Mapping{{"enable_tun_mode", true}}}};
+        return program->ask({{"cmd", "patch_tolmo_config"}, {"args", on}}).mapping()->contains("ok");
+    }));
+    wait_for_notice("tun_mode::auto_disabled");
+    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
 }
 
 TEST_F(CoreLife, WithTunNoCoreStartsUntilTheUserDecidesAboutTheService) {

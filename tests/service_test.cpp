@@ -326,6 +326,23 @@ TEST_F(ServiceMode, LosesItsCoreToAnotherOwner) {
     EXPECT_THAT(running_cores(), SizeIs(1));
 }
 
+TEST_F(ServiceMode, ARestartThatLearnsOfTheLossRecoversOnce) {
+    launch_in_service_mode();
+    ProgramHome const other_home;
+    DrivenProgram other(other_home.path(), options());
+    other.shell("started");
+
+    (void)program->ask({{"cmd", "restart_core"}});  // fails, unless the watch has seen the loss first
+    call("restart_core");
+    auto const core = the_core();
+    program->pass(5s);
+    EXPECT_TRUE(eventually([&] { return call("get_brask_logs") != Value(List()); }));
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_EQ(the_core(), core);
+    EXPECT_TRUE(is_proxy_on());
+    EXPECT_EQ(times_logged("service owner recovery"), 1);
+}
+
 TEST_F(ServiceMode, AKilledProgramFindsItsCoreAgainOnTheSamePort) {
     launch_in_service_mode();
     auto const orphan = the_core();

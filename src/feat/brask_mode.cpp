@@ -12,7 +12,9 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
         log_error(LogCategory::Core, "change brask mode failed: {}", accepted.failure().message());
         return accepted;
     }
-    if (mode == "global") move_global_off_default(needs_.config, needs_.core, wait);
+    if (mode == "global")
+        if (auto moved = move_global_off_default(needs_.config, needs_.core, wait); !moved)
+            log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
     if (auto stored = store(patch, wait)) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         needs_.tray.update_menu_and_icon(wait);

@@ -37,7 +37,7 @@ public:
     }
     ~Change() {
         discard();
-        needs_.run_state.core_running = core_runs();
+        needs_.run_state.sync_core_running();
     }
 
     Result<SaveProxyPortsOutcome> save(ProxyPortSettings const& ports) {

@@ -24,9 +24,11 @@ void ConfigPatcher::reconcile_tun_mode(Wait const& wait) {
     log_info(LogCategory::Core, "TUN mode cannot work in the current run state; turning it off");
     ITolmo patch;
     patch.enable_tun_mode = false;
-    is_turning_tun_off_ = true;
+    auto clear = [](std::atomic<bool>* flag) { *flag = false; };
+    std::unique_ptr<std::atomic<bool>, decltype(clear)> turning_off(&is_turning_tun_off_);
+    *turning_off = true;
     auto const changed = run_settings_update(*exclusive, patch, false, wait);
-    is_turning_tun_off_ = false;
+    turning_off.reset();
     if (!changed) log_error(LogCategory::Core, "failed to turn TUN mode off: {}", changed.failure().full());
     needs_.events.post_notice(
         changed ? NoticeStatus::TunModeAutoDisabled : NoticeStatus::TunModeAutoDisableFailed, "");

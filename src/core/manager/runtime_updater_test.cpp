@@ -111,6 +111,20 @@ TEST_F(Updates, AreMadeOneAtATime) {
     EXPECT_TRUE(applied.empty());
 }
 
+TEST_F(Updates, AreSkippedSoonAfterAnotherUnlessForced) {
+    // One that fails at once, so that little time passes.
+    config.profiles.replace_draft(IProfiles{.current = "gone"});
+    auto is_debounced = [&](bool force) {
+        return updater.update_config_with_force(force, wait)->text().ends_with("debounced");
+    };
+    EXPECT_FALSE(is_debounced(false));
+    auto const begun = Clock::now();
+    EXPECT_FALSE(is_debounced(true));
+    EXPECT_TRUE(is_debounced(false) || Clock::now() - begun >= std::chrono::milliseconds(300));
+    Clock::pass(std::chrono::milliseconds(300));
+    EXPECT_FALSE(is_debounced(false));
+}
+
 TEST_F(Updates, SayWhyTheProfileCanNotBeUsed) {
     config.profiles.replace_draft(IProfiles{.current = "gone"});
     auto outcome = updater.update_config(wait).take();

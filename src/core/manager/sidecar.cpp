@@ -11,6 +11,7 @@
 #include "brask-tolmo-task/retry.h"
 #include "config/selected_core.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "corelink/mihomo.h"
 #include "data/yaml.h"
 #include "enhance/runtime_generator.h"
@@ -172,6 +173,8 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
     };
     auto const end = process.child->follow(keep, wait);
     needs_.run_state.end_ready(process.token);
+    // A start may be waiting for the replay, with the lifecycle lock that the clean-up needs.
+    needs_.activator.withdraw();
     if (end)
         needs_.logs.write_sidecar_line(end->code
                                            ? fmt::format("Process terminated with code: {}", *end->code)

@@ -21,6 +21,7 @@ class CoreLogBuffer;
 class LoggingState;
 class ProxyControl;
 class RuntimeGenerator;
+class SelectedNodesActivator;
 class ServiceClient;
 namespace corelink {
 class Mihomo;
@@ -35,6 +36,7 @@ public:
         corelink::Mihomo& core;
         ServiceClient& service;
         ProxyControl& proxy;
+        SelectedNodesActivator& activator;
         LoggingState& logs;
         CoreLogBuffer& output;  // the latest of what it prints
         ThreadPool& pool;

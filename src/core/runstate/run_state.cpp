@@ -76,6 +76,11 @@ void RunState::set_core_mode(RunningMode mode) {
     publish();
 }
 
+void RunState::sync_core_running() {
+    std::lock_guard guard(mutex_);
+    core_running = mode_ != RunningMode::NotRunning;
+}
+
 void RunState::set_running_mode(LifecycleLock::Held const&, RunningMode mode) {
     std::lock_guard guard(mutex_);
     failure_.reset();

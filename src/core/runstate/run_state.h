@@ -38,6 +38,7 @@ public:
     LifecycleLock lifecycle_lock;
     // For the PAC route. It follows the mode, but is also cleared while the ports change.
     std::atomic<bool> core_running = false;
+    void sync_core_running();  // makes it follow the mode again
 
     RunStateSnapshot snapshot_run_state() const;
     // These two wait for the end of a service operation, so never call them inside one.

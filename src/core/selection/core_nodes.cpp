@@ -8,18 +8,6 @@ namespace tolmo {
 
 using namespace std::chrono_literals;
 
-namespace {
-
-Result<> move_global(corelink::Mihomo const& core, Wait const& wait) {
-    auto const node = pick_global_mode_node(TRY(wait_for_core_proxies(core, wait)));
-    if (!node || wait.ended()) return {};
-    TRY(select_group_node_with_timeout(core, "GLOBAL", *node, wait));
-    log_info(LogCategory::Config, "moved GLOBAL off its built-in default to {}", *node);
-    return {};
-}
-
-}  // namespace
-
 Result<corelink::Proxies> wait_for_core_proxies(corelink::Mihomo const& core, Wait const& wait) {
     Wait const soon(wait, 10s);
     auto proxies = retry({.attempts = 22, .delay = 500ms}, soon, [&](Attempt const&) {
@@ -42,13 +30,16 @@ Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::strin
     return std::move(selected).context("failed to select node [{}] for group [{}]", node, group);
 }
 
-void move_global_off_default(Config const& config, corelink::Mihomo const& core, Wait const& wait) {
+Result<> move_global_off_default(Config const& config, corelink::Mihomo const& core, Wait const& wait) {
     auto const profiles = config.profiles.data();
     if (auto const* item = profiles->current_item(); item && item->selected)
         for (auto const& record : *item->selected)
-            if (record.name == "GLOBAL") return;
-    if (auto moved = move_global(core, wait); !moved && !wait.ended())
-        log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
+            if (record.name == "GLOBAL") return {};
+    auto const node = pick_global_mode_node(TRY(wait_for_core_proxies(core, wait)));
+    if (!node || wait.ended()) return {};
+    TRY(select_group_node_with_timeout(core, "GLOBAL", *node, wait));
+    log_info(LogCategory::Config, "moved GLOBAL off its built-in default to {}", *node);
+    return {};
 }
 
 }  // namespace tolmo

@@ -34,7 +34,9 @@ public:
                         ->selected.value_or(Selected());
 
         if (needs_.config.core_config.latest()->get_mode() == "global")
-            move_global_off_default(needs_.config, needs_.core, current_);
+            if (auto moved = move_global_off_default(needs_.config, needs_.core, current_);
+                !moved && !current_.ended())
+                log_warn(category, "failed to move GLOBAL off its default: {}", moved.failure().full());
         if (selected_.empty()) {
             announce();
             return {};
