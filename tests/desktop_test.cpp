@@ -363,6 +363,25 @@ TEST_F(DesktopTest, ARefusedPatchLeavesTheOldKeysWorking) {
     EXPECT_EQ(item("tray_exit")["accelerator"], "Alt+B");
 }
 
+TEST_F(DesktopTest, ARestoreTakesEffectAlthoughAKeyAndTheIconCannotBeUsed) {
+    start(R"(hotkeys: ["quit,Alt+Nothing", "brask_mode_global,Alt+G"]
+common_tray_icon: true
+enable_auto_light_weight_mode: true
+auto_light_weight_minutes: 0)");
+    program->call("create_local_backup");
+    patch({{"hotkeys", List::of("quit,Alt+A")},
+           {"common_tray_icon", false},
+           {"enable_auto_light_weight_mode", false}});
+    home.write("icons/common.png", "text");
+
+    auto const backup = (*program->call("list_local_backup").list())[0]["filename"];
+    program->call("restore_local_backup", {{"filename", backup}});
+    EXPECT_EQ(write_json(state("keys")), R"(["Alt+G"])");
+    EXPECT_EQ(press("Alt+G"), "Switched to Global.");
+    close_window();
+    until([&] { return !has_window(); });
+}
+
 TEST_F(DesktopTest, KeysThatAreNotGlobalAreHeldOnlyWhileTheWindowHasTheFocus) {
     start("enable_global_hotkey: false\nhotkeys: ['entry_lightweight_mode,Alt+L']");
     auto holds_keys = [&] { return !state("keys").list()->empty(); };

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/ascii_lower.h"
+
 namespace tolmo {
 
 namespace {
@@ -16,7 +18,7 @@ struct Candidate {
     Text type;
 };
 
-// Who is known by a name.
+// Everything that has one name.
 struct Known {
     bool is_group = false;
     std::optional<Text> core_node;  // its id
@@ -40,7 +42,7 @@ ProxyNodeView build_node_view(Proxy const& proxy, Text record_id, Text name, Pro
             .source = std::move(source)};
 }
 
-// Those of the core's own making ("Compatible") only repeat a group's members.
+// The providers that the core generates ("Compatible") only repeat a group's members.
 std::optional<ProxyProviderVehicleType> shown_vehicle(corelink::ProxyProvider const& provider) {
     auto vehicle = provider.vehicle_type.known();
     if (vehicle == corelink::VehicleType::HTTP) return ProxyProviderVehicleType::Http;
@@ -55,17 +57,12 @@ std::optional<ProxySubscriptionInfo> subscription_of(corelink::ProxyProvider con
     return ProxySubscriptionInfo{info->upload, info->download, info->total, info->expire};
 }
 
-bool same_letters(std::string_view a, std::string_view b) {
-    auto small = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-    return std::ranges::equal(a, b, {}, small, small);
-}
-
 // The nodes of one name that the group can have meant, in the order in which it lists them.
 std::vector<Candidate> select_candidates(std::vector<Candidate> const& all, ConfiguredGroup const& group) {
     std::vector<Candidate> usable;
     for (auto const& provider : group.uses)
         std::ranges::copy_if(all, std::back_inserter(usable), [&](Candidate const& one) {
-            auto is_type = [&](Text const& type) { return same_letters(type, one.type); };
+            auto is_type = [&](Text const& type) { return ascii_lower(type) == ascii_lower(one.type); };
             return one.provider == provider && std::ranges::none_of(group.exclude_types, is_type);
         });
     return usable;

@@ -93,7 +93,7 @@ GrantScope addresses(std::string_view first, std::string_view second) {
     return {List::of(Mapping{{"url", first}}, Mapping{{"url", second}}), {}};
 }
 
-// Any path: the narrower patterns add nothing, but whoever reads them finds them all.
+// Any path: the narrower patterns add nothing, and are listed only for completeness.
 GrantScope file_scope() {
     GrantScope scope;
     for (int twice = 0; twice < 2; ++twice)

@@ -71,10 +71,17 @@ Result<> Hotkey::update(std::vector<Text> const& entries) {
     return needs_.shell.ask([&] {
         auto const before = bindings_;
         auto applied = apply_difference(entries);
-        if (applied)
+        if (applied) {
             current_ = entries;
-        else
+        } else if (needs_.config.settings.data()->hotkeys == entries) {
+            // A restored backup's list is committed already, so it can't be refused. As at a start, the
+            // entries that can be registered work and the others are logged.
+            unregister_all();
+            init();
+            applied = {};
+        } else {
             restore(before);
+        }
         if (!keys_are_wanted()) unregister_all();  // they were registered only to see that they can be
         return applied;
     });

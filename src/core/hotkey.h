@@ -32,6 +32,7 @@ public:
     // that fails is logged.
     void setup();
     // Touches only the entries that changed. After a failure the old keys work as before.
+    // Never refuses the list of the committed settings: of that, the usable entries are registered.
     Result<> update(std::vector<Text> const& entries);
 
     // Events of the shell.

@@ -31,11 +31,13 @@ Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, IT
                                             bool not_save, Wait const& wait) {
     auto& settings = needs_.config.settings;
     auto following = marks_of(patch);
+    // Settings that are stored already can't be taken back, so the tray must not keep the later effects off.
+    auto const tolerated = not_save ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects();
     desktop_effects_ = 0;
     auto const changed =
         execute_config_update(exclusive, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
             settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-            TRY(apply_effects(guard, following, effects(), patch, wait));
+            TRY(apply_effects(guard, following, tolerated, patch, wait));
             return not_save ? Result<>() : save_settings(*settings.latest());
         });
     if (!changed) undo_desktop_effects(wait);

@@ -139,11 +139,16 @@ void Action::open_dashboard() const {
     lightweight.show_window(wait_);
 }
 
+// One step on the event loop: if lightweight mode began between the check and the toggle, the toggle would
+// create a window while the mode is on.
 void Action::toggle_dashboard() const {
-    if (lightweight.is_in_lightweight_mode())
-        lightweight.exit_lightweight_mode(wait_);
-    else
-        log_info(LogCategory::Window, "Window toggle result: {}", text_of(windows.toggle_main_window()));
+    auto toggle_unless_lightweight = [&] {
+        if (lightweight.is_in_lightweight_mode()) return false;
+        auto const result = windows.toggle_main_window();
+        log_info(LogCategory::Window, "Window toggle result: {}", text_of(result));
+        return true;
+    };
+    if (!shell.ask(toggle_unless_lightweight).value_or(true)) lightweight.exit_lightweight_mode(wait_);
 }
 
 void Action::toggle_lightweight_mode() const {

@@ -103,7 +103,7 @@ int GtkShell::run(ShellEvents& events) {
 }
 
 void GtkShell::say_good_bye() {
-    // Whoever waits for an answer of this thread learns now that there will be none.
+    // Dropping the queued tasks wakes the threads that wait for their results.
     std::unique_lock lock(mutex_);
     if (std::exchange(ended_, true)) return;
     auto unanswered = std::exchange(tasks_, {});

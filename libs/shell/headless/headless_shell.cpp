@@ -34,7 +34,7 @@ int HeadlessShell::run(ShellEvents& events) {
         run_task(task);
     }
 
-    // Whoever waits for an answer of this thread learns now that there will be none.
+    // Dropping the queued tasks wakes the threads that wait for their results.
     std::unique_lock lock(mutex_);
     ended_ = true;
     auto unanswered = std::exchange(tasks_, {});

@@ -58,7 +58,7 @@ Result<ProxyViewV1> get_proxy_view(std::optional<Mapping> const& runtime, coreli
                                    ThreadPool& pool, Wait const& wait) {
     auto asked = in_background(pool, [&] { return core.get_proxy_providers(wait); });
     auto const proxies = core.get_proxies(wait);
-    // It uses what is ours, so it has to be through. It ends with our wait.
+    // The task refers to our arguments, so it must finish first. It is cancelled with `wait`.
     auto const providers = *asked.get(Wait());
     if (!proxies) return fail("get all proxies failed, {}", proxies.failure().message());
     return build_proxy_view(*proxies, providers ? &*providers : nullptr,
