@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 
@@ -36,6 +37,32 @@ TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
     auto const log = home.read("logs/latest.log");
     EXPECT_THAT(log, testing::HasSubstr(R"(Unregistered Brask configuration key String("ipv6"); reloading)"));
     EXPECT_EQ(log.find("Unregistered Brask"), log.rfind("Unregistered Brask"));
+}
+
+TEST(SettingsEffects, AreUndoneWhenALaterOneFails) {
+    ProgramHome home;
+    home.write("tolmo.yaml", "language: en");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto const menu = [&] {
+        program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_system_proxy", false}}}});
+        return write_json(program.shell("state")["tray"]["menu"]);
+    };
+    EXPECT_THAT(menu(), testing::HasSubstr("System Proxy"));
+    program.call_in_vain("patch_tolmo_config",
+                         {{"payload", Mapping{{"language", "zh"}, {"hotkeys", List::of("fly,F9")}}}});
+    EXPECT_THAT(menu(), testing::HasSubstr("System Proxy"));
+}
+
+TEST(SettingsEffects, ABrokenTrayIconDoesNotFailAChangeOfMode) {
+    ProgramHome home;
+    home.write("tolmo.yaml", "common_tray_icon: true");
+    home.write("icons/common.png", "no picture");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call_in_vain("patch_tolmo_config", {{"payload", Mapping{{"common_tray_icon", true}}}});
+    program.call("patch_brask_config", {{"payload", Mapping{{"mode", "global"}}}});
+    EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "feat/config_patch.h"
 
 #include "brask-tolmo-draft/transaction.h"
-#include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/snapshot.h"
 #include "ipc/rollback_failure.h"
@@ -30,22 +29,24 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait, bool 
 Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, ITolmo const& patch,
                                             bool not_save, Wait const& wait) {
     auto& settings = needs_.config.settings;
-    auto following = marks_of(patch);
+    auto const wanted = marks_of(patch);
     // Settings that are stored already can't be taken back, so the tray must not keep the later effects off.
     auto const tolerated = not_save ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects();
-    desktop_effects_ = 0;
+    std::uint32_t applied = 0;
     auto const changed =
         execute_config_update(exclusive, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
             settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-            TRY(apply_effects(guard, following, tolerated, patch, wait));
+            auto const outcome = apply_effects(guard, wanted, tolerated, patch, wait);
+            applied = outcome.applied;
+            if (!outcome.result) return outcome.result;
             return not_save ? Result<>() : save_settings(*settings.latest());
         });
-    if (!changed) undo_desktop_effects(wait);
+    if (!changed) undo_effects(exclusive.guard, applied, wait);
     needs_.finish_shell_effects(patch, changed.ok());
     TRY(changed);
     if (patch.auto_check_update == false) needs_.cancel_silent_update();
-    if (following & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (following & effects(AutoBackup)) needs_.update_auto_backup();
+    if (wanted & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (wanted & effects(AutoBackup)) needs_.update_auto_backup();
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};
 }
@@ -55,13 +56,13 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
     auto held = needs_.config.config_change_lock.try_lock();
     if (!held) return fail("configuration update is already running");
     auto update = TRY(needs_.updater.begin_update());
-    TRY(execute_config_update({*std::move(held), std::move(update)}, core,
-                              [&](ConfigUpdateGuard const& guard) -> Result<> {
-                                  core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
-                                  TRY(apply_effects(guard, core_config_patch_effects(patch),
-                                                    effects(TrayMenu, TrayIcon), {}, wait));
-                                  return save_core_config(*core.latest());
-                              }));
+    TRY(execute_config_update(
+        {*std::move(held), std::move(update)}, core, [&](ConfigUpdateGuard const& guard) -> Result<> {
+            core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+            TRY(apply_effects(guard, core_config_patch_effects(patch), effects(TrayMenu, TrayIcon), {}, wait)
+                    .result);
+            return save_core_config(*core.latest());
+        }));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return {};
 }
@@ -89,58 +90,6 @@ Result<> ConfigPatcher::execute_config_update(
     if (auto restored = snapshot.restore(); !restored)
         return attach_rollback_failure(changed.failure(), restored.failure());
     return changed;
-}
-
-// In the order of SettingsEffect, up to the first failure. That of a `tolerated` tray effect is only logged.
-Result<> ConfigPatcher::apply_effects(ConfigUpdateGuard const& guard, std::uint32_t all,
-                                      std::uint32_t tolerated, ITolmo const& patch, Wait const& wait) {
-    for (auto rest = all; rest != 0; rest &= rest - 1) {
-        auto const effect = static_cast<SettingsEffect>(std::countr_zero(rest));
-        auto const applied = apply_settings_effect(guard, effect, patch, wait);
-        if (applied) continue;
-        if (!(tolerated & effects(effect))) return applied;
-        log_failure(LogCategory::Tray, applied.failure());
-    }
-    return {};
-}
-
-// Runs under the update guard, so no effect may call anything that takes it.
-Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, SettingsEffect effect,
-                                              ITolmo const& patch, Wait const& wait) {
-    switch (effect) {
-        case RestartCore:
-            TRY(needs_.generator.generate_runtime_config(wait));
-            return needs_.updater.commit_runtime_after_apply(guard,
-                                                             [&] { return needs_.restart_core(wait); });
-        case UpdateCoreConfig:
-            return needs_.updater.update_within(guard, wait);
-        case AutoLaunch:
-            return apply_auto_launch();
-        case Language:
-            set_language(*patch.language);
-            break;
-        case SystemProxy:
-            return apply_system_proxy(patch, wait);
-        case Hotkeys:
-        case TrayMenu:
-        case TrayIcon:
-        case TrayTooltip:
-        case TrayClickEvent:
-        case LightweightMode:
-            return needs_.apply_shell_effect(effect, patch, wait);
-        case AppLogLevel:
-            needs_.logs.reload_tracing_filter(patch.get_log_level());
-            break;
-        case LogFiles: {
-            auto const rotation = needs_.config.settings.latest()->log_rotation();
-            TRY(needs_.logs.update_rotation(rotation));
-            needs_.update_service_log_writer(rotation, wait);
-            break;
-        }
-        case AutoBackup:  // follows the commit
-            break;
-    }
-    return {};
 }
 
 }  // namespace tolmo

@@ -1,5 +1,14 @@
 // Changes of the settings and of the core's base configuration. Each is made as a whole: what is stored,
-// what follows from it in the running program, and the files. If any of that fails, all is as it was.
+// what follows from it in the running program, and the files.
+//
+//     ITolmo patch;
+//     patch.enable_system_proxy = true;
+//     TRY(patcher.patch_tolmo(patch, wait));
+//
+// A change edits the layer's draft, applies the effects that its keys select (config/settings_effect.h),
+// saves the file and commits. After a failure the draft is discarded, the files are restored, and the effects
+// that had run are applied again with the committed values. Only a core that has already taken the new
+// configuration keeps it.
 #pragma once
 
 #include "brask-tolmo-logging/logging_state.h"
@@ -48,18 +57,19 @@ private:
                                  Wait const& wait);
     Result<> execute_config_update(ExclusiveUpdate const& exclusive, ConfigLayer& layer,
                                    std::function<Result<>(ConfigUpdateGuard const&)> const& change);
-    Result<> apply_effects(ConfigUpdateGuard const& guard, std::uint32_t all, std::uint32_t tolerated,
-                           ITolmo const& patch, Wait const& wait);
+
+    // In config_patch_effects.cpp. `wanted`, `tolerated` and `applied` are sets made by `effects()`.
+    struct EffectsOutcome {
+        Result<> result;
+        std::uint32_t applied = 0;
+    };
+    EffectsOutcome apply_effects(ConfigUpdateGuard const& guard, std::uint32_t wanted,
+                                 std::uint32_t tolerated, ITolmo const& patch, Wait const& wait);
+    void undo_effects(ConfigUpdateGuard const& guard, std::uint32_t applied, Wait const& wait);
     Result<> apply_settings_effect(ConfigUpdateGuard const& guard, SettingsEffect effect, ITolmo const& patch,
                                    Wait const& wait);
 
-    // The effects that change the desktop, in desktop_effects.cpp.
-    Result<> apply_auto_launch();
-    Result<> apply_system_proxy(ITolmo const& patch, Wait const& wait);
-    void undo_desktop_effects(Wait const& wait);
-
     Needs const needs_;
-    std::uint32_t desktop_effects_ = 0;  // those that the change under way has run; under config_change_lock
     std::atomic<bool> is_turning_tun_off_ = false;
     TriggeredTask tun_reconcile_;
 };

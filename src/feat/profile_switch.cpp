@@ -25,14 +25,14 @@ Result<ValidationOutcome> ProfileSwitch::switch_to(std::optional<Text> const& ta
     profiles.discard();
 
     if (outcome && outcome->is_valid()) {
-        TRY(settle(target, wait));
+        TRY(commit_switch(target, wait));
         return outcome;
     }
-    tell_why_not(outcome);
+    report_switch_failure(outcome);
     return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().message());
 }
 
-Result<> ProfileSwitch::settle(std::optional<Text> const& target, Wait const& wait) {
+Result<> ProfileSwitch::commit_switch(std::optional<Text> const& target, Wait const& wait) {
     auto& [config, updater, activator, events] = needs_;
     TRY(edit_profiles(config, wait, [&](IProfiles& list) -> Result<bool> {
         list.set_current(target);
@@ -46,7 +46,7 @@ Result<> ProfileSwitch::settle(std::optional<Text> const& target, Wait const& wa
     return {};
 }
 
-void ProfileSwitch::tell_why_not(Result<ValidationOutcome> const& outcome) {
+void ProfileSwitch::report_switch_failure(Result<ValidationOutcome> const& outcome) {
     if (!outcome) {
         auto const& problem = outcome.failure().message();
         log_warn(LogCategory::Cmd, "更新过程发生错误: {}", outcome.failure().full());

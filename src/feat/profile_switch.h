@@ -29,8 +29,8 @@ public:
 
 private:
     Result<ValidationOutcome> switch_to(std::optional<Text> const& target, Wait const& wait);
-    Result<> settle(std::optional<Text> const& target, Wait const& wait);
-    void tell_why_not(Result<ValidationOutcome> const& outcome);
+    Result<> commit_switch(std::optional<Text> const& target, Wait const& wait);
+    void report_switch_failure(Result<ValidationOutcome> const& outcome);
 
     Needs const needs_;
     TaskLock<struct ProfileSwitching> switching_;
