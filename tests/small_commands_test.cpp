@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "http/client.h"
+#include "http/connect.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
@@ -55,6 +57,16 @@ TEST_F(SmallCommands, TestTheDelayThroughTheCoreWhileTheSystemProxyIsOn) {
     auto const request = core.requests(1)[0];
     EXPECT_EQ(request.method + " " + request.target, "HEAD http://host:81/xCookie:a");
     EXPECT_EQ(*find(request.headers, "Host"), "host");
+}
+
+// Below the command, which trusts only public roots.
+TEST_F(SmallCommands, TimeATlsHandshakeThroughTheCoresTunnel) {
+    TlsServer const secure(4436);
+    auto const connect = [&](std::string const& proxy) {
+        return http::connect_tls("localhost:4436", proxy, {.roots = secure.certificate()}, Wait(1min));
+    };
+    EXPECT_TRUE(connect("http://127.0.0.1:7897"));
+    EXPECT_FALSE(connect("http://127.0.0.1:9"));
 }
 
 TEST_F(SmallCommands, CopyALineThatSendsAShellThroughTheCore) {
