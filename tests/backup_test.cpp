@@ -141,6 +141,23 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
     umount(staging.c_str());
 }
 
+TEST(Backup, ARestoreFailsIfTheCoreRefusesItsProfile) {
+    ProgramHome home;
+    write_profile(home, "Here");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("create_local_backup");
+    auto const sound = listed(program).at(0);
+    sh(home / backups,
+       "cp *.zip b.zip; mkdir profiles; echo 'proxy-groups: [{name: Main, type: select, proxies: [Gone]}]' > "
+       "profiles/LHere.yaml; zip -m b.zip profiles/LHere.yaml");
+
+    EXPECT_THAT(detail_of(program.call_in_vain("restore_local_backup", {{"filename", "b.zip"}})),
+                HasSubstr("the core doesn't run with them: "));
+    program.call("restore_local_backup", {{"filename", sound}});
+    EXPECT_EQ(node_of_running_core(program), "Here");
+}
+
 TEST(Backup, NamesNeverLeaveTheBackupFolder) {
     ProgramHome home;
     home.write(backups + "notes.txt", "12345");

@@ -31,5 +31,22 @@ TEST(MediaChecks, GoThroughTheCoreAndReportEachItem) {
               "未知的流媒体检测项目: claude");
 }
 
+TEST(MediaChecks, AllHaveFailedAfterAMinuteWithoutAnswers) {
+    WebServer services;
+    services.hold(true);
+    ProgramHome home;
+    DrivenProgram program(home.path(), {.environment = {{"TOLMO_MEDIA_ORIGIN", services.url("")}}});
+    program.shell("started");
+
+    auto const call =
+        program.begin({{"cmd", "check_media_unlock"}, {"args", Mapping{{"onComplete", "__CHANNEL__:1"}}}});
+    services.requests(4);
+    program.pass(std::chrono::seconds(60));
+    auto const items = program.wait_for_answer(call)["ok"];
+    ASSERT_EQ(items.list()->size(), 13);
+    for (auto const& item : *items.list()) EXPECT_EQ(item["status"], "Failed");
+    EXPECT_EQ(services.requests().size(), 4);
+}
+
 }  // namespace
 }  // namespace tolmo

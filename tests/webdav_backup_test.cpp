@@ -3,6 +3,7 @@
 #include "tests/backup_fixture.h"
 #include "tests/support/eventually.h"
 #include "tests/support/shell_script.h"
+#include "tests/support/web_servers.h"
 
 namespace tolmo {
 namespace {
@@ -98,6 +99,46 @@ TEST_F(WebDavBackup, RefusesWhatWouldLoseData) {
     EXPECT_THAT(home.read("logs/latest.log"),
                 testing::AllOf(HasSubstr("Failed to list WebDAV"), Not(HasSubstr("-word"))));
     EXPECT_THAT(home.read("tolmo.yaml"), Not(HasSubstr("-word")));
+}
+
+TEST(SilentWebDavServer, IsGivenUpInTimeAndGetsAnUploadTwice) {
+    using namespace std::chrono_literals;
+    WebServer server({.status = 201});
+    ProgramHome home;
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("save_webdav_config", {{"url", server.url()}, {"username", "u"}, {"password", "p"}});
+    Mapping const file{{"filename", "a.zip"}};
+
+    server.answer({{.status = 405}, {.status = 503}, {.status = 201}});
+    program.call("create_webdav_backup");
+    auto const sent = server.requests();
+    ASSERT_EQ(sent.size(), 3);
+    EXPECT_THAT(sent[2].body, testing::StartsWith("PK"));
+    EXPECT_TRUE(sent[2].body == sent[1].body);
+
+    struct Case {
+        char const* command;
+        std::chrono::seconds limit;
+        int attempts;
+    };
+    for (auto [command, limit, attempts] : {Case{"list_webdav_backup", 30s, 1},
+                                            {"delete_webdav_backup", 30s, 1},
+                                            {"restore_webdav_backup", 300s, 1},
+                                            {"create_webdav_backup", 300s, 2}}) {
+        server.hold(false);
+        program.ask({{"cmd", command}, {"args", file}});  // gets the folder's creation out of the way
+        server.hold(true);
+        auto requests = server.requests().size();
+        auto const call = program.begin({{"cmd", command}, {"args", file}});
+        for (int attempt = 0; attempt < attempts; ++attempt) {
+            server.requests(++requests);
+            program.pass(limit);
+        }
+        EXPECT_EQ(detail_of(program.wait_for_answer(call)["err"]), "deadline has elapsed") << command;
+        EXPECT_EQ(server.requests().size(), requests) << command;
+    }
+    EXPECT_FALSE(exists(home / "backup_staging"));
 }
 
 }  // namespace

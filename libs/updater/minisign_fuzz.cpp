@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr char key_file[] = "untrusted comment: c\nRWTs5G3cKGVtkv5r94DgTz/H9wKVSRwHM/lqI0QwriJ3fa7LixJ5gSTx\n";
+constexpr char key_file[] =
+    "untrusted comment: c\nRWTs5G3cKGVtkv5r94DgTz/H9wKVSRwHM/lqI0QwriJ3fa7LixJ5gSTx\n";
 // Of the content "package".
 constexpr char signature_file[] =
     "untrusted comment: c\n"

@@ -9,6 +9,9 @@ namespace {
 
 using media_unlock::UnlockItem;
 
+// Four rounds of 15 s. A hanging core's silence about its port counts too.
+constexpr std::chrono::seconds time_for_all_checks{60};
+
 media_unlock::CheckClient create_http_client(PublisherSettings const& publisher, std::uint16_t mixed_port) {
     return {mixed_port,
             {.common_origin = publisher.media_origin},
@@ -18,8 +21,9 @@ media_unlock::CheckClient create_http_client(PublisherSettings const& publisher,
 std::vector<UnlockItem> check_media_unlock(PublisherSettings& publisher, Config& config,
                                            corelink::Mihomo& core, ThreadPool& pool, Wait const& wait,
                                            ChannelOf<UnlockItem> on_complete) {
-    auto client = create_http_client(publisher, get_running_mixed_port(config, core, wait));
-    return check_all(client, pool, [&](UnlockItem const& item) { on_complete.send(item, wait); }, wait);
+    Wait const limited(wait, time_for_all_checks);
+    auto client = create_http_client(publisher, get_running_mixed_port(config, core, limited));
+    return check_all(client, pool, [&](UnlockItem const& item) { on_complete.send(item, wait); }, limited);
 }
 
 Result<UnlockItem> check_media_unlock_item(PublisherSettings& publisher, Config& config,

@@ -16,7 +16,7 @@ namespace tolmo {
 
 namespace {
 
-// Once the files are in place, only a half-written proxy setting makes the restore fail.
+// Logs a failed step, and passes the failure on only if it has left the proxy setting half-written.
 Result<> tolerate(Result<> const& step, std::string_view what) {
     if (step) return {};
     log_error(LogCategory::Backup, "{}: {}", what, step.failure().full());
@@ -41,9 +41,14 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
     auto const staged = TRY(StagedArchive::unpack(archive, wait));
     auto const profiles = TRY(needs_.config.profile_change_lock.lock(wait));
     auto const restored = TRY(apply_restored_files(profiles, staged, wait));
-    // The effects of these settings are also what gives the core the restored profiles.
-    return tolerate(needs_.patcher.patch_tolmo(restored, wait, /*not_save=*/true),
-                    "Failed to apply restored tolmo config");
+    // The first effect of these settings gives the core the restored profiles, and commits the runtime layer.
+    auto const running = needs_.config.runtime.data();
+    auto const patched = needs_.patcher.patch_tolmo(restored, wait, /*not_save=*/true);
+    TRY(tolerate(patched, "Failed to apply restored tolmo config"));
+    if (!patched && needs_.config.runtime.data() == running)
+        return patched.failure().context(
+            "the backup's files are restored, but the core doesn't run with them");
+    return {};
 }
 
 // Returns the restored settings.

@@ -1,7 +1,9 @@
 // Puts the files of a backup back, and brings the store, the system proxy and the core in line with them.
 // This machine's WebDAV settings stay, and so do files that the archive doesn't hold.
 //
-// The archive is unpacked and checked aside first: a broken one changes nothing.
+// The archive is unpacked and checked aside first: a broken one changes nothing. If the core can't be
+// started with a sound one, the restore fails but its files stay. Other effects of the restored settings,
+// such as a hotkey that is taken, are only logged when they fail.
 #pragma once
 
 #include "config/config.h"
