@@ -25,7 +25,9 @@ elseif(SANITIZE STREQUAL "thread")
   add_compile_options(-fsanitize=thread -Wno-tsan)
   add_link_options(-fsanitize=thread)
 elseif(SANITIZE STREQUAL "fuzzer")
-  add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined)
+  # Clang warns about a deprecated call inside libstdc++ 12's own stable_sort.
+  add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined
+                      -Wno-deprecated-declarations)
   add_link_options(-fsanitize=address,undefined)
 endif()
 
