@@ -303,14 +303,24 @@ TEST_F(Start, LogsAFailedPhaseAndGoesOn) {
 TEST_F(Start, WithTheSessionIsAnEntryThatStartsTheProgram) {
     auto const entry = home.path() / ".config/autostart/brask-tolmo.desktop";
     DrivenProgram program(home.path());
-    program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_auto_launch", true}}}});
     program.shell("started");
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_auto_launch", true}}}});
     program.shell("close-window");
     TestDesktop(home.path()).run("gio", {"launch", entry});  // a second start
     EXPECT_TRUE(eventually([&] { return shows_window(program); }));
     for (int twice = 0; twice < 2; ++twice)
         program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_auto_launch", false}}}});
     EXPECT_TRUE(is_missing(entry));
+}
+
+TEST_F(Start, CutShortByTheEndOfTheSessionLeavesNoCopyOfTheCheckedConfiguration) {
+    create_directories(home.path() / "core");
+    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 100000}";
+    DrivenProgram program(home.path());
+    ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
+    ::kill(program.pid(), SIGTERM);
+    EXPECT_EQ(program.wait_for_end(), 0);
+    EXPECT_TRUE(is_missing(home / "brask-tolmo-check.yaml"));
 }
 
 TEST_F(Start, TakesOverFromAQuitThatSavesNoUncheckedPatch) {

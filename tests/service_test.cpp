@@ -245,6 +245,19 @@ TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     EXPECT_FALSE(is_proxy_on());
 }
 
+TEST_F(ServiceMode, GuardsTheProxyUntilTheSessionEnds) {
+    home.write("tolmo.yaml",
+               "{enable_system_proxy: true, enable_proxy_guard: true, proxy_guard_duration: 1}");
+    launch_in_service_mode();
+    TestDesktop(home.path()).set("mode", "'none'");
+    EXPECT_TRUE(eventually([&] { return is_proxy_on(); }));
+
+    kill(program->pid(), SIGTERM);
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_FALSE(is_proxy_on());
+    EXPECT_TRUE(eventually([] { return running_cores().empty(); }));
+}
+
 TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
     launch_in_service_mode();
     auto kill_core = [] {

@@ -183,6 +183,26 @@ TEST_F(SystemProxy, ToggledByAKeyClosesConnectionsOnlyOnTheWayOffAndReportsOnlyS
     }
 }
 
+TEST_F(SystemProxy, ThatAToggleLeavesOnWithoutACoreIsReportedWhileTheWindowIsHidden) {
+    home.write("tolmo.yaml", R"(hotkeys: ["toggle_system_proxy,Alt+S"])");
+    start();
+    program->shell("close-window");
+    // The core dies while the proxy is turned on, and the proxy then can't be turned off.
+    auto const core = *core_journal(home.path(), "start").back()["pid"].integer<int>();
+    desktop.break_gsettings(
+        fmt::format(R"(case "$*" in set*manual*) kill -9 {}; sleep 2;; set*none*) exit 1;; esac)", core));
+    program->shell("press-key", {{"key", "Alt+S"}});
+    EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("could not be set"));
+    EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("SYSPROXY_SYSTEM_CALL_FAILED"));
+
+    // The switch is off and no core runs, but the quit still turns the proxy off.
+    ASSERT_TRUE(eventually([&] { return log().contains("clear the system proxy after the core ended"); }));
+    ASSERT_EQ(desktop.get("mode"), "'manual'");
+    desktop.break_gsettings("");
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
 TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
         start_switched_on();

@@ -56,7 +56,6 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
         return false;
     }
     cleaned_up_ = true;
-    needs_.validator.remove_unfinished_check();
     needs_.server.shutdown_embedded_server();
     needs_.shell.exit(exit_code);
     return true;
@@ -71,7 +70,7 @@ Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
         log_warn(LogCategory::Window,
                  "Controlled core stop failed; interactive quit or restart must remain cancelled: {}",
                  stopped.failure().full());
-    else if (proxy_is_wanted())
+    else if (proxy_may_be_on())
         clear_proxy(wait);
     return stopped;
 }
@@ -79,6 +78,7 @@ Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
 void Quit::on_exit() {
     loop_runs_.stop();
     needs_.exiting = true;
+    needs_.validator.remove_unfinished_check();
     if (cleaned_up_) return;  // `exiting` wouldn't tell: the session may end in the middle of a quit
     Wait const limit(session_cleanup_limit);
     if (auto stopped = in_background(session_end_, [this] { return session_ending_cleanup(); }).get(limit))
@@ -111,16 +111,16 @@ bool Quit::session_ending_cleanup() {
                  "Session-ending best-effort core stop failed; OS or session exit is already in progress: {}",
                  stopped.failure().full());
     // A sidecar dies with this process, so the desktop must not keep pointing at it.
-    if (!stopped || proxy_is_wanted()) clear_proxy(whole);
+    if (!stopped || proxy_may_be_on()) clear_proxy(whole);
     log_info(LogCategory::System,
              "Session-ending best-effort cleanup finished - core stopped: {0}, all cleanup successful: {0}",
              stopped.ok());
     return stopped.ok();
 }
 
-// A stop that finds no core clears nothing, but a run that was killed may have left the proxy on.
-bool Quit::proxy_is_wanted() const {
-    return needs_.config.settings.data()->enable_system_proxy.value_or(false);
+// A stop that finds no core clears nothing, but a failed clear or a killed run may have left the proxy on.
+bool Quit::proxy_may_be_on() const {
+    return needs_.proxy.may_be_on() || needs_.config.settings.data()->enable_system_proxy.value_or(false);
 }
 
 void Quit::clear_proxy(Wait const& wait) {

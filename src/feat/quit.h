@@ -58,7 +58,7 @@ private:
     Result<> interactive_exit_cleanup(Wait const& wait);
     bool session_ending_cleanup();
     void clear_proxy(Wait const& wait);
-    bool proxy_is_wanted() const;
+    bool proxy_may_be_on() const;
 
     Needs const needs_;
     TaskLock<struct Quitting> quit_lock_;  // taken before every other lock

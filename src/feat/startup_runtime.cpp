@@ -13,7 +13,7 @@ struct Notice {
     std::string message;
 };
 
-// Gives what the user must know if the profile's configuration can't be used.
+// Returns a notice if the profile's configuration can't be used.
 std::optional<Notice> generate(RuntimeGenerator& generator, Validator& validator, Wait const& wait) {
     constexpr auto category = LogCategory::Config;
     if (auto built = generator.generate_runtime_config(wait); !built) {
@@ -21,11 +21,13 @@ std::optional<Notice> generate(RuntimeGenerator& generator, Validator& validator
         log_error(category, "生成运行时配置失败: {}", problem);
         return Notice{NoticeStatus::ConfigValidateBootError, problem};
     }
+    log_debug(category, "生成运行时配置成功");
     auto yaml = generator.render_runtime_yaml();
     if (auto written = yaml ? generator.write_runtime_file(**yaml) : yaml.failure(); !written) {
         log_warn(category, "生成配置文件失败，使用默认配置: {}", written.failure().message());
         return Notice{NoticeStatus::ConfigValidateError, ""};
     }
+    log_debug(category, "开始验证配置");
     auto outcome = validator.validate_runtime_config(**yaml, wait);
     if (!outcome) {
         log_warn(category, "验证过程执行失败: {}", outcome.failure().full());
@@ -45,8 +47,8 @@ Result<> write_base_config_alone(Config& config) {
     return save_yaml(TRY(runtime_config_path()), core->config, "# Nimbro Runtime");
 }
 
-// Gives what the user must know, if anything.
-Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGenerator& generator,
+// Returns a notice if it had to fall back to the base configuration.
+Result<std::optional<Notice>> commit_runtime_config(Config& config, RuntimeGenerator& generator,
                                                     Validator& validator, RuntimeUpdater& updater,
                                                     MixedPortFallback& port_fallback, Wait const& wait) {
     // A switch or a deletion of a profile meanwhile waits instead of being refused.
@@ -64,7 +66,7 @@ Result<std::optional<Notice>> settle_runtime_config(Config& config, RuntimeGener
 Result<> prepare_runtime_config(Config& config, RuntimeGenerator& generator, Validator& validator,
                                 RuntimeUpdater& updater, MixedPortFallback& port_fallback, PageEvents& events,
                                 Wait const& wait) {
-    auto notice = TRY(settle_runtime_config(config, generator, validator, updater, port_fallback, wait));
+    auto notice = TRY(commit_runtime_config(config, generator, validator, updater, port_fallback, wait));
     if (!notice) return {};
     events.post_notice(notice->status, notice->message);
     // Once more for a page that was still loading.

@@ -1,4 +1,4 @@
-// Tells when the user's session ends, or somebody asks the process to: SIGTERM, SIGINT, SIGHUP.
+// Reports the signals that stand for the end of the user's session: SIGTERM, SIGINT, SIGHUP.
 #pragma once
 
 #include <functional>

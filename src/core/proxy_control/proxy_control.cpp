@@ -52,6 +52,7 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     guard_.reset();
     auto const written = write_desktop_proxy(target.setting, wait);
     if (written) {
+        may_be_on_ = target.is_on();
         if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
         set_applied(held, target);
         return {};
@@ -61,7 +62,9 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
         return written;
     }
     set_applied(held, {});
-    if (auto off = turn_proxy_off(wait); !off)
+    auto const off = turn_proxy_off(wait);
+    may_be_on_ = !off;
+    if (!off)
         log_warn(category, "failed to force the system proxy off after a partial write: {}",
                  off.failure().full());
     return written.failure().context(SystemProxyPartlyApplied{});
@@ -90,6 +93,7 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     set_applied(held, {});  // so that a late refresh starts no guard
     auto const off = turn_proxy_off(wait);
     if (!off) return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
+    may_be_on_ = false;
     return {};
 }
 

@@ -56,6 +56,9 @@ public:
     // long as the desktop holds its translation.
     Result<DesktopProxy> current(Wait const& wait);
 
+    // Whether this run has turned the proxy on and has not succeeded in turning it off since.
+    bool may_be_on() const { return may_be_on_; }
+
 private:
     using WriteLock = TaskLock<struct ProxyWrite>;
 
@@ -79,6 +82,7 @@ private:
     std::optional<ProxyGuard> guard_;                 // under `write_lock_`
     std::string written_bypass_;                      // under `write_lock_`
 
+    std::atomic<bool> may_be_on_ = false;
     mutable std::mutex mutex_;
     ProxyTarget applied_;  // what the guards keep in place; changes only under `write_lock_`
 
