@@ -23,6 +23,19 @@ EnhanceSettings settings_for(ITolmo const& settings, IProfiles const& profiles) 
     };
 }
 
+// Unlike ==, this tells apart mappings whose entries are in another order. The order can matter to the core:
+// it tries the entries of "nameserver-policy" from the first to the last.
+bool same_in_order(Value const& a, Value const& b) {
+    if (a.list() && b.list())
+        return a.list()->size() == b.list()->size() &&
+               (a.list()->begin() == b.list()->begin() ||
+                std::ranges::equal(*a.list(), *b.list(), same_in_order));
+    if (!a.mapping() || !b.mapping()) return a == b;
+    return std::ranges::equal(*a.mapping(), *b.mapping(), [](Entry const& a, Entry const& b) {
+        return a.key == b.key && same_in_order(a.value, b.value);
+    });
+}
+
 }  // namespace
 
 Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
@@ -54,7 +67,7 @@ Result<std::shared_ptr<std::string const>> RuntimeGenerator::render_runtime_yaml
     if (!config) return fail("failed to generate runtime config, might need to restart application");
     {
         std::lock_guard guard(mutex_);
-        if (rendered_ && rendered_config_ == *config) return rendered_;
+        if (rendered_ && same_in_order(rendered_config_, *config)) return rendered_;
     }
     auto yaml = std::make_shared<std::string const>(write_yaml(*config));
     std::lock_guard guard(mutex_);

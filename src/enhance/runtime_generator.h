@@ -23,8 +23,8 @@ public:
     // Only if there is none yet, trying again for some seconds.
     Result<> ensure_runtime_config_initialized(Wait const& wait);
 
-    // Of the draft if there is one. The same configuration is written only once, whatever the order of its
-    // keys.
+    // Of the draft if there is one. The text is cached: the same configuration, with its keys in the same
+    // order, is serialised only once.
     Result<std::shared_ptr<std::string const>> render_runtime_yaml();
     Result<std::filesystem::path> write_runtime_file(std::string_view yaml);
     Result<std::filesystem::path> generate_runtime_file();

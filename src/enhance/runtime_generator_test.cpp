@@ -58,12 +58,21 @@ TEST_F(Generator, WritesTheSameConfigurationOnce) {
     auto first = generator.render_runtime_yaml().take();
     EXPECT_EQ(*first, "a: 1\nb: 2\n");
     config.runtime.apply();
-    config.runtime.replace_draft({.config = {{{"b", 2}, {"a", 1}}}});
+    config.runtime.replace_draft({.config = {{{"a", 1}, {"b", 2}}}});
     EXPECT_EQ(generator.render_runtime_yaml().take(), first);
     config.runtime.replace_draft({});
     EXPECT_EQ(generator.render_runtime_yaml().take(), first);
     config.runtime.replace_draft({.config = {{{"b", 2}}}});
     EXPECT_EQ(*generator.render_runtime_yaml().take(), "b: 2\n");
+}
+
+TEST_F(Generator, RendersAgainWhenOnlyTheOrderOfKeysHasChanged) {
+    auto render = [&](Mapping policy) {
+        config.runtime.replace_draft({.config = {{{"nameserver-policy", policy}}}});
+        return *generator.render_runtime_yaml().take();
+    };
+    EXPECT_EQ(render({{"a", 1}, {"b", 2}}), "nameserver-policy:\n  a: 1\n  b: 2\n");
+    EXPECT_EQ(render({{"b", 2}, {"a", 1}}), "nameserver-policy:\n  b: 2\n  a: 1\n");
 }
 
 TEST_F(Generator, TriesTheFirstBuildAgain) {
