@@ -44,7 +44,6 @@ private:
     void begin_entry();
     void end_key(std::size_t start);
     void append(std::string_view scalar);
-    void append_block(std::string_view text);
 
     Output out_;
     std::vector<Frame> frames_;
