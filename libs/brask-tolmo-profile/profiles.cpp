@@ -1,5 +1,7 @@
 #include "brask-tolmo-profile/profiles.h"
 
+#include "brask-tolmo-profile/errors.h"
+
 namespace tolmo {
 
 namespace {
@@ -49,7 +51,7 @@ std::optional<PrfOption> merge_options(std::optional<PrfOption> const& base,
 
 Result<PrfItem const*> IProfiles::get_item(std::string_view uid) const {
     if (auto const* item = find_item(items, uid)) return item;
-    return fail("failed to get the profile item \"uid:{}\"", uid);
+    return ProfileNotFound{std::string(uid)};
 }
 
 PrfItem const* IProfiles::current_item() const { return current ? find_item(items, *current) : nullptr; }

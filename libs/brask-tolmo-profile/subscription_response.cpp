@@ -3,6 +3,7 @@
 #include "base/number.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
+#include "brask-tolmo-profile/errors.h"
 #include "data/yaml.h"
 #include "http/encoding.h"
 #include "http/web_page.h"
@@ -24,9 +25,11 @@ Result<Mapping> read_configuration(std::string_view text) {
 
 Result<> check_configuration(std::string_view text) {
     auto document = read_configuration(text);
-    if (!document) return document.failure().context("the remote profile data is invalid yaml");
+    if (!document)
+        return document.failure().context(
+            RemoteProfileError(remote_profile::InvalidYaml{document.failure().full()}));
     if (!document->contains("proxies") && !document->contains("proxy-providers"))
-        return fail("profile does not contain `proxies` or `proxy-providers`");
+        return RemoteProfileError(remote_profile::MissingProviders());
     return {};
 }
 
