@@ -96,7 +96,9 @@ void App::on_links(std::vector<std::string> urls) {
 }
 
 void App::on_page_loaded(Window& window) {
-    if (window.settings().label == main_window) on_main_window_page_load(window);
+    if (window.settings().label != main_window) return;
+    on_main_window_page_load(window);
+    services_.hotkey.set_suspended(false);
 }
 
 // The program goes on without it; its place is then in the tray.

@@ -103,6 +103,7 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
 DeepLinks::Needs AppServices::links_needs() {
     return {.import_profile =
                 [this](DeepLinkImport const& link, Wait const& wait) {
+                    lightweight.show_window(wait);  // only the page reports the import, which asks nothing
                     subscriptions.import_profile_from_deep_link(link.url, link.name, wait);
                 },
             .pool = pool};

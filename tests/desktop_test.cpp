@@ -382,6 +382,22 @@ auto_light_weight_minutes: 0)");
     until([&] { return !has_window(); });
 }
 
+TEST_F(DesktopTest, KeysAreReleasedWhileThePageRecordsOne) {
+    start("hotkeys: ['brask_mode_direct,Alt+A']");
+    auto holds_keys = [&] { return !state("keys").list()->empty(); };
+    until(holds_keys);
+    program->call("plugin:global-shortcut|unregister_all");
+    EXPECT_FALSE(holds_keys());
+    patch({{"hotkeys", List::of("brask_mode_direct,Alt+B")}});
+    EXPECT_FALSE(holds_keys());
+    program->call("plugin:global-shortcut|register_all");
+    EXPECT_EQ(press("Alt+B"), "Switched to Direct.");
+
+    program->call("plugin:global-shortcut|unregister_all");
+    program->shell("focus", {{"focused", false}});
+    until(holds_keys);
+}
+
 TEST_F(DesktopTest, KeysThatAreNotGlobalAreHeldOnlyWhileTheWindowHasTheFocus) {
     start("enable_global_hotkey: false\nhotkeys: ['entry_lightweight_mode,Alt+L']");
     auto holds_keys = [&] { return !state("keys").list()->empty(); };

@@ -224,8 +224,10 @@ TEST_F(Links, AreImportedOnceWhetherTheyStartTheProgramOrReachIt) {
                           {.arguments = {link("A")}, .environment = {{"BRASK_TOLMO_LOG", "debug"}}});
     EXPECT_THAT(write_json(program.wait_for_event("tolmo://notice-message")),
                 HasSubstr("import_sub_url::ok"));
+    program.shell("close-window");
     EXPECT_EQ(second_start({link("B")}), 0);
     program.wait_for_event("tolmo://notice-message");
+    EXPECT_TRUE(shows_window(program));
 
     program.send("restart_app");
     program.wait_for_act("restart");

@@ -369,6 +369,16 @@ scenario("a patch changes the left click, and is refused for a key that the wind
     await until(() => processesNamed(/ brask-tolmo$/).length === 0);
 });
 
+scenario("the navigation follows the window's width", async () => {
+    const { inPage } = await startWithDrivenPage(newHome());
+    const isNarrow = () => inPage("const nav = document.querySelector('nav'); return nav && nav.offsetWidth < 100");
+    await until(async () => (await isNarrow()) === false);
+    for (const width of [520, 940]) {
+        xdotool(`windowsize ${windowNamed()} ${width} 600`);
+        await until(async () => (await isNarrow()) === (width === 520));
+    }
+});
+
 scenario("the page uses the clipboard and dialogs, which hold up neither other calls nor a quit", async () => {
     const home = newHome();
     const { inPage, call, begin } = await startWithDrivenPage(home);

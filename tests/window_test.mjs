@@ -70,6 +70,14 @@ test("from an empty home to a request that is seen in Connections and Logs", asy
     assert.ok(!await window.run(() => document.body.innerHTML.includes("token")), "the subscription's password shows");
 });
 
+test("the status follows the desktop when another program clears its proxy", async () => {
+    execFileSync("gsettings", ["set", "org.gnome.system.proxy", "mode", "none"], { env: window.environment });
+    await window.run(() => dispatchEvent(new Event("focus"))); // there is no window manager
+    await window.sees("Proxy off", "nav");
+    await window.call("patch_tolmo_config", { payload: { enable_system_proxy: true } });
+    await window.sees("System Proxy", "nav");
+});
+
 test("the page's calls succeed, fail and are refused", async () => {
     assert.deepEqual(await window.call("take_dns_override_notice"), { ok: false });
     assert.deepEqual(await window.call("get_App_dir"), { err: "Command get_App_dir not found" });

@@ -1,6 +1,7 @@
 #include "base/files.h"
 #include "cmd/commands.h"
 #include "context/app_context.h"
+#include "core/hotkey.h"
 #include "core/lightweight.h"
 #include "shell/await_callback.h"
 #include "utils/dirs.h"
@@ -69,6 +70,9 @@ Result<Payload> read_icon_file(Wait const&, std::string path) {
     return Payload{TRY(read_bytes(file)), true};
 }
 
+void suspend_hotkeys(Hotkey& hotkey) { hotkey.set_suspended(true); }
+void resume_hotkeys(Hotkey& hotkey) { hotkey.set_suspended(false); }
+
 void entry_lightweight_mode(Lightweight& lightweight, Wait const& wait) {
     lightweight.entry_lightweight_mode_internal(wait);
 }
@@ -84,6 +88,8 @@ std::span<Command const> desktop_commands() {
             .fails_as_text(),
         command<write_clipboard>("plugin:clipboard-manager|write_text", {"text"}).fails_as_text(),
         command<read_clipboard>("plugin:clipboard-manager|read_text").fails_as_text(),
+        command<suspend_hotkeys>("plugin:global-shortcut|unregister_all"),
+        command<resume_hotkeys>("plugin:global-shortcut|register_all"),
         command<open_url>("plugin:opener|open_url", {"url"}).fails_as_text(),
         command<set_theme>("plugin:window|set_theme", {"value"}),
         command<read_icon_file>("plugin:fs|read_file", {"path"}).fails_as_text(),

@@ -27,7 +27,7 @@ std::vector<ShortcutAndFunction> effective_entries(std::vector<Text> const& entr
 }  // namespace
 
 bool Hotkey::keys_are_wanted() const {
-    return focused_ || needs_.config.settings.latest()->enable_global_hotkey != false;
+    return !suspended_ && (focused_ || needs_.config.settings.latest()->enable_global_hotkey != false);
 }
 
 void Hotkey::setup() {
@@ -38,10 +38,17 @@ void Hotkey::setup() {
     });
 }
 
+void Hotkey::set_suspended(bool suspended) {
+    (void)needs_.shell.ask([&] {
+        if (std::exchange(suspended_, suspended) != suspended) setup();
+    });
+}
+
 void Hotkey::on_focus(bool gained) {
     focused_ = gained;
+    if (!gained) set_suspended(false);
     if (needs_.config.settings.latest()->enable_global_hotkey != false) return;
-    gained ? init() : unregister_all();
+    keys_are_wanted() ? init() : unregister_all();
 }
 
 void Hotkey::init() {

@@ -26,7 +26,7 @@ public:
     };
     explicit Hotkey(Needs needs) : needs_(std::move(needs)) {}
 
-    // These two from any thread.
+    // These three from any thread.
 
     // Registers what the latest settings list, or unregisters it if the keys are not to work now. An entry
     // that fails is logged.
@@ -34,6 +34,9 @@ public:
     // Touches only the entries that changed. After a failure the old keys work as before.
     // Never refuses the list of the committed settings: of that, the usable entries are registered.
     Result<> update(std::vector<Text> const& entries);
+    // Releases the keys while the page records a combination, which a registered key would never reach. The
+    // suspension also ends when the window loses the focus or the page loads anew.
+    void set_suspended(bool suspended);
 
     // Events of the shell.
     void on_focus(bool gained);
@@ -61,6 +64,7 @@ private:
     std::vector<Text> current_;  // the entries applied last, also those that failed
     Bindings bindings_;
     bool focused_ = false;
+    bool suspended_ = false;
 };
 
 }  // namespace tolmo

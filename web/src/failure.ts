@@ -22,8 +22,11 @@ export function accept(outcome: ValidationOutcome) {
 // The core prints its progress first; the line that matters is the one with the error.
 const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))/;
 
+// The program's wording for SYSPROXY_SYSTEM_CALL_FAILED, which would mislead here; the cause follows it.
+const otherSystem = "a Windows system call failed while writing the system proxy: ";
+
 export function explain(failure: unknown): Explanation {
-    const whole = (failure instanceof Error ? failure.message : String(failure)).trim();
+    const whole = (failure instanceof Error ? failure.message : String(failure)).replace(otherSystem, "").trim();
     const [, quoted, bare] = errorLine.exec(whole) ?? [];
     const reason = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
     const advice = `advice_${failure instanceof CallFailure ? failure.code?.toLowerCase() : ""}`;

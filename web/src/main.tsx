@@ -10,7 +10,7 @@ import { followTraffic } from "./pages/overview/traffic.ts";
 import { followProfileUpdates } from "./pages/profiles/state.ts";
 import { testDelayPeriodically } from "./pages/proxies/delays.ts";
 import { followAddress } from "./route.ts";
-import { followRunState } from "./run_state.ts";
+import { desktopProxy, followRunState } from "./run_state.ts";
 import { settings, storedSettings } from "./settings.ts";
 import { language, speak } from "./texts.ts";
 import { followTheme } from "./theme.ts";
@@ -47,6 +47,8 @@ async function start() {
     followTheme();
     render(<App />, document.body);
 
+    // No event tells of a change that the user makes in the desktop's own settings.
+    addEventListener("focus", () => settings.peek().enable_system_proxy && void desktopProxy.refresh());
     followServiceState();
     followTraffic();
     testDelayPeriodically();

@@ -12,6 +12,8 @@ export interface Commands {
     "plugin:dialog|open"(args: { title?: string | null; defaultPath?: string | null; filters?: DialogFilter[] | null }): string | null;
     "plugin:dialog|save"(args: { title?: string | null; defaultPath?: string | null; filters?: DialogFilter[] | null }): string | null;
     "plugin:fs|read_file"(args: { path: string }): Uint8Array;
+    "plugin:global-shortcut|register_all"(): null;
+    "plugin:global-shortcut|unregister_all"(): null;
     "plugin:mihomo|clear_all_ws_connections"(): null;
     "plugin:mihomo|close_all_connections"(): null;
     "plugin:mihomo|close_connection"(args: { connectionId: string }): null;

@@ -24,10 +24,17 @@ export function followRunState(): () => void {
     });
 }
 
+// The proxy address that the desktop is really set to; empty if it has none.
+export const desktopProxy = live(async () => {
+    const [fixed, automatic] = await Promise.all([call("get_sys_proxy"), call("get_auto_proxy")]);
+    return automatic.enable ? automatic.url : fixed.enable ? fixed.server : "";
+}, "tolmo://refresh-tolmo-config", "tolmo://run-state-changed", "tolmo://pending-failures-changed");
+
 export const status = computed(() => {
     if (!coreRuns.value) return coreIsStopped.value ? "stopped" : "starting";
     if (settings.value.enable_tun_mode && runState.value.answer?.tunCapable) return "tun";
-    return settings.value.enable_system_proxy ? "system_proxy" : "off";
+    // The switch stays on when the desktop has refused the setting at the start, or another program has cleared it.
+    return settings.value.enable_system_proxy && desktopProxy.value.answer !== "" ? "system_proxy" : "off";
 });
 
 // Runs `start` whenever the core runs and the window is visible, and what it returns when that ends.

@@ -557,7 +557,7 @@ export const de: Words = {
     app_log_level: "Protokollstufe von Nimbro",
     app_log_max_size: "Größe einer Protokolldatei in KiB",
     app_log_max_count: "Anzahl aufbewahrter Protokolldateien",
-    auto_log_clean: "Protokolle löschen nach",
+    auto_log_clean: "Protokolle automatisch löschen",
     open_app_dir: "Konfigurationsordner",
     open_core_dir: "Kernordner",
     open_logs_dir: "Protokollordner",

@@ -1,18 +1,11 @@
 // The two ways in which traffic reaches the core, and what the desktop is really set to.
 import { attempt } from "../../action.ts";
-import { call } from "../../bridge.ts";
 import { openServiceDialog } from "../../frame/service_dialog.tsx";
-import { live } from "../../live.ts";
 import { FormRow, Switch } from "../../parts/form.tsx";
 import { Card } from "../../parts/layout.tsx";
-import { runState } from "../../run_state.ts";
+import { desktopProxy, runState } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-
-const desktopProxy = live(async () => {
-    const [fixed, automatic] = await Promise.all([call("get_sys_proxy"), call("get_auto_proxy")]);
-    return automatic.enable ? automatic.url : fixed.enable ? fixed.server : "";
-}, "tolmo://refresh-tolmo-config", "tolmo://run-state-changed", "tolmo://pending-failures-changed");
 
 function switchSystemProxy(on: boolean) {
     return attempt(t(on ? "failed_systemProxyEnable" : "failed_systemProxyDisable"), () => changeSettings({ enable_system_proxy: on }));

@@ -1,5 +1,7 @@
 // Click and press. Esc cancels, Backspace clears.
 import { useSignal } from "@preact/signals";
+import { useEffect } from "preact/hooks";
+import { call } from "../../bridge.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { changing, custom } from "./rows.tsx";
@@ -20,22 +22,32 @@ function assign(name: HotkeyFunction, keys: string) {
     return changeSettings({ hotkeys: writeHotkeys(hotkeys.set(name, keys)) });
 }
 
+// A registered combination would run its function and never reach the page.
+function suspendHotkeys() {
+    const suspended = call("plugin:global-shortcut|unregister_all");
+    return () => void suspended.then(() => call("plugin:global-shortcut|register_all")).catch(console.error);
+}
+
 function Hotkey({ name }: { name: HotkeyFunction }) {
-    const listening = useSignal(false);
+    const state = useSignal<"idle" | "listening" | "held">("idle"); // a held key repeats, which would run it
+    const listening = state.value === "listening";
+    const idle = state.value === "idle";
+    useEffect(() => idle ? undefined : suspendHotkeys(), [idle]);
     const keys = readHotkeys(settings.value.hotkeys).get(name);
     function onKeyDown(key: KeyboardEvent) {
         const pressed = combinationOf(key) ?? (key.key === "Backspace" ? "" : undefined);
-        if (!listening.value || (key.key === "Tab" && !pressed)) return;
+        if (!listening || (key.key === "Tab" && !pressed)) return;
         key.preventDefault();
-        if (pressed !== undefined || key.key === "Escape") listening.value = false;
+        if (pressed !== undefined || key.key === "Escape") state.value = "held";
         if (pressed !== undefined) void changing(`hotkey_${name}`, () => assign(name, pressed));
     }
     return (
         <>
-            {listening.value && <span class="hint">{t("hotkey_help")}</span>}
-            <button class="button hotkey" aria-pressed={listening.value} onKeyDown={onKeyDown} onBlur={() => void (listening.value = false)}
-                onClick={({ currentTarget }) => { currentTarget.focus(); listening.value = true; }}>
-                {listening.value ? t("press_keys") : keys ? <kbd dir="ltr">{keys.replace("Digit", "")}</kbd> : <span class="hint">{t("none")}</span>}
+            {listening && <span class="hint">{t("hotkey_help")}</span>}
+            <button class="button hotkey" aria-pressed={listening} onKeyDown={onKeyDown}
+                onKeyUp={() => listening || (state.value = "idle")} onBlur={() => void (state.value = "idle")}
+                onClick={({ currentTarget }) => { currentTarget.focus(); state.value = "listening"; }}>
+                {listening ? t("press_keys") : keys ? <kbd dir="ltr">{keys.replace("Digit", "")}</kbd> : <span class="hint">{t("none")}</span>}
             </button>
         </>
     );

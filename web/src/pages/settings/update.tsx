@@ -53,7 +53,7 @@ function UpdateDialog({ update: { version, notes } }: { update: Update }) {
     const { received = 0, total, installing } = download.value ?? {};
     return (
         <Dialog title={t("update_available", { version })} submit={t("install_update")} failure={t("install_failed")} onSubmit={install}>
-            <p class="release-notes" dir="auto">{notes || t("no_release_notes")}</p>
+            <p class="release-notes" dir="auto" tabIndex={0}>{notes || t("no_release_notes")}</p>
             {download.value && (
                 <>
                     <Progress label={t("download")} fraction={total && !installing ? received / total : undefined} />
