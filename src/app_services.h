@@ -141,7 +141,8 @@ struct AppServices {
 
     // core/tray, core/hotkey, core/lightweight
     Registered<Tray> tray{registry, tray_needs()};
-    Registered<Hotkey> hotkey{registry, {shell, config, [this](HotkeyFunction function) { actions.on_hotkey(function); }}};
+    Registered<Hotkey> hotkey{
+        registry, {shell, config, [this](HotkeyFunction function) { actions.on_hotkey(function); }}};
     Registered<Lightweight> lightweight{registry, {shell, config, windows, tray}};
 
     // core/backup

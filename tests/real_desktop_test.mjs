@@ -370,13 +370,15 @@ scenario("a patch changes the left click, and is refused for a key that the wind
 });
 
 scenario("the navigation follows the window's width", async () => {
-    const { inPage } = await startWithDrivenPage(newHome());
+    const { inPage, begin } = await startWithDrivenPage(newHome());
     const isNarrow = () => inPage("const nav = document.querySelector('nav'); return nav && nav.offsetWidth < 100");
     await until(async () => (await isNarrow()) === false);
     for (const width of [520, 940]) {
         xdotool(`windowsize ${windowNamed()} ${width} 600`);
         await until(async () => (await isNarrow()) === (width === 520));
     }
+    await begin("exit_app", {}).catch(() => {}); // the driver's end wouldn't end the program
+    await until(() => processesNamed(/ brask-tolmo$/).length === 0);
 });
 
 scenario("the page uses the clipboard and dialogs, which hold up neither other calls nor a quit", async () => {

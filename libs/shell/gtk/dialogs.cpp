@@ -43,7 +43,8 @@ void suggest_path(GtkFileChooser* chooser, std::filesystem::path const& path, bo
     if (path.is_absolute() && is_directory(path, unknown)) {
         gtk_file_chooser_set_current_folder(chooser, path.c_str());
     } else if (saves) {
-        gtk_file_chooser_set_current_folder(chooser, path.is_absolute() ? path.parent_path().c_str() : g_get_home_dir());
+        gtk_file_chooser_set_current_folder(
+            chooser, path.is_absolute() ? path.parent_path().c_str() : g_get_home_dir());
         gtk_file_chooser_set_current_name(chooser, path.filename().c_str());
     } else if (path.is_absolute()) {
         gtk_file_chooser_set_filename(chooser, path.c_str());
