@@ -103,7 +103,11 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
 DeepLinks::Needs AppServices::links_needs() {
     return {.import_profile =
                 [this](DeepLinkImport const& link, Wait const& wait) {
-                    lightweight.show_window(wait);  // only the page reports the import, which asks nothing
+                    // The import asks nothing, and only the page reports it.
+                    if (lightweight.is_in_lightweight_mode())
+                        lightweight.show_window(wait);
+                    else
+                        windows.show_main_window_without_limit();
                     subscriptions.import_profile_from_deep_link(link.url, link.name, wait);
                 },
             .pool = pool};
