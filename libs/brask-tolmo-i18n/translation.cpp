@@ -127,6 +127,5 @@ std::optional<std::string_view> resolve_supported_language(std::string_view code
 void set_language(std::string_view code) {
     current = position(resolve_supported_language(code).value_or("zh"));
 }
-std::string_view current_language() { return codes[current]; }
 
 }  // namespace tolmo

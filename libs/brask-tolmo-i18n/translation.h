@@ -26,8 +26,7 @@ std::span<std::string_view const> supported_languages();
 // an empty code or a language that we don't speak.
 std::optional<std::string_view> resolve_supported_language(std::string_view code);
 
-// English until somebody sets it. What doesn't resolve to a supported language gives Chinese.
+// English until it is set. What doesn't resolve to a supported language gives Chinese.
 void set_language(std::string_view code);
-std::string_view current_language();
 
 }  // namespace tolmo

@@ -50,7 +50,7 @@ TEST(Translation, ResolvesLanguageCodes) {
 
 TEST(Translation, FollowsTheCurrentLanguage) {
     EXPECT_EQ(translate("tray.tooltip.tun"), "TUN");
-    EXPECT_EQ(current_language(), "en");
+    EXPECT_EQ(translate("tray.exit"), "Exit");
     set_language("zh_TW");
     EXPECT_EQ(translate("tray.tooltip.tun"), "虛擬網路介面卡");
     set_language("de-AT");
