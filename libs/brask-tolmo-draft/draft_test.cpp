@@ -110,5 +110,9 @@ TEST(LayerTransaction, ClaimsAllOrNoneAndEndsWhole) {
     EXPECT_TRUE(begin_layer_transaction({&first, &second}));
 }
 
+TEST(DraftBusy, HasADiagnosticForm) {
+    EXPECT_EQ(format_as(DraftBusy{"test::Colours"}), R"(DraftBusy { layer: "test::Colours" })");
+}
+
 }  // namespace
 }  // namespace tolmo

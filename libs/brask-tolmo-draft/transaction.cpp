@@ -2,6 +2,10 @@
 
 namespace tolmo {
 
+std::string format_as(DraftBusy const& busy) {
+    return fmt::format("DraftBusy {{ layer: {:?} }}", busy.layer);
+}
+
 Result<LayerTransaction> begin_layer_transaction(std::vector<ConfigLayer*> layers) {
     for (auto layer = layers.begin(); layer != layers.end(); ++layer) {
         if ((*layer)->try_begin()) continue;

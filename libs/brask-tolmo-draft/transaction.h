@@ -16,6 +16,8 @@ struct DraftBusy {
         return fmt::format("configuration layer {} is being changed elsewhere", layer);
     }
 };
+// The diagnostic form, for fmt: `DraftBusy { layer: "…" }`.
+std::string format_as(DraftBusy const& busy);
 
 // Holds its layers until it is committed; destroyed before that, it discards their drafts.
 class LayerTransaction {

@@ -75,6 +75,25 @@ std::string RuntimeBundleError::message() const {
     std::unreachable();
 }
 
+std::string format_as(RuntimeBundleError const& error) {
+    // In the order of `Kind`.
+    constexpr std::string_view forms[] = {
+        "ReadConfig {{ path: {:?} }}",
+        "ParseConfig {{ path: {:?} }}",
+        "MissingConfigDirectory",
+        "DifferentSources({:?})",
+        "DuplicateDestination({:?})",
+        "LocalProviderUnavailable {{ path: {:?} }}",
+        "LocalProviderOutsideRoot({:?})",
+        "DestinationOutsideRuntime",
+        "ProviderOutsideRoot({:?})",
+        "LocalDestinationOutsideRuntime",
+        "EmptyDestination",
+    };
+    static_assert(std::size(forms) == std::to_underlying(Kind::LocalDestinationEmpty) + 1);
+    return fmt::format(fmt::runtime(forms[std::to_underlying(error.kind)]), error.subject);
+}
+
 ClaimedDestinations reserved_runtime_names() {
     ClaimedDestinations names;
     for (auto name : runtime_geodata_files) names.emplace(name);

@@ -36,6 +36,8 @@ struct RuntimeBundleError {
 
     std::string message() const;
 };
+// The diagnostic form, for fmt: `DuplicateDestination("a.yaml")`. The cause is in the failure's chain.
+std::string format_as(RuntimeBundleError const& error);
 
 // The destinations that are taken within one operation.
 using ClaimedDestinations = std::unordered_set<std::string>;

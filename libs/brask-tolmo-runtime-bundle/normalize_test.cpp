@@ -116,5 +116,11 @@ rule-providers:
     EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names));
 }
 
+TEST(RuntimeBundleError, HasADiagnosticForm) {
+    using enum RuntimeBundleError::Kind;
+    EXPECT_EQ(format_as(RuntimeBundleError{PathOutsideRoot, "/a"}), R"(ProviderOutsideRoot("/a"))");
+    EXPECT_EQ(format_as(RuntimeBundleError{LocalDestinationEmpty}), "EmptyDestination");
+}
+
 }  // namespace
 }  // namespace tolmo

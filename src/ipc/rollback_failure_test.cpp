@@ -37,5 +37,11 @@ TEST(RollbackFailure, TellsBothStoriesAndKeepsWhatIsAboutTheSystemProxy) {
     }
 }
 
+TEST(SystemProxyError, ShowsItsDetailOnlyIfTheKindHasOne) {
+    using enum SystemProxyErrorKind;
+    EXPECT_EQ(format_as(SystemProxyError{CoreNotReady}), "CoreNotReady");
+    EXPECT_EQ(format_as(SystemProxyError{GuardStopped, "a\nb"}), R"(GuardStopped { detail: "a\nb" })");
+}
+
 }  // namespace
 }  // namespace tolmo

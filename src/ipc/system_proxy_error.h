@@ -27,20 +27,32 @@ struct SystemProxyError {
     std::string_view code() const { return row().code; }
     std::string message() const { return fmt::format(fmt::runtime(row().text), detail); }
 
+    // The diagnostic form, for fmt: `CoreNotReady`, `GuardStopped { detail: "…" }`.
+    friend std::string format_as(SystemProxyError const& error) {
+        auto const& row = error.row();
+        if (!row.text.contains("{}")) return std::string(row.name);
+        return fmt::format("{} {{ detail: {:?} }}", row.name, error.detail);
+    }
+
 private:
     struct Row {
+        std::string_view name;
         std::string_view code;
         std::string_view text;
     };
     Row const& row() const {
         static constexpr std::array<Row, 6> rows{{
-            {"SYSPROXY_PRIVILEGE_REQUIRED", "system proxy write requires elevated privileges"},
-            {"SYSPROXY_DIRECT_FALLBACK", "system proxy failed and fell back to direct: {}"},
-            {"SYSPROXY_SIDECAR_WHILE_SERVICE_READY",
+            {"PrivilegeRequired", "SYSPROXY_PRIVILEGE_REQUIRED",
+             "system proxy write requires elevated privileges"},
+            {"DirectFallback", "SYSPROXY_DIRECT_FALLBACK", "system proxy failed and fell back to direct: {}"},
+            {"SidecarWhileServiceReady", "SYSPROXY_SIDECAR_WHILE_SERVICE_READY",
              "system proxy write was refused locally while the service was ready"},
-            {"SYSPROXY_GUARD_STOPPED", "system proxy guard stopped after repeated failures: {}"},
-            {"SYSPROXY_CORE_NOT_READY", "the core is not ready, so the system proxy was not enabled"},
-            {"SYSPROXY_SYSTEM_CALL_FAILED", "a Windows system call failed while writing the system proxy"},
+            {"GuardStopped", "SYSPROXY_GUARD_STOPPED",
+             "system proxy guard stopped after repeated failures: {}"},
+            {"CoreNotReady", "SYSPROXY_CORE_NOT_READY",
+             "the core is not ready, so the system proxy was not enabled"},
+            {"SystemCallFailed", "SYSPROXY_SYSTEM_CALL_FAILED",
+             "a Windows system call failed while writing the system proxy"},
         }};
         return rows[static_cast<std::size_t>(kind)];
     }
