@@ -1,6 +1,7 @@
 #include <csignal>
 
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
 #include "data/json.h"
 #include "http/encoding.h"
@@ -159,6 +160,21 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
     EXPECT_THAT(write_json(program->wait_for_answer(waiting)["err"]), HasSubstr("timed out"));
     EXPECT_EQ(file_count(), files);
     EXPECT_EQ(home.read("profiles.yaml"), list);
+}
+
+TEST_F(SubscriptionsTest, LeaveNothingBehindIfTheyDoNotFitOnTheDisk) {
+    auto const disk = home / "profiles";
+    create_directories(disk);
+    ASSERT_EQ(mount("small", disk.c_str(), "tmpfs", 0, "size=64k"), 0)
+        << "run this through tests/own-machine";
+    std::shared_ptr<void> const unmount(nullptr, [&](void*) { umount2(disk.c_str(), MNT_DETACH); });
+    server.answer({{.body = with_node("new").body + "\n#" + std::string(100'000, 'x')}});
+    start_with_subscription();
+    auto const files = file_count();
+    program->call_in_vain("import_profile", {{"url", server.url()}});
+    program->call_in_vain("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(file_count(), files);
+    EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
 }
 
 TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {

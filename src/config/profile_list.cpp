@@ -18,15 +18,29 @@ Result<> write_new_file(PrfItem& item) {
     return {};
 }
 
+// After a failure no item will name the files that were created up to then, so they are removed.
+Result<> write_new_files(std::vector<PrfItem>& items) {
+    std::vector<Text> created;
+    for (auto& item : items) {
+        if (!item.file_data) continue;
+        auto const file = profile_file_path(item.file.value_or(""));
+        bool const is_new = file && is_missing(*file);
+        if (auto written = write_new_file(item); !written) {
+            remove_profile_files(created);
+            return written;
+        }
+        if (is_new) created.push_back(*item.file);
+    }
+    return {};
+}
+
 }  // namespace
 
 Result<bool> edit_profiles(Config& config, Wait const& wait,
                            std::function<Result<bool>(IProfiles&)> const& edit) {
     return config.profiles.optimistic_edit(wait, [&](IProfiles& profiles) -> Result<bool> {
         bool must_save = TRY(edit(profiles));
-        if (profiles.items)
-            for (auto& item : *profiles.items)
-                if (item.file_data) TRY(write_new_file(item));
+        if (profiles.items) TRY(write_new_files(*profiles.items));
         if (must_save) TRY(save_profiles(profiles));
         return must_save;
     });
