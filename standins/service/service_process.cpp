@@ -6,6 +6,7 @@
 #include <poll.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 
 #include "base/files.h"
 #include "base/system_error.h"
@@ -58,6 +59,9 @@ Result<> start_detached() {
                            std::move(log));
 }
 
+// It is the installer's only child.
+bool has_detached_service_ended() { return waitpid(-1, nullptr, WNOHANG) != 0; }
+
 }  // namespace
 
 Result<> run_tool(std::string const& name, std::vector<std::string> const& arguments, Wait const& wait) {
@@ -93,7 +97,9 @@ Result<> start_service(ServiceStartType type, Wait const& wait) {
     TRY(by_unit ? run_tool("systemctl", {"restart", unit_name}, wait) : start_detached());
     ServiceClient client({.default_timeout = 5s, .max_retries = 0});
     TRY(retry({.attempts = UINT64_MAX, .delay = 20ms}, Wait(wait, 30s),
-              [&](Attempt&) { return client.get_service_version(wait); })
+              [&](Attempt& attempt) {
+ attempt.give_up = !by_unit && has_detached_service_ended();
+ return client.get_service_version(wait); })
             .context("the service did not start; see {}",
                      by_unit ? fmt::format("journalctl -u {}", unit_name) : own_log().string()));
     return {};

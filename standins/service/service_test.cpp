@@ -353,6 +353,14 @@ TEST_F(Service, LeavesNothingHeldAfterAFailedStartOrAStubbornCore) {
     EXPECT_TRUE(acquire_core_execution_lock());
 }
 
+// The program holds its lifecycle lock while the installer waits.
+TEST_F(Service, InstallerStopsWaitingForAServiceThatHasEnded) {
+    write(programs / service_program, "#!/bin/sh\nexit 1\n", 0, 0755);
+    auto const begin = Clock::now();
+    EXPECT_THAT(install(0).err, HasSubstr("the service did not start"));
+    EXPECT_LT(Clock::now() - begin, 25s);
+}
+
 TEST_F(Service, HasOneCoreAfterStartsAndInstallationsAtOnce) {
     auto other = std::async(std::launch::async, [] { return install(0); });
     EXPECT_EQ(install(0).code, 0);
