@@ -552,6 +552,7 @@ TEST_F(ServiceModeOfAUser, AForeignDataFolderStartsNoCore) {
     permissions(home / "", fs::perms::all);
     EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("(code 1012)"));
     EXPECT_THAT(PrintToString(program->other_lines()), HasSubstr("service_core::app_data_not_owned"));
+    EXPECT_EQ(call("take_service_owner_notice"), Value());  // no command is known that would mend it
     EXPECT_EQ(state(), "NotRunning unavailable");
     EXPECT_THAT(running_cores(), IsEmpty());
     EXPECT_FALSE(is_proxy_on());
@@ -604,6 +605,14 @@ TEST_F(ServiceMode, AsksOnceMoreBeforeAnUnansweredStagingReplacesTheCore) {
         EXPECT_EQ(std::ranges::count(service.targets(), "/brask/start"), starts) << logged;
     }
     program.reset();
+}
+
+TEST_F(ServiceMode, NoticesAKilledServiceWhileTheUserKeepsRetrying) {
+    launch_in_service_mode();
+    kill(the_service(), SIGKILL);
+    ASSERT_TRUE(eventually([] { return running_cores().empty(); }));
+    EXPECT_TRUE(eventually([&] { return program->ask({{"cmd", "repair_service"}})["ok"] == installed; }));
+    EXPECT_EQ(times_logged("service owner recovery (TransportFailure)"), 1);
 }
 
 TEST_F(ServiceMode, SurvivesOperationsAtOnceAndAKilledService) {

@@ -45,7 +45,16 @@ OwnerWatch::OwnerWatch(Needs needs)
               log_error(category, "owner monitor panicked (generation {})", generation);
           }) {}
 
-void OwnerWatch::arm_owner_monitor(Held const&) { monitor_.set(needs_.sessions.advance()); }
+void OwnerWatch::arm_owner_monitor(Held const&) {
+    unanswered_stops_ = 0;
+    monitor_.set(needs_.sessions.advance());
+}
+
+void OwnerWatch::handle_unanswered_stop(Held const& held, Wait const& wait) {
+    if (++unanswered_stops_ >= OwnerStatusTracker::tolerated_samples && !needs_.core.get_version(wait) && !wait.ended())
+        return recover_after_owner_loss_while_locked(held, OwnerLossReason::TransportFailure, wait);
+    monitor_.set(needs_.sessions.advance());
+}
 
 void OwnerWatch::disarm_owner_monitor(Held const&) {
     needs_.sessions.advance();

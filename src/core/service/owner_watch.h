@@ -46,6 +46,9 @@ public:
 
     void arm_owner_monitor(LifecycleLock::Held const&);
     void disarm_owner_monitor(LifecycleLock::Held const&);
+    // Arms the monitor again, or recovers if this was the third such stop and the core doesn't answer either.
+    // Every stop restarts the monitor's count, so repeated attempts would otherwise hide a dead service.
+    void handle_unanswered_stop(LifecycleLock::Held const&, Wait const& wait);
 
     // Which core a request was about.
     struct Observation {
@@ -75,6 +78,7 @@ private:
     void record_service_core_stopped(ServiceStatusSnapshot const& status);
 
     Needs const needs_;
+    int unanswered_stops_ = 0;  // in a row; under the lifecycle lock
     WatchTask<std::uint64_t> monitor_;
 };
 

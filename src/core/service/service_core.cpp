@@ -135,11 +135,14 @@ Result<> ServiceCore::stop_core_by_service(Held const& held, Wait const& wait) {
         log_info(category, "服务成功停止核心");
         return {};
     }
-    if (reply && is_session_ended(reply->code))
+    if (!reply) {
+        needs_.watch.handle_unanswered_stop(held, wait);
+        return reply.failure();
+    }
+    if (is_session_ended(reply->code))
         needs_.watch.recover_after_owner_loss_while_locked(held, OwnerLossReason::Displaced, wait);
     else
         needs_.watch.arm_owner_monitor(held);
-    if (!reply) return reply.failure();
     span.record("code", reply->code);
     span.record("outcome", "refused");
     log_error(category, "停止核心失败 (code {}): {}", reply->code, reply->message);
