@@ -7,6 +7,7 @@
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
+#include "tests/support/shell_script.h"
 #include "tests/support/web_servers.h"
 
 namespace tolmo {
@@ -131,6 +132,31 @@ TEST_F(SmallCommands, KeepThePickedIcon) {
     program.call("copy_icon_file", pick("picture.png", "1", "2"));
     EXPECT_EQ(home.read("icons/tun-2.png"), "2");
     EXPECT_FALSE(exists(home / "icons/tun-1.ico"));
+}
+
+TEST_F(SmallCommands, DescribeTheMachine) {
+    EXPECT_EQ(program.call("get_system_hostname").text()->str() + "\n", sh(home.path(), "uname -n"));
+    EXPECT_EQ(program.call("get_network_interfaces"), List()) << "the loopback device doesn't count";
+
+    // Both ends lie in the tests' own network. Only a pair that is up is connected.
+    sh(home.path(),
+       "ip link add near address 02:00:00:00:00:01 type veth peer far && ip link set near addrgenmode none up && "
+       "ip address add 192.0.2.1/24 dev near && ip link set far up");
+    EXPECT_TRUE(eventually([&] { return program.call("get_network_interfaces").list()->size() == 2; }));
+    auto const described = program.call("get_network_interfaces_info");
+    sh(home.path(), "ip link delete near");
+    EXPECT_EQ(std::ranges::count(*described.list(),
+                                 Value(Mapping{{"name", "near"},
+                                               {"addr", List::of(Mapping{{"V4", Mapping{{"ip", "192.0.2.1"}}}})},
+                                               {"mac_addr", "02:00:00:00:00:01"}})), 1)
+        << testing::PrintToString(described);
+}
+
+TEST_F(SmallCommands, ToggleTheDeveloperTools) {
+    for (bool const shown : {true, false}) {
+        program.call("open_devtools");
+        EXPECT_EQ((*program.shell("state")["windows"].list())[0]["devtools"], shown);
+    }
 }
 
 TEST_F(SmallCommands, OpenTheProgramsFolders) {
