@@ -4,6 +4,7 @@
 #include <ostream>
 
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -14,7 +15,7 @@ namespace tolmo {
 
 namespace {
 
-constexpr auto patience = std::chrono::seconds(30);
+constexpr int sanitizer_exit_code = 66;
 
 [[noreturn]] void give_up(std::string const& why) { throw std::runtime_error(why); }
 
@@ -26,13 +27,16 @@ std::vector<std::string> environment(std::filesystem::path const& home) {
     std::filesystem::permissions(runtime, std::filesystem::perms::owner_all);
     auto core = home / "core";
     std::filesystem::create_directory(core);
-    return {fmt::format("HOME={}", home.string()),
+    std::vector<std::string> variables{fmt::format("HOME={}", home.string()),
             fmt::format("XDG_RUNTIME_DIR={}", runtime.string()),
             fmt::format("PATH={}", getenv("PATH")),
             "LANG=C.UTF-8",
             "LANGUAGE=en",
             fmt::format("TOLMO_CORE_PLAN={}", (core / "plan.yaml").string()),
             fmt::format("TOLMO_CORE_JOURNAL={}", (core / "journal").string())};
+    for (auto const* name : {"ASAN_OPTIONS", "LSAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS"})
+        variables.push_back(fmt::format("{}={}:exitcode={}", name, getenv(name) ?: "", sanitizer_exit_code));
+    return variables;
 }
 
 std::vector<char*> pointers(std::vector<std::string>& texts) {
@@ -61,6 +65,7 @@ DrivenProgram::~DrivenProgram() {
 
 void DrivenProgram::start(DriverOptions const& options) {
     std::signal(SIGPIPE, SIG_IGN);  // a program that has ended is an exception
+    patience_ = options.patience;
     int in[2], out[2];
     if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) give_up("no pipes");
     input_ = in[1];
@@ -109,7 +114,7 @@ Value DrivenProgram::take(std::string_view what, std::function<bool(Value const&
     std::unique_lock lock(mutex_);
     auto found = lines_.end();
     auto find = [&] { return (found = std::ranges::find_if(lines_, is_wanted)) != lines_.end(); };
-    if (!wait_until(received_, lock, Wait(patience), [&] { return find() || ended_; }))
+    if (!wait_until(received_, lock, Wait(patience_), [&] { return find() || ended_; }))
         give_up(fmt::format("the program takes too long: {}", what));
     if (found == lines_.end()) give_up(fmt::format("the program has ended: {}", what));
     auto line = std::move(*found);
@@ -119,6 +124,7 @@ Value DrivenProgram::take(std::string_view what, std::function<bool(Value const&
 
 void DrivenProgram::write_line(std::string const& line) {
     auto text = line + '\n';
+    std::lock_guard guard(input_mutex_);
     for (std::string_view rest = text; !rest.empty();) {
         auto count = write(input_, rest.data(), rest.size());
         if (count < 0) give_up(fmt::format("the program doesn't read: {}", line));
@@ -135,17 +141,26 @@ std::vector<Value> DrivenProgram::other_lines() {
     return {lines_.begin(), lines_.end()};
 }
 
+void DrivenProgram::discard_events() {
+    std::lock_guard guard(mutex_);
+    std::erase_if(lines_, [](Value const& line) { return !line["event"].is_null() || !line["channel"].is_null(); });
+}
+
 std::uint64_t DrivenProgram::begin(Mapping request) {
     auto id = ++last_id_;
     request.set("id", id);
     auto line = write_json(request);
     write_line(line);
+    std::lock_guard guard(mutex_);
     begun_[id] = std::move(line);
     return id;
 }
 
 Value DrivenProgram::wait_for_answer(std::uint64_t id) {
-    return take(begun_.extract(id).mapped(), [&](Value const& answer) { return answer["id"] == Value(id); });
+    std::unique_lock lock(mutex_);
+    auto const request = begun_.extract(id);
+    lock.unlock();
+    return take(request.mapped(), [&](Value const& answer) { return answer["id"] == Value(id); });
 }
 
 Value DrivenProgram::call(std::string_view command, Mapping arguments) {
@@ -191,7 +206,7 @@ int DrivenProgram::end() {
 int DrivenProgram::wait_for_end() {
     {
         std::unique_lock lock(mutex_);
-        if (!wait_until(received_, lock, Wait(patience), [&] { return ended_; }))
+        if (!wait_until(received_, lock, Wait(patience_), [&] { return ended_; }))
             give_up("the program doesn't end");
     }
     return await_end();
@@ -213,8 +228,10 @@ int DrivenProgram::await_end() {
     if (killer_.joinable()) killer_.join();
     int status = 0;
     waitpid(std::exchange(pid_, 0), &status, 0);
-    if (input_ >= 0) close(std::exchange(input_, -1));
+    if (std::lock_guard guard(input_mutex_); input_ >= 0) close(std::exchange(input_, -1));
     reader_.join();
+    if (WIFEXITED(status) && WEXITSTATUS(status) == sanitizer_exit_code)
+        ADD_FAILURE() << "a sanitizer has reported a fault in the program: see its standard error";
     return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 

@@ -5,7 +5,8 @@
 //     EXPECT_EQ(program.call("get_tolmo_config")["language"], "zh");
 //     program.wait_for_event("tolmo://refresh-tolmo-config");
 //
-// Whatever takes too long, or ends the program, throws, and so fails the test.
+// Whatever takes too long, or ends the program, throws, and so fails the test. So does a sanitizer's report in
+// the program. Several threads may call at once.
 #pragma once
 
 #include <deque>
@@ -22,6 +23,7 @@ struct DriverOptions {
     std::vector<std::string> arguments{};
     std::map<std::string, std::string> environment{};  // besides the usual variables, or in their place
     std::vector<std::string> command{};  // that starts a driver, in place of the one beside the tests
+    Duration patience = std::chrono::seconds(30);  // for each answer, event and end
 };
 
 class DrivenProgram {
@@ -62,6 +64,8 @@ public:
     int wait_for_end();
     // What it has written and no function here has returned yet.
     std::vector<Value> other_lines();
+    // Drops the events and channel messages so far, which slow a long run down.
+    void discard_events();
     void kill();
     // Soon, while it is being called: those calls then throw.
     void kill_after(std::chrono::nanoseconds time);
@@ -78,12 +82,14 @@ private:
 
     std::optional<TemporaryFolder> own_home_;
     std::filesystem::path const home_;
+    Duration patience_{};
     pid_t pid_ = 0;
     int input_ = -1, output_ = -1;
-    std::uint64_t last_id_ = 0;
-    std::map<std::uint64_t, std::string> begun_;  // by id, for the message of a failed test
+    std::mutex input_mutex_;
+    std::atomic<std::uint64_t> last_id_ = 0;
 
     std::mutex mutex_;
+    std::map<std::uint64_t, std::string> begun_;  // by id, for the message of a failed test
     std::condition_variable_any received_;
     std::deque<Value> lines_;
     bool ended_ = false;
