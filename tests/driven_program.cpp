@@ -28,12 +28,12 @@ std::vector<std::string> environment(std::filesystem::path const& home) {
     auto core = home / "core";
     std::filesystem::create_directory(core);
     std::vector<std::string> variables{fmt::format("HOME={}", home.string()),
-            fmt::format("XDG_RUNTIME_DIR={}", runtime.string()),
-            fmt::format("PATH={}", getenv("PATH")),
-            "LANG=C.UTF-8",
-            "LANGUAGE=en",
-            fmt::format("TOLMO_CORE_PLAN={}", (core / "plan.yaml").string()),
-            fmt::format("TOLMO_CORE_JOURNAL={}", (core / "journal").string())};
+                                       fmt::format("XDG_RUNTIME_DIR={}", runtime.string()),
+                                       fmt::format("PATH={}", getenv("PATH")),
+                                       "LANG=C.UTF-8",
+                                       "LANGUAGE=en",
+                                       fmt::format("TOLMO_CORE_PLAN={}", (core / "plan.yaml").string()),
+                                       fmt::format("TOLMO_CORE_JOURNAL={}", (core / "journal").string())};
     for (auto const* name : {"ASAN_OPTIONS", "LSAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS"})
         variables.push_back(fmt::format("{}={}:exitcode={}", name, getenv(name) ?: "", sanitizer_exit_code));
     return variables;
@@ -143,7 +143,8 @@ std::vector<Value> DrivenProgram::other_lines() {
 
 void DrivenProgram::discard_events() {
     std::lock_guard guard(mutex_);
-    std::erase_if(lines_, [](Value const& line) { return !line["event"].is_null() || !line["channel"].is_null(); });
+    std::erase_if(lines_,
+                  [](Value const& line) { return !line["event"].is_null() || !line["channel"].is_null(); });
 }
 
 std::uint64_t DrivenProgram::begin(Mapping request) {

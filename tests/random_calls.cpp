@@ -78,22 +78,29 @@ patch_tolmo_config.payload:
 )";
 
 // Commands that change something are where calls collide, so they are picked more often.
-constexpr std::string_view frequent_prefixes[] = {"patch_", "save_p", "restart_core", "update_profile", "restore_l"};
+constexpr std::string_view frequent_prefixes[] = {"patch_", "save_p", "restart_core", "update_profile",
+                                                  "restore_l"};
 
 std::string replaced(std::string text, std::string_view name, std::string_view value) {
-    for (auto at = text.find(name); at != text.npos; at = text.find(name)) text.replace(at, name.size(), value);
+    for (auto at = text.find(name); at != text.npos; at = text.find(name))
+        text.replace(at, name.size(), value);
     return text;
 }
 
 }  // namespace
 
 RandomCalls::RandomCalls(DrivenProgram& program, std::string url, unsigned seed)
-    : program_(program), url_(std::move(url)), random_(seed),
-      plausible_(read_yaml(replaced(replaced(std::string(plausible_values), "$URL", url_), "$HOME", program.home().native())).take()) {}
+    : program_(program),
+      url_(std::move(url)),
+      random_(seed),
+      plausible_(read_yaml(replaced(replaced(std::string(plausible_values), "$URL", url_), "$HOME",
+                                    program.home().native()))
+                     .take()) {}
 
 std::string RandomCalls::profile(std::string_view node) {
     return fmt::format(
-        "proxies: [{{name: {0}, type: ss, server: a, port: 1}}, {{name: Spare, type: ss, server: a, port: 1}}]\n"
+        "proxies: [{{name: {0}, type: ss, server: a, port: 1}}, {{name: Spare, type: ss, server: a, port: "
+        "1}}]\n"
         "proxy-groups: [{{name: Main, type: select, proxies: [{0}, Spare]}}]\n",
         node);
 }
@@ -139,19 +146,21 @@ RandomCalls::Outcome RandomCalls::call(Signature const& signature) {
 }
 
 RandomCalls::Outcome RandomCalls::use_desktop() {
-    auto const request = pick(List::of(
-        Mapping{{"shell", "tray-click"},
-                {"item", pick(List::of("tray_system_proxy", "tray_tun_mode", "tray_restart_brask", "tray_global_mode", "tray_dashboard"))}},
-        Mapping{{"shell", "tray-click"}}, Mapping{{"shell", "press-key"}, {"key", "Ctrl+P"}},
-        Mapping{{"shell", "close-window"}, {"window", "main"}},
-        Mapping{{"shell", "open-link"}, {"url", "brask://install-config?url=" + url_}},
-        Mapping{{"shell", "pass"}, {"seconds", pick(List::of(1, 1, 5, 3600))}}));
+    auto const request = pick(
+        List::of(Mapping{{"shell", "tray-click"},
+                         {"item", pick(List::of("tray_system_proxy", "tray_tun_mode", "tray_restart_brask",
+                                                "tray_global_mode", "tray_dashboard"))}},
+                 Mapping{{"shell", "tray-click"}}, Mapping{{"shell", "press-key"}, {"key", "Ctrl+P"}},
+                 Mapping{{"shell", "close-window"}, {"window", "main"}},
+                 Mapping{{"shell", "open-link"}, {"url", "brask://install-config?url=" + url_}},
+                 Mapping{{"shell", "pass"}, {"seconds", pick(List::of(1, 1, 5, 3600))}}));
     return {request["shell"].text()->str(), program_.ask(*request.mapping()).mapping()->contains("ok")};
 }
 
 Value RandomCalls::argument(std::string_view command, std::string_view name) {
     auto any_profile = [&] {
-        return one_in(2) ? pick(List::of("L1", "R1")) : any_of(program_.ask({{"cmd", "get_profiles"}})["ok"]["items"], "uid");
+        return one_in(2) ? pick(List::of("L1", "R1"))
+                         : any_of(program_.ask({{"cmd", "get_profiles"}})["ok"]["items"], "uid");
     };
     if (name == "index" || name == "uid" || name == "profileUid" || name == "activeId" || name == "overId")
         return any_profile();
@@ -176,8 +185,9 @@ Value RandomCalls::damaged(Value value) {
         changed.set(key, damaged(member));
         return changed;
     }
-    return pick(List::of(Value(), true, 0, -1, 70'000, 1e300, std::numeric_limits<std::uint64_t>::max(), "", "../x",
-                         std::string("a\0\n'\"%s{}香", 12), std::string(5000, 'x'), List(), List::of(List(), 1), Mapping()));
+    return pick(List::of(Value(), true, 0, -1, 70'000, 1e300, std::numeric_limits<std::uint64_t>::max(), "",
+                         "../x", std::string("a\0\n'\"%s{}香", 12), std::string(5000, 'x'), List(),
+                         List::of(List(), 1), Mapping()));
 }
 
 }  // namespace tolmo

@@ -140,15 +140,18 @@ TEST_F(SmallCommands, DescribeTheMachine) {
 
     // Both ends lie in the tests' own network. Only a pair that is up is connected.
     sh(home.path(),
-       "ip link add near address 02:00:00:00:00:01 type veth peer far && ip link set near addrgenmode none up && "
+       "ip link add near address 02:00:00:00:00:01 type veth peer far && ip link set near addrgenmode none "
+       "up && "
        "ip address add 192.0.2.1/24 dev near && ip link set far up");
     EXPECT_TRUE(eventually([&] { return program.call("get_network_interfaces").list()->size() == 2; }));
     auto const described = program.call("get_network_interfaces_info");
     sh(home.path(), "ip link delete near");
-    EXPECT_EQ(std::ranges::count(*described.list(),
-                                 Value(Mapping{{"name", "near"},
-                                               {"addr", List::of(Mapping{{"V4", Mapping{{"ip", "192.0.2.1"}}}})},
-                                               {"mac_addr", "02:00:00:00:00:01"}})), 1)
+    EXPECT_EQ(
+        std::ranges::count(*described.list(),
+                           Value(Mapping{{"name", "near"},
+                                         {"addr", List::of(Mapping{{"V4", Mapping{{"ip", "192.0.2.1"}}}})},
+                                         {"mac_addr", "02:00:00:00:00:01"}})),
+        1)
         << testing::PrintToString(described);
 }
 

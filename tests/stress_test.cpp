@@ -33,7 +33,8 @@ int setting(char const* variable, int otherwise) {
 std::set<pid_t> running_cores() {
     std::set<pid_t> cores;
     for (auto const& process : running_processes().take())
-        if (process.name.starts_with("tolmo-mihomo") && !process.arguments.empty() && process.arguments.front() == "-d")
+        if (process.name.starts_with("tolmo-mihomo") && !process.arguments.empty() &&
+            process.arguments.front() == "-d")
             cores.insert(process.pid);
     return cores;
 }
@@ -60,7 +61,8 @@ current: L1
 items:
   - {{uid: L1, type: local, name: One, file: L1.yaml}}
   - {{uid: R1, type: remote, name: Two, file: R1.yaml, url: "{}"}}
-)", server.url("/sub")));
+)",
+                                                server.url("/sub")));
         home.write("profiles/L1.yaml", RandomCalls::profile("A"));
         home.write("profiles/R1.yaml", RandomCalls::profile("B"));
     }
@@ -72,8 +74,9 @@ items:
     void start() {
         auto const folder = home.path() / "work";  // for garbage that is taken as a relative path
         create_directory(folder);
-        DriverOptions options{.command = {"/usr/bin/env", "-C", folder, built_programs() / "brask-tolmo-driver"},
- .patience = 3min};  // a call may queue behind several that wait 30 s for a killed service
+        DriverOptions options{
+            .command = {"/usr/bin/env", "-C", folder, built_programs() / "brask-tolmo-driver"},
+            .patience = 3min};  // a call may queue behind several that wait 30 s for a killed service
         for (auto const* host : {"TOLMO_RELEASE_HOST", "TOLMO_RELEASE_MIRROR_1", "TOLMO_RELEASE_MIRROR_2",
                                  "TOLMO_CORE_RELEASES", "TOLMO_MEDIA_ORIGIN"})
             options.environment[host] = server.url("");
@@ -88,7 +91,8 @@ items:
             program->ask({{"shell", "tray-click"}});  // opens the window
             answer = program->ask({{"cmd", command}, {"args", arguments}});
             return answer.mapping()->contains("ok") && answer["ok"]["status"] != Value("busy");
-        })) << command << ": " << write_json(answer);
+        })) << command
+            << ": " << write_json(answer);
     }
 
     // Eight callers, until the result is destroyed. One whose call isn't answered fails the test, unless
@@ -115,10 +119,11 @@ items:
                 program->discard_events();
                 for (auto const& line : program->other_lines())
                     if (auto const dialog = line["dialog"].integer<int>(); dialog > newest) try {
-                        program->ask({{"shell", "answer"}, {"dialog", newest = *dialog}, {"value", Value()}});
-                    } catch (std::exception const&) {
-                        return;  // the callers report it
-                    }
+                            program->ask(
+                                {{"shell", "answer"}, {"dialog", newest = *dialog}, {"value", Value()}});
+                        } catch (std::exception const&) {
+                            return;  // the callers report it
+                        }
             }
         });
     }
@@ -136,7 +141,9 @@ items:
         std::this_thread::sleep_for(random() % 1500 * 1ms);
         auto const cores = running_cores();
         bool const service = random() % 3 == 0, freeze = random() % 2;
-        pid_t const victim = service ? query_service_process().value_or(ServiceProcess{}).pid : cores.empty() ? 0 : *cores.begin();
+        pid_t const victim = service         ? query_service_process().value_or(ServiceProcess{}).pid
+                             : cores.empty() ? 0
+                                             : *cores.begin();
         if (victim <= 0 || kill(victim, freeze ? SIGSTOP : SIGKILL) != 0) return;
         ++signals[fmt::format("{} {}", service ? "service" : "core", freeze ? "frozen" : "killed")];
         if (!freeze) return;
@@ -146,8 +153,11 @@ items:
 
     // The state in which threads and descriptors are counted: a sidecar, no feeds, no guard.
     void return_to_plain_state() {
-        insist("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}, {"enable_proxy_guard", false}, {"enable_system_proxy", false}}}});
-        insist("create_profile", {{"item", Mapping{{"type", "local"}, {"name", "Plain"}}}, {"fileData", RandomCalls::profile("A")}});
+        insist("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false},
+                                                          {"enable_proxy_guard", false},
+                                                          {"enable_system_proxy", false}}}});
+        insist("create_profile", {{"item", Mapping{{"type", "local"}, {"name", "Plain"}}},
+                                  {"fileData", RandomCalls::profile("A")}});
         if (call("get_runtime_state")["service"] != Value("notInstalled")) insist("uninstall_service");
         insist("restart_core");
         insist("plugin:mihomo|clear_all_ws_connections");
@@ -169,7 +179,8 @@ items:
     void expect_store_and_files_agree() {
         auto stored_settings = [&](Value const& settings) {
             auto plain = *without_nulls(settings).mapping();
-            for (auto const* encrypted : {"webdav_url", "webdav_username", "webdav_password"}) plain.remove(encrypted);
+            for (auto const* encrypted : {"webdav_url", "webdav_username", "webdav_password"})
+                plain.remove(encrypted);
             return Value(plain);
         };
         auto expect_same = [](auto store, auto file) {
@@ -206,7 +217,9 @@ items:
 TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
     start();
     // Idle threads of the pool end after a while. Two stay: one follows the sidecar, one checks for updates.
-    auto const threads = 2 + std::ranges::count_if(thread_names(), [](auto& name) { return !name.starts_with("brask-tolmo-run"); });
+    auto const threads = 2 + std::ranges::count_if(thread_names(), [](auto& name) {
+                             return !name.starts_with("brask-tolmo-run");
+                         });
     auto const open_files = descriptors().size();
     call("install_service");
     call("restart_core");
@@ -217,7 +230,8 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
         for (Wait const run(setting("STRESS_SECONDS", 5) * 1s); !run.ended() && !HasFailure();) disturb();
         for (auto& caller : callers) caller.request_stop();
     }
-    for (auto const& [kind, counts] : {std::pair{"ok", &successes}, {"refused", &refusals}, {"signal", &signals}})
+    for (auto const& [kind, counts] :
+         {std::pair{"ok", &successes}, {"refused", &refusals}, {"signal", &signals}})
         for (auto const& [name, count] : *counts) RecordProperty(fmt::format("{} {}", kind, name), count);
     ASSERT_FALSE(HasFailure());
 
@@ -226,16 +240,28 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
     return_to_plain_state();
     EXPECT_EQ(running_cores().size(), 1);
     program->pass(10min);
-    EXPECT_TRUE(eventually([&] { return std::ssize(thread_names()) <= threads; })) << threads << " at first, now " << PrintToString(thread_names());
-    EXPECT_TRUE(eventually([&] { return descriptors().size() <= open_files; })) << open_files << " at first, now " << PrintToString(descriptors());
+    EXPECT_TRUE(eventually([&] { return std::ssize(thread_names()) <= threads; }))
+        << threads << " at first, now " << PrintToString(thread_names());
+    EXPECT_TRUE(eventually([&] { return descriptors().size() <= open_files; }))
+        << open_files << " at first, now " << PrintToString(descriptors());
     RecordProperty("threads", fmt::format("{} then {}", threads, thread_names().size()));
     RecordProperty("descriptors", fmt::format("{} then {}", open_files, descriptors().size()));
 
-    insist("patch_tolmo_config", {{"payload", Mapping{{"enable_system_proxy", true}, {"proxy_auto_config", false}}}});
+    insist("patch_tolmo_config",
+           {{"payload", Mapping{{"enable_system_proxy", true}, {"proxy_auto_config", false}}}});
     EXPECT_EQ(desktop.get("http port"), write_json(call("plugin:mihomo|get_base_config")["mixedPort"]));
     EXPECT_EQ(program->end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");
     EXPECT_THAT(running_cores(), IsEmpty());
+}
+
+TEST_F(Stress, StoreAndFilesAgreeAfterRestoringABackupThatLacksASetting) {
+    start();
+    call("create_local_backup");
+    auto const backup = (*call("list_local_backup").list())[0]["filename"];
+    call("patch_tolmo_config", {{"payload", Mapping{{"app_log_level", "warn"}}}});
+    call("restore_local_backup", {{"filename", backup}});
+    expect_store_and_files_agree();
 }
 
 // In the sanitizers' builds the services are then destroyed, with their tasks under way.
@@ -264,7 +290,9 @@ TEST_F(Stress, KillsDuringSavesRefreshesAndRestoresLeaveEachDocumentOldOrNew) {
     // Two versions of everything, long enough to be caught half written.
     std::array<std::string, 2> const names = {"A", "B"};
     auto long_text = [&](int version) { return std::string(100'000, names[version][0]); };
-    auto profile = [&](int version) { return RandomCalls::profile(names[version]) + "# " + long_text(version) + "\n"; };
+    auto profile = [&](int version) {
+        return RandomCalls::profile(names[version]) + "# " + long_text(version) + "\n";
+    };
     auto save = [&](int version) {
         call("save_profile_file", {{"index", "L1"}, {"fileData", profile(version)}});
         call("patch_tolmo_config", {{"payload", Mapping{{"pac_file_content", long_text(version)}}}});
@@ -275,7 +303,9 @@ TEST_F(Stress, KillsDuringSavesRefreshesAndRestoresLeaveEachDocumentOldOrNew) {
         server.answer({{.body = profile(version)}});
         call("update_profile", {{"index", "R1"}});
     };
-    auto restore = [&](int version) { call("restore_local_backup", {{"filename", names[version] + ".zip"}}); };
+    auto restore = [&](int version) {
+        call("restore_local_backup", {{"filename", names[version] + ".zip"}});
+    };
     std::array<std::function<void(int)>, 3> const changes = {save, refresh, restore};
 
     start();
@@ -296,7 +326,9 @@ TEST_F(Stress, KillsDuringSavesRefreshesAndRestoresLeaveEachDocumentOldOrNew) {
         times[kind] = Clock::now() - begin;
     }
 
-    auto is_a_version = [](auto const& found, auto version) { return found == version(0) || found == version(1); };
+    auto is_a_version = [](auto const& found, auto version) {
+        return found == version(0) || found == version(1);
+    };
     int kills = 0;
     for (; kills < setting("STRESS_KILLS", 6) && !HasFailure(); ++kills) {
         SCOPED_TRACE(fmt::format("kill {}", kills));
@@ -319,7 +351,8 @@ TEST_F(Stress, KillsDuringSavesRefreshesAndRestoresLeaveEachDocumentOldOrNew) {
         ASSERT_TRUE(eventually([] { return running_cores().empty(); }));
         start();
         auto const group = call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}});
-        EXPECT_THAT(home.read("profiles/L1.yaml"), StartsWith(RandomCalls::profile((*group["all"].list())[0].text()->str())));
+        EXPECT_THAT(home.read("profiles/L1.yaml"),
+                    StartsWith(RandomCalls::profile((*group["all"].list())[0].text()->str())));
     }
     RecordProperty("kills", kills);
 }

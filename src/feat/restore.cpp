@@ -78,10 +78,10 @@ Result<ITolmo> BackupRestore::replace_store(ConfigChangeLock::Held const&, Stage
     TRY(staged.put_in_place());
     commit(config.core_config, load_core_config(needs_.post_notice));
     commit(config.profiles, load_profiles());
-    TRY(save_settings(restored));
-    auto settings = *ours;
+    auto settings = *ours;  // what the backup leaves unset stays, in the file as in the store
     merge(settings, restored);
     settings.profile_dns_settings = restored.profile_dns_settings;  // no patch copies these
+    TRY(save_settings(settings));
     commit(config.settings, std::move(settings));
     return restored;
 }

@@ -98,8 +98,9 @@ Result<> start_service(ServiceStartType type, Wait const& wait) {
     ServiceClient client({.default_timeout = 5s, .max_retries = 0});
     TRY(retry({.attempts = UINT64_MAX, .delay = 20ms}, Wait(wait, 30s),
               [&](Attempt& attempt) {
- attempt.give_up = !by_unit && has_detached_service_ended();
- return client.get_service_version(wait); })
+                  attempt.give_up = !by_unit && has_detached_service_ended();
+                  return client.get_service_version(wait);
+              })
             .context("the service did not start; see {}",
                      by_unit ? fmt::format("journalctl -u {}", unit_name) : own_log().string()));
     return {};

@@ -51,7 +51,8 @@ void OwnerWatch::arm_owner_monitor(Held const&) {
 }
 
 void OwnerWatch::handle_unanswered_stop(Held const& held, Wait const& wait) {
-    if (++unanswered_stops_ >= OwnerStatusTracker::tolerated_samples && !needs_.core.get_version(wait) && !wait.ended())
+    if (++unanswered_stops_ >= OwnerStatusTracker::tolerated_samples && !needs_.core.get_version(wait) &&
+        !wait.ended())
         return recover_after_owner_loss_while_locked(held, OwnerLossReason::TransportFailure, wait);
     monitor_.set(needs_.sessions.advance());
 }
