@@ -160,6 +160,12 @@ items:
                                   {"fileData", RandomCalls::profile("A")}});
         if (call("get_runtime_state")["service"] != Value("notInstalled")) insist("uninstall_service");
         insist("restart_core");
+        // The mixed port is in two documents, and a patch of the settings changes only one.
+        Mapping const off{{"enabled", false}, {"port", 7898}};
+        insist(
+            "save_proxy_ports",
+            {{"settings",
+              Mapping{{"mixedPort", 7920}, {"socks", off}, {"http", off}, {"redir", off}, {"tproxy", off}}}});
         insist("plugin:mihomo|clear_all_ws_connections");
     }
     std::vector<std::string> thread_names() const {
