@@ -353,6 +353,7 @@ TEST_F(ServiceMode, ARestartThatLearnsOfTheLossRecoversOnce) {
     EXPECT_EQ(state(), "Service ready");
     EXPECT_EQ(the_core(), core);
     EXPECT_TRUE(is_proxy_on());
+    EXPECT_TRUE(logs("service owner recovery"));  // the file is written in the background
     EXPECT_EQ(times_logged("service owner recovery"), 1);
 }
 

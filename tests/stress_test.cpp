@@ -39,17 +39,18 @@ std::set<pid_t> running_cores() {
     return cores;
 }
 
-// Files leave out what the store has as null.
-Value without_nulls(Value const& value) {
+// Files leave out what the store has as null, and may leave out a flag that is filled in at loading.
+Value without_defaults(Value const& value) {
     if (auto const* items = value.list()) {
         List kept;
-        for (auto const& item : *items) kept.append(without_nulls(item));
+        for (auto const& item : *items) kept.append(without_defaults(item));
         return kept;
     }
     if (!value.mapping()) return value;
     Mapping kept;
     for (auto const& [key, member] : *value.mapping())
-        if (!member.is_null()) kept.set(key, without_nulls(member));
+        if (!member.is_null() && !(key == Value("allow_auto_update") && member == Value(true)))
+            kept.set(key, without_defaults(member));
     return kept;
 }
 
@@ -184,7 +185,7 @@ items:
 
     void expect_store_and_files_agree() {
         auto stored_settings = [&](Value const& settings) {
-            auto plain = *without_nulls(settings).mapping();
+            auto plain = *without_defaults(settings).mapping();
             for (auto const* encrypted : {"webdav_url", "webdav_username", "webdav_password"})
                 plain.remove(encrypted);
             return Value(plain);
@@ -196,8 +197,8 @@ items:
         };
         expect_same([&] { return stored_settings(call("get_tolmo_config")); },
                     [&] { return stored_settings(home.document("tolmo.yaml")); });
-        expect_same([&] { return without_nulls(call("get_profiles")); },
-                    [&] { return without_nulls(home.document("profiles.yaml")); });
+        expect_same([&] { return without_defaults(call("get_profiles")); },
+                    [&] { return without_defaults(home.document("profiles.yaml")); });
         expect_same([&] { return call("get_brask_info")["mixed_port"]; },
                     [&] { return home.document("config.yaml")["mixed-port"]; });
         expect_listed_files_exist();
