@@ -1,4 +1,4 @@
-# What whoever publishes the program sets to values of his own: cmake -DUPDATE_KEY=… . The code reads
+# What the program's publisher sets: cmake -DUPDATE_KEY=… . The code reads
 # them from "build_settings.h".
 set(APP_IDENTIFIER "app.brask.tolmo" CACHE STRING "Names the user's data folder")
 set(APP_AUTHORS "brask:tolmo" CACHE STRING "Handles, separated by colons")

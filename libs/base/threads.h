@@ -23,7 +23,7 @@ void set_thread_name(std::string name);
 std::string const& thread_name();
 
 // What to do with an exception that reached the edge of a task. It is a bug or exhausted memory.
-// Called on the thread of the task, with the place where the task was started. Until somebody asks
+// Called on the thread of the task, with the place where the task was started. Until a caller asks
 // for these reports, they go to standard error.
 using ExceptionReport = std::function<void(std::exception_ptr const& exception, std::source_location task)>;
 void report_exceptions_to(ExceptionReport report);
@@ -57,8 +57,8 @@ private:
 };
 
 // Runs tasks on threads of its own: as many as there are tasks at once, so a task may wait.
-// Idle threads stay a while for the next task. The destructor waits for all tasks; whoever
-// started them ends their waits first.
+// Idle threads stay a while for the next task. The destructor waits for all tasks; their
+// owners end their waits first.
 class ThreadPool {
 public:
     explicit ThreadPool(std::string name) : name_(std::move(name)) {}

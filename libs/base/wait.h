@@ -1,5 +1,5 @@
-// Every wait in the program can end early. Whoever may wait takes a `Wait const&` and passes it on
-// to each lock, request, child process and sleep below him.
+// Every wait in the program can end early. A function that may wait takes a `Wait const&` and passes it
+// to each lock, request, child process and sleep below it.
 //
 //     Result<Reply> ask_core(Wait const& wait) {
 //         Wait soon(wait, 2s);           // at most two seconds of the caller's time
@@ -28,7 +28,7 @@ struct TimedOut {
     std::string message() const { return "the operation timed out"; }
 };
 
-// How long somebody is willing to wait: until stop(), a deadline, or the end of an outer Wait,
+// How long a caller is willing to wait: until stop(), a deadline, or the end of an outer Wait,
 // whichever comes first. All three arrive at the same stop token. `Instant::max()` is no deadline.
 class Wait {
 public:
@@ -74,7 +74,7 @@ private:
 };
 
 // Waits until `done()` holds or the wait ends, and says whether it holds. A finished job wins over
-// a passed deadline. `lock` guards what `done` reads; whoever changes that notifies `changed`.
+// a passed deadline. `lock` guards what `done` reads; a thread that changes it notifies `changed`.
 template <class Done>
 bool wait_until(std::condition_variable_any& changed, std::unique_lock<std::mutex>& lock, Wait const& wait,
                 Done done) {

@@ -1,4 +1,4 @@
-// The user's profiles: subscriptions and configurations of his own, and what he lays over them. This is
+// The user's profiles: subscriptions and local configurations, and what is laid over them. This is
 // the schema of "profiles.yaml" and of what the page gets to see of it.
 #pragma once
 

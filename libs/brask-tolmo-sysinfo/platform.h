@@ -1,4 +1,4 @@
-// What the program tells about the machine and itself when somebody reports a problem. Asking the system
+// What the program tells about the machine and itself when a user reports a problem. Asking the system
 // is the business of libs/platform.
 #pragma once
 

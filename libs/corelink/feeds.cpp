@@ -149,7 +149,7 @@ std::string Feeds::ids() const {
     return fmt::format("[{}]", fmt::join(all, ", "));
 }
 
-// For whoever follows the program at work; goes on as long as anybody reads so much.
+// For the trace log; goes on as long as that level is enabled.
 void Feeds::trace_ids(Wait const& wait) {
     do log_event(trace, target, "mihomo ws ids: {}", ids());
     while (sleep_for(1s, wait) && log_enabled(trace));

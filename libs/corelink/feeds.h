@@ -31,7 +31,7 @@ public:
 private:
     struct Feed {
         http::WebSocket socket;
-        Wait end;  // stopped by whoever ends the feed
+        Wait end;  // stopped to end the feed
     };
     std::shared_ptr<Feed> find(std::string const& id) const;
     std::string ids() const;

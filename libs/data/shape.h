@@ -1,7 +1,7 @@
 // What is known of a type that can be read and written: its Shape.
 //
 // `shape_of<T>()` puts it together from T itself and, for records, from the list of its fields (see
-// data/record.h). One plain reader and one writer then serve all types, and whoever wants to know
+// data/record.h). One plain reader and one writer then serve all types, and code that must know
 // what a record looks like walks the same tree.
 #pragma once
 

@@ -13,7 +13,7 @@ using Count = std::atomic<std::uint32_t>;
 
 void retain(Count& count) { count.fetch_add(1, std::memory_order_relaxed); }
 bool release(Count& count) { return count.fetch_sub(1, std::memory_order_acq_rel) == 1; }
-// Whoever holds the only handle is the only one who could make another.
+// Only the thread that holds the only handle could make another.
 bool is_only(Count const& count) { return count.load(std::memory_order_acquire) == 1; }
 
 }  // namespace

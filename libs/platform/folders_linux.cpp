@@ -66,7 +66,7 @@ Result<path> runtime_folder() {
                       : path(fmt::format("/tmp/{}-{}", app_name, geteuid()));
     if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)
         return Result<path>(SystemError()).context("failed to create \"{}\"", folder.string());
-    // In /tmp somebody else may have been first.
+    // In /tmp another user may have been first.
     if (!is_ours(folder)) return fail("\"{}\" isn't a folder of ours", folder.string());
     if (chmod(folder.c_str(), 0700) != 0) return SystemError();
     return folder;

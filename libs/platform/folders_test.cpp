@@ -58,7 +58,7 @@ TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
     }
     std::filesystem::remove(shared);
 
-    // Somebody may have put something else there before us.
+    // Another user may have put something else there before us.
     TemporaryEnvironment none{{"XDG_RUNTIME_DIR", nullptr}};
     std::filesystem::create_symlink(session.path(), shared);
     EXPECT_FALSE(runtime_folder().ok());

@@ -9,7 +9,7 @@ namespace tolmo {
 
 enum class ListenerTransport : std::uint8_t { Tcp, Udp };
 
-// Holds the port until the descriptor goes. Fails with SystemError: EADDRINUSE also if somebody listens
+// Holds the port until the descriptor goes. Fails with SystemError: EADDRINUSE also if a socket listens
 // on all addresses, but not for a port whose last server has just gone. An address of version 6 never
 // stands for one of version 4.
 Result<Descriptor> try_listen(SocketAddress const& address, ListenerTransport transport);

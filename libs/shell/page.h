@@ -75,7 +75,7 @@ public:
     // Nothing if `text` names no channel.
     static std::optional<Channel> from(std::shared_ptr<Page> page, std::string_view text);
 
-    // Returns once the page has taken the message, so whoever sends only then fetches his next one
+    // Returns once the page has taken the message, so a sender that only then fetches its next one
     // can't fill the memory of a slow page. False when the page has gone or the wait has ended.
     bool send(std::string json, Wait const& wait) const;
 

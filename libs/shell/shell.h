@@ -33,7 +33,7 @@ public:
     // A page calls. Only short commands may be carried out right here.
     virtual void on_call(PageCall call) = 0;
 
-    // Somebody wants the program to end: itself, by exit(code); or, without a code, the desktop,
+    // The program's end is wanted: by itself, by exit(code); or, without a code, the desktop,
     // because the last window has gone. False keeps it running.
     virtual bool on_exit_wanted(std::optional<int> /*code*/) { return true; }
     // A person wants it to end in order. The program either gets to exit(code), or calls `refused`,
@@ -53,7 +53,7 @@ public:
     virtual void on_menu_item(std::string /*id*/, std::vector<std::string> /*payload*/) {}
     virtual void on_key(std::string /*shortcut*/, bool /*pressed*/) {}  // false: released
 
-    // Links of the program's own schemes that somebody opened.
+    // Links of the program's own schemes that the user opened.
     virtual void on_links(std::vector<std::string> /*urls*/) {}
 };
 

@@ -1,4 +1,4 @@
-// Log lines for whoever watches the program run.
+// Log lines for the terminal.
 #pragma once
 
 #include "tracing-marlow/event.h"

@@ -86,7 +86,7 @@ TEST(LogFile, SetsAsideWhatAnEarlierRunLeft) {
 TEST(LogFile, LosesLinesRatherThanWaitForTheDisk) {
     TemporaryFolder folder;
     auto file = folder.path() / "latest.log";
-    ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);  // a pipe takes 64 KiB until somebody reads it
+    ASSERT_EQ(mkfifo(file.c_str(), 0600), 0);  // a pipe takes 64 KiB until it is read
     Descriptor disk(::open(file.c_str(), O_RDWR));
     auto log = open(folder.path(), "", {.max_size_kib = 1 << 20});
     std::string const line(1000, 'x');

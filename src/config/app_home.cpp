@@ -38,7 +38,7 @@ Result<> create_if_missing(Result<path> const& file, std::string_view name, T co
     return {};
 }
 
-// Settings that can't be read are left to whoever loads them.
+// Settings that can't be read are left to load_settings.
 Result<> check_brask_core_at_start() {
     auto settings = read_yaml<ITolmo>(TRY(tolmo_config_path()));
     if (!settings) return {};

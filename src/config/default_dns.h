@@ -1,4 +1,4 @@
-// The DNS settings that a user starts with: "dns_config.yaml" until he changes them.
+// The DNS settings that a user starts with: "dns_config.yaml" until it is edited.
 #pragma once
 
 #include "base/failure.h"

@@ -15,7 +15,7 @@ namespace tolmo {
 
 namespace {
 
-// Somebody else may be making one too: then the first one counts.
+// Another process may be making one too: then the first one counts.
 Result<> create_key_file(std::filesystem::path const& file) {
     if (auto folder = make_private_folder(file.parent_path()); !folder)
         return fail("Failed to create key directory: {}", folder.failure().full());

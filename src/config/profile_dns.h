@@ -10,7 +10,7 @@ namespace tolmo {
 ProfileDnsSettings resolve_profile_dns_settings(ITolmo const& settings, std::string_view profile_uid);
 
 // Brings a profile's entry in line with what the last build made of it; says whether that changed it. If
-// the user has changed his mind since that build, his word stands.
+// the user has chosen anew since that build, that choice stands.
 bool write_back_dns_override_state(DnsOverrideState const& state, ITolmo& settings);
 
 }  // namespace tolmo

@@ -14,7 +14,7 @@ namespace tolmo {
 
 // The one way to change the list. `edit` gets a copy of the committed list and says whether "profiles.yaml"
 // is to be saved with it; this says the same. The files of new items are written first. The copy counts
-// once all of that is done; if anything fails, or somebody else commits a list meanwhile (DraftConflict),
+// once all of that is done; if anything fails, or another thread commits a list meanwhile (DraftConflict),
 // the old one stays. `edit` may wait, but not change the list in another way.
 Result<bool> edit_profiles(Config& config, Wait const& wait,
                            std::function<Result<bool>(IProfiles&)> const& edit);

@@ -1,6 +1,6 @@
 // The settings of the program: the schema of "tolmo.yaml" and of what the page gets and changes.
 //
-// An absent field isn't set, and whoever reads it decides what that means. A patch is a record that has
+// An absent field isn't set, and its reader decides what that means. A patch is a record that has
 // only the fields to change: `merge(settings, patch)`; what must follow is `marks_of(patch)`, a set of
 // SettingsEffects.
 #pragma once
@@ -66,7 +66,7 @@ struct ITolmoTestItem {
 // Whether the user's own DNS settings apply while a profile is the current one.
 struct ProfileDnsSettings {
     bool enabled = false;
-    std::optional<Text> confirmation;  // the fingerprint of the profile's DNS settings that he gave up
+    std::optional<Text> confirmation;  // the fingerprint of the profile's DNS settings that were given up
 
     static constexpr auto fields = std::array{
         field<&ProfileDnsSettings::enabled>("enabled"),

@@ -1,4 +1,4 @@
-// What a plugin's commands are called when somebody allows or denies them.
+// What a plugin's commands are called when a grant allows or denies them.
 #pragma once
 
 #include <map>

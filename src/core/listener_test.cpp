@@ -94,7 +94,7 @@ TEST_F(ListenerTest, TakesAPortThatWasJustLeft) {
         auto server = listen_at("127.0.0.1:7897");
         auto client = http::connect("127.0.0.1:7897", "", wait).take();
         Descriptor accepted(accept(server.get(), nullptr, nullptr));
-        accepted.close();  // whoever closes first keeps the port occupied for a while
+        accepted.close();  // the end that closes first keeps the port occupied for a while
     }
     EXPECT_TRUE(refuses_connections(*SocketAddress::parse("127.0.0.1:7897"), wait));
     EXPECT_EQ(typed("localhost:7897"), available);

@@ -1,4 +1,4 @@
-// Tells the user, once, which keys of the settings his merge documents and scripts tried to change.
+// Tells the user, once, which keys of the settings the merge documents and scripts tried to change.
 #pragma once
 
 #include <functional>

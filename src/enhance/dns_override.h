@@ -1,7 +1,7 @@
 // Whether the user's own DNS settings, the file "dns_config.yaml", take part in a build.
 //
 // A profile that brings DNS servers or policies of its own gets them overridden only after the user has
-// agreed to exactly that: his confirmation is the fingerprint of those keys.
+// agreed to exactly that: the confirmation is the fingerprint of those keys.
 #pragma once
 
 #include "base/failure.h"

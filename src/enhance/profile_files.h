@@ -1,4 +1,4 @@
-// The files of the user's profiles, and of what he lays over them. One that hasn't changed since it was
+// The files of the user's profiles, and of what is laid over them. One that hasn't changed since it was
 // last read is not read again.
 #pragma once
 
@@ -16,7 +16,7 @@ public:
     // The configuration of the current profile; empty when there is none.
     Result<Mapping> read_current_profile(IProfiles const& profiles);
 
-    // A merge document, a script or an edit list. The same file gives the same item, whoever asks.
+    // A merge document, a script or an edit list. The same file gives the same item, for any uid.
     Result<ChainItemHandle> load_chain_item(PrfItem const& item);
 
 private:

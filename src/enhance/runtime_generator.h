@@ -5,7 +5,7 @@
 //     auto file = TRY(generator.generate_runtime_file());
 //     …tell the core, then apply or discard the draft…
 //
-// It takes no lock: whoever must keep changes apart holds the store's config_change_lock.
+// It takes no lock: a caller that must keep changes apart holds the store's config_change_lock.
 #pragma once
 
 #include "config/config.h"

@@ -17,7 +17,7 @@ using std::filesystem::path;
 
 namespace {
 
-// A missing log folder keeps nobody from working: whoever writes there finds out himself.
+// A missing log folder stops nothing: the code that writes there reports it.
 Result<path> created_if_possible(path folder) {
     (void)make_private_folder(folder).ok();
     return folder;

@@ -39,7 +39,7 @@ void write_group(std::vector<std::string> const& texts) {
 }  // namespace
 
 void answer(Outcome outcome, std::vector<std::string> const& value) {
-    mutex.lock();  // for good: whoever comes later waits here for the end of the process
+    mutex.lock();  // for good: a later thread waits here for the end of the process
     write_group({std::string(1, static_cast<char>(outcome))});
     write_group(value);
     write_group(logs);

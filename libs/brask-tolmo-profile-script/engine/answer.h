@@ -1,4 +1,4 @@
-// What the program is told. It is told once, by whoever comes first, and that ends the process.
+// What the program is told. It is told once, by the first thread to answer, and that ends the process.
 #pragma once
 
 #include <string>

@@ -33,7 +33,7 @@ constexpr int allowed[] = {
 
 bool confine() {
     constexpr rlimit none{0, 0};
-    constexpr rlimit cpu_seconds{60, 60};  // of all threads together; whoever started us ends us sooner
+    constexpr rlimit cpu_seconds{60, 60};  // of all threads together; our parent ends us sooner
     setrlimit(RLIMIT_CORE, &none);         // a core file would hold the user's passwords
     setrlimit(RLIMIT_CPU, &cpu_seconds);
 

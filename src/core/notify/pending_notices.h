@@ -29,7 +29,7 @@ class PendingNotices {
 public:
     explicit PendingNotices(PageEvents& events) : events_(events) {}
 
-    // The service refuses to start the core: the data folder belongs to somebody else. `remedy` is
+    // The service refuses to start the core: the data folder belongs to another user. `remedy` is
     // the command that gives it back.
     void set_service_owner_notice(std::optional<std::string> remedy);
     std::optional<std::string> take_service_owner_notice();

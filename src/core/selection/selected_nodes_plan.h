@@ -43,7 +43,7 @@ bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, corelink:
 std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
 
 // What "GLOBAL" should use in place of its built-in default, with which everything or nothing would go
-// through the core. None if somebody has chosen already, or there is nothing better.
+// through the core. None if the user has chosen already, or there is nothing better.
 std::optional<Text> pick_global_mode_node(corelink::Proxies const& proxies);
 
 // What the core has accepted in this run, by group. It isn't sent again.

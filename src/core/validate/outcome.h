@@ -33,7 +33,7 @@ constexpr auto words(ValidationErrorKind) {
     };
 }
 
-// The kind of an error follows from its text, whoever wrote that.
+// The kind of an error follows from its text, whatever its source.
 ValidationErrorKind classify(std::string_view error);
 
 enum class ValidationSkipReason : std::uint8_t { Exiting, Debounced };
