@@ -14,9 +14,19 @@ namespace {
 
 constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 
+// The reader quotes a duplicate key or an unknown anchor, and a server may repeat the address's token there.
+Failure without_quoted_text(Failure const& failure) {
+    auto text = failure.full();
+    auto const first = text.find('"'), last = text.rfind('"');
+    if (first < last) text.replace(first + 1, last - first - 1, "…");
+    return Failure(std::move(text));
+}
+
 // As the build will read it, or a refresh could replace a working profile by one that the build refuses.
 Result<Mapping> read_configuration(std::string_view text) {
-    auto const document = TRY(apply_merge_keys(TRY(read_yaml(text))));
+    auto read = read_yaml(text);
+    if (!read) return without_quoted_text(read.failure());
+    auto const document = TRY(apply_merge_keys(read.take()));
     if (document.mapping()) return *document.mapping();
     // The reader's own words would quote the text, and an error page may repeat the address with its token.
     if (!read_yaml<Mapping>(text)) return fail("the document is not a mapping");

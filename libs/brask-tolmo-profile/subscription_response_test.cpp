@@ -42,6 +42,12 @@ TEST(SubscriptionResponse, HoldsAConfigurationWithProxies) {
     EXPECT_FALSE(parsed.extra || parsed.update_interval || parsed.file_name || parsed.home);
 }
 
+TEST(SubscriptionResponse, IsNotQuotedInItsRefusal) {
+    for (auto body : {"{SECRET: 1, SECRET: 2}", "proxies: *SECRET", "no such token SECRET"})
+        EXPECT_THAT(parse_subscription_response({}, {}, body).failure().full(),
+                    testing::Not(testing::HasSubstr("SECRET")));
+}
+
 TEST(SubscriptionResponse, TellsTrafficAndExpiry) {
     auto extra = [](std::string name, std::string value) {
         auto parsed = parse({{"Date", "now"}, {std::move(name), std::move(value)}});
