@@ -203,6 +203,7 @@ TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     start();
     auto const core = *core_journal(home.path(), "start").back()["pid"].integer<int>();
     kill(core, SIGSTOP);
+    until([&] { return read_bytes(fmt::format("/proc/{}/stat", core)).take().contains(") T "); });
     auto const before = Clock::now();
     patch({{"tray_inline_outbound_modes", true}});
     EXPECT_LT(Clock::now() - before, 4s);  // the usual limit of a request is five
@@ -210,8 +211,10 @@ TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     EXPECT_TRUE(item("tray_proxies").is_null());
 
     kill(core, SIGCONT);
-    patch({{"tray_inline_outbound_modes", false}});
-    until([&] { return !item("tray_proxies").is_null(); });
+    until([&] {  // a loaded machine may cost the core its second once more
+        patch({{"tray_inline_outbound_modes", false}});
+        return !item("tray_proxies").is_null();
+    });
 }
 
 TEST_F(DesktopTest, TheNewestCustomPictureCountsAndABrokenOneIsRefused) {

@@ -535,6 +535,7 @@ TEST_F(ServiceModeOfAUser, AnAlteredCoreRunsAsASidecarUntilTheRepair) {
     launch();
     EXPECT_EQ(state(), "Sidecar unavailable");
     EXPECT_THAT(write_json(call("get_runtime_state")["serviceUnavailableReason"]), HasSubstr("(code 1003)"));
+    EXPECT_TRUE(logs("falling back to Sidecar"));
     EXPECT_EQ(times_logged("service start attempt"), 1);
     EXPECT_EQ(call("take_service_repair_notice"), true);
     EXPECT_EQ(call("take_service_repair_notice"), false);
@@ -613,6 +614,7 @@ TEST_F(ServiceMode, NoticesAKilledServiceWhileTheUserKeepsRetrying) {
     kill(the_service(), SIGKILL);
     ASSERT_TRUE(eventually([] { return running_cores().empty(); }));
     EXPECT_TRUE(eventually([&] { return program->ask({{"cmd", "repair_service"}})["ok"] == installed; }));
+    EXPECT_TRUE(logs("service owner recovery (TransportFailure)"));
     EXPECT_EQ(times_logged("service owner recovery (TransportFailure)"), 1);
 }
 
