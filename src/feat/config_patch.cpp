@@ -16,11 +16,17 @@ ConfigPatcher::ConfigPatcher(Needs needs)
           "tun-reconcile", [this](Wait const& wait) { reconcile_tun_mode(wait); },
           [] { log_error(LogCategory::Core, "TUN reconciliation panicked"); }) {}
 
-Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait, bool not_save) {
+Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
+    auto held = TRY(needs_.config.config_change_lock.lock(wait));
+    auto guard = TRY(needs_.updater.begin_update());
+    return patch_tolmo({std::move(held), std::move(guard)}, patch, wait, /*not_save=*/false);
+}
+
+Result<> ConfigPatcher::patch_tolmo(ExclusiveUpdate exclusive, ITolmo const& patch, Wait const& wait,
+                                    bool not_save) {
     {
-        auto held = TRY(needs_.config.config_change_lock.lock(wait));
-        auto guard = TRY(needs_.updater.begin_update());
-        TRY(run_settings_update({std::move(held), std::move(guard)}, patch, not_save, wait));
+        auto const until_done = std::move(exclusive);
+        TRY(run_settings_update(until_done, patch, not_save, wait));
     }
     if (patch.enable_tun_mode) reconcile_tun_mode(wait);
     return {};

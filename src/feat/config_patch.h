@@ -43,8 +43,10 @@ public:
     };
     explicit ConfigPatcher(Needs needs);
 
-    // Waits for a change that is under way. `not_save` is for a caller that has written "tolmo.yaml" itself.
-    Result<> patch_tolmo(ITolmo const& patch, Wait const& wait, bool not_save = false);
+    // Waits for a change that is under way.
+    Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
+    // As the last step of a larger change. `not_save` is for a caller that has written "tolmo.yaml" itself.
+    Result<> patch_tolmo(ExclusiveUpdate exclusive, ITolmo const& patch, Wait const& wait, bool not_save);
     // Refuses while another change is under way.
     Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
 

@@ -40,10 +40,12 @@ Result<> BackupRestore::restore_local_backup(Wait const& wait, std::string const
 Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& archive, Wait const& wait) {
     auto const staged = TRY(StagedArchive::unpack(archive, wait));
     auto const profiles = TRY(needs_.config.profile_change_lock.lock(wait));
-    auto const restored = TRY(apply_restored_files(profiles, staged, wait));
+    // Kept until the settings have had their effects: a change in between would be overwritten by them.
+    auto exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
+    auto const restored = TRY(apply_restored_files(profiles, exclusive.held, staged, wait));
     // The first effect of these settings gives the core the restored profiles, and commits the runtime layer.
     auto const running = needs_.config.runtime.data();
-    auto const patched = needs_.patcher.patch_tolmo(restored, wait, /*not_save=*/true);
+    auto const patched = needs_.patcher.patch_tolmo(std::move(exclusive), restored, wait, /*not_save=*/true);
     TRY(tolerate(patched, "Failed to apply restored tolmo config"));
     if (!patched && needs_.config.runtime.data() == running)
         return patched.failure().context(
@@ -53,8 +55,8 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
 
 // Returns the restored settings.
 Result<ITolmo> BackupRestore::apply_restored_files(ProfileChangeLock::Held const&,
+                                                   ConfigChangeLock::Held const& change,
                                                    StagedArchive const& staged, Wait const& wait) {
-    auto const change = TRY(needs_.config.config_change_lock.lock(wait));
     auto restored = TRY(replace_store(change, staged, wait));
     needs_.timer.refresh();
     needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));

@@ -14,6 +14,7 @@ class AutoBackupManager;
 class ConfigPatcher;
 class CoreManager;
 class ProfileTimer;
+class RuntimeUpdater;
 class StagedArchive;
 
 class BackupRestore {
@@ -21,6 +22,7 @@ public:
     struct Needs {
         Config& config;
         ConfigPatcher& patcher;
+        RuntimeUpdater& updater;
         CoreManager& core_manager;
         AutoBackupManager& auto_backup;
         ProfileTimer& timer;
@@ -32,8 +34,8 @@ public:
     Result<> restore_backup_archive(std::filesystem::path const& archive, Wait const& wait);
 
 private:
-    Result<ITolmo> apply_restored_files(ProfileChangeLock::Held const&, StagedArchive const& staged,
-                                        Wait const& wait);
+    Result<ITolmo> apply_restored_files(ProfileChangeLock::Held const&, ConfigChangeLock::Held const&,
+                                        StagedArchive const& staged, Wait const& wait);
     Result<ITolmo> replace_store(ConfigChangeLock::Held const&, StagedArchive const& staged,
                                  Wait const& wait);
 
