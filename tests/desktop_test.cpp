@@ -56,7 +56,10 @@ proxy-groups: [{name: A_B, type: select, proxies: [DIRECT, x]}, {name: A, type: 
     bool is_checked(std::string_view id) { return item(id)["checked"] == Value(true); }
     std::string tooltip() { return state("tray")["tooltip"].text()->str(); }
     bool has_window() { return !state("windows").list()->empty(); }
-    bool window_is_up() { return has_window() && (*state("windows").list())[0]["focused"] == Value(true); }
+    bool window_is_up() {
+        auto const windows = state("windows");
+        return !windows.list()->empty() && (*windows.list())[0]["focused"] == Value(true);
+    }
     Value node_of(std::string_view group) {
         return program->call("plugin:mihomo|get_group_by_name", {{"groupName", group}})["now"];
     }

@@ -266,8 +266,10 @@ TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
         return core;
     };
     auto returns = [](pid_t killed) {
-        return eventually(
-            [&] { return running_cores().size() == 1 && running_cores() != std::vector{killed}; });
+        return eventually([&] {
+            auto const cores = running_cores();
+            return cores.size() == 1 && cores.front() != killed;
+        });
     };
     // The watch's first sample, from which it counts restarts.
     program->pass(5s);

@@ -99,7 +99,7 @@ TEST(Files, HoldOldOrNewContentWhenKilledAtAnyMoment) {
     TemporaryFolder folder;
     auto file = folder.path() / "config.yaml";
     auto content = [](char letter) { return std::string(letter * 300, letter); };
-    int found = 0;
+    ASSERT_TRUE(save_file_atomically(file, content('z')).ok());
     for (int round = 0; round < 100; ++round) {
         auto saving = fork();
         if (saving == 0)
@@ -112,12 +112,10 @@ TEST(Files, HoldOldOrNewContentWhenKilledAtAnyMoment) {
         ASSERT_TRUE(WIFSIGNALED(status)) << "a save failed";
 
         auto text = read_text(file);
-        if (!text.ok()) continue;  // killed before the very first save was over
-        ++found;
+        ASSERT_TRUE(text.ok());
         ASSERT_TRUE(!text->empty() && *text == content(text->front()))
             << text->size() << " bytes that nobody wrote";
     }
-    EXPECT_GT(found, 50);
 }
 
 TEST(Files, AreCreatedOnce) {
