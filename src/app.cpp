@@ -45,7 +45,7 @@ private:
     void on_focus(Window& window, bool gained) override;
     void on_page_loaded(Window& window) override;
     void on_tray_click() override { services_.actions.on_tray_click(); }
-    void on_menu_item(std::string id, std::vector<std::string> payload) override {
+    void on_menu_item(Text id, TrayIcon::Payload payload) override {
         services_.actions.on_menu_item(std::move(id), std::move(payload));
     }
     void on_key(std::string shortcut, bool pressed) override {
@@ -106,6 +106,7 @@ bool App::on_close_wanted(Window& window) {
     if (window.settings().label != main_window || services_.exiting) return true;
     window.hide();
     services_.lightweight.on_close_wanted();
+    tasks_.run([](Wait const&) { trim_memory(); });  // the page's answers may have been large
     return false;
 }
 

@@ -28,6 +28,9 @@ Result<std::unique_ptr<GtkShell>> open_shell(bool automated) {
 }
 
 int run(std::vector<std::string> const& arguments) {
+    // WebKit would start a thread that polls the free memory for good, even after the last window has gone.
+    // Set here, since no other thread reads the environment yet.
+    setenv("WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR", "1", 0);
     std::unique_ptr<GtkShell> shell;
     auto open = [&]() -> Result<Shell*> {
         shell = TRY(open_shell(std::ranges::count(arguments, "--automation") > 0));

@@ -6,7 +6,8 @@
 
 namespace tolmo {
 
-// Otherwise every thread that once built a large configuration keeps a heap of that size.
+// Otherwise every thread that once built a large configuration keeps a heap of that size. Freed
+// memory mostly stays in the one heap until trim_memory().
 void use_one_heap();
 
 // Returns freed memory to the system. Takes a few milliseconds.

@@ -4,7 +4,12 @@
 
 namespace tolmo {
 
-void use_one_heap() { mallopt(M_ARENA_MAX, 1); }
+void use_one_heap() {
+    mallopt(M_ARENA_MAX, 1);
+    // By itself malloc would give back the memory of each large answer, and page it in again for the next.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 128 << 20);
+}
 
 void trim_memory() { malloc_trim(0); }
 

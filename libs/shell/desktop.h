@@ -4,12 +4,14 @@
 // All functions are called on the event loop's thread and return at once.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/failure.h"
+#include "data/text.h"
 #include "shell/window.h"
 
 namespace tolmo {
@@ -22,15 +24,17 @@ public:
         Size size;
         std::string rgba;  // four bytes a pixel, row by row
     };
+    using Payload = std::array<Text, 2>;
+    // A menu can have tens of thousands of items, so an item is small and shares its texts.
     struct Item {
         enum class Kind { Action, Check, Submenu, Separator };
         Kind kind = Kind::Action;
-        std::string id;  // given to on_menu_item()
-        std::string text;
         bool enabled = true;
         bool checked = false;
-        std::string accelerator;           // a shortcut that is shown beside the text
-        std::vector<std::string> payload;  // given to on_menu_item() as well
+        Text id;  // given to on_menu_item()
+        Text text;
+        Text accelerator;  // a shortcut that is shown beside the text
+        Payload payload;   // given to on_menu_item() as well
         std::vector<Item> items;
     };
 

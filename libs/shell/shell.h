@@ -50,7 +50,7 @@ public:
     virtual void on_page_loaded(Window&) {}
 
     virtual void on_tray_click() {}  // with the left button, unless that opens the menu
-    virtual void on_menu_item(std::string /*id*/, std::vector<std::string> /*payload*/) {}
+    virtual void on_menu_item(Text /*id*/, TrayIcon::Payload) {}
     virtual void on_key(std::string /*shortcut*/, bool /*pressed*/) {}  // false: released
 
     // Links of the program's own schemes that the user opened.

@@ -35,7 +35,7 @@ class Action : DesktopActions::Needs {
 public:
     Action(Needs const& needs, Wait const& wait) : Needs(needs), wait_(wait) {}
 
-    void on_tray_menu_event(std::string_view id, std::span<std::string const> payload) const;
+    void on_tray_menu_event(std::string_view id, TrayIcon::Payload const& payload) const;
     void on_tray_icon_click() const;
     void execute(HotkeyFunction function) const;
 
@@ -56,7 +56,7 @@ private:
     Wait const& wait_;
 };
 
-void Action::on_tray_menu_event(std::string_view id, std::span<std::string const> payload) const {
+void Action::on_tray_menu_event(std::string_view id, TrayIcon::Payload const& payload) const {
     std::map<std::string_view, std::function<void()>> const fixed_items{
         {"tray_dashboard", [&] { open_dashboard(); }},
         {"tray_rule_mode", [&] { switch_mode("rule"); }},
@@ -79,7 +79,7 @@ void Action::on_tray_menu_event(std::string_view id, std::span<std::string const
     if (auto item = fixed_items.find(id); item != fixed_items.end()) return item->second();
     if (id.starts_with(profile_item_prefix))
         return toggle_proxy_profile(id.substr(profile_item_prefix.size()));
-    if (id.starts_with(node_item_prefix) && payload.size() == 2) return select_node(payload[0], payload[1]);
+    if (id.starts_with(node_item_prefix)) return select_node(payload[0].str(), payload[1].str());
     log_debug(LogCategory::Tray, "Unhandled tray menu event: {}", id);
 }
 
@@ -221,7 +221,7 @@ bool DesktopActions::admit_tray_event() {
     return false;
 }
 
-void DesktopActions::on_menu_item(std::string id, std::vector<std::string> payload) {
+void DesktopActions::on_menu_item(Text id, TrayIcon::Payload payload) {
     if (!admit_tray_event() || id.empty()) return;
     tasks_.run([=, this](Wait const& wait) { Action(needs_, wait).on_tray_menu_event(id, payload); });
 }

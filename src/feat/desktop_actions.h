@@ -5,6 +5,7 @@
 #include "base/threads.h"
 #include "core/hotkey_setting.h"
 #include "core/window/rate_limit.h"
+#include "shell/desktop.h"
 
 namespace tolmo {
 
@@ -49,7 +50,7 @@ public:
     explicit DesktopActions(Needs needs) : needs_(needs), tasks_(needs.pool) {}
 
     // Within 300 ms of the last of these two, an event is dropped, so that a double click acts once.
-    void on_menu_item(std::string id, std::vector<std::string> payload);
+    void on_menu_item(Text id, TrayIcon::Payload payload);
     void on_tray_click();
 
     void on_hotkey(HotkeyFunction function);

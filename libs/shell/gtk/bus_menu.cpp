@@ -150,7 +150,7 @@ void BusMenu::update_children(int parent, std::vector<Item> items, bool is_known
     auto& children = entries_.at(parent).children;
     auto const before = std::exchange(children, {});
     // Equal ids, such as those of separators, are matched in their order.
-    std::multimap<std::pair<Item::Kind, std::string>, int> unmatched;
+    std::multimap<std::pair<Item::Kind, Text>, int> unmatched;
     for (int number : before) {
         auto const& old = entries_.at(number).item;
         unmatched.emplace(std::pair(old.kind, old.id), number);

@@ -123,6 +123,7 @@ void Driver::read() {
              begin = end + 1)
             handle(std::string_view(buffer).substr(begin, end - begin));
         buffer.erase(0, begin);
+        if (begin > part.size()) buffer.shrink_to_fit();  // a line can hold a whole profile
     }
     if (closed_.ended()) return;
     handle(buffer);  // the last line may lack its line feed

@@ -11,18 +11,16 @@ namespace {
 using Item = TrayIcon::Item;
 using Items = std::vector<Item>;
 
-Item action(std::string id, std::string_view text) {
-    return {.id = std::move(id), .text = std::string(text)};
+Item action(Text id, Text text) { return {.id = std::move(id), .text = std::move(text)}; }
+
+Item check(Text id, Text text, bool checked) {
+    return {.kind = Item::Kind::Check, .checked = checked, .id = std::move(id), .text = std::move(text)};
 }
 
-Item check(std::string id, std::string_view text, bool checked) {
-    return {.kind = Item::Kind::Check, .id = std::move(id), .text = std::string(text), .checked = checked};
-}
-
-Item submenu(std::string id, std::string_view text, Items items) {
+Item submenu(Text id, Text text, Items items) {
     return {.kind = Item::Kind::Submenu,
             .id = std::move(id),
-            .text = std::string(text),
+            .text = std::move(text),
             .items = std::move(items)};
 }
 
@@ -46,10 +44,9 @@ Items profile_items(IProfiles const& profiles) {
 }
 
 Item make_proxy_node_item(TrayGroup const& group, TrayGroup::Member const& node) {
-    auto const delay = node.delay >= 1 && node.delay <= 9999 ? std::to_string(node.delay) : "-";
     auto item = check(fmt::format("{}{}_{}", node_item_prefix, group.name, node.name),
-                      fmt::format("{}   | {}ms", node.name, delay), group.now == node.name);
-    item.payload = {group.name.str(), node.name.str()};
+                      node.label, group.now == node.name);
+    item.payload = {group.name, node.name};
     return item;
 }
 
@@ -58,6 +55,7 @@ Items build_tray_proxies_submenu(std::string_view mode, std::span<TrayGroup cons
     for (auto const& group : groups) {
         if ((group.name == "GLOBAL") != (mode == "global")) continue;
         Items nodes;
+        nodes.reserve(group.members.size());
         for (auto const& node : group.members) nodes.push_back(make_proxy_node_item(group, node));
         submenus.push_back(submenu(fmt::format("proxy_group_{}", group.name), group.name, std::move(nodes)));
     }
@@ -113,18 +111,27 @@ NameMap<std::size_t> proxy_group_order(std::optional<Mapping> const& runtime) {
     return order;
 }
 
+TrayGroup::Member describe_member(Text const& name, corelink::Proxies const& proxies) {
+    auto const* node = proxies.proxies.find(name);
+    auto const delay = node && !node->history.empty() ? node->history.back().delay : 0;
+    // A copy of the name, which would otherwise keep a whole block of the core's answer alive.
+    return {name.view(), fmt::format("{}   | {}ms", name, delay >= 1 && delay <= 9999 ? std::to_string(delay) : "-")};
+}
+
 }  // namespace
 
 std::vector<TrayGroup> collect_tray_groups(corelink::Proxies const& proxies,
                                            std::optional<Mapping> const& runtime) {
     std::vector<TrayGroup> groups;
+    NameMap<TrayGroup::Member> members;  // most are in several groups, which share their texts
     for (auto const& [name, proxy] : proxies.proxies) {
         if (!proxy.all || proxy.all->empty() || proxy.hidden == true) continue;
         auto& group = groups.emplace_back(name, proxy.now);
-        for (auto const& member : *proxy.all) {
-            auto const* node = proxies.proxies.find(member);
-            group.members.emplace_back(member,
-                                       node && !node->history.empty() ? node->history.back().delay : 0);
+        group.members.reserve(proxy.all->size());
+        for (auto const& name : *proxy.all) {
+            auto& member = members[name];
+            if (member.label.empty()) member = describe_member(name, proxies);
+            group.members.push_back(member);
         }
     }
     std::ranges::stable_sort(groups, {}, [order = proxy_group_order(runtime)](TrayGroup const& group) {

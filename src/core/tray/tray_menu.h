@@ -23,7 +23,7 @@ inline constexpr std::string_view node_item_prefix = "proxy_";
 struct TrayGroup {
     struct Member {
         Text name;
-        std::uint16_t delay = 0;  // the newest, in milliseconds; 0 if there is none
+        Text label;  // with its newest delay
     };
     Text name;
     std::optional<Text> now;

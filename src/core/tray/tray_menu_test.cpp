@@ -15,7 +15,7 @@ using testing::HasSubstr;
 std::string outline(std::vector<TrayIcon::Item> const& items) {
     std::vector<std::string> texts;
     for (auto const& item : items) {
-        auto& text = texts.emplace_back(item.kind == TrayIcon::Item::Kind::Separator ? "-" : item.text);
+        auto& text = texts.emplace_back(item.kind == TrayIcon::Item::Kind::Separator ? "-" : item.text.str());
         text.insert(0, fmt::format("{}{}", item.enabled ? "" : "!", item.checked ? "*" : ""));
         if (!item.accelerator.empty()) text += fmt::format(" <{}>", item.accelerator);
         if (item.kind == TrayIcon::Item::Kind::Submenu) text += fmt::format(" [{}]", outline(item.items));
