@@ -4,11 +4,9 @@
 //     get_proxies        20,000 nodes with 10 delays each, from the page's call to its answer    at most 1 s
 //     ws_connections...  a feed with 5,000 open connections each second           at most a tenth of one core
 #include <benchmark/benchmark.h>
-#include <unistd.h>
-
-#include <fstream>
 
 #include "tests/running_core.h"
+#include "tests/support/process_usage.h"
 
 namespace tolmo {
 namespace {
@@ -23,24 +21,15 @@ void get_proxies(benchmark::State& state) {
 }
 BENCHMARK(get_proxies)->Iterations(10)->Unit(benchmark::kMillisecond);
 
-// The processor time that a process has used, in seconds.
-double time_used(pid_t process) {
-    std::ifstream file(fmt::format("/proc/{}/stat", process));
-    std::string skipped;
-    for (int i = 0; i < 13; ++i) file >> skipped;
-    double user = 0, system = 0;
-    file >> user >> system;
-    return (user + system) / static_cast<double>(sysconf(_SC_CLK_TCK));
-}
-
 void feed(benchmark::State& state, std::string_view command) {
     DrivenProgram program;
     RunningCore core(program, "mode: rule", "connections: 5000");
     program.call(command, {{"onMessage", "__CHANNEL__:1"}});
     program.wait_for_message(1);
-    auto before = time_used(program.pid());
+    auto before = usage_of(program.pid()).seconds;
     for (auto _ : state) program.wait_for_message(1);
-    state.counters["cores"] = (time_used(program.pid()) - before) / static_cast<double>(state.iterations());
+    state.counters["cores"] =
+        (usage_of(program.pid()).seconds - before) / static_cast<double>(state.iterations());
 }
 BENCHMARK_CAPTURE(feed, ws_connections, "plugin:mihomo|ws_connections")->Iterations(8);
 BENCHMARK_CAPTURE(feed, ws_connections_count, "plugin:mihomo|ws_connections_count")->Iterations(8);

@@ -18,10 +18,8 @@ Item check(Text id, Text text, bool checked) {
 }
 
 Item submenu(Text id, Text text, Items items) {
-    return {.kind = Item::Kind::Submenu,
-            .id = std::move(id),
-            .text = std::move(text),
-            .items = std::move(items)};
+    return {
+        .kind = Item::Kind::Submenu, .id = std::move(id), .text = std::move(text), .items = std::move(items)};
 }
 
 // The last entry for the function counts. Keys of the numeric pad and the command key are not shown.
@@ -44,8 +42,8 @@ Items profile_items(IProfiles const& profiles) {
 }
 
 Item make_proxy_node_item(TrayGroup const& group, TrayGroup::Member const& node) {
-    auto item = check(fmt::format("{}{}_{}", node_item_prefix, group.name, node.name),
-                      node.label, group.now == node.name);
+    auto item = check(fmt::format("{}{}_{}", node_item_prefix, group.name, node.name), node.label,
+                      group.now == node.name);
     item.payload = {group.name, node.name};
     return item;
 }
@@ -115,7 +113,8 @@ TrayGroup::Member describe_member(Text const& name, corelink::Proxies const& pro
     auto const* node = proxies.proxies.find(name);
     auto const delay = node && !node->history.empty() ? node->history.back().delay : 0;
     // A copy of the name, which would otherwise keep a whole block of the core's answer alive.
-    return {name.view(), fmt::format("{}   | {}ms", name, delay >= 1 && delay <= 9999 ? std::to_string(delay) : "-")};
+    return {name.view(),
+            fmt::format("{}   | {}ms", name, delay >= 1 && delay <= 9999 ? std::to_string(delay) : "-")};
 }
 
 }  // namespace
