@@ -31,7 +31,8 @@ function withoutEchoes(failure: unknown): unknown {
     const { message } = failure as Error;
     // Of a profile that can't be read, the call says only that; the notice names the line.
     const place = echoes.find(({ kind }) => kind === "config_validate::yaml_syntax_error");
-    echoes = echoes.filter((echo) => echo !== place && !(echo.text.includes(message) || message.includes(echo.text)));
+    const repeats = ({ text }: Echo) => text !== "" && (text.includes(message) || message.includes(text));
+    echoes = echoes.filter((echo) => echo !== place && !repeats(echo));
     return place ? new CallFailure({ detail: place.text, code: "invalid_yamlSyntax" }) : failure;
 }
 

@@ -21,7 +21,7 @@ interface Kind {
     remedy?: MakeRemedy;
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
-    take?(): Promise<string | null>;
+    take?(wasAnnounced: boolean): Promise<string | null>;
 }
 
 const remedy = (label: TextName, run: (message: string) => unknown): MakeRemedy => (message) => ({ label: t(label), run: () => run(message) });
@@ -76,7 +76,8 @@ const kinds: Record<NoticeStatus, Kind> = {
     },
     "service_core::app_data_not_owned": {
         ...warning("data_folder_not_owned", (command) => command ? remedy("copy", copy)(command) : undefined),
-        take: () => call("take_service_owner_notice"),
+        // Only the command that mends it is kept, and there may be none.
+        take: async (wasAnnounced) => await call("take_service_owner_notice") ?? (wasAnnounced ? "" : null),
     },
     "tun_mode::auto_disabled": warning("tun_was_disabled", remedy("open_service", () => openServiceDialog({ forTun: true }))),
     "tun_mode::auto_disable_failed": failure("tun_disable_failed", remedy("switch_tun_off", () => changeSettings({ enable_tun_mode: false }, { again: true }))),
@@ -96,17 +97,18 @@ function show({ tone, text, remedy, values }: Kind, message: string) {
     tell({ tone, text: t(text, values?.(message)), remedy: remedy?.(message), ...(values ? {} : explain(message)) });
 }
 
-async function hear(status: NoticeStatus, text: string) {
+// Without a text, it only looks whether such a notice is waiting.
+async function hear(status: NoticeStatus, text: string | null) {
     const kind = kinds[status];
-    const message = kind.take ? await kind.take() : text;
+    const message = kind.take ? await kind.take(text !== null) : text;
     if (message === null) return;
-    if (kind.tone === "failure") unlessReportedByCall({ kind: status, text, show: () => show(kind, message) });
+    if (kind.tone === "failure") unlessReportedByCall({ kind: status, text: message, show: () => show(kind, message) });
     else show(kind, message);
 }
 
 // Listens at once, and shows the notices when the language is `known`.
 export function followProgramNotices(known: Promise<unknown>) {
-    const hearLater = (status: NoticeStatus, text: string) => void known.then(() => hear(status, text)).catch(console.error);
+    const hearLater = (status: NoticeStatus, text: string | null) => void known.then(() => hear(status, text)).catch(console.error);
     listen("tolmo://notice-message", ([status, text]) => hearLater(status, text));
-    for (const [status, { take }] of Object.entries(kinds)) if (take) hearLater(status as NoticeStatus, "");
+    for (const [status, { take }] of Object.entries(kinds)) if (take) hearLater(status as NoticeStatus, null);
 }

@@ -5,6 +5,7 @@ import { followProgramNotices } from "../../frame/program_notices.ts";
 import { notices } from "../../notices.ts";
 import * as profiles from "./state.ts";
 import { program, settled } from "../../test_program.ts";
+import { t } from "../../texts.ts";
 
 const item = (uid: string, type = "local") => ({ uid, type, name: `the ${uid}`, desc: null, updated: null });
 let stored: { current: string | null; items: ReturnType<typeof item>[] };
@@ -55,8 +56,9 @@ test("a notice about something else is not lost to a running action", async () =
     outcome = { status: "busy" };
     const used = useB();
     notice("script_error", "x is not defined");
+    says({ event: "tolmo://notice-message", payload: ["core_start::error", ""] });
     await used;
-    assert.deepEqual(told().map(([text]) => text).sort(), ["A script has an error.", "unusable"]);
+    assert.deepEqual(told().map(([text]) => text).sort(), ["A script has an error.", t("core_start_failed"), "unusable"]);
 });
 
 test("a new profile is used at once only if none is in use", async () => {
