@@ -2,6 +2,8 @@
 
 #include <webkit2/webkit2.h>
 
+#include "brask-tolmo-logging/log.h"
+
 namespace tolmo {
 
 namespace {
@@ -53,8 +55,12 @@ void LivePage::send_batch() {
     auto* sent = new Sent{shared_from_this(), std::exchange(batch_taken_, {})};
     auto done = [](GObject* view, GAsyncResult* result, gpointer data) {
         std::unique_ptr<Sent> sent(static_cast<Sent*>(data));
+        GError* error = nullptr;
         auto* value =
-            webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
+            webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view), result, &error);
+        if (error && sent->page->view_)
+            log_warn(LogCategory::Frontend, "Event emit failed: {}", error->message);
+        g_clear_error(&error);
         for (auto& taken : sent->taken) taken(value != nullptr);
         if (value) g_object_unref(value);
         sent->page->sending_ = false;
