@@ -41,7 +41,8 @@ std::optional<Notice> generate(RuntimeGenerator& generator, Validator& validator
     return std::nullopt;
 }
 
-Result<> write_base_config_alone(Config& config) {
+// The base configuration alone, in the place of one that can't be used.
+Result<> write_runtime_config(Config& config) {
     auto const core = config.core_config.latest();
     config.runtime.replace_draft({.config = core->config});
     return save_yaml(TRY(runtime_config_path()), core->config, "# Nimbro Runtime");
@@ -56,7 +57,7 @@ Result<std::optional<Notice>> commit_runtime_config(Config& config, RuntimeGener
     auto const exclusive = TRY(updater.wait_for_exclusive_update(wait));
     if (TRY(port_fallback.ensure_mixed_port_available(exclusive, wait))) return std::optional<Notice>();
     auto notice = generate(generator, validator, wait);
-    if (notice) TRY(write_base_config_alone(config));
+    if (notice) TRY(write_runtime_config(config));
     config.runtime.apply();
     return notice;
 }

@@ -37,16 +37,17 @@ StageAttempt stage_with_confirmation(ServiceCore& service, LifecycleLock::Held c
     return Failed{fmt::format("{}; asked again: {}", unanswered->message, again->message)};
 }
 
-// Returns the path of the staged file, or none if the core has to be replaced. Fails if that wouldn't help.
-Result<std::optional<std::string>> try_stage_runtime(ServiceCore& service, LifecycleLock::Held const& held,
-                                                     path const& file, Wait const& wait) {
-    auto const attempt =
-        service.supports_staging() ? stage_with_confirmation(service, held, file, wait) : NotAttempted();
-    if (auto const* staged = std::get_if<Staged>(&attempt)) return std::optional(staged->config_path);
-    if (auto const* refused = std::get_if<Refused>(&attempt)) {
-        log_warn(category, "Service refused the runtime, leaving the core running: {}", refused->message);
-        return fail("{}", refused->message);
-    }
+StageAttempt try_stage_runtime(ServiceCore& service, LifecycleLock::Held const& held, path const& file,
+                               Wait const& wait) {
+    return service.supports_staging() ? stage_with_confirmation(service, held, file, wait) : NotAttempted();
+}
+
+struct ReplaceCore {};
+using StageDecision = std::variant<Staged, ReplaceCore, Refused>;
+
+StageDecision decide_after_stage(StageAttempt const& attempt) {
+    if (auto const* staged = std::get_if<Staged>(&attempt)) return *staged;
+    if (auto const* refused = std::get_if<Refused>(&attempt)) return *refused;
     if (auto const* declined = std::get_if<RestartRequired>(&attempt))
         log_info(category, "Service declined to stage the runtime ({}); replacing the core instead",
                  debug_text(declined->reason));
@@ -56,7 +57,12 @@ Result<std::optional<std::string>> try_stage_runtime(ServiceCore& service, Lifec
     if (auto const* failed = std::get_if<Failed>(&attempt))
         log_warn(category, "Failed to stage the service runtime, replacing the core instead: {}",
                  failed->message);
-    return std::optional<std::string>();
+    return ReplaceCore();
+}
+
+// Only a forced reload changes the core's ports.
+Result<> reload_config_via_core_api(corelink::Mihomo const& core, std::string_view file, Wait const& wait) {
+    return core.reload_config(true, file, wait);
 }
 
 }  // namespace
@@ -73,7 +79,7 @@ Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
 
 Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wait) {
     Span span("reload_or_restart");
-    auto const reloaded = needs_.core.reload_config(true, file, wait);
+    auto const reloaded = reload_config_via_core_api(needs_.core, file, wait);
     if (reloaded) {
         span.record("outcome", "reloaded");
         return {};
@@ -93,8 +99,13 @@ Result<> CoreManager::apply_config_by_service(LifecycleLock::Held const& held, p
                                               Wait const& wait) {
     Span span("apply_config_by_service");
     span.record("path", file.native());
-    if (auto const staged = TRY(try_stage_runtime(needs_.service_core, held, file, wait))) {
-        auto const reloaded = needs_.core.reload_config(true, *staged, wait);
+    auto const decision = decide_after_stage(try_stage_runtime(needs_.service_core, held, file, wait));
+    if (auto const* refused = std::get_if<Refused>(&decision)) {
+        log_warn(category, "Service refused the runtime, leaving the core running: {}", refused->message);
+        return Failure(refused->message);
+    }
+    if (auto const* staged = std::get_if<Staged>(&decision)) {
+        auto const reloaded = reload_config_via_core_api(needs_.core, staged->config_path, wait);
         if (reloaded) {
             span.record("outcome", "staged");
             needs_.service_files.request_provider_cache_sync(provider_sync_delay);

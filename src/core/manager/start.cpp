@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/sidecar.h"
 #include "core/notify/pending_notices.h"
@@ -98,9 +99,8 @@ void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
     if (state.is_admin)
         return log_info(category, "service unavailable while app is elevated; starting sidecar immediately");
-    bool const will_not_come =
-        state.health.kind == ServiceHealthKind::NotInstalled ||
-        state.health.reason.contains("the Windows service is stopped and no longer starts with Windows");
+    bool const will_not_come = state.health.kind == ServiceHealthKind::NotInstalled ||
+                               state.health.reason.contains(service_not_auto_started);
     if (will_not_come || state.view().service_usable) return;
 
     Wait const limit(wait, 30s);

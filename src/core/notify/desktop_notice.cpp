@@ -18,7 +18,8 @@ void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
         notice.kind == DesktopNotice::SystemProxyToggled || notice.kind == DesktopNotice::TunModeToggled;
     auto body = text(!is_switch ? "body" : notice.on ? "on" : "off");
     constexpr std::string_view placeholder = "{mode}";
-    if (auto const at = body.find(placeholder); at != body.npos)
+    for (auto at = body.find(placeholder); at != body.npos;
+         at = body.find(placeholder, at + notice.mode.size()))
         body.replace(at, placeholder.size(), notice.mode);
     shell.post([&shell, title = text("title"), body] { shell.desktop().notify(title, body); });
 }

@@ -1,11 +1,12 @@
 #include "core/notify/pending_notices.h"
 
+#include "brask-tolmo-service-ipc/registration.h"
+
 namespace tolmo {
 
 ServiceFallbackNotice ServiceFallbackNotice::from_reason(std::string const& reason) {
     if (reason.starts_with("approved core was rejected: ")) return CoreRejected{reason};
-    if (reason.find("the Windows service is stopped and no longer starts with Windows") != reason.npos)
-        return NotAutoStarted();
+    if (reason.contains(service_not_auto_started)) return NotAutoStarted();
     return Unavailable();
 }
 
