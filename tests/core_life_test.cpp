@@ -4,6 +4,8 @@
 #include <csignal>
 #include <random>
 
+#include <sys/mount.h>
+
 #include "data/json.h"
 #include "http/listener.h"
 #include "platform/processes.h"
@@ -397,6 +399,24 @@ TEST_F(CoreLife, ReturnsToAProfileWhoseDeletionCannotBeSaved) {
     remove_all(home / "profiles.yaml");
     program->call("delete_profile", {{"index", "L1"}});
     EXPECT_EQ(chosen_node(), Value("JP 01"));
+}
+
+TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
+    auto const folder = (home / "x").parent_path();
+    ASSERT_EQ(mount("small", folder.c_str(), "tmpfs", 0, "size=2m,mode=700"), 0);
+    start();
+    auto const first = only_core();
+    home.write("filler", std::string(4 << 20, 'x'));
+    program->call("restart_core");
+    auto const second = only_core();
+    EXPECT_NE(second, first);
+
+    // Now the start would have to write its file.
+    std::fstream(home / "brask-tolmo.yaml") << "# Altered";
+    EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("No space left on device"));
+    EXPECT_EQ(only_core(), second);
+    program.reset();
+    umount(folder.c_str());
 }
 
 TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {

@@ -222,6 +222,18 @@ TEST_P(ServiceModeOfAnyone, GetsASidecarAfterAnUninstallWithTunOn) {
     EXPECT_EQ(call("get_tolmo_config")["enable_tun_mode"], user == root);
 }
 
+TEST_F(ServiceModeOfAUser, ARefusedProfileDoesNotOutlastAFailedChangeToTheSidecar) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
+    launch_in_service_mode();
+    home.write("profiles/L1.yaml", "rules: ['MATCH,no such group']");  // as after a refresh that was refused
+    EXPECT_THAT(write_json(program->call_in_vain("uninstall_service")), HasSubstr("did not become ready"));
+    EXPECT_EQ(call("get_runtime_config")["tun"]["enable"], false);
+    call("restart_core");
+    EXPECT_EQ(state(), "Sidecar notInstalled");
+}
+
 TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     launch_in_service_mode();
     auto const core = the_core();
@@ -256,6 +268,23 @@ TEST_F(ServiceMode, GuardsTheProxyUntilTheSessionEnds) {
     EXPECT_EQ(program->wait_for_end(), 0);
     EXPECT_FALSE(is_proxy_on());
     EXPECT_TRUE(eventually([] { return running_cores().empty(); }));
+}
+
+TEST_F(ServiceMode, TheCoreEndsWithTheSessionEvenIfTheProxyCannotBeCleared) {
+    install();
+    TestDesktop const desktop(home.path());
+    auto breakable = options();
+    breakable.environment["PATH"] = desktop.path_with_breakable_gsettings();
+    for (auto const* fault : {"[ $1 = set ] && exit 0", "sleep 1000"}) {  // no session bus; one that hangs
+        desktop.break_gsettings("");
+        program.emplace(home.path(), breakable);
+        program->shell("started");
+        ASSERT_EQ(state(), "Service ready");
+        desktop.break_gsettings(fault);
+        kill(program->pid(), SIGTERM);
+        EXPECT_EQ(program->wait_for_end(), 0);
+        EXPECT_TRUE(eventually([] { return running_cores().empty(); })) << fault;
+    }
 }
 
 TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {

@@ -1,4 +1,5 @@
 // The two ways from the companion service back to a sidecar.
+#include "core/manager/sidecar.h"
 #include "core/notify/pending_failures.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/service/service_mode.h"
@@ -17,6 +18,17 @@ bool may_continue(RunningMode mode, ServiceClassification::Kind status) {
     if (mode == RunningMode::Service) return false;
     if (status == InstallRequired || status == SidecarAllowed || status == Unavailable) return true;
     return mode == RunningMode::NotRunning && (status == NotInstalled || status == NeedsReinstall);
+}
+
+// The draft was never checked and may be why no core started; left in place, it would make every restart fail
+// too. The TUN setting isn't rolled back, so the previous configuration has to follow it.
+void return_to_committed_runtime(Config& config) {
+    config.runtime.discard();
+    if (config.settings.data()->enable_tun_mode.value_or(false)) return;
+    config.runtime.draft_mut([](IRuntime& runtime) {
+        if (runtime.config) disable_tun_for_sidecar(*runtime.config);
+    });
+    config.runtime.apply();
 }
 
 }  // namespace
@@ -101,6 +113,7 @@ Result<> CoreControl::start_ready_sidecar(LifecycleLock::Held const& held, bool 
 }
 
 Failure CoreControl::roll_back(LifecycleLock::Held const& held, Failure const& failure, Wait const& wait) {
+    return_to_committed_runtime(needs_.config);
     auto const undone = needs_.manager.roll_back_sidecar_start(held, wait);
     if (undone) return failure;
     return attach_rollback_failure(failure, undone.failure())

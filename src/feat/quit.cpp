@@ -20,6 +20,7 @@ using namespace std::chrono_literals;
 // A core that hangs may hold up a change of the configuration for ever, but not the quit.
 constexpr auto save_limit = 3s;
 constexpr auto session_stop_limit = 2s;
+constexpr auto last_stop_limit = 800ms;  // the service finishes a stop whose answer is no longer awaited
 constexpr auto session_cleanup_limit = 3000ms;
 
 }  // namespace
@@ -110,12 +111,27 @@ bool Quit::session_ending_cleanup() {
         log_warn(LogCategory::Window,
                  "Session-ending best-effort core stop failed; OS or session exit is already in progress: {}",
                  stopped.failure().full());
-    // A sidecar dies with this process, so the desktop must not keep pointing at it.
-    if (!stopped || proxy_may_be_on()) clear_proxy(whole);
+    if (!stopped)
+        stop_core_and_clear_proxy_separately(whole);
+    else if (proxy_may_be_on())
+        clear_proxy(whole);
     log_info(LogCategory::System,
              "Session-ending best-effort cleanup finished - core stopped: {0}, all cleanup successful: {0}",
              stopped.ok());
     return stopped.ok();
+}
+
+// A sidecar dies with this process, so the desktop must not keep pointing at it; the service's core would outlive
+// the session, TUN included. Either step may hang, so they run in parallel.
+void Quit::stop_core_and_clear_proxy_separately(Wait const& wait) {
+    auto stopping = in_background(session_end_, [this] {
+        return needs_.run_state.get_running_mode() == RunningMode::NotRunning
+                   ? Result<>()
+                   : needs_.core_manager.stop_core_leaving_proxy(Wait(last_stop_limit));
+    });
+    clear_proxy(wait);
+    if (auto const stopped = stopping.get(wait); stopped && !*stopped)
+        log_warn(LogCategory::Core, "failed to stop the core at exit: {}", stopped->failure().full());
 }
 
 // A stop that finds no core clears nothing, but a failed clear or a killed run may have left the proxy on.

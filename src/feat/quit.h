@@ -57,6 +57,7 @@ private:
     bool exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wait);
     Result<> interactive_exit_cleanup(Wait const& wait);
     bool session_ending_cleanup();
+    void stop_core_and_clear_proxy_separately(Wait const& wait);
     void clear_proxy(Wait const& wait);
     bool proxy_may_be_on() const;
 

@@ -55,10 +55,12 @@ public:
     };
     explicit CoreManager(Needs needs) : needs_(needs) {}
 
-    // These five take the lifecycle lock.
+    // These take the lifecycle lock.
     Result<> start_core(Wait const& wait);
     // If the proxy can't be cleared, the core runs on.
     Result<> stop_core(Wait const& wait);
+    // For the end of the session, which can't be called off. The proxy is left to the caller.
+    Result<> stop_core_leaving_proxy(Wait const& wait);
     Result<> restart_core_inner(Wait const& wait);  // the caller holds the update guard
     // The core loads this file while it runs, or is started anew.
     Result<> apply_config_to_core(std::filesystem::path const& file, Wait const& wait);

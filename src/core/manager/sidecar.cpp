@@ -48,17 +48,17 @@ constexpr auto time_to_tidy_up = 1s;
 // Only a core on Windows reads it: full access for this user, the system and the administrators.
 std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
 
-void disable_tun_for_sidecar(Mapping& config) {
-    if (!config["tun"].untagged().mapping()) config.set("tun", Mapping());
-    config.edit("tun")->edit_untagged().mapping()->set("enable", false);
-}
-
 void kill(Child const& child) {
     if (auto killed = child.kill(); !killed)
         log_warn(category, "failed to terminate sidecar PID {}: {}", child.pid(), killed.failure().full());
 }
 
 }  // namespace
+
+void disable_tun_for_sidecar(Mapping& config) {
+    if (!config["tun"].untagged().mapping()) config.set("tun", Mapping());
+    config.edit("tun")->edit_untagged().mapping()->set("enable", false);
+}
 
 Failure classify_core_already_running(Failure const& failure) {
     auto const& text = failure.message();

@@ -65,6 +65,9 @@ private:
     Tasks monitors_{needs_.pool};
 };
 
+// Sets tun.enable to false in a runtime configuration.
+void disable_tun_for_sidecar(Mapping& config);
+
 // Puts a text for the user over the failure that says that another core's process is running.
 Failure classify_core_already_running(Failure const& failure);
 

@@ -3,6 +3,7 @@
 #include "core/manager/sidecar.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/service/service_core.h"
+#include "enhance/runtime_generator.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -13,6 +14,11 @@ Result<> CoreManager::stop_core(Wait const& wait) {
     if (needs_.exiting) end_service_wait();
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     return stop_core_while_locked(held, wait);
+}
+
+Result<> CoreManager::stop_core_leaving_proxy(Wait const& wait) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    return stop_current_core(held, wait);
 }
 
 Result<> CoreManager::stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait) {
@@ -33,6 +39,8 @@ Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait co
 
 Result<> CoreManager::restart_core_inner(Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    // The start needs this file. If it can't be written, the running core is better than none.
+    if (core_is_ready()) TRY(needs_.generator.generate_runtime_file());
     TRY(stop_core_while_locked(held, wait));
     TRY(start_core_inner(held, wait));
     if (!core_is_ready()) return fail("core did not become ready after restart");
