@@ -3,33 +3,23 @@
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_items.h"
+#include "config/snapshot.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
 namespace {
 
-// Its content needn't stay in memory after that.
-Result<> write_new_file(PrfItem& item) {
-    if (!item.file) return fail("the file should not be null");
-    auto file = TRY(profile_file_path(*item.file));
-    TRY(save_file_atomically(file, *item.file_data).context("failed to write to file \"{}\"", *item.file));
-    item.file_data.reset();
-    return {};
-}
-
-// After a failure no item will name the files that were created up to then, so they are removed.
-Result<> write_new_files(std::vector<PrfItem>& items) {
-    std::vector<Text> created;
+// Their contents needn't stay in memory after that.
+Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) {
     for (auto& item : items) {
         if (!item.file_data) continue;
-        auto const file = profile_file_path(item.file.value_or(""));
-        bool const is_new = file && is_missing(*file);
-        if (auto written = write_new_file(item); !written) {
-            remove_profile_files(created);
-            return written;
-        }
-        if (is_new) created.push_back(*item.file);
+        if (!item.file) return fail("the file should not be null");
+        auto const file = TRY(profile_file_path(*item.file));
+        auto written = previous.add(file);
+        if (written) written = save_file_atomically(file, *item.file_data);
+        if (!written) return written.failure().context(ProfileFileNotWritten{item.file->str()});
+        item.file_data.reset();
     }
     return {};
 }
@@ -39,10 +29,13 @@ Result<> write_new_files(std::vector<PrfItem>& items) {
 Result<bool> edit_profiles(Config& config, Wait const& wait,
                            std::function<Result<bool>(IProfiles&)> const& edit) {
     return config.profiles.optimistic_edit(wait, [&](IProfiles& profiles) -> Result<bool> {
-        bool must_save = TRY(edit(profiles));
-        if (profiles.items) TRY(write_new_files(*profiles.items));
-        if (must_save) TRY(save_profiles(profiles));
-        return must_save;
+        bool const must_save = TRY(edit(profiles));
+        ConfigSnapshot files;
+        auto stored = profiles.items ? write_new_files(*profiles.items, files) : Result<>();
+        if (stored && must_save) stored = save_profiles(profiles);
+        if (stored) return must_save;
+        if (auto restored = files.restore(); !restored) log_failure(LogCategory::Config, restored.failure());
+        return stored.failure();
     });
 }
 

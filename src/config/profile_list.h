@@ -12,10 +12,16 @@
 
 namespace tolmo {
 
-// The one way to change the list. `edit` gets a copy of the committed list and says whether "profiles.yaml"
-// is to be saved with it; this says the same. The files of new items are written first. The copy counts
-// once all of that is done; if anything fails, or another thread commits a list meanwhile (DraftConflict),
-// the old one stays. `edit` may wait, but not change the list in another way.
+struct ProfileFileNotWritten {
+    std::string name;
+    std::string message() const { return fmt::format("failed to write to file \"{}\"", name); }
+};
+
+// The one way to change the list. `edit` gets a copy of the committed list and returns whether
+// "profiles.yaml" is to be saved with it; this returns the same. Items that carry `file_data` have their files
+// written first. If a write or the save fails, the list and those files stay as they were. The list also stays
+// if another thread commits one meanwhile (DraftConflict). `edit` may wait, but not change the list in another
+// way.
 Result<bool> edit_profiles(Config& config, Wait const& wait,
                            std::function<Result<bool>(IProfiles&)> const& edit);
 

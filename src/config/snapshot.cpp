@@ -29,12 +29,15 @@ Result<> put_back(path const& file, std::optional<std::string> const& content) {
 
 Result<ConfigSnapshot> ConfigSnapshot::capture() {
     ConfigSnapshot snapshot;
-    for (auto const& file :
-         {TRY(brask_config_path()), TRY(tolmo_config_path()), TRY(runtime_config_path())}) {
-        auto content = TRY(read_if_there(file).context("failed to snapshot {}", shown(file)));
-        snapshot.entries_.push_back({file, std::move(content), is_to_be_set_aside(file)});
-    }
+    for (auto const locate : {brask_config_path, tolmo_config_path, runtime_config_path})
+        TRY(snapshot.add(TRY(locate())));
     return snapshot;
+}
+
+Result<> ConfigSnapshot::add(path const& file) {
+    auto content = TRY(read_if_there(file).context("failed to snapshot {}", shown(file)));
+    entries_.push_back({file, std::move(content), is_to_be_set_aside(file)});
+    return {};
 }
 
 void ConfigSnapshot::forget(path const& file) {

@@ -1,4 +1,4 @@
-// The configuration's files as they were before a change, to be put back if it fails.
+// Files of the configuration as they were before a change, to be put back if it fails.
 #pragma once
 
 #include <filesystem>
@@ -15,6 +15,8 @@ public:
     // "config.yaml", "tolmo.yaml" and the runtime configuration. Only a file that is there and can't be
     // read makes it fail.
     static Result<ConfigSnapshot> capture();
+    // Captures one more file.
+    Result<> add(std::filesystem::path const& file);
 
     // Leaves a file as it will be.
     void forget(std::filesystem::path const& file);
