@@ -65,9 +65,13 @@ Result<DnsOverrideOutcome> set_dns_override(Config& config, ProfileFiles& files,
         TRY(read_dns_override_file());
     }
 
+    auto guard = updater.try_begin_update();
     auto settings = TRY(begin_layer_transaction({&config.settings}));
-    choose(config, profile_uid, {.enabled = enabled, .confirmation = enabled ? fingerprint : std::nullopt});
-    TRY(updater.update_config_and_require_valid(wait));
+    if (guard)
+        choose(config, profile_uid,
+               {.enabled = enabled, .confirmation = enabled ? fingerprint : std::nullopt});
+    if (auto const updated = TRY(updater.update_config_under(guard, wait)); !updated.is_valid())
+        return Failure(updated.text());
     DnsOverrideOutcome outcome;
     auto const runtime = config.runtime.data();
     if (auto const& built = runtime->dns_override; enabled && built && !built->applied) {
@@ -76,6 +80,7 @@ Result<DnsOverrideOutcome> set_dns_override(Config& config, ProfileFiles& files,
         if (built->fingerprint) outcome = ConfirmationRequired{*built->fingerprint};
     }
     commit_layer_transaction(std::move(settings));
+    guard.reset();
 
     auto saved = save_settings(*config.settings.data());
     events.announce_refresh(TolmoEvent::RefreshTolmo);

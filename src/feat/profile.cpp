@@ -160,16 +160,22 @@ Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::st
 
     auto outcome = check_copy(item, file, content, wait);
     if (!is_valid(outcome)) return report_refusal(needs_.events, file_check(item), std::move(outcome));
-    TRY(write_file(file, content));
-    if (!profiles->is_current_or_companion(uid)) return outcome;
+    if (!profiles->is_current_or_companion(uid)) {
+        TRY(write_file(file, content));
+        return outcome;
+    }
 
     log_info(LogCategory::Config, "[cmd配置save] 保存项影响当前运行时配置，开始统一应用");
-    outcome = needs_.updater.update_config(wait);
+    auto guard = needs_.updater.try_begin_update();
+    if (guard) TRY(write_file(file, content));
+    outcome = needs_.updater.update_config_under(guard, wait);
+    if (guard && !is_valid(outcome))
+        TRY(previous ? write_file(file, *previous) : remove_file_if_exists(file));
+    guard.reset();
     if (is_valid(outcome)) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         return outcome;
     }
-    TRY(previous ? write_file(file, *previous) : remove_file_if_exists(file));
     return report_refusal(needs_.events, runtime_check, std::move(outcome));
 }
 

@@ -16,9 +16,8 @@ class PageEvents;
 class ProfileTimer;
 class RuntimeUpdater;
 class SelectedNodesActivator;
-class Validator;
-
 class Tray;
+class Validator;
 
 class Profiles {
 public:

@@ -29,8 +29,9 @@ public:
 
 private:
     Result<ValidationOutcome> switch_to(std::optional<Text> const& target, Wait const& wait);
-    Result<> commit_switch(std::optional<Text> const& target, Wait const& wait);
-    void report_switch_failure(Result<ValidationOutcome> const& outcome);
+    Result<> commit_switch(ConfigUpdateGuard guard, std::optional<Text> const& target, Wait const& wait);
+    void report_switch_failure(Result<ValidationOutcome> const& outcome, Wait const& wait);
+    void restore_previous_profile(Wait const& wait);
 
     Needs const needs_;
     TaskLock<struct ProfileSwitching> switching_;

@@ -57,9 +57,14 @@ Result<ExclusiveUpdate> RuntimeUpdater::wait_for_exclusive_update(Wait const& wa
 // Whole updates
 
 Result<ValidationOutcome> RuntimeUpdater::update_config_with_force(bool force, Wait const& wait) {
+    return update_config_under(try_begin_update(), wait, force);
+}
+
+Result<ValidationOutcome> RuntimeUpdater::update_config_under(ConfigUpdateGuard const& guard,
+                                                              Wait const& wait, bool force) {
     Span span("update_config_with_force");
     span.record("force", force);
-    return try_update(force, [&] { return needs_.generator.generate_runtime_config(wait); }, wait);
+    return try_update(guard, force, [&] { return needs_.generator.generate_runtime_config(wait); }, wait);
 }
 
 Result<> RuntimeUpdater::update_config_and_require_valid(Wait const& wait) {
@@ -72,12 +77,13 @@ Result<ValidationOutcome> RuntimeUpdater::edit_config(std::function<void(Mapping
         if (draft.config) edit(*draft.config);
         return Result<>();
     };
-    return try_update(true, [&] { return needs_.config.runtime.draft_mut(edit_draft); }, wait);
+    return try_update(
+        try_begin_update(), true, [&] { return needs_.config.runtime.draft_mut(edit_draft); }, wait);
 }
 
-Result<ValidationOutcome> RuntimeUpdater::try_update(bool force, Prepare const& prepare, Wait const& wait) {
+Result<ValidationOutcome> RuntimeUpdater::try_update(ConfigUpdateGuard const& guard, bool force,
+                                                     Prepare const& prepare, Wait const& wait) {
     if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
-    auto const guard = try_begin_update();
     if (!guard) {
         log_debug(LogCategory::Core, "Configuration update is already running");
         return ValidationOutcome(validation::Busy());

@@ -24,7 +24,7 @@ struct EndConfigUpdate {
 // Exclusive right to update the configuration, released on destruction. Null if another update is running.
 using ConfigUpdateGuard = std::unique_ptr<RuntimeUpdater, EndConfigUpdate>;
 
-// For what the program begins by itself, and so must not be refused.
+// For what must not be refused: the program has begun it by itself, or has stored its result already.
 struct ExclusiveUpdate {
     ConfigChangeLock::Held held;
     ConfigUpdateGuard guard;
@@ -54,6 +54,10 @@ public:
     Result<ValidationOutcome> update_config(Wait const& wait) { return update_config_with_force(true, wait); }
     // Without `force` it is skipped within 300 ms of the last update's beginning.
     Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);
+    // For a change that no other update may build with: the caller takes the guard before it makes the change,
+    // and keeps it until that is committed or undone. The outcome is busy if the guard is null.
+    Result<ValidationOutcome> update_config_under(ConfigUpdateGuard const& guard, Wait const& wait,
+                                                  bool force = true);
     // Where only a valid configuration will do.
     Result<> update_config_and_require_valid(Wait const& wait);
     // For a list of profiles that isn't stored yet; saves it once the core runs with it. After a failure the core
@@ -78,7 +82,8 @@ private:
     friend EndConfigUpdate;
     using Prepare = std::function<Result<>()>;  // makes the runtime draft
 
-    Result<ValidationOutcome> try_update(bool force, Prepare const& prepare, Wait const& wait);
+    Result<ValidationOutcome> try_update(ConfigUpdateGuard const& guard, bool force, Prepare const& prepare,
+                                         Wait const& wait);
     Result<ValidationOutcome> apply_runtime_config(ConfigUpdateGuard const& guard, Prepare const& prepare,
                                                    Wait const& wait);
     Result<ValidationOutcome> regenerate_and_apply(ConfigUpdateGuard const& guard, IProfiles const& profiles,
