@@ -7,6 +7,7 @@
 #include "http/encoding.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/eventually.h"
 #include "tests/support/subscription.h"
 #include "tests/support/test_desktop.h"
 #include "tests/support/web_servers.h"
@@ -177,6 +178,45 @@ TEST_F(SubscriptionsTest, LeaveNothingBehindIfTheyDoNotFitOnTheDisk) {
     EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
 }
 
+TEST_F(SubscriptionsTest, LeaveNothingBehindIfTheListCanNotBeSaved) {
+    start_with_subscription();
+    auto const files = file_count();
+    auto const list = program->call("get_profiles");
+    remove(home / "profiles.yaml");
+    create_directories(home / "profiles.yaml/in the way");
+    program->call_in_vain("import_profile", {{"url", server.url()}});
+    program->call_in_vain("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(program->call("get_profiles"), list);
+    EXPECT_EQ(file_count(), files);
+    EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
+    program->end();
+    EXPECT_THAT(log(), HasSubstr("[导入订阅] 保存配置文件失败: "));
+}
+
+TEST_F(SubscriptionsTest, ReachTheCoreAfterAnUpdateThatHasReadTheOlderText) {
+    start_with_subscription();
+    std::ofstream(home.path() / "core/plan.yaml") << "answers: [{request: PUT /configs, after: 700}]";
+    auto const reloads = [&] {
+        return std::ranges::count_if(core_journal(home.path(), "request"),
+                                     [](Value const& request) { return request["method"] == "PUT"; });
+    };
+    Mapping const refresh{{"index", "R1"}};
+    for (auto const& [command, arguments] : std::vector<std::pair<std::string, Mapping>>{
+             {"update_profile", refresh},
+             {"enhance_profiles", {}},
+             {"patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}}},
+         }) {
+        server.answer({with_node("earlier")});
+        auto const before = reloads();
+        auto const first = begin(command, arguments);
+        ASSERT_TRUE(eventually([&] { return reloads() > before; }));
+        server.answer({with_node(command)});
+        program->call("update_profile", refresh);
+        EXPECT_EQ(program->wait_for_answer(first)["err"], Value()) << command;
+        EXPECT_TRUE(core_has(command)) << command;
+    }
+}
+
 TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {
     server.answer({{.status = 503}, with_node("new")});
     start_with_subscription("home: 'http://old.example/'");
@@ -271,6 +311,15 @@ TEST_F(SubscriptionsTest, RefreshThemselvesWhenTheyAreDue) {
     program->wait_for_event("profile-update-completed");
     EXPECT_TRUE(core_has("newer"));
     EXPECT_EQ(server.requests().size(), 2u);
+
+    server.hold(true);
+    server.answer({with_node("newest")});
+    program->pass(10h);
+    server.requests(3);
+    program->call("enhance_profiles");  // the timer's update comes within 300 ms of this one
+    server.hold(false);
+    program->wait_for_event("profile-update-completed");
+    EXPECT_TRUE(core_has("newest"));
 }
 
 TEST_F(SubscriptionsTest, ComeFromLinks) {

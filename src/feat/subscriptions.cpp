@@ -61,16 +61,8 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
 
 namespace {
 
-// Marks the failure of the last step of `add`: the profile is in the list, but not in "profiles.yaml".
-struct ListNotSaved {
-    std::string text;
-    std::string message() const { return text; }
-};
-
-// With its causes, as if `add` hadn't marked it.
-std::string add_failure_text(Failure const& failure) {
-    return masked(failure.find<ListNotSaved>() ? *failure.cause() : failure);
-}
+// After a failure of `add`: whether it got as far as saving "profiles.yaml".
+bool is_about_list(Failure const& failure) { return !failure.find<ProfileFileNotWritten>(); }
 
 }  // namespace
 
@@ -87,11 +79,9 @@ Result<Text> Subscriptions::add(PrfItem profile, Wait const& wait) {
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         add_companions(profiles, *profile.option);
         profiles.push_item(std::move(profile));
-        return false;
+        return true;
     }));
     needs_.timer.refresh();
-    if (auto saved = save_committed_profiles(needs_.config, wait); !saved)
-        return saved.failure().context(ListNotSaved{saved.failure().message()});
     return uid;
 }
 
@@ -108,8 +98,7 @@ Result<> Subscriptions::import_profile(Wait const& wait, std::string const& url,
     auto const uid = add(profile.take(), wait);
     if (!uid) {
         log_error(LogCategory::Cmd, "[导入订阅] {}: {}",
-                  uid.failure().find<ListNotSaved>() ? "保存配置文件失败" : "保存配置失败",
-                  add_failure_text(uid.failure()));
+                  is_about_list(uid.failure()) ? "保存配置文件失败" : "保存配置失败", masked(uid.failure()));
         return uid.failure();
     }
     span.record("uid", *uid);
@@ -125,9 +114,9 @@ Result<> Subscriptions::create_profile(Wait const& wait, ProfileCreate const& fo
     auto profile = form.itype == "local" ? new_local_profile(form, content) : TRY(create_remote(form, wait));
     auto const uid = add(std::move(profile), wait);
     if (uid) return {};
-    auto const text = add_failure_text(uid.failure());
+    auto const text = masked(uid.failure());
     log_error(LogCategory::Cmd, "failed to create the profile: {}", text);
-    return uid.failure().find<ListNotSaved>() ? Failure(text) : uid.failure();
+    return is_about_list(uid.failure()) ? Failure(text) : uid.failure();
 }
 
 void Subscriptions::import_profile_from_deep_link(std::string const& url,
@@ -143,20 +132,28 @@ void Subscriptions::import_profile_from_deep_link(std::string const& url,
     auto const uid = add(profile.take(), wait);
     if (!uid) {
         log_error(LogCategory::Config, "{}: {}",
-                  uid.failure().find<ListNotSaved>() ? "failed to save imported subscription"
-                                                     : "failed to import subscription url",
-                  add_failure_text(uid.failure()));
+                  is_about_list(uid.failure()) ? "failed to save imported subscription"
+                                               : "failed to import subscription url",
+                  masked(uid.failure()));
         return events.post_notice(NoticeStatus::ImportSubUrlError, uid.failure().message());
     }
     events.post_notice(NoticeStatus::ImportSubUrlOk, "");
     events.announce_refresh(TolmoEvent::RefreshTolmo);
     events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(std::string(*uid));
-    if (!had_current && needs_.config.profiles.latest()->current == *uid) activate_first_profile(wait);
+    if (!had_current && needs_.config.profiles.data()->current == *uid) activate_first_profile(wait);
+}
+
+// What is stored can't be taken back, so this waits for a running update, which may have read the older text.
+// The first lock keeps out the draft of a switch that is yet to be refused.
+Result<ValidationOutcome> Subscriptions::update_core(Wait const& wait) {
+    auto const same_profile = TRY(needs_.config.profile_change_lock.lock(wait));
+    auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
+    return needs_.updater.update_config_under(exclusive.guard, wait);
 }
 
 void Subscriptions::activate_first_profile(Wait const& wait) {
     log_info(LogCategory::Config, "Deep link import set current profile; refreshing core config");
-    auto const outcome = needs_.updater.update_config(wait);
+    auto const outcome = update_core(wait);
     if (!outcome) {
         log_error(LogCategory::Config, "Apply config error: {}", masked(outcome.failure()));
         needs_.events.post_notice(NoticeStatus::UpdateFailed, mask_urls_in_text(outcome.failure().message()));
@@ -218,7 +215,7 @@ Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
     auto const& item = *TRY(profiles->get_item(uid));
     bool const downloads = TRY(check_update_source(item, kind));
     if (downloads) TRY(perform_profile_update(item, option, kind, wait));
-    if (needs_.config.profiles.latest()->current == uid || (!downloads && kind == UpdateKind::Manual))
+    if (needs_.config.profiles.data()->current == uid || (!downloads && kind == UpdateKind::Manual))
         return apply_update(kind, downloads, wait);
     return {};
 }
@@ -278,7 +275,9 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
 
 Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait) {
     log_debug(LogCategory::Config, "[订阅更新] 更新内核配置");
-    auto const outcome = needs_.updater.update_config_with_force(kind != UpdateKind::Automatic, wait);
+    auto const outcome = is_refreshed
+                             ? update_core(wait)
+                             : needs_.updater.update_config_with_force(kind == UpdateKind::Manual, wait);
     if (outcome && outcome->is_valid()) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         return {};

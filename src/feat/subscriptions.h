@@ -9,6 +9,7 @@
 
 #include "config/profile_items.h"
 #include "core/download.h"
+#include "core/validate/outcome.h"
 
 namespace tolmo {
 
@@ -42,8 +43,8 @@ public:
                                        Wait const& wait);
 
     // Downloads the item again: by its own route, else through the core, else through the desktop's proxy.
-    // Then updates the core if it is the current profile; a text that the core refuses stays saved. `option`
-    // is laid over the item's own.
+    // Then updates the core if it is the current profile, after any update that is running; a text that the
+    // core refuses stays saved. `option` is laid over the item's own.
     Result<> update_profile(Wait const& wait, std::string const& uid, std::optional<PrfOption> const& option,
                             UpdateKind kind);
 
@@ -54,6 +55,7 @@ private:
                                            RequestProxyKind route, Wait const& wait) const;
     Result<PrfItem> create_remote(ProfileCreate const& form, Wait const& wait) const;
     Result<Text> add(PrfItem profile, Wait const& wait);
+    Result<ValidationOutcome> update_core(Wait const& wait);
     void activate_first_profile(Wait const& wait);
 
     Result<RemoteProfileData> fetch_with_strategy(std::string_view url, PrfOption const& option,
