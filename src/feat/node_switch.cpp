@@ -26,11 +26,12 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
         if (auto parent = point_parent_selector(group, wait); parent && closes)
             left.push_back(*std::move(parent));
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
+    if (!left.empty())
+        tasks_.run(
+            [this, left = std::move(left)](Wait const& wait) { close_connections_after_switch(left, wait); });
     if (auto updated = needs_.tray.update_menu(wait); !updated)
         log_warn(LogCategory::Tray, "Failed to refresh tray after switching proxy: {}",
                  updated.failure().message());
-    if (!left.empty())
-        tasks_.run([this, left = std::move(left)](Wait const& wait) { close_connections(left, wait); });
     return {};
 }
 
@@ -79,20 +80,32 @@ std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, 
     return parent;
 }
 
-void NodeSwitch::close_connections(std::vector<Text> const& through, Wait const& wait) const {
+void NodeSwitch::close_connections_after_switch(std::vector<Text> const& through, Wait const& wait) {
     auto open = needs_.core.get_connections(wait);
     if (!open) {
         log_warn(LogCategory::Core, "Failed to read connections after switching proxy: {}",
                  open.failure().message());
         return;
     }
-    for (auto const& connection : open->connections.value_or(std::vector<corelink::Connection>())) {
-        if (wait.ended()) return;
-        if (std::ranges::find_first_of(connection.chains, through) == connection.chains.end()) continue;
-        if (auto closed = needs_.core.close_connection(connection.id, wait); !closed)
-            log_warn(LogCategory::Core, "Failed to close connection {} after switching proxy: {}",
-                     connection.id, closed.failure().message());
-    }
+    // Side by side, so that a slow one doesn't hold up the rest, but without a thread for each of thousands.
+    constexpr std::size_t most_at_once = 16;
+    std::array<std::vector<Text>, most_at_once> shares;
+    std::size_t count = 0;
+    for (auto const& connection : open->connections.value_or(std::vector<corelink::Connection>()))
+        if (std::ranges::find_first_of(connection.chains, through) != connection.chains.end())
+            shares[count++ % most_at_once].push_back(connection.id);
+    for (auto& share : shares)
+        if (!share.empty())
+            tasks_.run([this, ids = std::move(share)](Wait const& wait) {
+                for (auto const& id : ids) close_connection_after_switch(id, wait);
+            });
+}
+
+void NodeSwitch::close_connection_after_switch(std::string_view id, Wait const& wait) const {
+    if (wait.ended()) return;
+    if (auto closed = needs_.core.close_connection(id, wait); !closed)
+        log_warn(LogCategory::Core, "Failed to close connection {} after switching proxy: {}", id,
+                 closed.failure().message());
 }
 
 }  // namespace tolmo

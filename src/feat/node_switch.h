@@ -32,7 +32,8 @@ private:
     std::optional<Text> current_node(std::string const& group, Wait const& wait) const;
     Result<> remember(std::string_view group, std::string_view node, Wait const& wait) const;
     std::optional<Text> point_parent_selector(std::string const& group, Wait const& wait) const;
-    void close_connections(std::vector<Text> const& through, Wait const& wait) const;
+    void close_connections_after_switch(std::vector<Text> const& through, Wait const& wait);
+    void close_connection_after_switch(std::string_view id, Wait const& wait) const;
 
     Needs const needs_;
     Tasks tasks_;

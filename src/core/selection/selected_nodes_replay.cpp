@@ -125,11 +125,12 @@ private:
         bool const changed =
             TRY(edit_profiles(needs_.config, current_, [&](IProfiles& profiles) -> Result<bool> {
                 if (current_.ended() || profiles.current != uid_) return false;
-                auto const now = TRY(profiles.get_item(uid_))->selected.value_or(Selected());
+                auto* item = profiles.edit_item(uid_);
+                if (!item) return fail("failed to find the profile item \"uid:{}\"", uid_);
+                auto const now = item->selected.value_or(Selected());
                 auto same = [](auto const& a, auto const& b) { return a.name == b.name && a.now == b.now; };
                 if (!std::ranges::equal(now, selected_, same)) return false;  // the user has chosen meanwhile
-                profiles.edit_item(uid_)->selected =
-                    plan.selected.empty() ? std::nullopt : std::optional(plan.selected);
+                item->selected = plan.selected.empty() ? std::nullopt : std::optional(plan.selected);
                 return true;
             }));
         if (changed) needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
