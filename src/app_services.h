@@ -161,8 +161,8 @@ struct AppServices {
     Registered<ProxyPorts> ports{registry,
                                  {config, generator, validator, run_state, core_manager, updater, events}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
-    Registered<BraskMode> mode{registry, {config, core, events, tray, pool}};
-    ShellEffects shell_effects{{config, hotkey, tray, lightweight}};
+    Registered<BraskMode> mode{registry, {config, core, updater, events, tray, pool}};
+    ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
     Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
     Registered<Profiles> profiles{

@@ -1,7 +1,7 @@
 // How the core decides which way a connection takes: by "rule", "global" or "direct".
 #pragma once
 
-#include "config/config.h"
+#include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
 #include "corelink/mihomo.h"
 
@@ -14,18 +14,19 @@ public:
     struct Needs {
         Config& config;
         corelink::Mihomo const& core;
+        RuntimeUpdater& updater;
         PageEvents& events;
         Tray& tray;
         ThreadPool& pool;
     };
     explicit BraskMode(Needs needs) : needs_(needs), tasks_(needs.pool) {}
 
-    // Switches the running core, and stores the mode once the core has accepted it. What fails after that is
-    // logged.
+    // Waits for a running update, switches the core, and stores the mode once the core has accepted it. What
+    // fails after that is logged.
     Result<> change_brask_mode(Wait const& wait, std::string const& mode);
 
 private:
-    Result<> store(Mapping const& patch, Wait const& wait) const;
+    Result<> store(ExclusiveUpdate exclusive, std::string const& mode) const;
 
     Needs const needs_;
     Tasks tasks_;

@@ -4,12 +4,13 @@
 #include "config/config.h"
 #include "core/hotkey.h"
 #include "core/lightweight.h"
+#include "core/profile_timer.h"
 #include "core/tray/tray.h"
 
 namespace tolmo {
 
 Result<> ShellEffects::apply(SettingsEffect effect, ITolmo const& patch, Wait const& wait) const {
-    auto const& [config, hotkey, tray, lightweight] = needs_;
+    auto const& [config, hotkey, tray, lightweight, timer] = needs_;
     switch (effect) {
         case SettingsEffect::Hotkeys:
             return hotkey.update(*patch.hotkeys);
@@ -23,6 +24,7 @@ Result<> ShellEffects::apply(SettingsEffect effect, ITolmo const& patch, Wait co
         case SettingsEffect::TrayClickEvent:
             return tray.update_click_behavior();
         case SettingsEffect::LightweightMode:
+            if (patch.enable_auto_light_weight_mode == true) timer.init();  // unless the start-up has done so
             set_auto_lightweight_mode(patch);
             return {};
         default:

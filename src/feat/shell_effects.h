@@ -10,6 +10,7 @@ class Config;
 class Hotkey;
 struct ITolmo;
 class Lightweight;
+class ProfileTimer;
 class Tray;
 
 class ShellEffects {
@@ -19,6 +20,7 @@ public:
         Hotkey& hotkey;
         Tray& tray;
         Lightweight& lightweight;
+        ProfileTimer& timer;
     };
     explicit ShellEffects(Needs needs) : needs_(needs) {}
 
