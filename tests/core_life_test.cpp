@@ -313,6 +313,101 @@ TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     EXPECT_EQ(home.document("tolmo.yaml")["tolmo_mixed_port"], Value(7910));
 }
 
+TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
+    home.write("tolmo.yaml", "{enable_system_proxy: true, tolmo_mixed_port: 7897}");
+    home.write("config.yaml", "mixed-port: 7890");
+    auto const taken = http::Listener::tcp("127.0.0.1", 7930).take();
+    start();
+    EXPECT_TRUE(listens_on(7890));
+    EXPECT_EQ(desktop.get("http port"), "7890");
+
+    struct Case {
+        std::string_view command;
+        Mapping patch;
+        bool succeeds;
+        int served, stored;
+    };
+    for (auto const& [command, patch, succeeds, served, stored] : std::vector<Case>{
+             {"patch_tolmo_config", {{"tolmo_mixed_port", 7910}}, true, 7910, 7910},
+             {"patch_brask_config", {{"mixed-port", 7911}}, true, 7911, 7911},
+             {"patch_tolmo_config", {{"tolmo_mixed_port", 0}}, false, 7911, 7911},
+             {"patch_tolmo_config", {{"tolmo_mixed_port", 7930}}, false, 7911, 7911},
+             {"patch_brask_config", {{"mixed-port", 7930}}, false, 7911, 7911},
+             // The core keeps the port of a change that fails later, until it is next updated.
+             {"patch_tolmo_config",
+              {{"tolmo_mixed_port", 7912}, {"proxy_host", "localhost"}, {"hotkeys", List::of("fly,F9")}},
+              false,
+              7912,
+              7911},
+             {"patch_brask_config", {{"ipv6", false}}, true, 7911, 7911},
+         }) {
+        SCOPED_TRACE(write_json(patch));
+        auto const answer = program->ask({{"cmd", command}, {"args", Mapping{{"payload", patch}}}});
+        EXPECT_EQ(answer["err"].is_null(), succeeds) << write_json(answer);
+        EXPECT_EQ(program->call("plugin:mihomo|get_base_config")["mixedPort"], Value(served));
+        EXPECT_EQ(desktop.get("mode") + desktop.get("http port"), fmt::format("'manual'{}", served));
+        EXPECT_EQ(home.document("config.yaml")["mixed-port"], Value(stored));
+        EXPECT_EQ(home.document("tolmo.yaml")["tolmo_mixed_port"], Value(stored));
+    }
+}
+
+TEST_F(CoreLife, TheDesktopIsNotPointedAtAPortThatAnotherProgramHasTaken) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    start();
+    kill(only_core(), SIGKILL);
+    ASSERT_TRUE(becomes("NotRunning"));
+    auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
+    auto const refused = program->call_in_vain("restart_core");
+    EXPECT_THAT(write_json(refused), HasSubstr("the core could not open the mixed proxy port 7897"));
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(CoreLife, PortsThatAreSavedDuringARestoreComeAfterIt) {
+    start();
+    program->call("create_local_backup");
+    auto const backup = (*program->call("list_local_backup").list())[0]["filename"];
+    // Between its files and its settings' effects, the restore turns the proxy off.
+    auto const paused = home.path() / "paused";
+    desktop.break_gsettings(
+        fmt::format("touch '{0}'; while [ -e '{0}' ]; do sleep 0.05; done", paused.string()));
+    auto const restore =
+        program->begin({{"cmd", "restore_local_backup"}, {"args", Mapping{{"filename", backup}}}});
+    ASSERT_TRUE(eventually([&] { return exists(paused); }));
+    auto const save = program->begin({{"cmd", "save_proxy_ports"}, {"args", ports(7910)}});
+    state();
+    desktop.break_gsettings("");
+    remove(paused);
+    EXPECT_EQ(program->wait_for_answer(restore)["err"], Value());
+    EXPECT_EQ(program->wait_for_answer(save)["ok"]["status"], Value("saved"));
+    EXPECT_TRUE(listens_on(7910));
+    EXPECT_EQ(program->call("get_tolmo_config")["tolmo_mixed_port"], Value(7910));
+}
+
+TEST_F(CoreLife, TheProxyIsTakenBackIfAChangeFailsAfterItsRestart) {
+    create_directories(home.path() / ".config");
+    std::ofstream(home.path() / ".config/autostart") << "no folder";
+    start();
+    Mapping const patch{
+        {"tolmo_http_enabled", true}, {"enable_auto_launch", true}, {"enable_system_proxy", true}};
+    program->call_in_vain("patch_tolmo_config", {{"payload", patch}});
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(CoreLife, TheModeOutlastsARestartAndAnUpdateThatWasRunning) {
+    start();
+    auto const mode = [&] { return program->call("plugin:mihomo|get_base_config")["mode"]; };
+    program->call("patch_brask_mode", {{"payload", "direct"}});
+    program->call("restart_core");
+    EXPECT_EQ(mode(), Value("direct"));
+
+    plan("check: {after: 700}");
+    auto const update = program->begin({{"cmd", "enhance_profiles"}});
+    ASSERT_TRUE(has_started(4));
+    program->call("patch_brask_mode", {{"payload", "rule"}});
+    program->wait_for_answer(update);
+    EXPECT_EQ(mode(), Value("rule"));
+}
+
 TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
     std::string const unready = "answers: [{request: GET /version, status: 500}]";

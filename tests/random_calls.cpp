@@ -65,7 +65,7 @@ version: [9.0.0]
 patch_brask_mode.payload: [rule, global, direct]
 patch_brask_config.payload:
   [{ipv6: true}, {ipv6: false}, {log-level: debug}, {mode: rule}, {secret: word}, {unified-delay: true},
-   {external-controller: "127.0.0.1:9098"}, {tun: {stack: gvisor}}]
+   {external-controller: "127.0.0.1:9098"}, {tun: {stack: gvisor}}, {mixed-port: 7914}]
 patch_tolmo_config.payload:
   [{enable_system_proxy: true}, {enable_system_proxy: true, proxy_auto_config: true}, {proxy_auto_config: false},
    {enable_system_proxy: false}, {enable_proxy_guard: true, proxy_guard_duration: 1}, {enable_proxy_guard: false},

@@ -161,12 +161,6 @@ items:
                                   {"fileData", RandomCalls::profile("A")}});
         if (call("get_runtime_state")["service"] != Value("notInstalled")) insist("uninstall_service");
         insist("restart_core");
-        // The mixed port is in two documents, and a patch of the settings changes only one.
-        Mapping const off{{"enabled", false}, {"port", 7898}};
-        insist(
-            "save_proxy_ports",
-            {{"settings",
-              Mapping{{"mixedPort", 7920}, {"socks", off}, {"http", off}, {"redir", off}, {"tproxy", off}}}});
         insist("plugin:mihomo|clear_all_ws_connections");
     }
     std::vector<std::string> thread_names() const {
@@ -201,7 +195,19 @@ items:
                     [&] { return without_defaults(home.document("profiles.yaml")); });
         expect_same([&] { return call("get_brask_info")["mixed_port"]; },
                     [&] { return home.document("config.yaml")["mixed-port"]; });
+        expect_same([&] { return call("get_brask_info")["mixed_port"]; },
+                    [&] { return call("get_tolmo_config")["tolmo_mixed_port"]; });
         expect_listed_files_exist();
+    }
+    // Whatever state the callers have left: the proxy is off, or points at the port that the core serves.
+    void expect_desktop_and_core_agree() {
+        auto const served = [&] {
+            return write_json(program->ask({{"cmd", "plugin:mihomo|get_base_config"}})["ok"]["mixedPort"]);
+        };
+        EXPECT_TRUE(eventually([&] {
+            return desktop.get("mode") != "'manual'" || desktop.get("http port") == served();
+        })) << desktop.get("http port")
+            << " and " << served();
     }
     void expect_listed_files_exist() const {
         auto const list = home.document("profiles.yaml");
@@ -244,6 +250,7 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
 
     insist("get_app_dir");
     expect_store_and_files_agree();
+    expect_desktop_and_core_agree();
     return_to_plain_state();
     EXPECT_EQ(running_cores().size(), 1);
     program->pass(10min);

@@ -37,6 +37,8 @@ Config::Config(PostNotice const& post_notice)
       loaded_profiles_(profiles.data()) {}
 
 std::uint16_t Config::get_effective_mixed_port() const {
+    // The stored documents may differ from each other, or hold a port that the core has not been given yet.
+    if (auto const built = runtime.latest(); built->config) return IBraskTemp{*built->config}.mixed_port();
     if (auto port = runtime_mixed_port_override.load()) return port;
     if (auto port = settings.latest()->tolmo_mixed_port) return *port;
     return core_config.latest()->mixed_port();

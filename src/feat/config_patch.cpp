@@ -3,12 +3,23 @@
 #include "brask-tolmo-draft/transaction.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/snapshot.h"
+#include "feat/port_patch.h"
 #include "ipc/rollback_failure.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
 using enum SettingsEffect;
+
+namespace {
+
+Result<> patch_base_config_draft(Config& config, Mapping const& patch, Wait const& wait) {
+    TRY(check_mixed_port(config, patch, wait));
+    config.core_config.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+    return {};
+}
+
+}  // namespace
 
 ConfigPatcher::ConfigPatcher(Needs needs)
     : needs_(std::move(needs)),
@@ -39,46 +50,56 @@ Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, IT
     // Settings that are stored already can't be taken back, so the tray must not keep the later effects off.
     auto const tolerated = not_save ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects();
     std::uint32_t applied = 0;
-    auto const changed =
-        execute_config_update(exclusive, settings, [&](ConfigUpdateGuard const& guard) -> Result<> {
-            settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-            auto const outcome = apply_effects(guard, wanted, tolerated, patch, wait);
-            applied = outcome.applied;
-            if (!outcome.result) return outcome.result;
-            return not_save ? Result<>() : save_settings(*settings.latest());
-        });
+    // Restored settings come with a base configuration of their own.
+    auto const ports = not_save ? Mapping() : base_config_ports(patch);
+    auto const changed = execute_config_update(exclusive, [&](ConfigUpdateGuard const& guard) -> Result<> {
+        if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, ports, wait));
+        settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
+        auto const outcome = apply_effects(guard, wanted, tolerated, patch, wait);
+        applied = outcome.applied;
+        if (!outcome.result) return outcome.result;
+        if (!ports.empty()) TRY(save_core_config(*needs_.config.core_config.latest()));
+        return not_save ? Result<>() : save_settings(*settings.latest());
+    });
+    // A new core has set the desktop's proxy from the draft, even if that effect's own turn never came.
+    if (applied & effects(RestartCore, UpdateCoreConfig)) applied |= wanted & effects(SystemProxy);
     if (!changed) undo_effects(exclusive.guard, applied, wait);
     needs_.finish_shell_effects(patch, changed.ok());
     TRY(changed);
     if (patch.auto_check_update == false) needs_.cancel_silent_update();
-    if (wanted & effects(UpdateCoreConfig)) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if ((wanted & effects(UpdateCoreConfig)) || !ports.empty())
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     if (wanted & effects(AutoBackup)) needs_.update_auto_backup();
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};
 }
 
 Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wait) {
-    auto& core = needs_.config.core_config;
-    auto held = needs_.config.config_change_lock.try_lock();
+    auto& config = needs_.config;
+    auto held = config.config_change_lock.try_lock();
     if (!held) return fail("configuration update is already running");
     auto update = TRY(needs_.updater.begin_update());
+    auto const ports = settings_ports(patch);
     TRY(execute_config_update(
-        {*std::move(held), std::move(update)}, core, [&](ConfigUpdateGuard const& guard) -> Result<> {
-            core.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+        {*std::move(held), std::move(update)}, [&](ConfigUpdateGuard const& guard) -> Result<> {
+            TRY(patch_base_config_draft(config, patch, wait));
+            if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
             TRY(apply_effects(guard, core_config_patch_effects(patch), effects(TrayMenu, TrayIcon), {}, wait)
                     .result);
-            return save_core_config(*core.latest());
+            TRY(save_core_config(*config.core_config.latest()));
+            return ports ? save_settings(*config.settings.latest()) : Result<>();
         }));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (ports) needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};
 }
 
-// `change` edits the layer's draft, does what follows from it and saves its file.
+// `change` edits the drafts, does what follows from them and saves their files.
 Result<> ConfigPatcher::execute_config_update(
-    ExclusiveUpdate const& exclusive, ConfigLayer& layer,
-    std::function<Result<>(ConfigUpdateGuard const&)> const& change) {
+    ExclusiveUpdate const& exclusive, std::function<Result<>(ConfigUpdateGuard const&)> const& change) {
     auto& runtime = needs_.config.runtime;
-    auto drafts = std::optional(TRY(begin_layer_transaction({&layer, &runtime})));
+    auto drafts = std::optional(
+        TRY(begin_layer_transaction({&needs_.config.core_config, &needs_.config.settings, &runtime})));
     auto const running = runtime.data();
     auto snapshot = TRY(ConfigSnapshot::capture());
 

@@ -8,7 +8,7 @@
 // A change edits the layer's draft, applies the effects that its keys select (config/settings_effect.h),
 // saves the file and commits. After a failure the draft is discarded, the files are restored, and the effects
 // that had run are applied again with the committed values. Only a core that has already taken the new
-// configuration keeps it.
+// configuration keeps it. A port is changed in both documents (feat/port_patch.h).
 #pragma once
 
 #include "brask-tolmo-logging/logging_state.h"
@@ -57,7 +57,7 @@ private:
     void reconcile_tun_mode(Wait const& wait);
     Result<> run_settings_update(ExclusiveUpdate const& exclusive, ITolmo const& patch, bool not_save,
                                  Wait const& wait);
-    Result<> execute_config_update(ExclusiveUpdate const& exclusive, ConfigLayer& layer,
+    Result<> execute_config_update(ExclusiveUpdate const& exclusive,
                                    std::function<Result<>(ConfigUpdateGuard const&)> const& change);
 
     // In config_patch_effects.cpp. `wanted`, `tolerated` and `applied` are sets made by `effects()`.

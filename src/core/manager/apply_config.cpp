@@ -1,4 +1,5 @@
 #include "brask-tolmo-logging/log.h"
+#include "config/config.h"
 #include "core/manager/core_manager.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
@@ -14,6 +15,11 @@ using std::filesystem::path;
 using namespace stage_attempt;
 
 constexpr auto category = LogCategory::Core;
+
+bool changes_mixed_port(Draft<IRuntime> const& runtime) {
+    auto const running = runtime.data()->config, next = runtime.latest()->config;
+    return running && next && (*running)["mixed-port"] != (*next)["mixed-port"];
+}
 
 // A request without an answer may have been carried out, so it is asked once more before a core is replaced.
 StageAttempt stage_with_confirmation(ServiceCore& service, LifecycleLock::Held const& held, path const& file,
@@ -68,6 +74,9 @@ Result<> reload_config_via_core_api(corelink::Mihomo const& core, std::string_vi
 }  // namespace
 
 Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
+    // After a reload the desktop would point at the previous port.
+    if (changes_mixed_port(needs_.config.runtime))
+        return restart_core_inner(wait).context("failed to apply the configuration");
     auto& run_state = needs_.run_state;
     if (run_state.get_running_mode() != RunningMode::Service)
         return reload_or_restart(TRY(path_to_string(file)), wait);

@@ -1,10 +1,12 @@
 // Keeps the desktop's proxy setting in step with the core.
+#include "brask-tolmo-task/retry.h"
 #include "config/config.h"
 #include "core/manager/core_manager.h"
 #include "core/notify/pending_failures.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/service/owner_sessions.h"
 #include "core/service/service_core.h"
+#include "corelink/mihomo.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
 
@@ -14,6 +16,16 @@ namespace {
 
 Failure core_not_ready(std::string why) {
     return Failure(std::move(why)).context(SystemProxyError{SystemProxyErrorKind::CoreNotReady});
+}
+
+// A core whose port is taken runs on and reports 0, as every core does for a moment after its start. Without an
+// answer nothing is known against it.
+bool lacks_mixed_port(CoreManager::Needs const& needs, Wait const& wait) {
+    using namespace std::chrono_literals;
+    return !retry_until_done({.attempts = 50, .delay = 100ms}, wait, [&] {
+        auto const reported = needs.core.get_base_config(Wait(wait, 1s));
+        return !reported || reported->mixed_port != 0 || needs.exiting;
+    });
 }
 
 }  // namespace
@@ -39,6 +51,9 @@ Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait c
     span.record("owner_generation", owner_generation);
     if (!readiness.is_ready() || mode == RunningMode::NotRunning)
         return core_not_ready("cannot apply system proxy before core readiness");
+    if (needs_.config.settings.latest()->enable_system_proxy == true && lacks_mixed_port(needs_, wait))
+        return core_not_ready(fmt::format("the core could not open the mixed proxy port {}",
+                                          needs_.config.get_effective_mixed_port()));
 
     // Readiness and ownership may end without the lifecycle lock.
     auto undo_if_core_changed = [&](std::string_view step) -> Result<> {

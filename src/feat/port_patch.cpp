@@ -1,0 +1,44 @@
+#include "feat/port_patch.h"
+
+#include "core/listener.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr std::pair<std::string_view, std::optional<std::uint16_t> ITolmo::*> shared_ports[] = {
+    {"mixed-port", &ITolmo::tolmo_mixed_port},
+    {"socks-port", &ITolmo::tolmo_socks_port},
+    {"port", &ITolmo::tolmo_port},
+};
+
+}  // namespace
+
+Mapping base_config_ports(ITolmo const& patch) {
+    Mapping ports;
+    for (auto const& [key, field] : shared_ports)
+        if (auto const port = patch.*field) ports.set(key, *port);
+    return ports;
+}
+
+std::optional<ITolmo> settings_ports(Mapping const& patch) {
+    std::optional<ITolmo> ports;
+    for (auto const& [key, field] : shared_ports)
+        if (auto const port = parse_port(patch[key])) (ports ? *ports : ports.emplace()).*field = port;
+    return ports;
+}
+
+Result<> check_mixed_port(Config const& config, Mapping const& patch, Wait const& wait) {
+    auto const* value = patch.find("mixed-port");
+    if (!value) return {};
+    auto const port = parse_port(*value);
+    if (value->is_null() || port == 0) return fail("mixed proxy port must be between 1 and 65535");
+    auto const base = config.core_config.data();
+    if (!port || port == base->mixed_port() || port == config.get_effective_mixed_port()) return {};
+    auto const scope = derive_listener_scope(base->config);
+    if (scope && std::holds_alternative<probe_outcome::Conflict>(probe_mixed_port(*scope, *port, wait)))
+        return fail("mixed proxy port {} is already in use", *port);
+    return {};
+}
+
+}  // namespace tolmo
