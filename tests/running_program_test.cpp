@@ -4,6 +4,7 @@
 #include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/eventually.h"
 
 namespace tolmo {
 namespace {
@@ -78,6 +79,20 @@ TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
     EXPECT_EQ(program.call_in_vain("switch_proxy_node",
                                    {{"groupName", "None"}, {"proxyName", "HK 01"}, {"unfix", false}}),
               Value(Mapping{{"detail", "Failed Response, Resource not found"}}));
+}
+
+TEST_F(RunningProgram, ClosesThePreviousNodesConnectionsSideBySide) {
+    home.write("profiles/L1.yaml", "proxy-groups: [{name: Main, type: select, proxies: [REJECT, DIRECT]}]");
+    create_directories(home.path() / "core");
+    std::ofstream(home.path() / "core/plan.yaml")
+        << "{connections: 12, answers: [{request: DELETE /connections, silent: true}]}";
+    DrivenProgram program(home.path());
+    program.shell("started");
+    for (auto node : {"DIRECT", "REJECT"})  // all connections go through DIRECT
+        program.call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", node}, {"unfix", false}});
+    auto const is_close = [](Value const& request) { return request["method"] == "DELETE"; };
+    auto const closes = [&] { return std::ranges::count_if(core_journal(home.path(), "request"), is_close); };
+    EXPECT_TRUE(eventually([&] { return closes() == 12; })) << closes();
 }
 
 TEST_F(RunningProgram, SwitchesTheMode) {
