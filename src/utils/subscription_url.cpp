@@ -5,10 +5,21 @@
 
 namespace tolmo {
 
+namespace {
+
+bool begins_with_host_name(std::string_view text) {
+    auto const host = text.substr(0, text.find_first_of("/?"));
+    if (host.contains('@')) return true;  // after a login
+    return host.contains('.') && host.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-:") == host.npos;
+}
+
+}  // namespace
+
 std::string mask_subscription_url(std::string_view text) {
-    constexpr std::string_view scheme = "http://";
     if (text.contains("://")) return mask_url(text);
-    return mask_url(fmt::format("{}{}", scheme, text)).substr(scheme.size());
+    // Any other first word may be a token or an encoded address, and is masked as a segment of the path.
+    std::string_view const prefix = begins_with_host_name(text) ? "http://" : "http://host/";
+    return mask_url(fmt::format("{}{}", prefix, text)).substr(prefix.size());
 }
 
 Result<http::Url> parse_subscription_url(std::string_view text) {

@@ -9,7 +9,7 @@ namespace tolmo {
 // belongs, so that "https://host/sub&token=abc" becomes "https://host/sub?token=abc".
 Result<http::Url> parse_subscription_url(std::string_view text);
 
-// Like `mask_url`, also for an address that was pasted without its scheme.
+// Like `mask_url`, also for an address that was pasted without its scheme, or a token alone.
 std::string mask_subscription_url(std::string_view text);
 
 }  // namespace tolmo

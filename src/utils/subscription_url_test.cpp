@@ -17,8 +17,15 @@ TEST(SubscriptionUrl, MovesAStrayQueryWhereItBelongs) {
 }
 
 TEST(SubscriptionUrl, KeepsSecretsOutOfFailures) {
-    EXPECT_EQ(parse_subscription_url("host/sub?token=secret").failure().message(),
-              "failed to parse subscription URL: relative URL without a base, input: host/sub?token=***");
+    for (auto [text, shown] : std::initializer_list<std::pair<std::string_view, std::string>>{
+             {"host/sub?token=secret", "host/sub?token=***"},
+             {"me@a-long-name.provider.example/sub", "***@a-long-name.provider.example/sub"},
+             {"a-long-name.provider.example/0123456789abcdef0", "a-long-name.provider.example/***"},
+             {"0123456789abcdef0123456789abcdef", "***"},
+             {"https%3A%2F%2Fa.example%2Fsub%3Ftoken%3Dsecret", "***"},
+         })
+        EXPECT_EQ(parse_subscription_url(text).failure().message(),
+                  "failed to parse subscription URL: relative URL without a base, input: " + shown);
 }
 
 }  // namespace
