@@ -1,6 +1,7 @@
 #include "utils/resources.h"
 
 #include "base/files.h"
+#include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
 
@@ -10,31 +11,37 @@ namespace {
 
 using std::filesystem::path;
 
-// The core may be reading the old file, so the new one takes its place whole.
+// The core may be reading the old file, so the new one takes its place whole. It keeps the shipped file's
+// time: with that of the copy, a release that was built before the copy would count as older.
 Result<> copy_resource_file(path const& shipped, path const& own) {
-    return save_file_atomically(own, TRY(read_bytes(shipped)), {.lasting = false});
+    TRY(save_file_atomically(own, TRY(read_bytes(shipped)), {.lasting = false}));
+    std::error_code failed;
+    if (auto const shipped_at = last_write_time(shipped, failed); !failed) last_write_time(own, shipped_at, failed);
+    return {};
 }
 
 }  // namespace
 
-void copy_shipped_resources(path const& resources, path const& home) {
+Result<> copy_shipped_resources(path const& resources, path const& home) {
+    if (std::error_code failed; is_missing(resources) && !create_directories(resources, failed) && failed)
+        return SystemError{failed.value()};
     for (auto name : runtime_geodata_files) {
-        auto shipped = resources / name;
-        auto own = home / name;
+        auto const shipped = resources / name, own = home / name;
         std::error_code not_shipped, missing;
-        auto shipped_at = last_write_time(shipped, not_shipped);
-        if (not_shipped) {
+        auto const shipped_at = last_write_time(shipped, not_shipped);
+        auto const copied_at = last_write_time(own, missing);
+        if (not_shipped)
             log_debug(LogCategory::Setup, "failed to get modified '{}'", name);
+        else if (!missing && copied_at >= shipped_at)
             continue;
-        }
-        auto copied_at = last_write_time(own, missing);
-        if (!missing && copied_at >= shipped_at) continue;
+
         if (auto copied = copy_resource_file(shipped, own); copied)
             log_debug(LogCategory::Setup, "resources copied '{}'", name);
         else
             log_error(LogCategory::Setup, "failed to copy resource {} to {}: {}", shown(shipped), shown(own),
                       copied.failure().full());
     }
+    return {};
 }
 
 }  // namespace tolmo
