@@ -9,6 +9,7 @@ import { resolveLanguage } from "./languages.ts";
 import { followTraffic } from "./pages/overview/traffic.ts";
 import { followProfileUpdates } from "./pages/profiles/state.ts";
 import { testDelayPeriodically } from "./pages/proxies/delays.ts";
+import { announceUpdates } from "./pages/settings/update.tsx";
 import { followAddress } from "./route.ts";
 import { desktopProxy, followRunState } from "./run_state.ts";
 import { settings, storedSettings } from "./settings.ts";
@@ -52,6 +53,7 @@ async function start() {
     followServiceState();
     followTraffic();
     testDelayPeriodically();
+    announceUpdates();
 }
 
 void start();

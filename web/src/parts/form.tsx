@@ -128,7 +128,7 @@ export function SecretField(props: TextProps) {
 }
 
 // Ctrl+F leads here, see `focusSearchField`.
-export function SearchField({ value, onChange, label }: Bound<string> & { label: string }) {
+export function SearchField({ value, onChange, label, autofocus }: Bound<string> & { label: string; autofocus?: boolean }) {
     function clear(key: KeyboardEvent) {
         if (key.key === "Enter") key.preventDefault(); // it would submit a dialog
         if (key.key !== "Escape" || !value) return;
@@ -138,7 +138,7 @@ export function SearchField({ value, onChange, label }: Bound<string> & { label:
     return (
         <label class="search">
             <Icon name="search" />
-            <input type="search" aria-label={label} placeholder={label} spellcheck={false} value={value}
+            <input type="search" aria-label={label} placeholder={label} spellcheck={false} autofocus={autofocus} value={value}
                 onInput={(event) => onChange(event.currentTarget.value)} onKeyDown={clear} />
         </label>
     );

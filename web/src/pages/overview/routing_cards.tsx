@@ -1,6 +1,8 @@
 // What decides where traffic goes: the profile, the node and the mode.
 import { lastUpdate } from "../../format.ts";
 import { Allowance } from "../../parts/allowance.tsx";
+import { CutName } from "../../parts/cut_name.tsx";
+import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
 import { Select } from "../../parts/form.tsx";
 import { Card, Empty, Loaded, WithCore } from "../../parts/layout.tsx";
 import { followLink } from "../../route.ts";
@@ -9,7 +11,8 @@ import { now } from "../../visibility.ts";
 import { ImportField, UpdateButton } from "../profiles/controls.tsx";
 import { current, hostOf, list, nameOf, profiles } from "../profiles/state.ts";
 import { ModeChoice, NodeDelay } from "../proxies/controls.tsx";
-import { canChoose, choose, currentMemberOf, currentOf, groups, mainGroup, mainGroupName, mode, view } from "../proxies/state.ts";
+import { NodePicker } from "../proxies/node_picker.tsx";
+import { canChoose, choose, currentMemberOf, currentOf, type Group, groups, mainGroup, mainGroupName, mode, view } from "../proxies/state.ts";
 
 export function ProfileCard() {
     const profile = current.value;
@@ -51,12 +54,38 @@ function NodeChoice() {
             <Select label={t("group")} value={group.name} options={groups.value.map(({ name }) => [name, name])}
                 onChange={(name) => void (mainGroupName.value = name)} />
             <div>
-                <Select label={t("node")} value={currentOf(group) ?? ""} options={group.members.map(({ name }) => [name, name])}
-                    disabled={!canChoose(group)} onChange={(name) => choose(group, name)} />
+                <MemberSelect group={group} />
                 {member && <NodeDelay group={group} member={member} />}
             </div>
         </div>
     );
+}
+
+// A native list of thousands of options is slow to build, and can't be searched.
+const mostOptions = 200;
+
+function MemberSelect({ group }: { group: Group }) {
+    const current = currentOf(group) ?? "";
+    const disabled = !canChoose(group);
+    if (group.members.length > mostOptions) {
+        return (
+            <button class="select" aria-haspopup="dialog" aria-label={`${t("node")}: ${current}`} disabled={disabled}
+                onClick={() => openDialog(<MemberDialog group={group} />)}>
+                <CutName name={current} />
+            </button>
+        );
+    }
+    const options = group.members.map(({ name }) => [name, name] as const);
+    return <Select label={t("node")} value={current} options={options} disabled={disabled} onChange={(name) => choose(group, name)} />;
+}
+
+function MemberDialog({ group }: { group: Group }) {
+    const close = useCloseDialog();
+    function pick(name: string) {
+        close();
+        if (name !== currentOf(group)) void choose(group, name);
+    }
+    return <Dialog title={group.name}><NodePicker names={group.members.map(({ name }) => name)} onPick={pick} /></Dialog>;
 }
 
 export function ModeCard() {

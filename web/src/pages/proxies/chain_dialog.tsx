@@ -1,18 +1,15 @@
 // A chain of the core's own nodes, each dialled through the one before it.
-import { useSignal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { accept } from "../../failure.ts";
-import { matcher } from "../../matcher.ts";
 import { Button } from "../../parts/button.tsx";
 import { CutName } from "../../parts/cut_name.tsx";
 import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
-import { bind, FormRow, SearchField, Select, useDraft } from "../../parts/form.tsx";
-import { Icon } from "../../parts/icon.tsx";
+import { FormRow, Select, useDraft } from "../../parts/form.tsx";
 import { Empty } from "../../parts/layout.tsx";
 import { moved, Reorder } from "../../parts/reorder.tsx";
-import { VirtualList } from "../../parts/virtual_list.tsx";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
+import { NodePicker } from "./node_picker.tsx";
 import { canChoose, currentOf, groups, view } from "./state.ts";
 
 const builtIn = ["Direct", "Reject", "RejectDrop", "Compatible", "Pass", "PassRule", "Dns"];
@@ -62,7 +59,8 @@ function ChainDialog({ inUse }: { inUse: string[] }) {
         <Dialog size="large" title={t("chain")} edited={draft.edited} submit={t("use_chain")} failure={t("chain_failed")} onSubmit={connect} buttons={end}>
             <p class="hint">{t("chain_hint")}</p>
             <div class="chain-sides">
-                <NodePicker without={chain} onPick={(name) => draft.set({ chain: [...chain, name] })} />
+                <NodePicker names={ownNodes().filter((name) => !chain.includes(name))} icon="add"
+                    onPick={(name) => draft.set({ chain: [...chain, name] })} />
                 <div class="panel hops">
                     {chain.length === 0 ? <Empty text={t("chain_too_short")} /> : (
                         <Reorder items={chain} keyOf={(name) => name} nameOf={(name) => name} onMove={(from, to) => draft.set({ chain: moved(chain, from, to) })}>
@@ -82,27 +80,5 @@ function ChainDialog({ inUse }: { inUse: string[] }) {
                 </FormRow>
             )}
         </Dialog>
-    );
-}
-
-function NodePicker({ without, onPick }: { without: string[]; onPick(name: string): void }) {
-    const search = useSignal("");
-    const matches = matcher(search.value);
-    const names = ownNodes().filter((name) => !without.includes(name) && matches(name));
-    return (
-        <div class="picker">
-            <div class="tools"><SearchField label={t("search_nodes")} {...bind(search)} /></div>
-            <div class="panel fill">
-                {names.length === 0 ? <Empty text={t("no_match")} /> : (
-                    <VirtualList items={names} rowHeight={34} keyOf={(name) => name} label={t("search_nodes")}>
-                        {(name) => (
-                            <button type="button" class="list-choice" tabIndex={-1} onClick={() => onPick(name)}>
-                                <Icon name="add" /><span class="name"><CutName name={name} /></span>
-                            </button>
-                        )}
-                    </VirtualList>
-                )}
-            </div>
-        </div>
     );
 }

@@ -1,4 +1,5 @@
 // The core's groups with their nodes, to choose from and to test.
+import { useSignal } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { attempt } from "../../action.ts";
 import { Button } from "../../parts/button.tsx";
@@ -80,23 +81,49 @@ function NoGroups() {
 
 const leastDrag = 60;
 
-function Heading({ group }: { group: Group }) {
-    const { enable_group_icon, proxy_group_tools_position } = settings.value;
-    const pressedAt = useRef(0);
-    // A heading that is dragged sideways takes its tools to that side; `detail` is 0 for a key.
-    function onClick({ clientX, detail }: MouseEvent) {
-        const dragged = detail === 0 ? 0 : clientX - pressedAt.current;
-        if (Math.abs(dragged) < leastDrag) return toggle(group);
-        const failure = t("setting_failed", { name: t("proxy_group_tools_position") });
-        void attempt(failure, () => changeSettings({ proxy_group_tools_position: dragged < 0 ? "left" : "right" }));
+// A heading that is dragged sideways takes its tools to that side: its own at once, all others on release.
+function useToolsDrag(onPlainClick: () => void) {
+    const pressedAt = useRef<number | undefined>(undefined);
+    const draggedTo = useSignal<"left" | "right" | undefined>(undefined);
+    const wasDragged = useRef(false);
+    function onPointerDown({ button, clientX, currentTarget, pointerId }: PointerEvent) {
+        if (button !== 0) return;
+        (currentTarget as Element).setPointerCapture(pointerId); // the release may come outside the heading
+        pressedAt.current = clientX;
+        wasDragged.current = false;
     }
+    function onPointerMove({ clientX }: PointerEvent) {
+        const distance = clientX - (pressedAt.current ?? clientX);
+        draggedTo.value = Math.abs(distance) < leastDrag ? undefined : distance < 0 ? "left" : "right";
+        if (draggedTo.value) wasDragged.current = true;
+    }
+    function onPointerCancel() {
+        pressedAt.current = draggedTo.value = undefined;
+    }
+    function onPointerUp() {
+        const side = draggedTo.value;
+        const failure = t("setting_failed", { name: t("proxy_group_tools_position") });
+        if (side) void attempt(failure, () => changeSettings({ proxy_group_tools_position: side }));
+        onPointerCancel();
+    }
+    function onClick({ detail }: MouseEvent) {
+        if (detail === 0 || !wasDragged.current) onPlainClick(); // 0 for a key
+    }
+    return {
+        side: draggedTo.value ?? settings.value.proxy_group_tools_position,
+        handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel, onClick },
+    };
+}
+
+function Heading({ group }: { group: Group }) {
+    const { side, handlers } = useToolsDrag(() => toggle(group));
     // A group that spreads its connections uses no node in particular.
     const current = currentOf(group) ?? (canChoose(group) && t("no_node"));
     return (
-        <div class="group" role="gridcell" data-tools={proxy_group_tools_position}>
-            <button class="fold" tabIndex={-1} aria-expanded={isOpen(group)} onPointerDown={({ clientX }) => void (pressedAt.current = clientX)} onClick={onClick}>
+        <div class="group" role="gridcell" data-tools={side}>
+            <button class="fold" tabIndex={-1} aria-expanded={isOpen(group)} {...handlers}>
                 <Icon name="open" />
-                {enable_group_icon && group.icon && <OutsideIcon source={group.icon} />}
+                {settings.value.enable_group_icon && group.icon && <OutsideIcon source={group.icon} />}
                 <span class="pick">
                     <span class="name"><bdi>{group.name}</bdi></span>
                     <span class="about">{group.type}{current && <> · <bdi>{current}</bdi></>}</span>

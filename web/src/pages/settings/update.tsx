@@ -1,15 +1,17 @@
 // Looking for a new version of the program, and installing it.
-import { useSignal } from "@preact/signals";
+import { computed, effect, useSignal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
 import { type Answer, call, channel } from "../../bridge.ts";
 import { programVersion } from "../../facts.ts";
 import { size } from "../../format.ts";
-import { tellSuccess } from "../../notices.ts";
+import { tell, tellSuccess } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
 import { Dialog, openDialog } from "../../parts/dialog.tsx";
 import { Progress } from "../../parts/layout.tsx";
 import type { DownloadEvent } from "../../program.ts";
+import { settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
+import { visible } from "../../visibility.ts";
 
 type Update = NonNullable<Answer<"plugin:updater|check">>;
 
@@ -17,6 +19,31 @@ async function check() {
     const update = await call("plugin:updater|check");
     if (update) openDialog(<UpdateDialog update={update} />);
     else tellSuccess(t("up_to_date"));
+}
+
+const day = 24 * 60 * 60_000;
+const afterShowing = 15_000;
+
+// Once at the page's start. The program's daily check only fills its cache, so the page asks by itself, at
+// most once a day and only while it is shown, and tells of a new version. It fails in silence.
+export function announceUpdates() {
+    const wanted = computed(() => visible.value && settings.value.auto_check_update);
+    let due = 0;
+    let timer: ReturnType<typeof setTimeout>;
+    const schedule = () => void (timer = setTimeout(announce, Math.max(afterShowing, due - Date.now())));
+    async function announce() {
+        due = Date.now() + day;
+        schedule();
+        const update = await call("plugin:updater|check").catch(() => null);
+        if (!update) return;
+        const remedy = { label: t("details"), run: () => openDialog(<UpdateDialog update={update} />) };
+        tell({ tone: "warning", text: t("update_available", { version: update.version }), remedy });
+    }
+    effect(() => {
+        if (!wanted.value) return undefined;
+        schedule();
+        return () => clearTimeout(timer);
+    });
 }
 
 export function UpdateCheck() {
@@ -57,7 +84,7 @@ function UpdateDialog({ update: { version, notes } }: { update: Update }) {
             {download.value && (
                 <>
                     <Progress label={t("download")} fraction={total && !installing ? received / total : undefined} />
-                    <p class="hint">{installing ? t("installing") : size(received)}</p>
+                    <p class="hint">{installing ? t("installing") : <bdi dir="ltr">{size(received)}{total ? ` / ${size(total)}` : ""}</bdi>}</p>
                 </>
             )}
         </Dialog>
