@@ -70,6 +70,7 @@ App::App(Shell& shell, Instance& instance, AppContext context, std::string_view 
     if (services_.home_is_ready)
         tasks_.run([this](Wait const&) { clean_old_logs(services_.config.settings.data()->auto_log_clean); });
     log_debug(LogCategory::Setup, "开始应用初始化...");
+    log_debug(LogCategory::Setup, "初始化窗口状态管理...");
     if (is_deep_link(first_argument)) on_links({std::string(first_argument)});
 }
 

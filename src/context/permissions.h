@@ -16,7 +16,7 @@ struct PluginPermission {
 };
 
 struct PermissionManifest {
-    std::vector<std::string> default_set;  // identifiers, in the order in which the commands are told
+    std::vector<std::string> default_set;  // identifiers, in the order of the core's endpoints
     std::map<std::string, PluginPermission, std::less<>> permissions;
 };
 

@@ -1,12 +1,13 @@
 #include "context/product.h"
 
 #include "build_settings.h"
+#include "utils/deep_link.h"
 
 namespace tolmo {
 
 namespace {
 
-// The manifest itself, then a copy for those who reach the host only through a mirror. Its own
+// The manifest itself, then a copy for users who reach the host only through a mirror. Its own
 // links lead through a mirror too.
 List update_endpoints(PublisherSettings const& publisher) {
     auto file = [&](std::string_view name) {
@@ -39,8 +40,10 @@ ProductSettings product_settings(PublisherSettings publisher) {
     settings.version = build_settings::version;
     settings.authors = build_settings::authors;
     settings.identifier = build_settings::identifier;
+    List schemes;
+    for (auto scheme : deep_link_schemes) schemes.append(scheme);
     settings.plugins = {
-        {"deep-link", Mapping{{"desktop", Mapping{{"schemes", List::of("brask", "brask-tolmo")}}}}},
+        {"deep-link", Mapping{{"desktop", Mapping{{"schemes", schemes}}}}},
         {"updater", Mapping{{"endpoints", update_endpoints(publisher)},
                             {"pubkey", publisher.update_key},
                             {"windows", Mapping{{"installMode", "passive"}}}}},

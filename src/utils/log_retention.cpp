@@ -36,11 +36,13 @@ Result<std::vector<path>> files_in(path const& folder, std::string_view kind) {
     std::vector<path> files;
     std::error_code error;
     auto entry = std::filesystem::directory_iterator(folder, error);
+    bool const is_open = !error;
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error))
         files.push_back(entry->path());
     if (error && error != std::errc::no_such_file_or_directory)
         return Result<std::vector<path>>(SystemError{error.value()})
-            .context("failed to read {} directory {}", kind, shown(folder));
+            .context("failed to read {}{} directory {}", is_open ? "next entry in " : "", kind,
+                     shown(folder));
     return files;
 }
 

@@ -16,7 +16,8 @@ using std::filesystem::path;
 Result<> copy_resource_file(path const& shipped, path const& own) {
     TRY(save_file_atomically(own, TRY(read_bytes(shipped)), {.lasting = false}));
     std::error_code failed;
-    if (auto const shipped_at = last_write_time(shipped, failed); !failed) last_write_time(own, shipped_at, failed);
+    if (auto const shipped_at = last_write_time(shipped, failed); !failed)
+        last_write_time(own, shipped_at, failed);
     return {};
 }
 

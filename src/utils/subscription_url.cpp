@@ -10,7 +10,8 @@ namespace {
 bool begins_with_host_name(std::string_view text) {
     auto const host = text.substr(0, text.find_first_of("/?"));
     if (host.contains('@')) return true;  // after a login
-    return host.contains('.') && host.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-:") == host.npos;
+    return host.contains('.') &&
+           host.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789.-:") == host.npos;
 }
 
 }  // namespace

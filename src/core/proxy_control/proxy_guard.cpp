@@ -21,6 +21,9 @@ Wording wording_of(ProxySetting const& setting) {
     return {"Sysproxy", "system proxy", debug_text(fixed ? *fixed : Sysproxy{.enable = false})};
 }
 
+// The diagnostic form. Every failure here is that of one of the desktop's tools.
+std::string error_text(Failure const& failure) { return fmt::format("SystemCall({:?})", failure.full()); }
+
 std::string actual_text(ProxySetting const& expected, Wait const& wait) {
     auto actual = read_desktop_proxy(wait).value_or({});
     return std::holds_alternative<Autoproxy>(expected) ? debug_text(actual.pac) : debug_text(actual.fixed);
@@ -32,14 +35,15 @@ void check(ProxySetting const& expected, Wait const& wait) {
     auto const matches = desktop_proxy_matches(expected, wait);
     if (wait.ended() || (matches && *matches)) return;
     if (!matches)
-        return log_event(LogLevel::Error, target, "Failed to read {}: {}", prose, matches.failure().full());
+        return log_event(LogLevel::Error, target, "Failed to read {}: {}", prose,
+                         error_text(matches.failure()));
 
     if (log_enabled(LogLevel::Debug))
         log_event(LogLevel::Debug, target, "{} settings do not match! Expected: {}, Actual: {}", type,
                   expected_text, actual_text(expected, wait));
     log_event(LogLevel::Debug, target, "Resetting {} to: {}", type, expected_text);
     if (auto written = write_desktop_proxy(expected, wait); !written && !wait.ended())
-        log_event(LogLevel::Error, target, "Failed to set {}: {}", prose, written.failure().full());
+        log_event(LogLevel::Error, target, "Failed to set {}: {}", prose, error_text(written.failure()));
 }
 
 void guard_loop(ProxySetting const& expected, Duration interval, Wait const& wait) {
@@ -55,9 +59,21 @@ void guard_loop(ProxySetting const& expected, Duration interval, Wait const& wai
 
 }  // namespace
 
-ProxyGuard::ProxyGuard(ProxySetting expected, Duration interval)
-    : loop_("proxy-guard", [expected = std::move(expected), interval](Wait const& wait) {
-          guard_loop(expected, interval, wait);
-      }) {}
+ProxyGuard::ProxyGuard(ProxySetting expected, Duration interval) {
+    auto const wording = wording_of(expected);
+    log_event(LogLevel::Debug, target, "Setting guard_type: {}({})", wording.type, wording.expected);
+    log_event(LogLevel::Debug, target, "Setting interval: {}s", interval / std::chrono::seconds(1));
+    log_event(LogLevel::Debug, target, "Starting GuardMonitor...");
+    loop_.emplace("proxy-guard", [expected = std::move(expected), interval](Wait const& wait) {
+        guard_loop(expected, interval, wait);
+    });
+    log_event(LogLevel::Debug, target, "GuardMonitor spawned successfully.");
+}
+
+ProxyGuard::~ProxyGuard() {
+    log_event(LogLevel::Debug, target, "Stopping GuardMonitor...");
+    loop_.reset();
+    log_event(LogLevel::Debug, target, "GuardMonitor has been stopped.");
+}
 
 }  // namespace tolmo

@@ -13,9 +13,10 @@ class ProxyGuard {
 public:
     // A failed check is logged, and the next one follows. Intervals that were missed make one check.
     ProxyGuard(ProxySetting expected, Duration interval);
+    ~ProxyGuard();
 
 private:
-    LoopThread loop_;
+    std::optional<LoopThread> loop_;
 };
 
 }  // namespace tolmo

@@ -83,6 +83,8 @@ public:
     // Passes the limits of log files on, if the service runs the core. A failure is only logged.
     void update_service_log_writer(LogRotation rotation, Wait const& wait);
 
+    // For a platform whose proxy setting only the service may write. On Linux `ProxyControl` writes it, so
+    // this has no caller.
     Result<ProxyApplyOutcome> apply_system_proxy_by_service(SystemProxyRequest const& request,
                                                             Wait const& wait);
     // For the service-side guard. Bound to the present session, and silent once that has changed.
