@@ -9,7 +9,7 @@ namespace tolmo {
 namespace {
 
 using corelink::Proxy;
-using proxy_view::UnresolvedReason;
+using UnresolvedReason = proxy_view::ProxyMemberUnresolvedReason;
 
 // A provider's node, for a name that several may have.
 struct Candidate {

@@ -60,13 +60,13 @@ struct Node {
     static constexpr auto fields = std::array{field<&Node::name>(), field<&Node::record_id>()};
 };
 
-enum class UnresolvedReason : std::uint8_t {
-    Missing,              // nobody knows the name
+enum class ProxyMemberUnresolvedReason : std::uint8_t {
+    Missing,              // no node or group has the name
     Ambiguous,            // several providers have it, and nothing tells which one is meant
     ProviderUnavailable,  // the core didn't tell its providers
 };
-constexpr auto words(UnresolvedReason) {
-    using enum UnresolvedReason;
+constexpr auto words(ProxyMemberUnresolvedReason) {
+    using enum ProxyMemberUnresolvedReason;
     return std::array{
         word(Missing, "missing"),
         word(Ambiguous, "ambiguous"),
@@ -75,7 +75,7 @@ constexpr auto words(UnresolvedReason) {
 }
 struct Unresolved {
     Text name;
-    UnresolvedReason reason;
+    ProxyMemberUnresolvedReason reason;
 
     static constexpr auto fields = std::array{field<&Unresolved::name>(), field<&Unresolved::reason>()};
 };

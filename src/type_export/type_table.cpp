@@ -83,6 +83,18 @@ constexpr TypeRow table[] = {
     {"PrfOption", "brask_tolmo_profile", {R"(brask-tolmo-profile\src\lib)", 60, 72}},
     {"IProfiles", "brask_tolmo_profile", {R"(brask-tolmo-profile\src\lib)", 130, 57}},
     {"ProxyViewV1", "brask_tolmo_proxy_view", {R"(brask-tolmo-proxy-view\src\lib)", 46, 43}},
+    {"ProxyViewOrderSource", "brask_tolmo_proxy_view", {}, "lowercase"},
+    {"ProxyViewProviderState", "brask_tolmo_proxy_view", {}, "lowercase"},
+    {"ProxyGroupView", "brask_tolmo_proxy_view"},
+    {"ProxyNodeView", "brask_tolmo_proxy_view"},
+    {"ProxyCapabilities", "brask_tolmo_proxy_view"},
+    {"corelink::DelayHistory", "brask_tolmo_proxy_view"},
+    {"ProxyNodeSource", "brask_tolmo_proxy_view"},
+    {"ProxyMemberRef", "brask_tolmo_proxy_view"},
+    {"proxy_view::ProxyMemberUnresolvedReason", "brask_tolmo_proxy_view"},
+    {"ProxyProviderView", "brask_tolmo_proxy_view"},
+    {"ProxyProviderVehicleType", "brask_tolmo_proxy_view"},
+    {"ProxySubscriptionInfo", "brask_tolmo_proxy_view"},
     {"SystemInfo", "brask_tolmo_sysinfo::commands", {R"(brask-tolmo-sysinfo\src\commands)", 8, 21}},
 };
 

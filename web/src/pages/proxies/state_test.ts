@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
 import { effect } from "@preact/signals";
 import { notices } from "../../notices.ts";
-import type { CoreDelayHistory } from "../../program.ts";
+import type { DelayHistory } from "../../program.ts";
 import { program, settled } from "../../test_program.ts";
 import * as delays from "./delays.ts";
 import * as list from "./rows.ts";
@@ -11,7 +11,7 @@ import * as proxies from "./state.ts";
 const node = (name: string, recordId = name) => ({ kind: "node", name, recordId }) as const;
 const group = (name: string, type: string, names: string[], more = {}) =>
     ({ name, type, now: names[0], history: [], members: names.map((name) => node(name)), ...more });
-const record = (name: string, history: CoreDelayHistory[] = [], providerName?: string) =>
+const record = (name: string, history: DelayHistory[] = [], providerName?: string) =>
     ({ name, type: "Vmess", history, source: providerName ? { kind: "provider", providerName } as const : { kind: "core" } as const });
 const long_ago = "2020-01-01T00:00:00Z";
 
