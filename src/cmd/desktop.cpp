@@ -1,4 +1,5 @@
 #include "base/files.h"
+#include "base/folder_tree.h"
 #include "cmd/commands.h"
 #include "context/app_context.h"
 #include "core/hotkey.h"
@@ -61,13 +62,10 @@ void set_theme(Shell& shell, std::optional<ChosenTheme> value) {
 // The page reads only the pictures that it has stored. One refusal for all cases: it must not learn which
 // other files exist.
 Result<Payload> read_icon_file(Wait const&, std::string path) {
-    std::error_code no_folder, no_file;
-    auto const folder = fs::canonical(TRY(app_icons_dir()), no_folder);
-    auto const file = fs::canonical(path, no_file);
-    if (no_folder || no_file || !file.native().starts_with((folder / "").native()) ||
-        !is_regular_file(file, no_file))
+    if (std::error_code unknown;
+        !resolves_into(path, TRY(app_icons_dir())) || !fs::is_regular_file(path, unknown))
         return fail("forbidden path: {}", path);
-    return Payload{TRY(read_bytes(file)), true};
+    return Payload{TRY(read_bytes(path)), true};
 }
 
 void suspend_hotkeys(Hotkey& hotkey) { hotkey.set_suspended(true); }

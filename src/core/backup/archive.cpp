@@ -3,6 +3,7 @@
 #include <fmt/chrono.h>
 
 #include "base/files.h"
+#include "base/folder_tree.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
@@ -103,16 +104,6 @@ Result<std::string> settings_without_webdav(std::string_view yaml) {
 bool is_bare_file_name(std::string_view name) {
     return !name.empty() && name != "." && name != ".." &&
            name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
-}
-
-Result<std::vector<path>> list_folder(path const& folder) {
-    std::vector<path> names;
-    std::error_code failed;
-    for (std::filesystem::directory_iterator at(folder, failed), end; !failed && at != end;
-         at.increment(failed))
-        names.push_back(at->path());
-    if (failed) return SystemError{failed.value()};
-    return names;
 }
 
 }  // namespace tolmo

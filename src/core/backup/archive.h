@@ -36,7 +36,4 @@ Result<std::string> settings_without_webdav(std::string_view yaml);
 // Not empty, ".", ".." or a path.
 bool is_bare_file_name(std::string_view name);
 
-// The names in a folder, in the system's order.
-Result<std::vector<std::filesystem::path>> list_folder(std::filesystem::path const& folder);
-
 }  // namespace tolmo

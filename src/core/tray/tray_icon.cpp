@@ -2,6 +2,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
+#include "base/folder_tree.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "platform/image.h"
 #include "utils/dirs.h"
@@ -22,15 +23,14 @@ std::optional<fs::path> tray_icon_path(TrayIconKind kind) {
     auto const folder = app_icons_dir();
     if (!folder) return std::nullopt;
     std::optional<std::pair<fs::file_time_type, fs::path>> newest;
-    std::error_code unlisted, unreadable;
-    for (fs::directory_iterator entry(*folder, unlisted), end; entry != end; entry.increment(unlisted)) {
-        auto const& path = entry->path();
+    std::error_code unreadable;
+    for (auto const& path : list_folder(*folder).value_or({})) {
         auto const extension = ascii_lower(path.extension().native());
         if (!path.filename().native().starts_with(text_of(kind)) ||
-            (extension != ".png" && extension != ".ico") || !entry->is_regular_file(unreadable) ||
+            (extension != ".png" && extension != ".ico") || !is_regular_file(path, unreadable) ||
             !path_to_string(path))
             continue;
-        std::pair const found(entry->last_write_time(unreadable), path);
+        std::pair const found(last_write_time(path, unreadable), path);
         if (!newest || found > *newest) newest = found;
     }
     return newest.transform([](auto const& found) { return found.second; });

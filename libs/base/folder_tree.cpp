@@ -1,0 +1,25 @@
+#include "base/folder_tree.h"
+
+#include "base/system_error.h"
+
+namespace tolmo {
+
+using std::filesystem::path;
+
+Result<std::vector<path>> list_folder(path const& folder) {
+    std::vector<path> names;
+    std::error_code failed;
+    for (std::filesystem::directory_iterator at(folder, failed), end; !failed && at != end;
+         at.increment(failed))
+        names.push_back(at->path());
+    if (failed) return SystemError{failed.value()};
+    return names;
+}
+
+bool resolves_into(path const& file, path const& folder) {
+    std::error_code no_file, no_folder;
+    auto const resolved = canonical(file, no_file), root = canonical(folder, no_folder);
+    return !no_file && !no_folder && resolved.native().starts_with((root / "").native());
+}
+
+}  // namespace tolmo

@@ -1,0 +1,20 @@
+// What lies in a folder.
+//
+//     for (auto const& file : list_folder(folder).value_or({})) …
+//     if (!resolves_into(file, folder)) return fail("forbidden path");
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+#include "base/failure.h"
+
+namespace tolmo {
+
+// The paths of its entries, in the system's order. Fails with the system's own error (SystemError).
+Result<std::vector<std::filesystem::path>> list_folder(std::filesystem::path const& folder);
+
+// Whether both exist and, with all links resolved, the file lies below the folder.
+bool resolves_into(std::filesystem::path const& file, std::filesystem::path const& folder);
+
+}  // namespace tolmo
