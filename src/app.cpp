@@ -174,6 +174,7 @@ int run_program(std::vector<std::string> arguments, Frontend const& frontend, Ap
     remove_stale_saves();
     ScratchFolder::remove_leftovers();
     UpdateInstall::remove_old_installer();
+    CoreUpgrade::remove_leftovers();
 
     auto const shell = frontend.open_shell();
     if (!shell) {

@@ -104,6 +104,18 @@ TEST_F(CoreUpgrade, ReachesTheServicesCopyToo) {
     EXPECT_EQ(running_mode(), "Service");
 }
 
+TEST_F(CoreUpgrade, TheNextStartRemovesWhatAKilledOneHasLeft) {
+    // The staged core kills the program when it is asked for its version.
+    publish(works, "printf '#!/bin/sh\\nkill -9 $PPID' | gzip > package");
+    program.send("upgrade_brask_core", {{"force", true}});
+    program.wait_for_end();
+    ASSERT_THAT(installed.hidden_files(), HasSubstr(".tmp"));
+    sh(installed.path(), "ln tolmo-mihomo-alpha .tolmo-mihomo-alpha.rollback");
+
+    DrivenProgram(home.path(), {.command = {installed.driver()}}).shell("started");
+    EXPECT_EQ(installed.hidden_files(), "");
+}
+
 TEST_F(CoreUpgrade, LeavesTheOldCoreWhateverFails) {
     site.answer({{.body = "../v9"}});
     expect_failure("returned an unusable version");

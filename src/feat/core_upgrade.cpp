@@ -53,6 +53,10 @@ Result<std::string> probe_version(Downloader const& downloader, std::string cons
     return fail("{} returned an unusable version", url);
 }
 
+path rollback_path(path const& core) {
+    return core.parent_path() / fmt::format(".{}.rollback", core.filename().string());
+}
+
 // Replaces the service's own copy. May wait for a password.
 Result<> submit_core_to_service(path const& core, Wait const& wait) {
     return run_service_installer({{core.filename().string(), core}}, /*core_only=*/true, wait);
@@ -78,7 +82,7 @@ struct CoreUpgrade::Swap {
     ~Swap() { unlink(rollback.c_str()); }
 
     path const core;
-    path const rollback = core.parent_path() / fmt::format(".{}.rollback", core.filename().string());
+    path const rollback = rollback_path(core);
     std::string const old_version;  // empty if the old core didn't run: then there is no way back
     bool service_has_new_core = false;
 };
@@ -110,6 +114,15 @@ Result<CoreUpgradeReport> CoreUpgrade::upgrade_brask_core(Wait const& wait, bool
     }
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return CoreUpgradeReport{true};
+}
+
+void CoreUpgrade::remove_leftovers() {
+    for (auto const& name : core_builds) {
+        auto const core = sibling_program(name);
+        if (!core) continue;
+        StagedCore::remove_leftovers(*core);
+        unlink(rollback_path(*core).c_str());
+    }
 }
 
 Result<CoreUpgrade::Release> CoreUpgrade::resolve_latest_version(bool alpha, Wait const& wait) const {

@@ -4,6 +4,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
+#include "base/folder_tree.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
@@ -24,10 +25,13 @@ constexpr std::chrono::seconds version_time{10};
 
 std::atomic<std::uint64_t> staging_counter = 0;
 
+constexpr std::string_view staging_suffix = ".tmp";
+std::string staging_prefix(path const& core) { return fmt::format(".{}.", core.filename().string()); }
+
 Result<std::pair<path, Descriptor>> create_unique_staging_file(path const& core) {
     for (int attempt = 0; attempt < 32; ++attempt) {
-        auto name = core.parent_path() /
-                    fmt::format(".{}.{}.{}.tmp", core.filename().string(), getpid(), staging_counter++);
+        auto name = core.parent_path() / fmt::format("{}{}.{}{}", staging_prefix(core), getpid(),
+                                                     staging_counter++, staging_suffix);
         auto file = create_new_file(name, true);
         if (file) return std::pair(name, file.take());
         if (!is_system_error(file.failure(), EEXIST))
@@ -101,6 +105,14 @@ StagedCore::~StagedCore() {
 Result<> StagedCore::replace_core_binary(path const& managed_core) const {
     if (rename(path_.c_str(), managed_core.c_str()) == 0) return {};
     return Result<>(SystemError()).context("failed to publish the core to {}", shown(managed_core));
+}
+
+void StagedCore::remove_leftovers(path const& managed_core) {
+    auto const prefix = staging_prefix(managed_core);
+    for (auto const& file : list_folder(managed_core.parent_path()).value_or({}))
+        if (auto const name = file.filename().string();
+            name.starts_with(prefix) && name.ends_with(staging_suffix))
+            unlink(file.c_str());
 }
 
 }  // namespace tolmo

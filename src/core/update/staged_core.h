@@ -29,6 +29,9 @@ public:
     // One rename, which also works while the old core runs. After a failure the old file is untouched.
     Result<> replace_core_binary(std::filesystem::path const& managed_core) const;
 
+    // Removes the staging files that a killed run has left beside this core. Only while no upgrade runs.
+    static void remove_leftovers(std::filesystem::path const& managed_core);
+
 private:
     explicit StagedCore(std::filesystem::path path) : path_(std::move(path)) {}
 
