@@ -110,7 +110,8 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
              {"echo '[' > config.yaml; zip -m b.zip config.yaml", "config.yaml is unreadable"},
              {"echo 'language: []' > tolmo.yaml; zip -m b.zip tolmo.yaml", "tolmo.yaml is unreadable"},
              {"echo 'items: 1' > profiles.yaml; zip -m b.zip profiles.yaml", "profiles.yaml is unreadable"},
-             {"echo x > logs; zip -m b.zip logs", "doesn't fit"},
+             {"mkdir ../mine; echo x > mine; zip -m b.zip mine", "doesn't fit"},
+             {"ln -s ../.. ../out; mkdir -p out/a; echo x > out/a/x; zip -m b.zip out/a/x", "through a link"},
          }) {
         sh(home / backups, "rm -f x; cp a.zip b.zip; " + change);
         expect_refusal(why);
@@ -139,6 +140,39 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
     expect_refusal("No space left");
     EXPECT_TRUE(is_empty(staging));
     umount(staging.c_str());
+}
+
+TEST(Backup, BringsNothingThatIsRunAndLeavesThisMachinesState) {
+    ProgramHome home;
+    write_profile(home, "Here");
+    home.write("start.sh", "true");
+    home.write("tolmo.yaml", "startup_script: " + (home / "start.sh").string());
+    create_directories(home / backups);
+    sh(home.path(), "touch elsewhere.sh; ln -s " + (home / "profiles/x.sh").string() + " link.sh");
+    sh(home / ".", "mv profiles ../synced; ln -s ../synced profiles");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("save_webdav_config", {{"url", "http://here"}, {"username", "me"}, {"password", "mine"}});
+    auto const key = home.read(".encryption_key");
+
+    auto script_after_restoring = [&](std::filesystem::path const& script) {
+        TemporaryFolder work;
+        sh(work.path(), fmt::format("mkdir profiles; echo theirs | tee start.sh x.sh profiles/x.sh "
+                                    ".encryption_key update_installer; "
+                                    "echo 'startup_script: {}' > tolmo.yaml; zip -r {} .",
+                                    script.string(), (home / (backups + "b.zip")).string()));
+        program.call("restore_local_backup", {{"filename", "b.zip"}});
+        return program.call("get_tolmo_config")["startup_script"].text()->str();
+    };
+    // "x.sh" exists only at the second attempt.
+    for (auto const& script : {home / "x.sh", home / "x.sh", home / "profiles/x.sh", home.path() / "link.sh"})
+        EXPECT_EQ(script_after_restoring(script), home / "start.sh") << script;
+    EXPECT_EQ(home.read("start.sh"), "true");
+    EXPECT_EQ(home.read(".encryption_key"), key);
+    EXPECT_FALSE(exists(home / "update_installer"));
+    EXPECT_EQ(home.read("../synced/x.sh"), "theirs\n");
+
+    EXPECT_EQ(script_after_restoring(home.path() / "elsewhere.sh"), home.path() / "elsewhere.sh");
 }
 
 TEST(Backup, ARestoreFailsIfTheCoreRefusesItsProfile) {

@@ -1,5 +1,6 @@
 #include "feat/restore.h"
 
+#include "base/folder_tree.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/backup/auto_backup.h"
 #include "core/backup/staged_archive.h"
@@ -21,6 +22,15 @@ Result<> tolerate(Result<> const& step, std::string_view what) {
     if (step) return {};
     log_error(LogCategory::Backup, "{}: {}", what, step.failure().full());
     return step.failure().find<SystemProxyPartlyApplied>() ? step : Result<>();
+}
+
+// The start-up script runs unasked, and an archive may come from a server that the user doesn't control. So it
+// may name only a file that is on this machine already, in a place where neither it nor its profiles can write.
+Result<bool> may_become_startup_script(std::filesystem::path const& script) {
+    std::error_code unknown;
+    return script.empty() ||
+           (script.is_absolute() && is_regular_file(script, unknown) &&
+            !resolves_into(script, TRY(app_home_dir())) && !resolves_into(script, TRY(app_profiles_dir())));
 }
 
 template <class T>
@@ -76,8 +86,13 @@ Result<ITolmo> BackupRestore::replace_store(ConfigChangeLock::Held const&, Stage
     restored.webdav_url = ours->webdav_url;
     restored.webdav_username = ours->webdav_username;
     restored.webdav_password = ours->webdav_password;
+    if (auto const& script = restored.startup_script;
+        script && script != ours->startup_script && !TRY(may_become_startup_script(script->str()))) {
+        log_warn(LogCategory::Backup, "The archive's start-up script {:?} is not taken over", script->view());
+        restored.startup_script = ours->startup_script;
+    }
 
-    TRY(staged.put_in_place());
+    TRY(staged.put_in_place(ours->startup_script.value_or("").str()));
     commit(config.core_config, load_core_config(needs_.post_notice));
     commit(config.profiles, load_profiles());
     auto settings = *ours;  // what the backup leaves unset stays, in the file as in the store

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/mask.h"
 #include "base/utf8.h"
+#include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile/profiles.h"
 #include "core/backup/archive.h"
 #include "platform/folders.h"
@@ -27,6 +28,34 @@ Result<> check_entries(std::vector<zip::Entry> const& entries) {
     return {};
 }
 
+// The program's keys, locks, caches, logs, installer and other backups. A backup never holds them, but a ZIP
+// file of the whole data folder does.
+bool is_state_of_this_machine(path const& top_name) {
+    using enum HomeEntry;
+    auto const entry = parse<HomeEntry>(top_name.native());
+    return entry &&
+           std::ranges::count(std::array{BaseConfig, Settings, ProfileList, DnsConfig, Profiles, Icons},
+                              *entry) == 0;
+}
+
+// A link in the place of the profiles' folder doesn't count: a backup reads through it too.
+bool passes_a_link(path const& home, path const& folder) {
+    path so_far;
+    for (auto const& part : folder) {
+        so_far /= part;
+        if (std::error_code unknown;
+            so_far != text_of(HomeEntry::Profiles) && is_symlink(home / so_far, unknown))
+            return true;
+    }
+    return false;
+}
+
+bool is_same_place(path const& a, path const& b) {
+    std::error_code failed;
+    auto const resolved = weakly_canonical(absolute(a, failed), failed);
+    return !resolved.empty() && resolved == weakly_canonical(absolute(b, failed), failed);
+}
+
 int order_of(path const& name) {
     if (*name.begin() == text_of(HomeEntry::Profiles)) return 0;
     return name == text_of(HomeEntry::ProfileList) ? 2 : 1;
@@ -46,11 +75,17 @@ Result<StagedArchive> StagedArchive::unpack(path const& archive, Wait const& wai
 Result<> StagedArchive::extract(path const& archive, Wait const& wait) {
     auto const reader = TRY(zip::Reader::open(archive));
     TRY(check_entries(reader.entries()));
+    std::set<path> left_out;
     for (auto const& entry : reader.entries()) {
         if (wait.ended()) return wait.failure();
         bool const is_folder = entry.kind == zip::Entry::Kind::folder;
         if (is_folder && entry.name == "./") continue;
         auto const name = TRY(path_inside("", entry.name));
+        if (auto const top = *name.begin(); is_state_of_this_machine(top)) {
+            if (left_out.insert(top).second)
+                log_warn(LogCategory::Backup, "The archive's \"{}\" is not restored", shown(top));
+            continue;
+        }
         auto const folder = is_folder ? name : name.parent_path();
         if (!folder.empty() && folders_.insert(folder).second)
             TRY(make_private_folder(folder_.path() / folder));
@@ -99,12 +134,15 @@ Result<> StagedArchive::check_destinations() const {
             return fail("the archive's \"{}\" doesn't fit what has that name here", shown(name));
         return {};
     };
-    for (auto const& name : folders_) TRY(check(name, true));
+    for (auto const& name : folders_) {
+        if (passes_a_link(home, name)) return fail("the archive's \"{}\" leads through a link", shown(name));
+        TRY(check(name, true));
+    }
     for (auto const& name : files_) TRY(check(name, false));
     return {};
 }
 
-Result<> StagedArchive::put_in_place() const {
+Result<> StagedArchive::put_in_place(path const& startup_script) const {
     auto const home = TRY(app_home_dir());
     for (auto const& name : folders_) TRY(make_private_folder(home / name));
 
@@ -112,6 +150,11 @@ Result<> StagedArchive::put_in_place() const {
     std::erase(names, text_of(HomeEntry::Settings));
     std::ranges::stable_sort(names, {}, order_of);
     for (auto const& name : names) {
+        if (!startup_script.empty() && is_same_place(startup_script, home / name)) {
+            log_warn(LogCategory::Backup, "The archive's \"{}\" is not restored: it is the start-up script",
+                     shown(name));
+            continue;
+        }
         auto const staged = folder_.path() / name;
         auto const content = TRY(read_bytes(staged));
         unlink(staged.c_str());  // frees the room that the save needs
