@@ -205,7 +205,7 @@ TEST_F(DesktopTest, QuitOnQNeedsTheFocusAndOnOtherKeysDoesNot) {
 TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     start();
     auto const core = *core_journal(home.path(), "start").back()["pid"].integer<int>();
-    kill(core, SIGSTOP);
+    kill(core, SIGSTOP);  // takes effect later: until then the core still answers
     until([&] { return read_bytes(fmt::format("/proc/{}/stat", core)).take().contains(") T "); });
     auto const before = Clock::now();
     patch({{"tray_inline_outbound_modes", true}});
@@ -213,11 +213,10 @@ TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     EXPECT_TRUE(item("tray_outbound_modes").is_null());
     EXPECT_TRUE(item("tray_proxies").is_null());
 
+    // This refresh takes along the one that the patch's commit has asked for, so only a retry follows.
+    program->call("entry_lightweight_mode");
     kill(core, SIGCONT);
-    until([&] {  // a loaded machine may cost the core its second once more
-        patch({{"tray_inline_outbound_modes", false}});
-        return !item("tray_proxies").is_null();
-    });
+    until([&] { return !item("tray_proxies").is_null(); });
 }
 
 TEST_F(DesktopTest, TheNewestCustomPictureCountsAndABrokenOneIsRefused) {

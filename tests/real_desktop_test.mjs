@@ -85,9 +85,7 @@ function newHome({ settings = {}, groups = { A_B: ["x", "<b>R&D</b> 🇭🇰"], 
 const busCall = (name, path, method, ...args) => run("gdbus", "call", "-e", "-d", name, "-o", path, "-m", method, "--", ...args);
 const property = (name, path, owner, key) => busCall(name, path, "org.freedesktop.DBus.Properties.Get", owner, key);
 
-// A core that takes over a second for a huge list, as on a loaded machine, costs the menu its groups until the
-// next refresh. `refreshes` keeps asking for one.
-async function findTray({ refreshes = false } = {}) {
+async function findTray() {
     const watcher = "org.kde.StatusNotifierWatcher";
     const name = await until(() => property(watcher, "/StatusNotifierWatcher", watcher, "RegisteredStatusNotifierItems").match(/:[\d.]+/)[0]);
     const menu = (method, ...args) => busCall(name, "/MenuBar", `com.canonical.dbusmenu.${method}`, ...args);
@@ -98,10 +96,7 @@ async function findTray({ refreshes = false } = {}) {
         await sleep(700); // the rate limits of the tray and of the window
         menu("Event", number, "clicked", "<0>", 0);
     };
-    await until(async () => {
-        if (items().some(({ label }) => label === "Proxies")) return true;
-        if (refreshes) await click(await numberOf("Rule Mode")).then(() => sleep(2000));
-    });
+    await until(() => items().some(({ label }) => label === "Proxies"));
     return {
         name, menu, items, numberOf, click,
         pick: async (label) => click(await numberOf(label)),
@@ -233,7 +228,7 @@ scenario("in a menu of ten thousand nodes a pick changes two marks and nothing e
     const list = (count, make) => Array.from({ length: count }, (_, i) => make(i));
     const panel = startPanel();
     const program = newHome({ settings: { enable_silent_start: true }, groups: Object.fromEntries(list(20, (g) => [`G${g}`, list(500, (n) => `node ${g}.${n}`)])) }).start();
-    const tray = await findTray({ refreshes: true });
+    const tray = await findTray();
     await panel.stop();
     const node = await tray.numberOf("node 7.300 ");
     const monitor = launch("stdbuf", ["-oL", "gdbus", "monitor", "-e", "-d", tray.name]);

@@ -13,6 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 constexpr auto core_patience = 1s;
 constexpr auto gathering_time = 200ms;
+constexpr Duration shortest_retry_pause = 2s, longest_retry_pause = 60s;
 }  // namespace
 
 struct Tray::Parts {
@@ -51,6 +52,13 @@ public:
         if (parts.groups) trim_memory();  // the core's answer and the previous menu may have been large
     }
 
+    // When to ask a core again that has missed its time: the longer it hangs, the later.
+    Instant retry_at() const {
+        if (!hangs_since_) return Instant::max();
+        auto const now = Clock::now();
+        return now + std::clamp(now - *hangs_since_, shortest_retry_pause, longest_retry_pause);
+    }
+
 private:
     // Fails only if the event loop has ended.
     Result<> hand_over(std::function<Result<>(TrayIcon&)> const& change) const {
@@ -77,12 +85,13 @@ private:
 
     void fetch_groups(Instant asked_at, Wait const& wait) {
         groups_.clear();
+        auto const hung_since = std::exchange(hangs_since_, std::nullopt);
         if (needs_.config.settings.latest()->tray_proxy_groups_display_mode == "disable") return;
         // A request that has queued behind a hanging core has used up part of its time.
-        auto const deadline = (core_hangs_ ? asked_at : Clock::now()) + core_patience;
+        auto const deadline = (hung_since ? asked_at : Clock::now()) + core_patience;
         Wait const soon(wait, deadline);
         auto const proxies = needs_.core.get_proxies(soon);
-        core_hangs_ = !proxies && soon.timed_out();
+        if (!proxies && soon.timed_out()) hangs_since_ = hung_since.value_or(asked_at);
         if (proxies) groups_ = collect_tray_groups(*proxies, needs_.config.runtime.latest()->config);
     }
 
@@ -105,7 +114,7 @@ private:
     Needs const& needs_;
     std::vector<TrayGroup> groups_;
     TrayIconFile icon_;
-    bool core_hangs_ = false;
+    std::optional<Instant> hangs_since_;  // of a core whose last answer didn't come in time
 };
 
 Tray::Tray(Needs needs)
@@ -207,7 +216,10 @@ Result<> Tray::refresh(Parts parts, Wait const& wait) {
 void Tray::run(Wait const& wait) {
     Painter painter(needs_);
     std::unique_lock lock(mutex_);
-    while (wait_until(changed_, lock, wait, [&] { return next_ || due_; }) && !wait.ended()) {
+    for (;;) {
+        if (!wait_until(changed_, lock, Wait(wait, painter.retry_at()), [&] { return next_ || due_; }))
+            due_ = Clock::now();
+        if (wait.ended()) return;
         if (due_) wait_until(changed_, lock, Wait(wait, *due_), [&] { return next_ != nullptr; });
         auto const refresh = next_ ? std::exchange(next_, nullptr) : std::make_shared<Refresh>();
         // A refresh that asks the core anyway takes the gathered requests along.

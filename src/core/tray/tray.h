@@ -36,7 +36,8 @@ public:
     // Creates the icon, still without menu and tooltip. After a failure, which is logged, there is no tray.
     void init();
 
-    // Asks the core for its groups. If it doesn't answer within a second, the menu has none.
+    // Asks the core for its groups. If it doesn't answer within a second, the menu has none, and the core
+    // is asked again after growing pauses.
     Result<> update_menu(Wait const& wait);
     // Fails if the user's file is no picture; the old picture stays.
     Result<> update_icon(ITolmo const& settings, Wait const& wait);
