@@ -152,7 +152,7 @@ Tray::Needs AppServices::tray_needs() {
         .exiting = exiting,
         .version = context.product.version,
         .tun_capable = [this] { return run_state.snapshot_run_state().view().tun_capable; },
-        .is_in_lightweight_mode = [this] { return lightweight.is_in_lightweight_mode(); },
+        .is_in_lightweight_mode = [this] { return is_in_lightweight_mode(lightweight_state); },
     };
 }
 

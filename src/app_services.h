@@ -140,10 +140,11 @@ struct AppServices {
     Registered<ProfileTimer> profile_timer{registry, profile_timer_needs()};
 
     // core/tray, core/hotkey, core/lightweight
+    std::atomic<LightweightState> lightweight_state = LightweightState::Normal;
     Registered<Tray> tray{registry, tray_needs()};
     Registered<Hotkey> hotkey{
         registry, {shell, config, [this](HotkeyFunction function) { actions.on_hotkey(function); }}};
-    Registered<Lightweight> lightweight{registry, {shell, config, windows, tray}};
+    Registered<Lightweight> lightweight{registry, {shell, config, windows, tray, lightweight_state}};
 
     // core/backup
     AutoBackupManager auto_backup;

@@ -17,11 +17,12 @@ Lightweight::Lightweight(Needs needs)
 
 bool Lightweight::enter_lightweight_state() {
     auto enter = [&] {
-        if (state_ != LightweightState::Normal) {
+        if (needs_.state != LightweightState::Normal) {
             log_debug(LogCategory::Lightweight, "无需进入轻量模式，跳过调用");
             return false;
         }
-        state_ = LightweightState::Active;  // first: otherwise the end of the last window quits the program
+        needs_.state =
+            LightweightState::Active;  // first: otherwise the end of the last window quits the program
         log_info(LogCategory::Lightweight, "轻量模式已开启");
         needs_.windows.destroy_main_window();
         return true;
@@ -33,15 +34,15 @@ bool Lightweight::enter_lightweight_state() {
 
 bool Lightweight::leave_lightweight_state() {
     auto leave = [&] {
-        if (state_ != LightweightState::Active) {
+        if (needs_.state != LightweightState::Active) {
             log_debug(LogCategory::Lightweight, "轻量模式不在退出条件（可能已退出或正在退出），跳过调用");
             return false;
         }
-        state_ = LightweightState::Exiting;
+        needs_.state = LightweightState::Exiting;
         log_info(LogCategory::Lightweight, "正在退出轻量模式");
         needs_.windows.show_main_window_without_limit();
         countdown_.cancel();
-        state_ = LightweightState::Normal;
+        needs_.state = LightweightState::Normal;
         log_info(LogCategory::Lightweight, "轻量模式已关闭");
         return true;
     };

@@ -16,6 +16,8 @@ class Tray;
 
 enum class LightweightState : std::uint8_t { Normal, Active, Exiting };
 
+inline bool is_in_lightweight_mode(LightweightState state) { return state == LightweightState::Active; }
+
 class Lightweight {
 public:
     struct Needs {
@@ -23,10 +25,13 @@ public:
         Config& config;
         WindowManager& windows;
         Tray& tray;
+        // Owned outside, since the tray's thread reads it and outlives this object. Changes only on the event
+        // loop's thread, in one step with the window's creation or destruction.
+        std::atomic<LightweightState>& state;
     };
     explicit Lightweight(Needs needs);
 
-    bool is_in_lightweight_mode() const { return state_ == LightweightState::Active; }
+    bool is_in_lightweight_mode() const { return tolmo::is_in_lightweight_mode(needs_.state); }
 
     // Both return whether this call changed the mode.
     bool entry_lightweight_mode_internal(Wait const& wait);
@@ -54,8 +59,6 @@ private:
     void on_lightweight_timer_expired(std::uint64_t generation, Wait const& wait);
 
     Needs const needs_;
-    // Changes only on the event loop's thread, in one step with the window's creation or destruction.
-    std::atomic<LightweightState> state_ = LightweightState::Normal;
     std::atomic<bool> armed_ = false;            // automatic mode is on
     std::atomic<std::uint64_t> generation_ = 0;  // disarming voids the countdowns of earlier generations
     Countdown countdown_;
