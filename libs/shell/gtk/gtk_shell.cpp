@@ -88,7 +88,7 @@ void GtkShell::follow_end_of_session() {
     static GtkShell* shell;
     shell = this;
     XSetIOErrorHandler([](Display*) -> int {
-        shell->say_good_bye();
+        shell->report_exit();
         std::_Exit(0);
     });
 }
@@ -97,12 +97,12 @@ int GtkShell::run(ShellEvents& events) {
     events_ = &events;
     post([this] { tell([](ShellEvents& events) { events.on_ready(); }); });
     if (!exit_code_) g_main_loop_run(loop_);
-    say_good_bye();
+    report_exit();
     windows_.clear();
     return *exit_code_;
 }
 
-void GtkShell::say_good_bye() {
+void GtkShell::report_exit() {
     // Dropping the queued tasks wakes the threads that wait for their results.
     std::unique_lock lock(mutex_);
     if (std::exchange(ended_, true)) return;

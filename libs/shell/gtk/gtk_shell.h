@@ -30,7 +30,7 @@ struct GtkShellSettings {
     std::function<std::optional<PageFile>(std::string_view path)> files;
     std::filesystem::path page_data, page_cache;  // where the page's own storage lies
     std::filesystem::path window_state;           // a file; empty: nothing is remembered
-    std::vector<std::string> languages;           // the user's, the dearest first
+    std::vector<std::string> languages;           // the user's, the most preferred first
     bool automated = false;                       // a WebDriver may drive the main window
 };
 
@@ -65,7 +65,7 @@ private:
 
     bool run_tasks();  // whether more are waiting
     void end(int code);
-    void say_good_bye();
+    void report_exit();
     void follow_end_of_session();
 
     GtkShellSettings const settings_;
