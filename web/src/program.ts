@@ -304,16 +304,11 @@ export interface CoreConnectionsCount {
     count: number;
 }
 
-export interface CoreDelayHistory {
-    time: string;
-    delay: number;
-}
-
 export type CoreDnsMode = "normal" | "fake-ip" | "redir-host" | "hosts";
 
 export interface CoreExtra {
     alive: boolean;
-    history: CoreDelayHistory[];
+    history: DelayHistory[];
 }
 
 /** Why the Core is not running, kept until a Core starts again. */
@@ -397,7 +392,7 @@ export interface CoreProxy {
     testUrl?: string;
     id?: string;
     alive: boolean;
-    history: CoreDelayHistory[];
+    history: DelayHistory[];
     extra: { [key: string]: CoreExtra };
     name: string;
     udp: boolean;
@@ -636,6 +631,11 @@ export interface CoreUpgradeReport {
 }
 
 export type CoreVehicleType = "File" | "HTTP" | "Compatible" | "Inline";
+
+export interface DelayHistory {
+    time: string;
+    delay: number;
+}
 
 export interface DialogFilter {
     name: string;
@@ -1088,7 +1088,7 @@ export interface ProxyGroupView {
     hidden?: boolean;
     icon?: string;
     testUrl?: string;
-    history: CoreDelayHistory[];
+    history: DelayHistory[];
     udp: boolean;
     xudp: boolean;
     tfo: boolean;
@@ -1100,7 +1100,9 @@ export interface ProxyGroupView {
 export type ProxyMemberRef =
     | { kind: "group"; name: string }
     | { kind: "node"; name: string; recordId: string }
-    | { kind: "unresolved"; name: string; reason: UnresolvedReason };
+    | { kind: "unresolved"; name: string; reason: ProxyMemberUnresolvedReason };
+
+export type ProxyMemberUnresolvedReason = "missing" | "ambiguous" | "provider-unavailable";
 
 export type ProxyNodeSource =
     | { kind: "core"; proxyName: string }
@@ -1110,7 +1112,7 @@ export interface ProxyNodeView {
     recordId: string;
     name: string;
     type: string;
-    history: CoreDelayHistory[];
+    history: DelayHistory[];
     id?: string;
     hidden?: boolean;
     icon?: string;
@@ -1223,8 +1225,6 @@ export interface UnlockItem {
     region: string | null;
     check_time: string | null;
 }
-
-export type UnresolvedReason = "missing" | "ambiguous" | "provider-unavailable";
 
 export type ValidationErrorKind =
     | "fileMissing"
