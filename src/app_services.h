@@ -170,7 +170,7 @@ struct AppServices {
         registry, {config, validator, updater, selected_nodes, profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};
     Registered<BackupRestore> restore{
-        registry, {config, patcher, updater, core_manager, auto_backup, profile_timer, post_notice}};
+        registry, {config, patcher, updater, core_manager, auto_backup, profile_timer, events, post_notice}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{

@@ -190,6 +190,11 @@ TEST(Backup, ARestoreFailsIfTheCoreRefusesItsProfile) {
                 HasSubstr("the core doesn't run with them: "));
     program.call("restore_local_backup", {{"filename", sound}});
     EXPECT_EQ(node_of_running_core(program), "Here");
+
+    // The core gets the profile also where no restored setting concerns it.
+    sh(home / backups, "echo 'language: de' > tolmo.yaml; zip -m b.zip tolmo.yaml");
+    EXPECT_THAT(detail_of(program.call_in_vain("restore_local_backup", {{"filename", "b.zip"}})),
+                HasSubstr("the core doesn't run with them: "));
 }
 
 TEST(Backup, NamesNeverLeaveTheBackupFolder) {

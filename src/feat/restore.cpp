@@ -5,6 +5,7 @@
 #include "core/backup/auto_backup.h"
 #include "core/backup/staged_archive.h"
 #include "core/manager/core_manager.h"
+#include "core/notify/page_events.h"
 #include "core/profile_timer.h"
 #include "feat/backup.h"
 #include "feat/config_patch.h"
@@ -57,9 +58,16 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
     auto const running = needs_.config.runtime.data();
     auto const patched = needs_.patcher.patch_tolmo(std::move(exclusive), restored, wait, /*not_save=*/true);
     TRY(tolerate(patched, "Failed to apply restored tolmo config"));
-    if (!patched && needs_.config.runtime.data() == running)
-        return patched.failure().context(
-            "the backup's files are restored, but the core doesn't run with them");
+    if (needs_.config.runtime.data() != running) return {};
+    return (patched ? update_core(wait) : Result<>(patched.failure()))
+        .context("the backup's files are restored, but the core doesn't run with them");
+}
+
+// For restored settings none of which concerns the core.
+Result<> BackupRestore::update_core(Wait const& wait) {
+    auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
+    TRY(needs_.updater.update_within(exclusive.guard, wait));
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return {};
 }
 

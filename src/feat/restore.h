@@ -14,6 +14,7 @@ namespace tolmo {
 class AutoBackupManager;
 class ConfigPatcher;
 class CoreManager;
+class PageEvents;
 class ProfileTimer;
 class RuntimeUpdater;
 class StagedArchive;
@@ -27,6 +28,7 @@ public:
         CoreManager& core_manager;
         AutoBackupManager& auto_backup;
         ProfileTimer& timer;
+        PageEvents& events;
         PostNotice const& post_notice;
     };
     explicit BackupRestore(Needs needs) : needs_(needs) {}
@@ -39,6 +41,7 @@ private:
                                         StagedArchive const& staged, Wait const& wait);
     Result<ITolmo> replace_store(ConfigChangeLock::Held const&, StagedArchive const& staged,
                                  Wait const& wait);
+    Result<> update_core(Wait const& wait);
 
     Needs const needs_;
 };
