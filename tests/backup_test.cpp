@@ -130,6 +130,8 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
         write_archive(name, "x");
         expect_refusal("leads out");
     }
+    write_archive(std::string(250, 'n'), "x");
+    expect_refusal("too long");
     write_archive("huge", "x");
     expect_refusal("more than 1 GiB");
 

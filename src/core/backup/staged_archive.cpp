@@ -17,11 +17,16 @@ using std::filesystem::path;
 
 namespace {
 
+// The temporary name of an atomic save is up to 34 bytes longer, and file systems allow 255. A save that fails
+// for that would stop the restore halfway.
+constexpr std::size_t longest_name = 220;
+
 Result<> check_entries(std::vector<zip::Entry> const& entries) {
     std::uint64_t room = largest_backup;
     for (auto const& entry : entries) {
         if (entry.kind == zip::Entry::Kind::special)
             return fail("\"{}\" is a link or a device", repair_utf8(entry.name));
+        if (entry.name.size() > longest_name) return fail("the name of an entry is too long");
         if (entry.size > room) return fail("the archive unpacks to more than 1 GiB");
         room -= entry.size;
     }
