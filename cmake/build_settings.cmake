@@ -21,7 +21,7 @@ set(DASHBOARD_ORIGIN_1 "https://dashboard-1.example" CACHE STRING "")
 set(DASHBOARD_ORIGIN_2 "https://dashboard-2.example" CACHE STRING "")
 set(DASHBOARD_ORIGIN_3 "https://dashboard-3.example" CACHE STRING "")
 
-# A minisign public key file in Base64. Nobody has the secret half of this one, so that a build
+# A minisign public key file in Base64. The secret half of this one was not kept, so a build
 # without a key of its own installs no update.
 set(UPDATE_KEY "dW50cnVzdGVkIGNvbW1lbnQ6IG1pbmlzaWduIHB1YmxpYyBrZXk6IEY3ODY4QzE3QUZDQTg2QjkKUldTNWhzcXZGNHlHOThseGV6UnN0aXhYazRzejltY2V5VkRJTElkcDU5Rmw5eXhYVkpJUUZGQ2IK"
     CACHE STRING "")

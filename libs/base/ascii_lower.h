@@ -1,4 +1,4 @@
-// Small letters, as far as they are ASCII: for words that mean the same in any letter case.
+// ASCII lowercasing, for case-insensitive comparisons. Other bytes stay unchanged.
 #pragma once
 
 #include <string>

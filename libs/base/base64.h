@@ -1,4 +1,4 @@
-// Bytes as text: the standard alphabet, with "=" at the end where it is due.
+// Base64 with the standard alphabet and "=" padding.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace tolmo {
 
 std::string to_base64(std::string_view bytes);
 
-// Takes only what to_base64() gives.
+// Strict: accepts only the form that to_base64() returns.
 Result<std::string> from_base64(std::string_view text);
 
 }  // namespace tolmo

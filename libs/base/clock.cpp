@@ -20,7 +20,7 @@ std::atomic<Duration::rep> passed{0};
 class Deadlines {
 public:
     static Deadlines& get() {
-        // Lives until the process ends: a deadline may be taken back by the very last destructor.
+        // Lives until the process ends: a deadline may be cancelled by the very last destructor.
         static auto* deadlines = new Deadlines;
         return *deadlines;
     }

@@ -32,8 +32,8 @@ inline Instant later(Instant start, Duration time) {
     return time > Instant::max() - start ? Instant::max() : start + time;
 }
 
-// Calls something at a moment, on the clock's own thread; so it must be short and never wait.
-// Destroying the timer takes the call back; a call that has begun may still be running then.
+// Runs a callback at an instant, on the clock's own thread, so it must be short and never wait.
+// Destroying the timer cancels it; a callback that has begun may still be running then.
 class Timer {
 public:
     Timer() = default;
@@ -43,7 +43,7 @@ public:
     Timer& operator=(Timer&&) noexcept;
 
 private:
-    std::uint64_t id_ = 0;  // 0: nothing to take back
+    std::uint64_t id_ = 0;  // 0: nothing to cancel
     Instant when_{};
 };
 

@@ -20,7 +20,7 @@
 
 namespace tolmo {
 
-// A value that says in `message()` what went wrong and can be recognised by its type.
+// A typed failure: `message()` returns its text, and `Failure::find` finds it by its type.
 class Failure;
 template <class T>
 concept FailureKind = std::is_class_v<T> && !std::is_same_v<T, Failure> && requires(T const& value) {
@@ -71,7 +71,7 @@ Failure fail(fmt::format_string<Args...> format, Args&&... args) {
     return Failure(fmt::format(format, std::forward<Args>(args)...));
 }
 
-// Either a T or the Failure that kept it from being made.
+// Either a T or a Failure.
 template <class T = void>
 class [[nodiscard]] Result {
 public:
@@ -91,7 +91,7 @@ public:
     bool ok() const { return state_.has_value(); }
     explicit operator bool() const { return ok(); }
 
-    // Only after ok() said true.
+    // Only if ok().
     T& operator*() & { return *state_; }
     T const& operator*() const& { return *state_; }
     T&& operator*() && { return *std::move(state_); }
@@ -99,7 +99,7 @@ public:
     T const* operator->() const { return &*state_; }
     T take() { return *std::move(state_); }
 
-    // Only after ok() said false.
+    // Only if !ok().
     Failure const& failure() const { return state_.error(); }
 
     T value_or(T other) && { return state_ ? *std::move(state_) : std::move(other); }

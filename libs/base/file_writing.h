@@ -19,7 +19,7 @@ namespace tolmo {
 // Takes content piece by piece. A failure ends the operation that supplies it.
 using ByteSink = std::function<Result<>(std::string_view piece)>;
 
-// For its owner alone. Fails with EEXIST if the name is taken, also by a link.
+// With mode 0600 (0700 if executable). Fails with EEXIST if the name is taken, also by a link.
 Result<Descriptor> create_new_file(std::filesystem::path const& name, bool executable = false);
 
 Result<> write_all(int file, std::string_view content);
@@ -27,7 +27,7 @@ Result<> write_all(int file, std::string_view content);
 // `lasting`: the content must outlast a power cut.
 Result<> flush_and_close(Descriptor& file, bool lasting = true);
 
-// Copies a file so that `target` is never seen half written. The copy is for its owner alone.
+// Copies a file so that `target` is never seen half written. The copy has mode 0600.
 enum class IfTaken { replace, fail };
 Result<> copy_file_atomically(std::filesystem::path const& source, std::filesystem::path const& target,
                               IfTaken if_taken);

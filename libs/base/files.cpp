@@ -82,7 +82,7 @@ Result<> keep_permissions(path const& target, Draft const& draft) {
     return {};
 }
 
-// Gives the old file a second name, so that there is no moment without any.
+// A hard link, not a rename, so that the file is never missing.
 Result<> set_aside(path const& file) {
     auto now = std::time(nullptr);
     std::tm time = {};
@@ -144,6 +144,13 @@ bool is_missing(path const& file) {
     return symlink_status(file, error).type() == std::filesystem::file_type::not_found;
 }
 
+Result<path> canonical_path(path const& name) {
+    std::error_code error;
+    auto canonical = std::filesystem::canonical(name, error);
+    if (error) return SystemError{error.value()};
+    return canonical;
+}
+
 Result<FileStamp> stamp_of(path const& file) {
     struct stat status{};
     if (stat(file.c_str(), &status) != 0) return SystemError();
@@ -163,7 +170,7 @@ Result<> save_file_atomically(path const& target, std::string_view content, Save
 
 Result<bool> create_file_atomically(path const& target, std::string_view content, SaveOptions options) {
     auto draft = TRY(write_beside(target, content, options));
-    // A second name for the same file, unlike a rename, never replaces anything.
+    // A hard link, unlike a rename, never replaces anything.
     if (link(draft.name.c_str(), target.c_str()) == 0) return true;
     if (errno == EEXIST) return false;
     return Result<bool>(SystemError()).context("failed to create file \"{}\"", shown(target));

@@ -1,4 +1,4 @@
-// Whole files: reading them, and replacing them so that nobody ever meets half a file.
+// Whole files: reading them, and replacing them atomically.
 //
 //     auto text = TRY(read_text(file).context("failed to read the file \"{}\"", shown(file)));
 //     TRY(save_file_atomically(file, text, {.header = "# Nimbro Config"}));
@@ -23,6 +23,9 @@ Result<std::string> read_text(std::filesystem::path const& file);
 // Whether there is nothing of that name. If an error hides what is there, it counts as there.
 bool is_missing(std::filesystem::path const& file);
 
+// Absolute and without links; the file must exist. Fails with the system's own error (SystemError).
+Result<std::filesystem::path> canonical_path(std::filesystem::path const& path);
+
 // Tells whether a file has changed since. Two changes within a few milliseconds that leave its size look
 // like one.
 struct FileStamp {
@@ -35,7 +38,7 @@ Result<FileStamp> stamp_of(std::filesystem::path const& file);
 
 struct SaveOptions {
     std::string_view header = {};  // a first line, followed by an empty one
-    // Whether the content must outlast a power cut. What can be made anew does without: it is faster.
+    // Whether the content must outlast a power cut. False skips the fsync, for files that can be rebuilt.
     bool lasting = true;
 };
 
@@ -43,12 +46,12 @@ struct SaveOptions {
 Result<> save_file_atomically(std::filesystem::path const& file, std::string_view content,
                               SaveOptions options = {});
 
-// Creates a file that others may be creating too: the first one wins, and nobody meets half of it. Says
-// whether this was the first.
+// Creates a file that other processes may be creating too: the first one wins, and no reader sees it half
+// written. Returns whether this call created it.
 Result<bool> create_file_atomically(std::filesystem::path const& file, std::string_view content,
                                     SaveOptions options = {});
 
-// For a file of the user's that couldn't be understood and would be lost by the next save over it:
+// For a file of the user's that couldn't be parsed and would be lost by the next save over it:
 // that save first puts it aside, as "<name>.unreadable-<time>".
 void set_aside_before_saving(std::filesystem::path const& file);
 // Whether such a save is still to come.

@@ -114,7 +114,7 @@ TEST(Files, HoldOldOrNewContentWhenKilledAtAnyMoment) {
         auto text = read_text(file);
         ASSERT_TRUE(text.ok());
         ASSERT_TRUE(!text->empty() && *text == content(text->front()))
-            << text->size() << " bytes that nobody wrote";
+            << text->size() << " bytes that no save wrote";
     }
 }
 

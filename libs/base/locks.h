@@ -35,7 +35,7 @@ private:
 template <class Tag>
 class TaskLock : private TaskLockBase {
 public:
-    // Proof that its owner has the lock; giving it up frees the lock.
+    // Proof that the caller holds the lock, which its destructor releases.
     class Held {
     public:
         Held(Held&& other) noexcept : lock_(std::exchange(other.lock_, nullptr)) {}

@@ -9,7 +9,7 @@
 
 namespace tolmo {
 
-// Hides who logs in, path segments of more than 16 bytes and the values of a query. Takes any text.
+// Hides the user information, path segments of more than 16 bytes and the values of a query. Takes any text.
 std::string mask_url(std::string_view url);
 
 // Masks every http and https address inside a text.

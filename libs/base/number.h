@@ -1,4 +1,4 @@
-// Numbers as people and servers write them.
+// Parsing of decimal numbers from user input and HTTP headers.
 #pragma once
 
 #include <charconv>

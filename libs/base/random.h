@@ -1,4 +1,4 @@
-// Chance that nobody can foresee, from the system: for keys, identifiers and secrets.
+// Cryptographically secure random bytes, from getrandom(2): for keys, identifiers and secrets.
 #pragma once
 
 #include <cstddef>

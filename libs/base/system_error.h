@@ -1,4 +1,4 @@
-// What the system answered when a call of it failed.
+// The errno of a failed system call, as a failure.
 #pragma once
 
 #include <cerrno>

@@ -40,7 +40,7 @@ void report_exception(std::exception_ptr const& exception, std::source_location 
             fmt::print(stderr, "{}:{}: the task ended with an exception: {}\n", task.file_name(), task.line(),
                        exception_text(exception));
     } catch (...) {
-        // Nobody is left to tell.
+        // The report itself failed, and there is no other place to send it.
     }
 }
 

@@ -17,7 +17,7 @@
 
 namespace tolmo {
 
-// The system keeps 15 characters; thread_name() gives the whole name back. Without one, the first
+// The system keeps 15 characters; thread_name() returns the whole name. Without one, the first
 // thread is "main" and others are "unnamed".
 void set_thread_name(std::string name);
 std::string const& thread_name();
@@ -43,8 +43,8 @@ bool run_contained(Body&& body, std::source_location task = std::source_location
     }
 }
 
-// A thread for an endless loop. When the owner goes, the loop's Wait ends, and the owner waits for
-// the loop. Declare it last: then all that the loop uses is still there.
+// A thread for an endless loop. The destructor ends the loop's Wait and joins
+// the thread. Declare it last: then all that the loop uses is still there.
 class LoopThread {
 public:
     LoopThread(std::string name, std::move_only_function<void(Wait const&)> loop,

@@ -22,7 +22,7 @@ Step next_character(std::string_view text) {
                                                           : 0;
     if (length == 0) return {false, 1};
 
-    // The second byte is bound more narrowly after some: no overlong forms, no surrogates, no end.
+    // Some lead bytes narrow the second byte: no overlong forms, surrogates or values above U+10FFFF.
     auto low = first == 0xE0 ? 0xA0 : first == 0xF0 ? 0x90 : 0x80;
     auto high = first == 0xED ? 0x9F : first == 0xF4 ? 0x8F : 0xBF;
     for (std::size_t at = 1; at < length; ++at, low = 0x80, high = 0xBF)

@@ -18,7 +18,7 @@ std::string with_hyphens(std::string digits) {
 
 std::string random_uuid() {
     auto digits = random_text(32, "0123456789abcdef");
-    digits[12] = '4';  // the kind: random
+    digits[12] = '4';  // the version: random
     digits[16] = random_text(1, "89ab")[0];
     return with_hyphens(std::move(digits));
 }

@@ -1,4 +1,4 @@
-// Identifiers that nobody else has: "f81d4fae-7dec-41d0-a765-00a0c91e6bf6".
+// UUIDs as text: "f81d4fae-7dec-41d0-a765-00a0c91e6bf6".
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@ namespace tolmo {
 
 std::string random_uuid();
 
-// Takes also those in capitals, without hyphens, in braces or after "urn:uuid:", and gives them in the
+// Also accepts uppercase, no hyphens, braces and a "urn:uuid:" prefix. Returns the
 // form above.
 Result<std::string> parse_uuid(std::string_view text);
 

@@ -46,7 +46,7 @@ WaitDescriptor::WaitDescriptor(Wait const& wait) : event_(eventfd(0, EFD_CLOEXEC
 }
 
 WaitDescriptor::~WaitDescriptor() {
-    ended_.reset();  // first: the signal must not reach a descriptor that is someone else's by then
+    ended_.reset();  // first: the signal must not reach a descriptor number that has been reused
     close(event_);
 }
 

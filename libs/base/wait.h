@@ -73,7 +73,7 @@ private:
     Timer deadline_;
 };
 
-// Waits until `done()` holds or the wait ends, and says whether it holds. A finished job wins over
+// Waits until `done()` holds or the wait ends, and returns whether it holds. A finished job wins over
 // a passed deadline. `lock` guards what `done` reads; a thread that changes it notifies `changed`.
 template <class Done>
 bool wait_until(std::condition_variable_any& changed, std::unique_lock<std::mutex>& lock, Wait const& wait,

@@ -1,4 +1,4 @@
-// Blanks in the sense of Unicode, as people paste them from web pages.
+// Unicode white space, which text pasted from web pages often contains.
 #pragma once
 
 #include <string_view>

@@ -97,7 +97,7 @@ public:
     }
 
     // Runs `edit` on a copy of the committed value, which takes that value's place if `edit`
-    // succeeds and nobody replaced it meanwhile (else: DraftConflict). The draft is left alone.
+    // succeeds and no other thread replaced it meanwhile (else: DraftConflict). The draft is left alone.
     // `edit` may wait and write files; it must not start another optimistic edit of this layer.
     template <class Edit>
     auto optimistic_edit(Wait const& wait, Edit edit) -> std::invoke_result_t<Edit, T&> {

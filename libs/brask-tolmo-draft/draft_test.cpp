@@ -111,7 +111,7 @@ TEST(LayerTransaction, ClaimsAllOrNoneAndEndsWhole) {
 }
 
 TEST(DraftBusy, HasADiagnosticForm) {
-    EXPECT_EQ(format_as(DraftBusy{"test::Colours"}), R"(DraftBusy { layer: "test::Colours" })");
+    EXPECT_EQ(debug_text(DraftBusy{"test::Colours"}), R"(DraftBusy { layer: "test::Colours" })");
 }
 
 }  // namespace

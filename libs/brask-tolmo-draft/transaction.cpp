@@ -2,15 +2,11 @@
 
 namespace tolmo {
 
-std::string format_as(DraftBusy const& busy) {
-    return fmt::format("DraftBusy {{ layer: {:?} }}", busy.layer);
-}
-
 Result<LayerTransaction> begin_layer_transaction(std::vector<ConfigLayer*> layers) {
     for (auto layer = layers.begin(); layer != layers.end(); ++layer) {
         if ((*layer)->try_begin()) continue;
         std::for_each(layers.begin(), layer, [](ConfigLayer* claimed) { claimed->release(); });
-        return DraftBusy{(*layer)->type_name()};
+        return DraftBusy{std::string((*layer)->type_name())};
     }
     return LayerTransaction(std::move(layers));
 }

@@ -6,18 +6,19 @@
 #pragma once
 
 #include "brask-tolmo-draft/draft.h"
+#include "data/record.h"
 
 namespace tolmo {
 
 // Another transaction holds a layer that this one wants.
 struct DraftBusy {
-    std::string_view layer;
+    std::string layer;
+    static constexpr auto fields = std::array{field<&DraftBusy::layer>()};
+
     std::string message() const {
         return fmt::format("configuration layer {} is being changed elsewhere", layer);
     }
 };
-// The diagnostic form, for fmt: `DraftBusy { layer: "…" }`.
-std::string format_as(DraftBusy const& busy);
 
 // Holds its layers until it is committed; destroyed before that, it discards their drafts.
 class LayerTransaction {

@@ -5,6 +5,8 @@
 #include <atomic>
 #include <string>
 
+#include "base/ascii_lower.h"
+
 namespace tolmo {
 
 namespace {
@@ -74,7 +76,7 @@ constexpr auto codes = [] {
     return codes;
 }();
 
-// What doesn't begin with one of our codes, or not with the right one.
+// Locale codes whose first part is not the code of their language here.
 constexpr std::pair<std::string_view, std::string_view> aliases[] = {
     {"ja", "jp"},      {"zh-tw", "zhtw"},  {"zh-hk", "zhtw"},
     {"zh-mo", "zhtw"}, {"zh-cht", "zhtw"}, {"zh-hant", "zhtw"},
@@ -109,9 +111,8 @@ std::optional<std::string_view> lookup_translation(std::string_view language, st
 std::span<std::string_view const> supported_languages() { return codes; }
 
 std::optional<std::string_view> resolve_supported_language(std::string_view code) {
-    std::string wanted;
-    for (char letter : code)
-        wanted += letter == '_' ? '-' : letter >= 'A' && letter <= 'Z' ? letter - 'A' + 'a' : letter;
+    auto wanted = ascii_lower(code);
+    std::ranges::replace(wanted, '_', '-');
 
     // From the whole code to its first part.
     for (;;) {

@@ -23,7 +23,7 @@ std::optional<std::string_view> lookup_translation(std::string_view language, st
 std::span<std::string_view const> supported_languages();
 
 // The supported language that a user's or system's code stands for: "zh_Hant_TW" gives "zhtw". None for
-// an empty code or a language that we don't speak.
+// an empty code or an unsupported language.
 std::optional<std::string_view> resolve_supported_language(std::string_view code);
 
 // English until it is set. What doesn't resolve to a supported language gives Chinese.

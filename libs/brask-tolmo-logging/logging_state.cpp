@@ -36,20 +36,28 @@ std::terminate_handler const end_program = std::get_terminate();
 
 }  // namespace
 
+std::string LoggingError::message() const {
+    if (auto const* pipeline = std::get_if<logging_error::Pipeline>(this)) return pipeline->reason;
+    if (auto const* sidecar = std::get_if<logging_error::Sidecar>(this)) return sidecar->reason;
+    return "failed to get tracing pipeline, make sure it init";
+}
+
 Result<> LoggingState::init(LoggingConfig config) {
-    if (auto const* wishes = std::getenv(log_variable)) directives_ = wishes;
+    if (auto const* variable = std::getenv(log_variable)) directives_ = variable;
     console_ = config.console;
     auto app_log = LogFile::open(config.app_logs_dir, "", config.rotation, "tracing-marlow-writer");
     if (app_log) app_log_ = app_log.take();
 
     running = this;
-    reload_tracing_filter(level_wished_for(directives_).value_or(config.level));
+    reload_tracing_filter(level_override(directives_).value_or(config.level));
     report_exceptions_to(log_escaped);
     std::set_terminate(log_termination);
-    if (!app_log) return app_log.failure();
+    if (!app_log) return LoggingError(logging_error::Pipeline{app_log.failure().full()});
 
-    sidecar_log_ =
-        TRY(LogFile::open(config.sidecar_logs_dir, "sidecar", config.rotation, "sidecar-log-writer"));
+    auto sidecar_log =
+        LogFile::open(config.sidecar_logs_dir, "sidecar", config.rotation, "sidecar-log-writer");
+    if (!sidecar_log) return LoggingError(logging_error::Sidecar{sidecar_log.failure().full()});
+    sidecar_log_ = sidecar_log.take();
     return {};
 }
 
@@ -72,7 +80,7 @@ void LoggingState::reload_tracing_filter(LogLevel level) {
 }
 
 Result<> LoggingState::update_rotation(LogRotation rotation) {
-    if (!app_log_) return fail("failed to get tracing pipeline, make sure it init");
+    if (!app_log_) return LoggingError(logging_error::PipelineUnavailable{});
     app_log_->rotate_by(rotation);
     if (sidecar_log_) sidecar_log_->rotate_by(rotation);
     return {};

@@ -6,6 +6,7 @@
 
 #include <unistd.h>
 
+#include "data/record.h"
 #include "tracing-marlow/event.h"
 #include "tracing-marlow/log_file.h"
 
@@ -17,6 +18,28 @@ struct LoggingConfig {
     std::filesystem::path sidecar_logs_dir;
     LogRotation rotation;
     int console = STDOUT_FILENO;  // where log lines are shown too
+};
+
+namespace logging_error {
+// The application log can't be opened.
+struct Pipeline {
+    std::string reason;
+    static constexpr auto fields = std::array{field<&Pipeline::reason>().unnamed()};
+};
+// The log of the core's output can't be opened.
+struct Sidecar {
+    std::string reason;
+    static constexpr auto fields = std::array{field<&Sidecar::reason>().unnamed()};
+};
+// There is no application log whose limits could be changed.
+struct PipelineUnavailable {};
+}  // namespace logging_error
+
+// Every failure of LoggingState.
+struct LoggingError
+    : std::variant<logging_error::Pipeline, logging_error::Sidecar, logging_error::PipelineUnavailable> {
+    using variant::variant;
+    std::string message() const;
 };
 
 class LoggingState {

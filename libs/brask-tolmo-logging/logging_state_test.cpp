@@ -62,7 +62,9 @@ TEST_F(Logging, ShowsLinesThatHaveNoFile) {
     auto without_folder = config();
     without_folder.app_logs_dir = "/proc/nowhere";
     LoggingState logging;
-    EXPECT_FALSE(logging.init(without_folder));
+    auto const started = logging.init(without_folder);
+    ASSERT_FALSE(started);
+    EXPECT_THAT(debug_text(*started.failure().find<LoggingError>()), testing::StartsWith("Pipeline(\""));
     log_error(LogCategory::Setup, "the disk is gone");
     EXPECT_THAT(text_of("console"), HasSubstr("[Setup] the disk is gone\n"));
 }

@@ -62,7 +62,7 @@ public:
     Result<> add_geodata() {
         for (auto name : runtime_geodata_files)
             if (is_file(root_ / name) && claimed_.emplace(name).second)
-                assets.push_back({shown(TRY(canonical_path(root_ / name))), std::string(name)});
+                assets.push_back({shown(TRY(resolve_existing(root_ / name))), std::string(name)});
         return {};
     }
 
@@ -122,7 +122,7 @@ void add_private_keys(Collector& collector, Value* proxies) {
 }  // namespace
 
 Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::path const& config_root) {
-    Collector collector(TRY(canonical_path(config_root)));
+    Collector collector(TRY(resolve_existing(config_root)));
     for (auto section : provider_sections) {
         auto* value = config.edit(section);
         auto* providers = value ? value->edit_untagged().mapping() : nullptr;
@@ -151,18 +151,18 @@ Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::pa
 
 Result<ServiceRuntimeBundle> load_service_runtime_bundle(fs::path const& file) {
     auto text = read_text(file);
-    if (!text) return text.failure().context(RuntimeBundleError{Kind::ReadRuntimeConfig, shown(file)});
+    if (!text) return bundle_failure(Kind::ReadRuntimeConfig, shown(file), text.failure());
     auto config = read_yaml(*text);
-    if (!config) return config.failure().context(RuntimeBundleError{Kind::ParseRuntimeConfig, shown(file)});
+    if (!config) return bundle_failure(Kind::ParseRuntimeConfig, shown(file), config.failure());
     if (!config->mapping())
-        return fail("it holds no mapping").context(RuntimeBundleError{Kind::ParseRuntimeConfig, shown(file)});
+        return bundle_failure(Kind::ParseRuntimeConfig, shown(file), fail("it holds no mapping"));
     if (!file.has_parent_path()) return RuntimeBundleError{Kind::NoParentDirectory};
     return build_service_runtime_bundle(std::move(*config->mapping()), file.parent_path());
 }
 
 Result<std::vector<RemoteRuntimeProvider>> collect_remote_providers(Mapping const& config,
                                                                     fs::path const& config_root) {
-    Collector collector(TRY(canonical_path(config_root)));
+    Collector collector(TRY(resolve_existing(config_root)));
     for (auto section : provider_sections)
         if (auto* providers = config[section].untagged().mapping())
             for (auto const& [key, value] : *providers)

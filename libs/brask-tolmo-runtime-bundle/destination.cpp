@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/system_error.h"
 #include "platform/digest.h"
 
 namespace tolmo {
@@ -34,7 +33,7 @@ Result<fs::path> canonical_as_far_as_it_exists(fs::path const& path) {
         missing = missing.empty() ? existing.filename() : existing.filename() / missing;
         existing = existing.parent_path();
     }
-    auto canonical = TRY(canonical_path(existing));
+    auto canonical = TRY(resolve_existing(existing));
     return missing.empty() ? canonical : canonical / missing;
 }
 
@@ -48,6 +47,8 @@ std::string_view extension(std::string_view name) {
 
 std::string RuntimeBundleError::message() const {
     switch (kind) {
+        case Kind::Io:
+            return source;
         case Kind::ReadRuntimeConfig:
             return fmt::format("failed to read runtime config {:?}", subject);
         case Kind::ParseRuntimeConfig:
@@ -75,23 +76,41 @@ std::string RuntimeBundleError::message() const {
     std::unreachable();
 }
 
-std::string format_as(RuntimeBundleError const& error) {
-    // In the order of `Kind`.
-    constexpr std::string_view forms[] = {
-        "ReadConfig {{ path: {:?} }}",
-        "ParseConfig {{ path: {:?} }}",
-        "MissingConfigDirectory",
-        "DifferentSources({:?})",
-        "DuplicateDestination({:?})",
-        "LocalProviderUnavailable {{ path: {:?} }}",
-        "LocalProviderOutsideRoot({:?})",
-        "DestinationOutsideRuntime",
-        "ProviderOutsideRoot({:?})",
-        "LocalDestinationOutsideRuntime",
-        "EmptyDestination",
+DebugForm debug_form(RuntimeBundleError const& error) {
+    auto path_and_source = [&](std::string_view name) {
+        return DebugForm(name).with("path", error.subject).with("source", error.source);
     };
-    static_assert(std::size(forms) == std::to_underlying(Kind::LocalDestinationEmpty) + 1);
-    return fmt::format(fmt::runtime(forms[std::to_underlying(error.kind)]), error.subject);
+    switch (error.kind) {
+        case Kind::Io:
+            return DebugForm("Io").with(error.source);
+        case Kind::ReadRuntimeConfig:
+            return path_and_source("ReadConfig");
+        case Kind::ParseRuntimeConfig:
+            return path_and_source("ParseConfig");
+        case Kind::NoParentDirectory:
+            return DebugForm("MissingConfigDirectory");
+        case Kind::DestinationConflict:
+            return DebugForm("DifferentSources").with(error.subject);
+        case Kind::DestinationClaimed:
+            return DebugForm("DuplicateDestination").with(error.subject);
+        case Kind::LocalProviderUnavailable:
+            return path_and_source("LocalProviderUnavailable");
+        case Kind::LocalProviderOutsideRoot:
+            return DebugForm("LocalProviderOutsideRoot").with(error.subject);
+        case Kind::DestinationTraversal:
+            return DebugForm("DestinationOutsideRuntime");
+        case Kind::PathOutsideRoot:
+            return DebugForm("ProviderOutsideRoot").with(error.subject);
+        case Kind::LocalDestinationTraversal:
+            return DebugForm("LocalDestinationOutsideRuntime");
+        case Kind::LocalDestinationEmpty:
+            return DebugForm("EmptyDestination");
+    }
+    std::unreachable();
+}
+
+Failure bundle_failure(Kind kind, std::string subject, Failure const& cause) {
+    return cause.context(RuntimeBundleError{kind, std::move(subject), cause.full()});
 }
 
 ClaimedDestinations reserved_runtime_names() {
@@ -100,17 +119,16 @@ ClaimedDestinations reserved_runtime_names() {
     return names;
 }
 
-Result<fs::path> canonical_path(fs::path const& path) {
-    std::error_code error;
-    auto canonical = fs::canonical(path, error);
-    if (error) return SystemError{error.value()};
+Result<fs::path> resolve_existing(fs::path const& path) {
+    auto canonical = canonical_path(path);
+    if (!canonical) return RuntimeBundleError{Kind::Io, path, canonical.failure().full()};
     return canonical;
 }
 
 Result<fs::path> resolve_local_provider(fs::path const& root, std::string_view path) {
     auto candidate = root / path;
     auto found = canonical_path(candidate);
-    if (!found) return found.failure().context(RuntimeBundleError{Kind::LocalProviderUnavailable, candidate});
+    if (!found) return bundle_failure(Kind::LocalProviderUnavailable, candidate, found.failure());
     if (!is_below(root, *found)) return RuntimeBundleError{Kind::LocalProviderOutsideRoot, *found};
     return found;
 }

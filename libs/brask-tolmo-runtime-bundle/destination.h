@@ -13,12 +13,14 @@
 #include <string_view>
 #include <unordered_set>
 
-#include "base/failure.h"
+#include "base/files.h"
+#include "data/record.h"
 
 namespace tolmo {
 
 struct RuntimeBundleError {
     enum class Kind {
+        Io,
         ReadRuntimeConfig,
         ParseRuntimeConfig,
         NoParentDirectory,
@@ -32,12 +34,15 @@ struct RuntimeBundleError {
         LocalDestinationEmpty,
     };
     Kind kind;
-    std::string subject = "";  // the path or destination that it speaks of
+    std::string subject = "";  // the path or destination concerned
+    std::string source = "";   // the text of the failure that caused it, if any
 
     std::string message() const;
 };
-// The diagnostic form, for fmt: `DuplicateDestination("a.yaml")`. The cause is in the failure's chain.
-std::string format_as(RuntimeBundleError const& error);
+DebugForm debug_form(RuntimeBundleError const& error);
+
+// A RuntimeBundleError over its cause.
+Failure bundle_failure(RuntimeBundleError::Kind kind, std::string subject, Failure const& cause);
 
 // The destinations that are taken within one operation.
 using ClaimedDestinations = std::unordered_set<std::string>;
@@ -47,8 +52,8 @@ inline constexpr std::array<std::string_view, 6> runtime_geodata_files = {
 // The geodata files, which no provider may take.
 ClaimedDestinations reserved_runtime_names();
 
-// Fails with the system's own error.
-Result<std::filesystem::path> canonical_path(std::filesystem::path const& path);
+// canonical_path, failing with an `Io` error.
+Result<std::filesystem::path> resolve_existing(std::filesystem::path const& path);
 
 // A local provider's file in canonical form; it exists and lies below the root.
 Result<std::filesystem::path> resolve_local_provider(std::filesystem::path const& root,

@@ -45,7 +45,7 @@ void move_provider(Mapping& config, Provider const& provider, std::string_view f
 
 Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
                                      std::span<std::string_view const> own_names) {
-    auto root = TRY(canonical_path(config_root));
+    auto root = TRY(resolve_existing(config_root));
     auto claimed = reserved_runtime_names();
     std::map<std::string, SharedFile> files;
     for (auto section : provider_sections) {

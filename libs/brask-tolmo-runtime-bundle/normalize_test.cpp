@@ -118,8 +118,14 @@ rule-providers:
 
 TEST(RuntimeBundleError, HasADiagnosticForm) {
     using enum RuntimeBundleError::Kind;
-    EXPECT_EQ(format_as(RuntimeBundleError{PathOutsideRoot, "/a"}), R"(ProviderOutsideRoot("/a"))");
-    EXPECT_EQ(format_as(RuntimeBundleError{LocalDestinationEmpty}), "EmptyDestination");
+    EXPECT_EQ(debug_text(RuntimeBundleError{PathOutsideRoot, "/a"}), R"(ProviderOutsideRoot("/a"))");
+    EXPECT_EQ(debug_text(RuntimeBundleError{LocalDestinationEmpty}), "EmptyDestination");
+    auto const missing = resolve_local_provider("/nowhere", "a.yaml");
+    EXPECT_EQ(debug_lines(*missing.failure().find<RuntimeBundleError>()),
+              "LocalProviderUnavailable {\n"
+              "    path: \"/nowhere/a.yaml\",\n"
+              "    source: \"No such file or directory\",\n"
+              "}");
 }
 
 }  // namespace

@@ -10,7 +10,7 @@
 
 namespace tolmo {
 
-// A start comes with a token: it says on whose behalf, and the rules get it back.
+// A start comes with a token: it identifies the sender, and is passed to the rules.
 struct CountdownRules {
     std::function<bool(std::uint64_t token)> accept;  // whether such a start still counts
     std::function<Duration(std::uint64_t token)> length;

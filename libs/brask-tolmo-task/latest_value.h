@@ -1,4 +1,4 @@
-// A slot between those who want something done and the one who does it, when only the latest wish counts.
+// A slot that passes requests to one worker thread, when only the latest request counts.
 //
 //     requests_.set(request);                         // replaces whatever was there
 //     requests_.set(std::nullopt);                    // nothing is wanted any more

@@ -1,4 +1,4 @@
-// Trying again what may work the next time.
+// Bounded retries with a fixed delay, and fallbacks.
 //
 //     auto view = retry({.attempts = 5, .delay = 300ms}, wait, [&](Attempt& attempt) -> Result<View> {
 //         auto view = probe_service(wait);
@@ -43,7 +43,7 @@ auto retry(RetryPolicy policy, Wait const& wait, Try once) -> std::invoke_result
     }
 }
 
-// Tries until the answer is true, and says whether it was.
+// Tries until the answer is true, and returns whether it was.
 template <std::predicate Try>
 bool retry_until_done(RetryPolicy policy, Wait const& wait, Try once) {
     for (std::uint64_t tried = 0; tried < policy.attempts; ++tried) {

@@ -48,7 +48,7 @@ public:
           loop_(
               std::move(name), [this, started_at](Wait const& wait) { run(wait, started_at); }, started_at) {}
 
-    // `merge` adds a request to those that wait, and says whether that made a difference. It runs
+    // `merge` adds a request to those that wait, and returns whether that made a difference. It runs
     // under a short lock; a run that is going on isn't disturbed.
     void request(std::invocable<Requests&> auto merge) {
         std::lock_guard guard(mutex_);

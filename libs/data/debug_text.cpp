@@ -70,7 +70,7 @@ public:
                 write_value(*static_cast<Mapping const*>(source));
                 break;
             case Shape::Kind::printed:
-                out_ += shape.as<PrintedShape>().print(source);
+                write_form(shape.as<PrintedShape>().form(source));
                 break;
         }
     }
@@ -96,15 +96,23 @@ private:
     }
 
     void write_record(RecordShape const& record, void const* source) {
-        out_ += record.name;
-        auto const& fields = record.fields;
-        if (fields.empty()) return;
-        bool is_unnamed = fields.front().row->is_unnamed;
+        DebugForm form(record.name);
+        for (auto const& field : record.fields)
+            form.members.push_back(
+                {field.row->is_unnamed ? "" : field.row->name, field.shape, member(source, field)});
+        write_form(form);
+    }
+
+    void write_form(DebugForm const& form) {
+        out_ += form.name;
+        auto const& members = form.members;
+        if (members.empty()) return;
+        bool is_unnamed = members.front().name.empty();
         auto open = is_unnamed ? "(" : in_lines_ ? " {" : " { ";
         auto close = is_unnamed ? ")" : in_lines_ ? "}" : " }";
-        group(open, close, fields.size(), [&](std::size_t i) {
-            if (!is_unnamed) out_.append(fields[i].row->name).append(": ");
-            write(*fields[i].shape, member(source, fields[i]));
+        group(open, close, members.size(), [&](std::size_t i) {
+            if (!is_unnamed) out_.append(members[i].name).append(": ");
+            write(*members[i].shape, members[i].value);
         });
     }
 

@@ -1,4 +1,4 @@
-// Says what is wrong with a JSON text, in words that others know: "trailing comma", "expected `:`".
+// Describes a JSON syntax error in the customary words: "trailing comma", "expected `:`".
 #pragma once
 
 #include <string_view>

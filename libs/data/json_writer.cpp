@@ -16,7 +16,7 @@ bool needs_escape(std::uint64_t eight) {
     return (below(eight, 0x20) | below(eight ^ each * '"', 1) | below(eight ^ each * '\\', 1)) & each * 0x80;
 }
 
-// Copies a text and tells whether that was right: whether nothing in it needs an escape. It goes by
+// Copies a text, and returns whether nothing in it needs an escape. It goes by
 // whole words; the last one may overlap the one before.
 bool copy_if_clean(char* to, std::string_view text) {
     bool is_clean = true;

@@ -1,4 +1,4 @@
-// A long text in the making. Appending small pieces is several times faster than to a std::string.
+// An output buffer for a long text. Appending small pieces is several times faster than to a std::string.
 #pragma once
 
 #include <cstring>
@@ -14,7 +14,7 @@ public:
     std::size_t size() const { return size_; }
     char last() const { return size_ > 0 ? text_[size_ - 1] : '\0'; }
 
-    // Room for so many bytes more. Write there, then say how many they were.
+    // Reserves that many more bytes. Write there, then report how many were written.
     char* room(std::size_t bytes) {
         if (text_.size() - size_ < bytes) grow(bytes);
         return text_.data() + size_;

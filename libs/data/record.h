@@ -32,7 +32,7 @@
 // found, what was expected and where: "invalid type: null, expected a string at line 1 column 9".
 //
 // Rows may say:
-//     .key("type")                the key, where the field's name isn't it; read_as and written_as apart
+//     .key("type")                the key, where the field's name isn't it; read_as sets it for reading only
 //     .omitted()                  left out when absent or an empty map
 //     .defaulted()                may be missing
 //     .unpatched()                left alone by merge
@@ -108,7 +108,7 @@ void merge(RecordShape const& shape, void* into, void const* patch);
 std::uint32_t marks_of(RecordShape const& shape, void const* patch);
 std::string debug_text(Shape const& shape, void const* source, bool in_lines);
 
-// For those who walk a record by its shape.
+// For code that walks a record by its shape.
 inline void* member(void* record, FieldShape const& field) {
     return static_cast<char*>(record) + field.offset;
 }
@@ -167,7 +167,7 @@ std::uint32_t marks_of(T const& patch) {
 }
 
 // For log lines and failures: `Sysproxy { host: "127.0.0.1", port: 7897 }`, `Unavailable("no answer")`,
-// `NotInstalled`.
+// `NotInstalled`. A type whose form doesn't follow from its fields defines `debug_form` (data/shape.h).
 template <class T>
 std::string debug_text(T const& value) {
     return shapes::debug_text(shape_of<T>(), &value, false);

@@ -97,7 +97,7 @@ private:
     std::string problem_;
 };
 
-// Plays a tree to a reader.
+// Feeds a tree to a reader as events.
 bool play(Value const& value, RecordReader& reader);
 
 }  // namespace tolmo::shapes

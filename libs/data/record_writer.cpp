@@ -46,7 +46,7 @@ public:
             case Shape::Kind::mapping:
                 return emit(*static_cast<Mapping const*>(source), out_);
             case Shape::Kind::printed:
-                return out_.text(shape.as<PrintedShape>().print(source));
+                return out_.text(shape.as<PrintedShape>().form(source).name);
         }
     }
 

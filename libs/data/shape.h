@@ -85,8 +85,8 @@ struct OptionalShape : Shape {
     void const* (*get)(void const* optional);  // null when absent
 };
 
-// How many items the last list or map of a type had: mostly the next has as many, and room for them
-// is better made at once. Guessing wrong costs no more than growing by doubling.
+// How many items the last list or map of a type had: the next one usually has as many, so that many
+// are reserved. Guessing wrong costs no more than growing by doubling.
 class UsualSize {
 public:
     UsualSize() = default;
@@ -117,8 +117,43 @@ struct MapShape : Shape {
     UsualSize usual_size = {};
 };
 
+template <class T>
+Shape const& shape_of();
+
+// The diagnostic form of a type that is no plain record, such as a kind with a text that only some kinds
+// have. Define `debug_form` beside the type; `debug_text` and `debug_lines` then use it.
+//
+//     DebugForm debug_form(Health const& health) {
+//         if (health.is_ready) return DebugForm("Ready");              // Ready
+//         return DebugForm("Unavailable").with(health.reason);         // Unavailable("no answer")
+//         // or .with("reason", health.reason)                         // Unavailable { reason: "no answer" }
+//     }
+struct DebugForm {
+    struct Member {
+        std::string_view name;  // empty if unnamed
+        Shape const* shape;
+        void const* value;  // not a copy: it must outlive the form
+    };
+
+    explicit DebugForm(std::string_view name) : name(name) {}
+
+    template <class T>
+    DebugForm with(std::string_view field, T const& value) && {
+        members.push_back({field, &shape_of<T>(), &value});
+        return std::move(*this);
+    }
+    template <class T>
+    DebugForm with(T const& value) && {
+        return std::move(*this).with({}, value);
+    }
+
+    std::string name;
+    std::vector<Member> members;
+};
+
+// Of a type with a `debug_form`, or one that only fmt can print.
 struct PrintedShape : Shape {
-    std::string (*print)(void const* value);
+    DebugForm (*form)(void const* value);
 };
 
 // How names become keys.
@@ -154,7 +189,6 @@ struct Field {
 
     constexpr Field& key(std::string_view key) { return key_read = key_written = key, *this; }
     constexpr Field& read_as(std::string_view key) { return key_read = key, *this; }
-    constexpr Field& written_as(std::string_view key) { return key_written = key, *this; }
     constexpr Field& omitted() { return is_omitted = true, *this; }
     constexpr Field& defaulted() { return has_default = true, *this; }
     constexpr Field& unpatched() { return is_patched = false, *this; }
@@ -273,9 +307,6 @@ concept Record = requires { T::fields; } || (std::is_empty_v<T> && std::is_class
 template <class T>
 concept Choice = requires(T const& choice) { []<class... C>(std::variant<C...> const&) {}(choice); };
 
-template <class T>
-Shape const& shape_of();
-
 // False for a type whose shape only prints it, such as std::string_view, and for containers of one.
 template <class T>
 constexpr bool is_readable =
@@ -339,6 +370,8 @@ struct Of {
         } else if constexpr (std::same_as<T, Unread>) {
             static constexpr Shape shape{Shape::Kind::unread, "any value", copy<T>};
             return shape;
+        } else if constexpr (requires(T const& value) { debug_form(value); }) {
+            return printed([](void const* value) { return debug_form(*static_cast<T const*>(value)); });
         } else if constexpr (Enumeration<T>) {
             static constexpr auto members = []<std::size_t... i>(std::index_sequence<i...>) {
                 return std::array{name_in_code<static_cast<T>(i)>()...};
@@ -356,14 +389,18 @@ struct Of {
             static RecordShape const shape(full_type_name<T>(), copy<T>, rows(), rules());
             return shape;
         } else {
-            static PrintedShape const shape{
-                {Shape::Kind::printed, bare_name(full_type_name<T>()), copy<T>},
-                [](void const* value) { return fmt::format("{}", *static_cast<T const*>(value)); }};
-            return shape;
+            return printed([](void const* value) {
+                return DebugForm(fmt::format("{}", *static_cast<T const*>(value)));
+            });
         }
     }
 
 private:
+    static Shape const& printed(DebugForm (*form)(void const*)) {
+        static PrintedShape const shape{{Shape::Kind::printed, bare_name(full_type_name<T>()), copy<T>},
+                                        form};
+        return shape;
+    }
     static std::span<Field const> rows() {
         if constexpr (requires { T::fields; })
             return T::fields;

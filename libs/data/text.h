@@ -25,7 +25,7 @@ namespace tolmo {
 
 class Text;
 
-// Different in every process: names come from outside, and nobody may choose them to collide.
+// Different in every process: names come from outside, and an attacker must not find collisions.
 std::size_t hash_of(std::string_view text);
 
 template <class T>

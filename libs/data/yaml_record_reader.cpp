@@ -65,7 +65,7 @@ private:
         }
     }
 
-    // Keys and values take turns.
+    // Keys and values alternate.
     void end_node(std::string_view anchor, std::size_t recorded_from) {
         if (!open_.empty() && open_.back().is_mapping) open_.back().expects_key = !open_.back().expects_key;
         if (anchor.empty()) return;

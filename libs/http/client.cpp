@@ -41,7 +41,7 @@ private:
     Reply reply_;
     curl_socket_t socket_ = CURL_SOCKET_BAD;
     std::uint64_t received_ = 0;
-    bool is_enough_ = false;          // nobody wants the body
+    bool is_enough_ = false;          // the caller needs no body
     std::optional<Failure> refused_;  // why the peer or the body was refused
     std::exception_ptr thrown_;
     std::unique_ptr<curl_slist, FreeList> headers_;
@@ -89,7 +89,7 @@ void Exchange::set_method_and_body() {
         transfer_.set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body ? body->size() : 0));
         transfer_.set(CURLOPT_POSTFIELDS, body ? body->data() : "");
     }
-    // A redirected POST may turn into a GET, unless its method is set in so many words.
+    // A redirected POST may turn into a GET, unless its method is set explicitly.
     if (method != "GET" && method != "POST") transfer_.set(CURLOPT_CUSTOMREQUEST, method.c_str());
     if (method == "GET" && body) transfer_.set(CURLOPT_CUSTOMREQUEST, "GET");
     // libcurl would repeat such a method without its body, and so store an empty file for a PUT.
@@ -141,7 +141,7 @@ Result<> Exchange::set_headers() {
             return NoReply{NoReply::Reason::bad_request, "failed to parse header value"};
         add(value.empty() ? name + ";" : fmt::format("{}: {}", name, value));
     }
-    // A name without a value takes back what libcurl adds by itself.
+    // A name without a value removes a header that libcurl adds by itself.
     if (!find(request_.headers, "Content-Type")) add("Content-Type:");
     if (!find(request_.headers, "Expect")) add("Expect:");
     transfer_.set(CURLOPT_HTTPHEADER, headers_.get());

@@ -79,10 +79,10 @@ struct Request {
 struct NoReply {
     enum class Reason {
         bad_request,         // nothing was sent: an unusable address, header or proxy
-        unknown_host,        // the name leads nowhere
+        unknown_host,        // the host name doesn't resolve
         refused,             // nothing listens there
-        unreachable,         // no way there
-        tls,                 // no trust, or no common language
+        unreachable,         // no route to the host
+        tls,                 // an untrusted certificate, or a failed handshake
         legacy_tls,          // the server speaks nothing newer than TLS 1.1
         too_many_redirects,  // more than the request allows
         too_large,           // more than `largest_body`

@@ -50,7 +50,7 @@ struct Answer {
 struct Limits {
     std::uint64_t largest_body = 64 << 20;  // a larger one is answered with 400
     // The connection is closed at once if so many are open already, whatever their peers. A lower number for
-    // strangers thus keeps room for trusted peers.
+    // untrusted peers thus reserves connections for trusted peers.
     std::size_t connections = SIZE_MAX;
     // For a whole request to arrive, and again for the answer to be taken.
     Duration patience = Duration::max();

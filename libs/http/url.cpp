@@ -131,7 +131,7 @@ Result<std::string> read_ipv6(std::string const& text) {
     return address + "]";
 }
 
-// Names in other scripts get the form that the name service knows ("xn--…").
+// Names in other scripts get the form that DNS uses ("xn--…").
 Result<std::string> to_ascii(std::string const& name) {
     if (std::ranges::all_of(name, [](unsigned char c) { return c < 0x80; })) return ascii_lower(name);
     char* ascii = nullptr;

@@ -1,4 +1,4 @@
-// Addresses as people write them. Names of hosts aren't looked up.
+// IP and socket addresses, parsed from text and printed. Host names aren't resolved.
 #pragma once
 
 #include <netinet/in.h>

@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::size_t piece = 64 << 10;
 
-// All that a child needs between its birth and its own program, ready made: there it may only do
+// All that a child needs between clone and exec, prepared in advance: there it may only do
 // plain system calls.
 struct Launch {
     char const* path;
@@ -137,7 +137,7 @@ Result<Pipe> make_output(bool dropped) {
     return Pipe{Descriptor(), TRY(above_streams(std::move(nowhere)))};
 }
 
-// Standard input comes from memory: nobody has to feed it, and a child that doesn't read is no trouble.
+// Standard input comes from memory: no thread has to feed it, and a child that doesn't read is no trouble.
 Result<Descriptor> make_input(std::string_view text) {
     Descriptor input(text.empty() ? open("/dev/null", O_RDONLY | O_CLOEXEC)
                                   : memfd_create("input", MFD_CLOEXEC));
@@ -275,7 +275,7 @@ Child::~Child() {
 }
 
 Result<> Child::kill() const {
-    // The process id can't be anyone else's: only the destructor fetches the exit code.
+    // The process id can't be reused: only the destructor reaps the child.
     if (::kill(-pid_, SIGKILL) != 0 && errno != ESRCH) return SystemError();
     return {};
 }

@@ -1,4 +1,4 @@
-// Encryption that shows every later change of the text: AES-256-GCM.
+// Authenticated encryption: AES-256-GCM.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ namespace tolmo {
 inline constexpr std::size_t cipher_key_size = 32;
 inline constexpr std::size_t cipher_nonce_size = 12;
 
-// Random bytes (the nonce), the encrypted text, and a seal of sixteen bytes.
+// Returns a random nonce, the ciphertext, and the authentication tag of sixteen bytes.
 Result<std::string> encrypt(std::string_view key, std::string_view text);
 
 // Fails when the key is another one or the bytes were changed.

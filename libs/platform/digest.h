@@ -6,7 +6,7 @@
 
 namespace tolmo {
 
-// SHA-256 as 64 small hexadecimal digits.
+// SHA-256 as 64 lowercase hexadecimal digits.
 std::string sha256_hex(std::string_view bytes);
 
 }  // namespace tolmo

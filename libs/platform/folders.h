@@ -9,7 +9,7 @@
 
 namespace tolmo {
 
-// What the program calls its own folders among those of others.
+// The name of the program's own folders.
 inline constexpr std::string_view app_name = "brask-tolmo";
 
 // Below these every program has a folder of its own: $XDG_DATA_HOME or ~/.local/share,
@@ -19,7 +19,7 @@ Result<std::filesystem::path> config_root();
 Result<std::filesystem::path> cache_root();
 
 // Our own folder for sockets and whatever ends with the session. It exists, belongs to us and is closed
-// to everybody else.
+// to other users.
 Result<std::filesystem::path> runtime_folder();
 
 // The path that this process was started from. It is read once, before main(), so it stays right after an

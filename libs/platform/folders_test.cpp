@@ -48,7 +48,7 @@ TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
     EXPECT_EQ(sidecar_socket().take(), session.path() / "brask-tolmo" / "core.sock");
     EXPECT_EQ(permissions(session.path() / "brask-tolmo"), 0700);
 
-    // Where that folder is someone else's or its name too long for a socket, one in /tmp serves.
+    // Where that folder is another user's or its name too long for a socket, one in /tmp serves.
     path const shared = fmt::format("/tmp/brask-tolmo-{}", geteuid());
     auto deep = session.path() / std::string(80, 'x');
     std::filesystem::create_directory(deep);

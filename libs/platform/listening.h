@@ -14,7 +14,7 @@ enum class ListenerTransport : std::uint8_t { Tcp, Udp };
 // stands for one of version 4.
 Result<Descriptor> try_listen(SocketAddress const& address, ListenerTransport transport);
 
-// Whether connecting is refused, because nobody listens there.
+// Whether connecting is refused, because nothing listens there.
 bool refuses_connections(SocketAddress const& address, Wait const& wait);
 
 }  // namespace tolmo

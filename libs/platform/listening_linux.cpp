@@ -43,7 +43,7 @@ Result<Descriptor> try_listen(SocketAddress const& address, ListenerTransport tr
     SystemAddress const to(address);
     bool is_tcp = transport == ListenerTransport::Tcp;
     auto socket = open_socket(address, transport);
-    // A server's former connections keep its port for a minute, unless the next one says that it knows.
+    // Without SO_REUSEADDR, a former server's connections in TIME_WAIT keep its port for a minute.
     // For UDP the same option would let two servers share a port.
     bool listens = socket &&
                    (address.ip.family == AF_INET || set_option(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1)) &&

@@ -11,7 +11,7 @@ std::string processor_architecture();         // "x86_64"
 std::optional<std::string> system_version();  // "Debian GNU/Linux 12 (bookworm)"
 std::optional<std::string> kernel_version();
 
-// Whether we may change what belongs to all users.
+// Whether the process runs as root.
 bool is_administrator();
 
 }  // namespace tolmo

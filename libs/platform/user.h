@@ -1,4 +1,4 @@
-// Who runs the program, and which languages that user prefers.
+// The user that runs the program, and that user's preferred languages.
 #pragma once
 
 #include <string>

@@ -31,7 +31,7 @@ struct Payload {
     bool bytes = false;
 };
 
-// Answers one call, once, from any thread. An answer that is given up unused rejects the call.
+// Answers one call, once, from any thread. Destroying it unused rejects the call.
 class Answer {
 public:
     // `give` gets whether the call succeeded, and the result or what it is rejected with.
@@ -54,8 +54,8 @@ class Page {
 public:
     virtual ~Page() = default;
 
-    // Hands a message to one of the page's channels; `taken` hears, on any thread, whether the page
-    // took it. Messages arrive in the order of these calls. Never waits.
+    // Hands a message to one of the page's channels; `taken` is called, on any thread, with whether the
+    // page took it. Messages arrive in the order of these calls. Never waits.
     virtual void deliver(std::uint64_t channel, std::string json,
                          std::move_only_function<void(bool)> taken) = 0;
 

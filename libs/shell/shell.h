@@ -4,7 +4,7 @@
 //
 // The thread that creates the shell is the event loop's. While the loop runs, that thread never
 // waits; others `post` to it, or `ask` it and wait for the answer. Before the loop starts and after
-// it has ended the thread may block, and nobody else may ask.
+// it has ended the thread may block, and no other thread may ask.
 #pragma once
 
 #include <future>
@@ -33,10 +33,10 @@ public:
     // A page calls. Only short commands may be carried out right here.
     virtual void on_call(PageCall call) = 0;
 
-    // The program's end is wanted: by itself, by exit(code); or, without a code, the desktop,
-    // because the last window has gone. False keeps it running.
+    // An exit was requested: by exit(code), or, without a code, because the last window has closed.
+    // Returning false keeps the program running.
     virtual bool on_exit_wanted(std::optional<int> /*code*/) { return true; }
-    // A person wants it to end in order. The program either gets to exit(code), or calls `refused`,
+    // The user asks for an orderly quit. The program either reaches exit(code), or calls `refused`,
     // on any thread, and goes on.
     virtual void on_quit(std::move_only_function<void()> refused) { refused(); }
     // The loop has ended, perhaps without asking, as when the session ends. Here the thread may
@@ -88,7 +88,7 @@ public:
     // a page the event is lost.
     virtual void emit(std::string event, std::string json) = 0;
 
-    // What this build of the shell lacks is there all the same, and says so when it is used.
+    // A facility that this build of the shell lacks is a stub whose operations fail.
     virtual TrayIcon& tray() { return no_tray_; }
     virtual GlobalKeys& keys() { return no_keys_; }
     virtual Desktop& desktop() { return no_desktop_; }
@@ -127,7 +127,7 @@ auto Shell::ask(F question) {
     using Answer = decltype(detail::call_for_result(question));
     if (std::this_thread::get_id() == loop_thread_) return detail::call_for_result(question);
 
-    // A task that is destroyed unasked breaks its promise.
+    // A task that is destroyed without having run breaks its promise.
     std::promise<Answer> promise;
     auto answer = promise.get_future();
     post([&question, promise = std::move(promise)]() mutable {

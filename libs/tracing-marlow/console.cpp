@@ -14,7 +14,7 @@ namespace tolmo {
 
 namespace {
 
-// What is ready takes PIPE_BUF bytes without making anybody wait.
+// A descriptor that is ready for writing takes PIPE_BUF bytes without blocking.
 bool is_ready(int descriptor) {
     pollfd ready{descriptor, POLLOUT, 0};
     return poll(&ready, 1, 0) > 0 && (ready.revents & POLLOUT);

@@ -1,10 +1,11 @@
 #include "tracing-marlow/event.h"
 
-#include <algorithm>
 #include <array>
 #include <mutex>
 #include <shared_mutex>
 #include <vector>
+
+#include "base/ascii_lower.h"
 
 namespace tolmo {
 
@@ -30,11 +31,8 @@ Receiving& receiving() {
 std::string_view level_name(LogLevel level) { return names.at(static_cast<std::size_t>(level)); }
 
 std::optional<LogLevel> level_named(std::string_view name) {
-    auto same = [](char own, char given) {
-        return own == (given >= 'a' && given <= 'z' ? given - 32 : given);
-    };
     for (std::size_t level = 0; level < names.size(); ++level)
-        if (std::ranges::equal(names[level], name, same)) return static_cast<LogLevel>(level);
+        if (ascii_lower(names[level]) == ascii_lower(name)) return static_cast<LogLevel>(level);
     return std::nullopt;
 }
 

@@ -1,7 +1,7 @@
 // What a log line is on its way from the code that logs to the console and the log file.
 //
-// The program's own lines carry a category: see "brask-tolmo-logging/log.h". A library that is at
-// home in other programs too logs under a target of its own:
+// The program's own lines carry a category: see "brask-tolmo-logging/log.h". A library that is
+// independent of this program logs under a target of its own:
 //
 //     log_event(LogLevel::Debug, "corelink::mihomo", "connected to {}", path);
 #pragma once
@@ -33,7 +33,7 @@ struct LogEvent {
     std::source_location where;
 };
 
-// The most verbose level that anybody wants to see at the moment. Until there is a log, only errors
+// The most verbose level that the current filter lets pass. Until there is a log, only errors
 // are kept: they are its first lines.
 inline std::atomic<LogLevel> most_verbose_log_level = LogLevel::Error;
 inline bool log_enabled(LogLevel level) {
@@ -42,7 +42,7 @@ inline bool log_enabled(LogLevel level) {
 
 void write_log_event(LogEvent const& event);
 
-// A format text that remembers the line it stands on.
+// A format string with the source location of its call.
 template <class... Args>
 struct FormatHere {
     fmt::format_string<Args...> text;

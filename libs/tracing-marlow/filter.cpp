@@ -10,7 +10,7 @@ namespace tolmo {
 
 namespace {
 
-// The core's interface: its lines are too many to be switched on by the way.
+// The core's interface: its lines are too many to be enabled by a directive.
 constexpr std::string_view core_interface = "corelink";
 
 bool is_core_interface(std::string_view target) {
@@ -37,7 +37,7 @@ std::string_view take_until(std::string_view& text, char separator) {
 
 }  // namespace
 
-std::optional<LogLevel> level_wished_for(std::string_view wishes) { return level_named(trimmed(wishes)); }
+std::optional<LogLevel> level_override(std::string_view variable) { return level_named(trimmed(variable)); }
 
 LogFilter::LogFilter(LogLevel level, std::string_view directives) {
     if (auto parsed = parse(directives))

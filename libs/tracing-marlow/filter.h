@@ -11,11 +11,11 @@
 
 namespace tolmo {
 
-// The environment variable with the user's wishes: a level, or directives for single targets.
+// The environment variable that overrides the settings: a level, or directives for single targets.
 inline constexpr auto log_variable = "BRASK_TOLMO_LOG";
 
-// The level, if the wishes are nothing but a level's name.
-std::optional<LogLevel> level_wished_for(std::string_view wishes);
+// The level, if the variable holds nothing but a level's name.
+std::optional<LogLevel> level_override(std::string_view variable);
 
 // One level for all targets, and others for some of them, as the user's directives say:
 // "app=debug,other::part=off". A level is a name, a number from 0 (off) to 5 (trace), or nothing
@@ -24,7 +24,7 @@ std::optional<LogLevel> level_wished_for(std::string_view wishes);
 // inside such a span (span.h).
 class LogFilter {
 public:
-    // If a directive can't be understood, none of them counts, and standard error is told.
+    // If one directive is invalid, all are ignored, with a message on standard error.
     explicit LogFilter(LogLevel level, std::string_view directives = {});
 
     bool passes(LogLevel level, std::string_view target) const;

@@ -31,9 +31,9 @@ TEST(LogFilter, TheClosestDirectiveCounts) {
         EXPECT_FALSE(filter.passes(next, target)) << directives;
     }
     EXPECT_EQ(LogFilter(LogLevel::Warn, "app=info").most_verbose(), LogLevel::Info);
-    EXPECT_EQ(level_wished_for(" DeBug\n"), LogLevel::Debug);
-    EXPECT_EQ(level_wished_for("3"), std::nullopt);
-    EXPECT_EQ(level_wished_for("app=debug"), std::nullopt);
+    EXPECT_EQ(level_override(" DeBug\n"), LogLevel::Debug);
+    EXPECT_EQ(level_override("3"), std::nullopt);
+    EXPECT_EQ(level_override("app=debug"), std::nullopt);
 }
 
 TEST(LogFilter, ASpanOpensTheLogWhileItIsEntered) {

@@ -1,4 +1,4 @@
-// A log file with a thread of its own, so that nobody who logs waits for the disk.
+// A log file with a thread of its own, so that no logging thread waits for the disk.
 #pragma once
 
 #include <condition_variable>
@@ -22,7 +22,7 @@ public:
     void add(std::string_view text);
     // Writes out all lines so far; false if the disk took longer than two seconds.
     bool flush();
-    // Counts from the next line on.
+    // Applies from the next line on.
     void rotate_by(LogRotation rotation);
 
 private:

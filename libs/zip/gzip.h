@@ -2,7 +2,7 @@
 //
 //     if (zip::looks_like_gzip(package)) TRY(zip::gunzip(package, sink));
 //
-// The checksum is at the end, so the bytes are worth nothing before the call has succeeded. The sink has to
+// The checksum is at the end, so the bytes must not be trusted before the call has succeeded. The sink has to
 // bound how much it takes.
 #pragma once
 

@@ -5,7 +5,7 @@
 //         if (entry.kind == zip::Entry::Kind::file) TRY(archive.extract(entry, sink));
 //
 // An archive that is cut short can't be opened. Damage in an entry shows only at the end of extract(), so
-// its bytes are worth nothing before that has succeeded. Names are as they stand: see path_inside().
+// its bytes must not be trusted before that has succeeded. Names are as they stand: see path_inside().
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// The program's memory: four layers of configuration, each a committed value with a draft.
+// The configuration store: four layers of configuration, each a committed value with a draft.
 //
 //     auto language = config.settings.data()->language;
 //

@@ -9,7 +9,7 @@ namespace tolmo {
 namespace {
 
 // Names that must get their real address: those of the local network, time servers, and checks by which
-// systems and programs find out whether they are online or at home.
+// systems and programs find out whether they are online or in a local network.
 List names_with_real_addresses() {
     return List::of("*.lan", "*.local", "*.arpa", "time.*.com", "ntp.*.com", "+.market.xiaomi.com",
                     "localhost.ptlogin2.qq.com", "*.msftncsi.com", "www.msftconnecttest.com");

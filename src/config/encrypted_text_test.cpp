@@ -23,7 +23,7 @@ TEST(EncryptedText, ComesBackAsItWas) {
 TEST(EncryptedText, ShowsWhenItWasChanged) {
     TemporaryHome home;
     EXPECT_EQ(decrypt_field_value("").take(), std::nullopt);
-    EXPECT_TRUE(home.names().empty()) << "a key that nobody needs";
+    EXPECT_TRUE(home.names().empty()) << "a key was created needlessly";
 
     auto kept = from_base64(encrypt_field_value("abc").take()).take();
     auto failure = [](std::string_view bytes) {

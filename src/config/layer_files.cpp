@@ -11,7 +11,7 @@ namespace tolmo {
 
 namespace {
 
-// A file that is there but can't be understood must outlive whatever takes its place in memory.
+// A file that is there but can't be parsed must not be overwritten by the defaults that replace it.
 template <class T>
 Result<T> or_set_aside(std::filesystem::path const& file, Result<T> read) {
     if (!read && !is_missing(file)) set_aside_before_saving(file);
@@ -41,7 +41,7 @@ Result<> save_layer(std::filesystem::path const& file, T const& content, std::st
     return {};
 }
 
-// Fills in what older versions didn't write. Says whether it took away what must not stay in the file.
+// Fills in what older versions didn't write. Returns whether it removed what must not stay in the file.
 bool repair(PrfItem& item) {
     if (!item.uid) item.uid = make_uid("d");
     if (item.itype == "remote") {

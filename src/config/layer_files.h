@@ -1,6 +1,6 @@
 // The files that keep the configuration: "config.yaml", "tolmo.yaml" and "profiles.yaml".
 //
-// Loading never fails. What can't be read gives way to the defaults, and the log says why; the file stays
+// Loading never fails. What can't be read is replaced by the defaults, and the log says why; the file stays
 // as it is, and the first save over it sets it aside.
 #pragma once
 

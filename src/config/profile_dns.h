@@ -9,7 +9,7 @@ namespace tolmo {
 // What holds for a profile: its own entry, else the general switch.
 ProfileDnsSettings resolve_profile_dns_settings(ITolmo const& settings, std::string_view profile_uid);
 
-// Brings a profile's entry in line with what the last build made of it; says whether that changed it. If
+// Updates a profile's entry with the outcome of the last build; returns whether that changed it. If
 // the user has chosen anew since that build, that choice stands.
 bool write_back_dns_override_state(DnsOverrideState const& state, ITolmo& settings);
 

@@ -22,7 +22,7 @@ struct IRuntime {
     static constexpr std::string_view type_name = "app_lib::config::runtime::IRuntime";
 
     std::optional<Mapping> config;  // none before the first build
-    // The top-level keys, in small letters, that the profile and its items brought.
+    // The top-level keys, in lowercase, that the profile and its items brought.
     std::set<std::string> present_keys;
     ItemLogs item_logs;
     std::optional<DnsOverrideState> dns_override;

@@ -90,7 +90,7 @@ void Lightweight::setup_lightweight_mode() {
     (void)needs_.shell.ask([&] {
         if (!needs_.shell.window(main_window)) enter_lightweight_state();
     });
-    needs_.tray.refresh_soon();  // the tray may still be in the making
+    needs_.tray.refresh_soon();  // the tray may not exist yet
 }
 
 void Lightweight::enable_auto_lightweight_mode() {

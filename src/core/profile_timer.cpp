@@ -126,7 +126,7 @@ void ProfileTimer::start_timer_task(std::string const& uid) {
     tasks_.run([this, uid](Wait const& wait) {
         run_timer_task(uid, wait);
         finish_timer_task(uid);
-        // Last, so that the next countdown is running by the time the page hears of this.
+        // Last, so that the next countdown is running by the time the page gets the event.
         needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_completed>({std::string(uid)});
     });
 }

@@ -126,6 +126,8 @@ void CoreUpgrade::remove_leftovers() {
 }
 
 Result<CoreUpgrade::Release> CoreUpgrade::resolve_latest_version(bool alpha, Wait const& wait) const {
+    Span span("resolve_latest_version");
+    span.record("alpha", alpha);
     using enum RequestProxyKind;
     auto const& site = needs_.publisher.core_releases;
     auto const url = alpha ? fmt::format("{}/download/{}/version.txt", site, alpha_folder)

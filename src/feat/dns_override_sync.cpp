@@ -21,7 +21,7 @@ DnsOverrideSync::DnsOverrideSync(Config& config, PageEvents& events, PendingNoti
           [] { log_error(LogCategory::Config, "DNS override synchronization panicked"); }) {}
 
 // Most runs find nothing to do. Those take no lock, or the user's next change could be refused for them.
-bool DnsOverrideSync::is_in_line() const {
+bool DnsOverrideSync::is_synced() const {
     // Defaults in the place of settings that can't be read are saved once the user changes them, not before.
     if (auto file = tolmo_config_path(); file && is_to_be_set_aside(*file)) return true;
     auto const state = config_.runtime.data()->dns_override;
@@ -30,7 +30,7 @@ bool DnsOverrideSync::is_in_line() const {
 }
 
 Result<> DnsOverrideSync::sync_dns_override(Wait const& wait) {
-    if (is_in_line()) return {};
+    if (is_synced()) return {};
     auto held = TRY(config_.config_change_lock.lock(wait));
     auto const state = config_.runtime.data()->dns_override;
     if (!state) return {};

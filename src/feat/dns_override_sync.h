@@ -18,7 +18,7 @@ public:
     Result<> sync_dns_override(Wait const& wait);
 
 private:
-    bool is_in_line() const;
+    bool is_synced() const;
 
     Config& config_;
     PageEvents& events_;

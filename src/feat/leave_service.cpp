@@ -52,7 +52,7 @@ Result<> CoreControl::settle_on_sidecar(Wait const& wait) {
     auto const held = TRY(run_state.lifecycle_lock.lock(wait));
 
     auto const status = TRY(run_state.current_service_classification(wait));
-    record_in_span("status", [&] { return format_as(status); });
+    record_in_span("status", [&] { return debug_text(status); });
     auto const mode = run_state.get_running_mode();
     TRY(check_continuation(mode, status, wait));
     if (status.kind != ServiceClassification::SidecarAllowed) TRY(run_state.allow_sidecar_continuation());
@@ -90,7 +90,7 @@ Result<> CoreControl::uninstall_service_and_start_sidecar(Wait const& wait) {
 Result<> CoreControl::check_continuation(RunningMode mode, ServiceClassification const& status,
                                          Wait const& wait) {
     if (!may_continue(mode, status.kind))
-        return fail("Sidecar continuation is not allowed from {} / {}", text_of(mode), format_as(status));
+        return fail("Sidecar continuation is not allowed from {} / {}", text_of(mode), debug_text(status));
     return mode == RunningMode::NotRunning ? needs_.manager.check_sidecar_handoff_allowed(wait) : Result<>();
 }
 

@@ -78,7 +78,7 @@ Result<IProfiles::Deletion> Profiles::remove_item(std::string const& uid, Wait c
         auto updated = TRY(needs_.updater.update_config_forced_with_profiles(profiles, previous, wait));
         if (auto const* refused = std::get_if<ValidationOutcome>(&updated)) {
             notify_validation_outcome(needs_.events, *refused, ProfileFileKind::Yaml, "运行时配置");
-            return fail("{}", refused->text());
+            return to_command_failure("PROFILE_DELETE_FAILED", *refused);
         }
         until_committed = std::get<ConfigUpdateGuard>(std::move(updated));
         return false;  // the update has saved it

@@ -9,6 +9,7 @@ std::string_view ArgumentReader::command_name() const {
 
 Value const* ArgumentReader::find(bool is_optional) {
     key_ = spell(call_.command.arguments[next_++], Spelling::camelCase);
+    record_in_span("arg", key_);
     if (call_.bytes) {
         refuse(fmt::format("command {} expected a value for key {} but the IPC call used a bytes payload",
                            command_name(), key_));

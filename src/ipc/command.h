@@ -8,7 +8,7 @@
 //     };
 //
 // Everything else follows from the function's type. What it takes is
-//     Service&       one of the services that `app` has made known; a member's object too
+//     Service&       a service that `AppServices` has registered; a member's object too
 //     Wait const&    makes it run as a task, which may wait. Without it the command runs at once on
 //                    the event loop's thread and must be quick
 //     ChannelOf<T>   sends the page messages while the command runs
@@ -29,10 +29,13 @@
 //     .doc(" For readers.")
 #pragma once
 
+#include <source_location>
+
 #include "data/json.h"
 #include "ipc/command_failure.h"
 #include "ipc/services.h"
 #include "shell/page.h"
+#include "tracing-marlow/span.h"
 
 namespace tolmo {
 
@@ -91,6 +94,7 @@ struct Command {
     bool has_128_bits = false;
     FailureForm failure{};
     std::string_view description{};
+    std::uint32_t line = 0;  // of its row, for the trace span
 
     constexpr Command fails(std::string_view code) const {
         return with({.code = code, .with_causes = true, .proxy_code = failure.proxy_code});
@@ -155,7 +159,7 @@ constexpr CommandType type_of<ChannelOf<T>>{CommandType::Kind::channel, &shape_o
 template <class T>
 constexpr CommandType type_of<Result<T>> = type_of<std::conditional_t<std::is_void_v<T>, std::monostate, T>>;
 
-// Gives the function's arguments, one after the other. After a failure the rest is worth nothing.
+// Returns the function's arguments, one after the other. After a failure the rest are placeholders.
 class ArgumentReader {
 public:
     explicit ArgumentReader(CommandCall const& call) : call_(call) {}
@@ -167,9 +171,11 @@ public:
         } else if constexpr (is_service<P>) {
             return call_.services.get<std::remove_reference_t<P>>();
         } else if constexpr (type_of<Kept<P>>.kind == CommandType::Kind::channel) {
+            Span span(span_name);
             return Kept<P>(take_channel());
         } else {
             static_assert(is_readable<Kept<P>>, "this parameter can't be read from a call");
+            Span span(span_name);
             auto const* value = find(is_optional<Kept<P>>);
             if (!value) return {};
             auto read = from_value<Kept<P>>(*value);
@@ -180,11 +186,13 @@ public:
 
     Channel take_channel();
 
-    // What the page gets in place of a result; empty as long as all is well.
+    // What the page gets in place of a result; empty until an argument is refused.
     std::string const& problem() const { return problem_; }
 
 private:
-    // Turns to the next argument; null if it is missing, which only an optional one may be.
+    static constexpr std::string_view span_name = "ipc::request::deserialize_arg";
+
+    // Advances to the next argument. Returns null if it is missing, which only an optional one may be.
     Value const* find(bool is_optional);
     void refuse(std::string_view problem);
 
@@ -262,8 +270,11 @@ consteval Command describe(R (S::*)(P...) const, std::string_view name, Names na
 }  // namespace ipc
 
 template <auto function>
-consteval Command command(std::string_view name, ipc::Names names = {}) {
-    return ipc::describe<function>(function, name, names);
+consteval Command command(std::string_view name, ipc::Names names = {},
+                          std::source_location row = std::source_location::current()) {
+    auto command = ipc::describe<function>(function, name, names);
+    command.line = row.line();
+    return command;
 }
 
 }  // namespace tolmo

@@ -32,6 +32,8 @@ void CommandDispatch::handle(PageCall call) {
     Span span("ipc::request::handler");
     span.record("cmd", command.name);
     span.record("kind", command.is_task ? "async" : "sync");
+    span.record("loc.line", command.line);
+    span.record("loc.col", 0);
     span.record("is_internal", false);
     if (!command.is_task) return run(command, std::move(call), Wait());
     tasks_.run([this, &command, call = std::move(call)](Wait const& wait) mutable {

@@ -11,7 +11,7 @@ Failure attach_rollback_failure(Failure const& earlier, Failure const& rollback)
             ? rollback.context(fmt::format("this rollback followed an earlier failure: {}", earlier.full()))
             : earlier.context(fmt::format("the rollback that followed also failed: {}", rollback.full()));
 
-    // What the text swallowed may have held the mark.
+    // The failure that was flattened into the text may have held the marker.
     bool partly_applied =
         earlier.find<SystemProxyPartlyApplied>() || rollback.find<SystemProxyPartlyApplied>();
     if (partly_applied && !joined.find<SystemProxyPartlyApplied>())

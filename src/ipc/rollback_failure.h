@@ -5,7 +5,7 @@
 
 namespace tolmo {
 
-// Its text tells both stories. If one of them is about the system proxy, it can still be found in
+// Its text includes both. If one of them is about the system proxy, it can still be found in
 // the result by its type, since the page shows such failures in their own way.
 Failure attach_rollback_failure(Failure const& earlier, Failure const& rollback);
 

@@ -39,8 +39,8 @@ TEST(RollbackFailure, TellsBothStoriesAndKeepsWhatIsAboutTheSystemProxy) {
 
 TEST(SystemProxyError, ShowsItsDetailOnlyIfTheKindHasOne) {
     using enum SystemProxyErrorKind;
-    EXPECT_EQ(format_as(SystemProxyError{CoreNotReady}), "CoreNotReady");
-    EXPECT_EQ(format_as(SystemProxyError{GuardStopped, "a\nb"}), R"(GuardStopped { detail: "a\nb" })");
+    EXPECT_EQ(debug_text(SystemProxyError{CoreNotReady}), "CoreNotReady");
+    EXPECT_EQ(debug_text(SystemProxyError{GuardStopped, "a\nb"}), R"(GuardStopped { detail: "a\nb" })");
 }
 
 }  // namespace

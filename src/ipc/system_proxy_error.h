@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include <fmt/format.h>
+#include "data/record.h"
 
 namespace tolmo {
 
@@ -27,11 +27,10 @@ struct SystemProxyError {
     std::string_view code() const { return row().code; }
     std::string message() const { return fmt::format(fmt::runtime(row().text), detail); }
 
-    // The diagnostic form, for fmt: `CoreNotReady`, `GuardStopped { detail: "…" }`.
-    friend std::string format_as(SystemProxyError const& error) {
+    friend DebugForm debug_form(SystemProxyError const& error) {
         auto const& row = error.row();
-        if (!row.text.contains("{}")) return std::string(row.name);
-        return fmt::format("{} {{ detail: {:?} }}", row.name, error.detail);
+        return row.text.contains("{}") ? DebugForm(row.name).with("detail", error.detail)
+                                       : DebugForm(row.name);
     }
 
 private:

@@ -61,7 +61,7 @@ public:
     // The memory in use. json() shows what was measured last.
     std::uint64_t measure_memory();
 
-    // Connections that nobody made, on which a little flows whenever they are listed.
+    // Simulated connections, on which a little flows whenever they are listed.
     void make_up(int count, Wait const& stopping);
 
 private:

@@ -394,7 +394,7 @@ TEST_F(CoreTest, EndsAtOnceThoughOthersAreStuck) {
     core_ =
         Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-unix", socket()})).take();
     wait_until_ready();
-    sleep_for(50ms, patience_);  // its output fills up, since nobody reads it
+    sleep_for(50ms, patience_);  // its output fills up, since the test doesn't read it
     kill(core_->pid(), SIGTERM);
     EXPECT_TRUE(core_->wait_for_end(Wait(5s)));
 }

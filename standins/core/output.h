@@ -28,7 +28,7 @@ public:
     void set_level(Level level) { level_ = level; }
     // The feed gets all lines, standard output those that the configuration asks for.
     void log(Level level, std::string_view message);
-    // A line as it stands. Waits while nobody reads; false once the core stops.
+    // A line as it stands. Waits while the pipe is full; false once the core stops.
     bool print(std::string_view line);
 
     struct Line {

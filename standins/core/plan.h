@@ -1,5 +1,5 @@
 // How a test wants the core to misbehave, and the journal of what happened to it. README.md describes
-// both for those who write tests.
+// both for test authors.
 #pragma once
 
 #include <chrono>

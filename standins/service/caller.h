@@ -1,4 +1,4 @@
-// Who is asking. The kernel names the user; the credentials in a request can only agree with it.
+// The caller's identity. The kernel names the user; the credentials in a request can only agree with it.
 #pragma once
 
 #include "brask-tolmo-service-ipc/registration.h"

@@ -15,7 +15,7 @@
 #include "shell/gtk/x11_keys.h"
 
 #ifdef __SANITIZE_ADDRESS__
-// What the toolkit never gives back, by its own choice.
+// Memory that the toolkit deliberately never frees.
 extern "C" char const* __lsan_default_suppressions() {
     return "leak:libfontconfig\nleak:libjavascriptcoregtk\nleak:libwebkit2gtk\nleak:libgtk-3\nleak:libgdk-"
            "3\n";
@@ -136,7 +136,7 @@ void GtkShell::post(std::move_only_function<void()> task) {
     g_idle_add_full(G_PRIORITY_DEFAULT, run, this, nullptr);
 }
 
-// Runs those that are waiting now; the window gets its turn before those that come meanwhile.
+// Runs those that are waiting now; window events are handled before those that come meanwhile.
 bool GtkShell::run_tasks() {
     std::unique_lock lock(mutex_);
     for (auto waiting = tasks_.size(); waiting > 0 && !exit_code_; --waiting) {

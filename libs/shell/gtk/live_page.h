@@ -1,4 +1,4 @@
-// A page that is open in a window: its calls on their way back, and the messages on their way to it.
+// A page that is open in a window: the replies to its calls, and the messages sent to it.
 #pragma once
 
 #include <map>
@@ -20,7 +20,7 @@ public:
     // The rest only on the event loop's thread.
 
     void emit(std::string_view event, std::string_view json);
-    // The way back for one call, which the page awaits at `reply`.
+    // The Answer for one call, which the page awaits at `reply`.
     Answer answer_to(_WebKitScriptMessageReply* reply);
     std::optional<PageFile> take_large_answer(std::string_view path);
     // The page has gone, and its view perhaps, too.

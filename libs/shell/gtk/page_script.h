@@ -1,5 +1,5 @@
 // Runs in the top frame of our own pages before their scripts. WORD is a random one: every frame
-// can reach the message handler, but only who knows the word is heard.
+// can reach the message handler, but only messages that carry the word are accepted.
 //
 // A call's reply is a text: {"ok":…} or {"err":…}, or the path where a large one is to be fetched.
 // It arrives as the message of a rejection; live_page.cpp says why.

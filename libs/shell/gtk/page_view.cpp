@@ -135,7 +135,7 @@ void PageView::revive() {
 }
 
 // Only our own pages are shown here. A link to anywhere else opens in the desktop's browser, if a
-// person clicked it.
+// user clicked it.
 void PageView::guard_address() {
     auto decide = [](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
                      PageView* self) -> gboolean {

@@ -31,7 +31,7 @@ Result<Payload> call_arguments(Value const& line) {
 
 }  // namespace
 
-// A line, and the duty to answer it once. A line without an id gets no answer, unless it was no
+// A request line, which is answered exactly once. A line without an id gets no answer, unless it was no
 // request at all.
 struct Driver::Request {
     Request(Driver& driver, Value read) : driver(&driver), line(std::move(read)) {

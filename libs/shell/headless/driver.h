@@ -20,7 +20,7 @@ public:
     ~Driver() override;
 
     HeadlessShell& shell() { return shell_; }
-    // After the event loop has ended: waits until all answers are written, unless nobody reads them.
+    // After the event loop has ended: waits until all answers are written, unless the reader has stalled.
     void flush();
     // In place of flush(): stops reading, and writes {"shell":"restart"} as the last line. What the client
     // sends after that line is left in the input for the next run.

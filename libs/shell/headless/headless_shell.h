@@ -1,4 +1,4 @@
-// The shell without a display. What a page and a person would do is done by functions, and what
+// The shell without a display. What a page and a user would do is done by functions, and what
 // they would see is reported to an `Outside`.
 #pragma once
 
@@ -42,7 +42,7 @@ public:
 
     // What the outside does. From any thread, unless said otherwise.
 
-    // A person asks the program to end in order. If that is refused it ends all the same, with 1.
+    // The user asks for an orderly quit. If that is refused it ends all the same, with 1.
     void quit();
     // The session ends: the program isn't asked.
     void end_session();
@@ -83,7 +83,7 @@ private:
     std::vector<PageCall> early_calls_;
     std::vector<std::move_only_function<void()>> awaiting_start_;
     bool started_ = false;
-    bool must_end_ = false;  // there is nobody left who could ask again
+    bool must_end_ = false;  // no client is left to ask again
     std::optional<int> exit_code_;
 
     std::mutex mutable mutex_;

@@ -1,4 +1,4 @@
-// A window that nobody sees. It behaves as on a desktop that does what it is asked at once.
+// A window without a display. Every request to it takes effect at once.
 #pragma once
 
 #include "shell/headless/headless_shell.h"
@@ -29,7 +29,7 @@ public:
     void close() override;
     void destroy() override { shell_.remove(*this); }
 
-    // As when a person turns to this window or to another one.
+    // As when the user focuses this window or another one.
     void set_focused(bool focused);
     Value state() const;
 

@@ -10,7 +10,7 @@
 namespace tolmo {
 
 namespace {
-// How long a reader may stay away at the end.
+// How long the final flush waits for a stalled reader.
 constexpr auto last_patience = std::chrono::seconds(5);
 }  // namespace
 
@@ -76,7 +76,7 @@ bool Outbox::write_all(std::string_view text) {
         if (polled[0].revents == 0) return false;
         // A pipe that is ready takes at least this much without blocking.
         auto count = ::write(descriptor_, text.data(), std::min<std::size_t>(text.size(), PIPE_BUF));
-        if (count < 0 && errno != EINTR && errno != EAGAIN) return false;  // nobody reads any more
+        if (count < 0 && errno != EINTR && errno != EAGAIN) return false;  // the reader has gone
         text.remove_prefix(std::max<ssize_t>(count, 0));
     }
     return true;

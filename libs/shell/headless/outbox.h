@@ -1,4 +1,4 @@
-// Writes lines to a descriptor without making anybody wait for the reader.
+// Writes lines to a descriptor without blocking the caller on a slow reader.
 #pragma once
 
 #include <deque>
@@ -17,8 +17,8 @@ public:
     // Flushes, and drops what the reader doesn't take.
     ~Outbox();
 
-    // `line` comes without its line feed. `written` hears, on another thread, when the line has
-    // left, or that it never will.
+    // `line` comes without its line feed. `written` is called, on another thread, when the line has
+    // left, or is dropped.
     void write(std::string line, std::move_only_function<void(bool)> written = {});
     // Lines that come after this one are dropped.
     void write_last(std::string line);

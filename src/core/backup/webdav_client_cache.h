@@ -42,7 +42,7 @@ public:
         return client;
     }
 
-    // Who holds a client already finishes with it.
+    // An operation that already holds a client finishes with it.
     friend void reset_webdav_client(WebDavClientCache& cache) {
         std::lock_guard guard(cache.mutex_);
         cache.config_.reset();

@@ -1,4 +1,4 @@
-// Every event that the page can hear: a field's key is the event's name, and its type is the payload.
+// Every event that the page can receive: a field's key is the event's name, and its type is the payload.
 #pragma once
 
 #include "core/notify/notice_status.h"

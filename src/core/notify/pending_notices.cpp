@@ -10,7 +10,7 @@ ServiceFallbackNotice ServiceFallbackNotice::from_reason(std::string const& reas
     return Unavailable();
 }
 
-// The announcement comes last: a page that hears it finds the notice.
+// The announcement comes last: a page that receives it finds the notice.
 template <class T>
 void PendingNotices::set(T& slot, T value, NoticeStatus status) {
     {

@@ -1,7 +1,6 @@
 #include "core/owner_identity/credentials.h"
 
 #include "base/files.h"
-#include "brask-tolmo-runtime-bundle/destination.h"
 #include "core/owner_identity/private_files.h"
 #include "platform/user.h"
 #include "utils/dirs.h"

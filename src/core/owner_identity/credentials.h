@@ -1,4 +1,4 @@
-// Who asks the companion service: the user, the data folder, and the token that proves access to it.
+// What identifies a request to the companion service: the user, the data folder, and the token that proves access to it.
 //
 //     auto credentials = TRY(build_service_credentials());
 //     auto reply = TRY(client.send(routes::status, credentials, nullptr, {}, wait));

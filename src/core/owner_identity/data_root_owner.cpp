@@ -10,7 +10,6 @@
 #include "base/files.h"
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-runtime-bundle/destination.h"
 #include "platform/folders.h"
 #include "utils/home_entries.h"
 

@@ -4,8 +4,10 @@ namespace tolmo {
 
 namespace {
 
-std::string with_reason(std::string_view name, bool has_reason, std::string const& reason) {
-    return has_reason ? fmt::format("{}({})", name, debug_text(reason)) : std::string(name);
+template <class T>
+DebugForm kind_with_reason(T const& value) {
+    DebugForm form(name_of(value.kind));
+    return value.kind == decltype(value.kind)::Unavailable ? std::move(form).with(value.reason) : form;
 }
 
 }  // namespace
@@ -15,21 +17,8 @@ std::optional<PendingAction> ServiceClassification::action() const {
     return static_cast<PendingAction>(kind - InstallRequired);
 }
 
-std::string format_as(ServiceHealth const& health) {
-    return with_reason(name_of(health.kind), health.kind == ServiceHealthKind::Unavailable, health.reason);
-}
-
-std::string format_as(ServiceClassification const& classification) {
-    return with_reason(name_of(classification.kind),
-                       classification.kind == ServiceClassification::Unavailable, classification.reason);
-}
-
-std::string format_as(StoredService const& service) {
-    return fmt::format("StoredService {{ health: {}, pending: {}, sidecar_allowed: {} }}",
-                       format_as(service.health),
-                       service.pending ? fmt::format("Some({})", name_of(*service.pending)) : "None",
-                       service.sidecar_allowed);
-}
+DebugForm debug_form(ServiceHealth const& health) { return kind_with_reason(health); }
+DebugForm debug_form(ServiceClassification const& classification) { return kind_with_reason(classification); }
 
 RunStateView RunStateSnapshot::view() const {
     using enum ServiceHealthKind;

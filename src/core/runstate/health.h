@@ -38,9 +38,9 @@ constexpr auto words(ServiceClassification::Kind) {
     return words_as_named<ServiceClassification::Unavailable>();
 }
 
-// The diagnostic forms, for fmt: `Ready`, `Unavailable("no answer")`.
-std::string format_as(ServiceHealth const& health);
-std::string format_as(ServiceClassification const& classification);
+// For debug_text: `Ready`, `Unavailable("no answer")`.
+DebugForm debug_form(ServiceHealth const& health);
+DebugForm debug_form(ServiceClassification const& classification);
 
 // An action is never pending while the sidecar is allowed.
 struct StoredService {
@@ -49,8 +49,12 @@ struct StoredService {
     bool sidecar_allowed = false;  // the program has settled on the sidecar for this run
 
     bool operator==(StoredService const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&StoredService::health>(),
+        field<&StoredService::pending>(),
+        field<&StoredService::sidecar_allowed>(),
+    };
 };
-std::string format_as(StoredService const& service);
 
 // Whether a core is up and answering. Two equal ready values mean that the same core is still there.
 struct Readiness {

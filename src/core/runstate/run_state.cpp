@@ -130,7 +130,7 @@ ServiceHealth RunState::set_service_health_if_current(ServiceHealth health, std:
         replace_service({std::move(health)});
     else
         log_debug(LogCategory::Service, "discarding a stale service reading of {}; {} arrived while it ran",
-                  format_as(health), format_as(service_.health));
+                  debug_text(health), debug_text(service_.health));
     return service_.health;
 }
 
@@ -189,7 +189,7 @@ Result<> RunState::allow_sidecar_continuation() {
     bool const is_unusable = service_.health.kind != Unknown && service_.health.kind != Ready;
     bool const is_undecided = !service_.pending && !service_.sidecar_allowed;
     if (service_.pending != PendingAction::Install && !(is_undecided && is_unusable))
-        return fail("sidecar cannot be allowed from service state {}", format_as(service_));
+        return fail("sidecar cannot be allowed from service state {}", debug_text(service_));
     ++generation_;
     replace_service({.health = service_.health, .sidecar_allowed = true});
     return {};

@@ -33,7 +33,7 @@ TEST(RunStateSnapshot, GivesUpTunOnlyWhenNoDecisionIsOutstanding) {
         {{{Unavailable, "silent"}, {}, true}, false, false, true},
     };
     for (auto const& each : cases) {
-        SCOPED_TRACE(format_as(each.service));
+        SCOPED_TRACE(debug_text(each.service));
         RunStateSnapshot snapshot;
         static_cast<StoredService&>(snapshot) = each.service;
         snapshot.op_in_flight = each.op_in_flight;

@@ -6,7 +6,7 @@ namespace tolmo {
 
 namespace {
 
-// Says whether it is news.
+// Returns whether it changed anything.
 bool remember(std::vector<PrfSelected>& selected, std::string_view group, std::string_view node) {
     auto record = std::ranges::find(selected, group, &PrfSelected::name);
     if (record == selected.end()) {
@@ -25,7 +25,7 @@ bool forget(std::optional<std::vector<PrfSelected>>& selected, std::string_view 
     return true;
 }
 
-// `edit` says whether it has changed anything.
+// `edit` returns whether it has changed anything.
 Result<> edit_selected(Config& config, SelectedNodesActivator& activator, PageEvents& events,
                        Wait const& wait,
                        std::function<bool(std::optional<std::vector<PrfSelected>>&)> const& edit) {

@@ -94,7 +94,7 @@ Result<> ServiceMode::refresh_before_start(LifecycleLock::Held const&, Wait cons
     needs_.refresh_tray();
     auto const classification = TRY(needs_.run_state.current_service_classification(wait));
     if (classification.kind != ServiceClassification::Ready)
-        return fail("service is not ready after refresh: {}", format_as(classification));
+        return fail("service is not ready after refresh: {}", debug_text(classification));
     return {};
 }
 
@@ -117,7 +117,7 @@ Result<> ServiceMode::carry_out_service_classification(PendingAction action, Wai
     if (auto const done = run_privileged_service_action(action, wait); !done) {
         auto const health = detect_service_health(wait);
         log_warn(LogCategory::Service, "privileged service action {} did not complete ({}); service is {}",
-                 name_of(action), done.failure().full(), format_as(health));
+                 name_of(action), done.failure().full(), debug_text(health));
         return done;
     }
     if (action != PendingAction::Uninstall) return wait_for_service_ipc(wait);
@@ -148,7 +148,7 @@ bool ServiceMode::core_holds_port(std::uint16_t port, Wait const& wait) {
     if (!classification) return false;
     if (classification->kind != ServiceClassification::Ready) {
         log_info(category, "Service is {}, so no managed core can hold mixed proxy port {}",
-                 format_as(*classification), port);
+                 debug_text(*classification), port);
         return false;
     }
     auto const credentials = build_service_credentials();

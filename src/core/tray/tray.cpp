@@ -200,7 +200,7 @@ void Tray::refresh_soon() {
     changed_.notify_all();
 }
 
-// A caller hears only of the failures of its own parts.
+// A caller gets only the failures of its own parts.
 Result<> Tray::refresh(Parts parts, Wait const& wait) {
     bool const wants_menu = parts.menu, wants_icon = parts.icon.has_value();
     std::unique_lock lock(mutex_);
