@@ -24,17 +24,19 @@ bool is_below(fs::path const& root, fs::path const& path) {
 
 bool climbs(fs::path const& path) { return std::ranges::find(path, fs::path("..")) != path.end(); }
 
-// The path in canonical form, as far as it exists.
+// An absolute path in canonical form, as far as it exists. It is walked from the root down: a subscription
+// chooses the path, and walking up takes quadratic time in its length.
 Result<fs::path> canonical_as_far_as_it_exists(fs::path const& path) {
-    auto existing = path;
-    fs::path missing;
-    std::error_code error;
-    while (!fs::exists(existing, error)) {
-        missing = missing.empty() ? existing.filename() : existing.filename() / missing;
-        existing = existing.parent_path();
+    fs::path existing;
+    auto component = path.begin();
+    for (std::error_code unknown; component != path.end(); ++component) {
+        if (*component == ".") continue;
+        if (!fs::exists(existing / *component, unknown)) break;
+        existing /= *component;
     }
     auto canonical = TRY(resolve_existing(existing));
-    return missing.empty() ? canonical : canonical / missing;
+    for (; component != path.end(); ++component) canonical /= *component;
+    return canonical;
 }
 
 // ".yaml", or nothing when the name has no dot but a leading one.

@@ -116,6 +116,21 @@ rule-providers:
     EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names));
 }
 
+// In quadratic time these would take hours, during which no other configuration could be applied.
+TEST_F(RuntimeProviders, AreNotHeldUpByAHugePath) {
+    auto repeated = [](std::string_view step) {
+        return fmt::format("{}", fmt::join(std::vector(200'000, step), ""));
+    };
+    for (auto path : {root.string() + repeated("/a"), root.string() + repeated("/."),
+                      repeated("a/") + repeated("../") + "a"}) {
+        Mapping const provider{{"type", "http"}, {"url", "u"}, {"path", path}};
+        Mapping config{{"rule-providers", Mapping{{"huge", provider}}}};
+        auto const before = config;
+        ASSERT_TRUE(normalize_runtime_providers(config, root, {}));
+        EXPECT_TRUE(config == before);
+    }
+}
+
 TEST(RuntimeBundleError, HasADiagnosticForm) {
     using enum RuntimeBundleError::Kind;
     EXPECT_EQ(debug_text(RuntimeBundleError{PathOutsideRoot, "/a"}), R"(ProviderOutsideRoot("/a"))");
