@@ -31,7 +31,8 @@ FieldDescription describe_field(TypeRegistry& registry, Field const& row, Rules 
     bool const is_optional = row.shape().kind == Kind::optional;
     auto const& inner = is_optional ? *row.shape().as<OptionalShape>().inner : row.shape();
 
-    auto type = row.is_machine_word ? PrimitiveKind::usize
+    auto const machine_word = inner.expected == "i64" ? PrimitiveKind::isize : PrimitiveKind::usize;
+    auto type = row.is_machine_word ? machine_word
                 : row.keeping       ? built_in::text(registry)
                                     : describe(registry, inner);
     FieldDescription field{.name = std::string(row.is_unnamed ? "" : row.name),

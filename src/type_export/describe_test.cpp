@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "data/record.h"
+#include "ipc/command.h"
 #include "type_export/built_in.h"
+#include "type_export/signature.h"
 
 namespace tolmo {
 namespace {
@@ -39,6 +41,21 @@ TEST(TypeRegistry, DescribesATypeThatHoldsItselfOnce) {
     auto const& element = std::get<TypeReference>(*std::get<described::List>(*array.inline_body).element);
     EXPECT_EQ(element.key, key);
     EXPECT_FALSE(element.inline_body);
+}
+
+Text echo(Text text) { return text; }
+
+TEST(CommandDescriptions, DependNeitherOnARowsPlaceNorOnItsStringType) {
+    constexpr Command rows[] = {command<echo>("a_new_command", {"text"}),
+                                command<echo>("test_delay", {"url"}),
+                                command<echo>("patch_brask_mode", {"payload"})};
+    auto all = collect_command_descriptions({rows}, Plugins::left_out);
+    EXPECT_THAT(all.commands,
+                testing::ElementsAre(testing::Field(&CommandSignature::name, "patch_brask_mode"),
+                                     testing::Field(&CommandSignature::name, "test_delay"),
+                                     testing::Field(&CommandSignature::name, "a_new_command")));
+    EXPECT_EQ(std::get<TypeReference>(all.commands[0].arguments.at(0).second).key,
+              std::get<TypeReference>(built_in::text(all.registry)).key);
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include "type_export/signature.h"
 
-#include "brask-tolmo-config-render/apply_items.h"
+#include <algorithm>
+
+#include "brask-tolmo-profile-script/script_run.h"
 #include "config/tolmo.h"
 #include "core/notify/event_payloads.h"
 #include "ipc/command.h"
@@ -55,10 +57,12 @@ void register_settings(TypeRegistry& registry) {
     register_record(registry, settings, body);
 }
 
-// Free trees and the scripts' output have names of their own where a command takes or returns them whole.
+// Free trees and the scripts' output have names of their own where a command takes or returns them whole,
+// and a command's text is the built-in one, whichever string type its function uses.
 TypeDescription describe_whole(TypeRegistry& registry, Shape const& shape) {
     if (shape.kind == Shape::Kind::optional)
         return described::Nullable{boxed(describe_whole(registry, *shape.as<OptionalShape>().inner))};
+    if (shape.kind == Shape::Kind::text) return built_in::text(registry);
     if (shape.kind == Shape::Kind::value) return built_in::yaml_value(registry);
     if (shape.kind == Shape::Kind::mapping) return built_in::yaml_mapping(registry);
     if (&shape == &shape_of<ItemLogs>()) return built_in::runtime_logs(registry);
@@ -112,6 +116,8 @@ CommandDescriptions collect_command_descriptions(std::vector<std::span<Command c
         for (auto const& command : area)
             if (plugins == Plugins::included || !command.name.starts_with("plugin:"))
                 all.commands.push_back(describe_command(all.registry, command));
+    std::ranges::stable_sort(all.commands, {},
+                             [](auto const& command) { return export_position(command.name); });
     all.events = std::get<TypeReference>(describe(all.registry, shape_of<TolmoEventPayloads>())).key;
     return all;
 }

@@ -98,6 +98,33 @@ constexpr TypeRow table[] = {
     {"SystemInfo", "brask_tolmo_sysinfo::commands", {R"(brask-tolmo-sysinfo\src\commands)", 8, 21}},
 };
 
+// Likewise the order of the exported commands. A new command needs no entry: it is listed after these.
+// clang-format off
+constexpr std::string_view command_order[] = {
+    "get_system_info", "get_app_uptime", "export_diagnostic_info", "probe_listener", "save_proxy_ports",
+    "get_sys_proxy", "get_auto_proxy", "get_embedded_server_port", "open_app_dir", "open_logs_dir",
+    "open_core_dir", "get_network_interfaces", "get_system_hostname", "restart_app", "install_update",
+    "cancel_update_download", "restart_core", "upgrade_brask_core", "get_runtime_state",
+    "get_pending_failures", "get_sidecar_failure", "entry_lightweight_mode", "install_service",
+    "uninstall_service", "reinstall_service", "repair_service", "continue_with_sidecar",
+    "sync_runtime_providers", "get_brask_info", "patch_brask_config", "patch_brask_mode", "get_brask_mode",
+    "change_brask_core", "get_runtime_config", "get_proxy_view", "get_runtime_yaml", "get_runtime_logs",
+    "get_runtime_proxy_chain_config", "update_proxy_chain_config_in_runtime", "invoke_uwp_tool",
+    "copy_brask_env", "record_selected_node", "switch_proxy_node", "save_dns_config", "apply_dns_config",
+    "set_dns_override", "take_dns_override_notice", "take_service_fallback_notice", "get_core_startup_error",
+    "take_service_repair_notice", "take_service_owner_notice", "take_discarded_keys_notice",
+    "get_dns_config_content", "validate_dns_config", "get_brask_logs", "get_tolmo_config",
+    "patch_tolmo_config", "test_delay", "get_app_dir", "copy_icon_file", "download_icon_cache",
+    "open_devtools", "exit_app", "get_network_interfaces_info", "get_profiles", "enhance_profiles",
+    "patch_profiles_config", "view_profile", "patch_profile", "create_profile", "import_profile",
+    "reorder_profile", "update_profile", "delete_profile", "read_profile_file", "save_profile_file",
+    "get_next_update_time", "create_local_backup", "list_local_backup", "delete_local_backup",
+    "restore_local_backup", "import_local_backup", "export_local_backup", "create_webdav_backup",
+    "save_webdav_config", "list_webdav_backup", "delete_webdav_backup", "restore_webdav_backup",
+    "get_unlock_items", "check_media_unlock", "check_media_unlock_item",
+};
+// clang-format on
+
 }  // namespace
 
 TypeKey TypeRow::key() const { return fmt::format("{}::{}", module_path, bare_name(name)); }
@@ -117,6 +144,10 @@ TypeRow type_row(std::string_view name) {
     if (auto const* row = std::ranges::find(table, short_name, &TypeRow::name); row != std::end(table))
         return *row;
     return {.name = short_name, .module_path = name.substr(0, name.rfind("::"))};
+}
+
+std::size_t export_position(std::string_view command) {
+    return std::ranges::find(command_order, command) - command_order;
 }
 
 }  // namespace tolmo

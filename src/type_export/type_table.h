@@ -19,4 +19,7 @@ struct TypeRow {
 // `name` may begin with "tolmo::", and must outlive the row.
 TypeRow type_row(std::string_view name);
 
+// The sort key of a command in the exported descriptions.
+std::size_t export_position(std::string_view command);
+
 }  // namespace tolmo
