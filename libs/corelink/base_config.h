@@ -6,7 +6,7 @@
 
 namespace tolmo::corelink {
 
-// Where the core loads its databases of places from.
+// Download URLs of the core's geo databases.
 struct GeoXUrl {
     Text geo_ip;
     Text mmdb;

@@ -117,7 +117,7 @@ constexpr Endpoint table[] = {
      .doing = "update rule provider[{providerName}]",
      .limit = 30s},
 
-    // Settings and upkeep
+    // Settings and maintenance
     {.command = "get_base_config",
      .request = "GET /configs",
      .for_page = web_form<BaseConfig>,
@@ -166,7 +166,7 @@ std::string fill_in(std::string_view text,
                     std::function<std::string(std::string_view name)> const& argument) {
     std::string filled;
     while (!text.empty()) {
-        // A brace before anything else belongs to the JSON around.
+        // A brace that no lowercase letter follows is part of the JSON body.
         auto start = text.find('{');
         while (start < text.size() && !begins_name(text[start + 1])) start = text.find('{', start + 1);
         filled += text.substr(0, start);

@@ -1,7 +1,7 @@
-// The core's interface: one row for each command with which the page reaches it.
+// The core's HTTP API as a table: one row for each "plugin:mihomo|…" command.
 //
-// A row says what is sent to the core and what comes back. The program's own requests
-// (corelink/mihomo.h), the page's commands and the right to call them all follow from it.
+// A row gives the request and the type of the reply. The program's own requests (corelink/mihomo.h), the
+// page's commands and their grants are all derived from it.
 #pragma once
 
 #include <chrono>
@@ -19,9 +19,9 @@ struct Shape;
 
 namespace tolmo::corelink {
 
-// What the page gets of the core's answer, or of each message of a feed.
+// How a reply, or each message of a feed, is converted for the page.
 struct ForPage {
-    // Without it an answer's body isn't even looked at, and a feed's messages are passed on.
+    // If null, a reply's body is not read, and a feed's messages are forwarded unchanged.
     Result<std::string> (*convert)(std::string_view answer) = nullptr;
     Shape const& (*shape)() = nullptr;
 };
@@ -30,17 +30,17 @@ struct Endpoint {
     std::string_view command;
 
     // "GET /group/{groupName}/delay?url={testUrl}&timeout={timeout}": names in braces are arguments of the
-    // command. FEED opens a WebSocket. Empty for what the program does without the core.
+    // command. FEED opens a WebSocket. Empty for a command that sends no request.
     std::string_view request = {};
     std::string_view body = {};  // JSON, with arguments in the same way
 
     ForPage for_page = {};
 
-    // For messages: "get group[{groupName}]" failed.
+    // Names the request in a failure's message: "get group[{groupName}]".
     std::string_view doing = {};
-    // Set where a refusal counts as an empty answer. This is logged then, with the core's reason behind it.
+    // If set, an error reply counts as an empty result, and this text is logged with the core's message.
     std::string_view refused = {};
-    // In place of the usual one. Tests may take the time that the page gives them, and five seconds more.
+    // Replaces the default timeout. A delay test gets its `timeout` argument plus five seconds instead.
     std::chrono::seconds limit{};
 
     bool is_feed() const { return request.starts_with("FEED"); }
@@ -48,13 +48,13 @@ struct Endpoint {
     std::vector<std::string_view> arguments() const;
 };
 
-// In the order of the page's rights.
+// In the order of the plugin's permission set.
 std::span<Endpoint const> endpoints();
 
-// The row of a command that there is.
+// The command must be in the table.
 Endpoint const& endpoint(std::string_view command);
 
-// Puts what `argument` gives for its name in the place of each "{name}".
+// Replaces each "{name}" with `argument(name)`.
 std::string fill_in(std::string_view text, std::function<std::string(std::string_view name)> const& argument);
 
 }  // namespace tolmo::corelink

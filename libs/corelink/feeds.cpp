@@ -88,14 +88,18 @@ void Feeds::forward(std::string const& id, Endpoint const& endpoint, Feed& feed,
         if (event.kind == Event::message && !page.send(message(std::move(event.text)), feed.end)) break;
         event = feed.socket.next(feed.end);
     }
+    if (event.kind == Event::closed) {
+        log_event(debug, target, "connection [{}] {}", id, event.is_unanswered ? "stream ended" : "closed");
+        return;
+    }
     if (event.kind == Event::failed) {
         log_event(tolmo::LogLevel::Warn, target, "websocket error: {}", event.text);
-        page.send(write_json(fmt::format("Websocket error: {}", event.text)), feed.end);
-    }
-
-    if (event.kind == Event::failed || event.kind == Event::closed)
+        bool const delivered =
+            page.send(write_json(fmt::format("Websocket error: {}", event.text)), feed.end);
         log_event(debug, target, "connection [{}] closed", id);
-    else if (feed.end.ended() && !page.gone().stop_requested())
+        if (delivered) return;
+    }
+    if (feed.end.ended() && !page.gone().stop_requested())
         log_event(debug, target, "connection [{}] reader cancelled", id);
     else
         log_event(debug, target, "message receiver dropped, closing websocket connection [{}]", id);
@@ -149,7 +153,7 @@ std::string Feeds::ids() const {
     return fmt::format("[{}]", fmt::join(all, ", "));
 }
 
-// For the trace log; goes on as long as that level is enabled.
+// Logs the open feeds each second while the trace level is enabled.
 void Feeds::trace_ids(Wait const& wait) {
     do log_event(trace, target, "mihomo ws ids: {}", ids());
     while (sleep_for(1s, wait) && log_enabled(trace));

@@ -1,8 +1,8 @@
-// The core's live feeds on their way to the page: its log, its traffic, its connections.
+// Forwards the core's live feeds (log, traffic, memory, connections) to the page.
 //
-// Every open feed has a WebSocket and a thread, which hands each message to a channel of the page and
-// takes the next one only once the page has taken the last. So a slow page can't fill the memory. A feed
-// that breaks tells the page so, in a text; any other end is silent.
+// Every open feed has a WebSocket and a thread, which sends each message to a channel of the page and reads
+// the next one only after the page has received the last, so a slow page can't exhaust memory. After a read
+// error the page gets the error's text as a last message; no other end is announced.
 #pragma once
 
 #include "base/threads.h"
@@ -16,16 +16,16 @@ class Feeds {
 public:
     Feeds(Mihomo const& core, ThreadPool& pool) : core_(core), tasks_(pool) {}
 
-    // Opens the feed of a row such as "ws_logs", and gives its id. It lasts until the core, the page or
+    // Opens the feed of a row such as "ws_logs", and returns its id. It lasts until the core, the page or
     // one of the two functions below ends it.
     Result<std::string> open(Endpoint const& endpoint, Mapping const& arguments, Channel const& page,
                              Wait const& wait);
 
-    // Says good-bye to the core, whose answer ends the feed. With a time for that, waits all of it and
-    // ends a feed that is still there.
+    // Sends a close frame; the core's answer ends the feed. With `force_after`, waits that long in any case
+    // and then cancels the feed if it is still open.
     Result<> ws_disconnect(std::string const& id, std::optional<Duration> force_after, Wait const& wait);
 
-    // Ends all feeds without a word to the core. Never waits, so that it can be done when the session ends.
+    // Cancels all feeds without a close frame. Never waits, so it can be called when the session ends.
     void clear_all_ws_connections();
 
 private:
@@ -45,7 +45,7 @@ private:
     Tasks tasks_;
 };
 
-// The address of a feed, which holds the secret if the core is reached over the network.
+// A feed's URL. With Protocol::Http it contains the secret, so never log it.
 Result<std::string> build_ws_url(MihomoConfig const& config, std::string_view target);
 
 }  // namespace tolmo::corelink

@@ -5,6 +5,7 @@
 #include <semaphore>
 
 #include <gmock/gmock.h>
+#include <poll.h>
 
 #include "http/server.h"
 #include "tests/support/capture.h"
@@ -50,7 +51,7 @@ class FeedsTest : public testing::Test {
 protected:
     using Talk = std::function<void(http::WebSocket&, Wait const&)>;
 
-    // A core whose feeds talk as the test wants. It ends before what `talk` refers to.
+    // A core whose feeds run `talk`. Destroy it before anything that `talk` captures.
     http::Server serve(Talk talk) {
         return {http::Listener::local(socket_).take(),
                 [talk = std::move(talk)](http::Incoming const&, Wait const&) {
@@ -80,7 +81,7 @@ protected:
 TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
     std::atomic<int> sent = 0;
     auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
-        // More than the sockets between can hold.
+        // Larger than the socket buffers.
         auto message = '"' + std::string((1 << 20) - 2, 'x') + '"';
         while (peer.send(message, wait)) ++sent;
     });
@@ -109,7 +110,7 @@ TEST_F(FeedsTest, TellThePageWhenTheyBreak) {
     EXPECT_THAT(log.lines(), testing::Contains(testing::StartsWith("WARN websocket error: ")));
 }
 
-TEST_F(FeedsTest, EndSilentlyWithAGoodByeOfTheCore) {
+TEST_F(FeedsTest, EndSilentlyOnTheCoresCloseFrame) {
     auto core = serve([](http::WebSocket& peer, Wait const& wait) {
         peer.send_close(1000, "");
         peer.next(wait);
@@ -118,19 +119,44 @@ TEST_F(FeedsTest, EndSilentlyWithAGoodByeOfTheCore) {
     EXPECT_EQ(page->waiting(), 0u);
 }
 
-TEST_F(FeedsTest, EndWithAGoodByeToTheCore) {
+TEST_F(FeedsTest, EndWhenTheCoreAnswersOurCloseFrame) {
     std::promise<Event::Kind> heard;
     auto core =
         serve([&](http::WebSocket& peer, Wait const& wait) { heard.set_value(peer.next(wait).kind); });
     auto id = open("ws_memory");
+    LogCapture log;
     EXPECT_TRUE(feeds.ws_disconnect(id, {}, Wait()));
     EXPECT_EQ(heard.get_future().get(), Event::closed);
     EXPECT_TRUE(ends(id));
+    EXPECT_THAT(log.lines(), testing::Contains(fmt::format("DEBUG connection [{}] closed", id)));
     EXPECT_EQ(feeds.ws_disconnect(id, {}, Wait()).failure().message(),
               "Connection not found for the given id: " + id);
 }
 
-TEST_F(FeedsTest, EndByForceIfTheCoreIgnoresThat) {
+TEST_F(FeedsTest, EndSilentlyIfTheCoreHangsUpOnOurCloseFrame) {
+    auto core = serve([](http::WebSocket& peer, Wait const&) {
+        pollfd frame{peer.descriptor(), POLLIN, 0};
+        EXPECT_EQ(poll(&frame, 1, 5000), 1);
+    });
+    auto id = open("ws_memory");
+    LogCapture log;
+    EXPECT_TRUE(ends(id));
+    EXPECT_EQ(page->waiting(), 0u);
+    EXPECT_THAT(log.lines(), testing::Contains(fmt::format("DEBUG connection [{}] stream ended", id)));
+}
+
+TEST_F(FeedsTest, SendTheCloseFrameEvenIfForcedAtOnce) {
+    std::counting_semaphore<> heard(0);
+    auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
+        if (peer.next(wait).code == 1000) heard.release();
+    });
+    for (int round = 0; round < 50; ++round) {
+        ASSERT_TRUE(feeds.ws_disconnect(open("ws_memory"), 0ms, Wait()));
+        ASSERT_TRUE(heard.try_acquire_for(5s)) << round;
+    }
+}
+
+TEST_F(FeedsTest, EndByForceIfTheCoreIgnoresOurCloseFrame) {
     std::latch done(1);
     auto core = serve([&](http::WebSocket&, Wait const&) { done.wait(); });
     auto id = open("ws_memory");

@@ -1,4 +1,4 @@
-// What the page gets for the messages of the core's feeds.
+// The messages of the core's feeds, as the page receives them.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 
 namespace tolmo::corelink {
 
-// The core's own messages reach the page unread; these records describe them for the page's types.
+// The core's own messages reach the page unchanged; these records describe them for the page's types.
 struct Traffic {
     std::uint64_t up = 0, down = 0;                     // bytes in the last second
     std::optional<std::uint64_t> up_total, down_total;  // older cores have none

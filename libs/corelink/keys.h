@@ -12,7 +12,7 @@ inline constexpr tolmo::Rules in_camel_case{
 inline constexpr tolmo::Rules from_kebab_case{
     .keys_read = Spelling::kebab_case, .keys_written = Spelling::camelCase, .all_defaulted = true};
 
-// What is absent is left out for the page, not written as null.
+// An absent field is omitted for the page, not written as null.
 inline constexpr tolmo::Rules from_kebab_case_omitting{.keys_read = Spelling::kebab_case,
                                                        .keys_written = Spelling::camelCase,
                                                        .all_defaulted = true,

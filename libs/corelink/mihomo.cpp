@@ -11,7 +11,7 @@ namespace {
 using namespace std::chrono_literals;
 using namespace std::string_view_literals;
 
-// What the core says when it refuses something.
+// The body of a reply with an error status.
 struct ErrorResponse {
     std::string message;
 
@@ -24,7 +24,7 @@ std::string plain_text(Value const& argument) {
     return text ? text->str() : write_json(argument);
 }
 
-// Path and query as they are sent: no name can leave its place in them.
+// Path and query with every argument encoded, so that no argument can change their structure.
 std::string fill_in_target(std::string_view target, Mapping const& arguments) {
     auto path = target.substr(0, target.find('?'));
     return fill_in(path,
@@ -41,7 +41,7 @@ Duration time_limit(Endpoint const& endpoint, Mapping const& arguments, Duration
     return endpoint.limit > 0s ? endpoint.limit : usual;
 }
 
-// The core's status, even if its answer broke off.
+// The HTTP status, even if the body was cut off; 0 if no status line arrived.
 int status_of(Result<http::Reply> const& reply) {
     if (reply) return reply->status;
     auto const* broken = reply.failure().find<http::NoReply>();
@@ -89,7 +89,7 @@ Result<http::Request> build_request(MihomoConfig const& config, std::string_view
 }
 
 Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const {
-    // Any of these would reach more than one connection.
+    // With these ids the path would no longer name a single connection.
     if (auto const* id = arguments["connectionId"].text(); id && (id->empty() || *id == "." || *id == ".."))
         return fail("Connection not found for the given id: {}", *id);
 

@@ -1,10 +1,10 @@
-// The program's line to its core: everything that is asked of the core goes through here.
+// Client of the core's HTTP API. Every request to the core goes through it.
 //
 //     auto proxies = TRY(core.get_proxies(wait));
 //     TRY(core.select_node_for_group("GLOBAL", "DIRECT", wait));
 //
-// Nothing is repeated, and a failure's message is fit for the page: "Failed Response, …" if the core
-// refused, otherwise what kept it from answering.
+// Thread-safe; requests are never retried. A failure's message is fit for the user: "Failed Response, …" if
+// the core answered with an error status, otherwise the transport error.
 #pragma once
 
 #include <mutex>
@@ -26,9 +26,9 @@ struct MihomoConfig {
     Protocol protocol = Protocol::Http;
     std::optional<std::string> socket_path = {};
 
-    // Over the network only.
+    // Used only with Protocol::Http.
     std::optional<std::string> host = "127.0.0.1";
-    std::optional<std::uint16_t> port = 9090;  // this one too if there is none
+    std::optional<std::uint16_t> port = 9090;  // also used when unset
     std::optional<std::string> secret = {};
 
     Duration timeout = std::chrono::seconds(5);  // for each request that has no limit of its own
@@ -39,7 +39,7 @@ public:
     explicit Mihomo(MihomoConfig config) : config_(std::move(config)) {}
 
     MihomoConfig config() const;
-    // What was asked before goes on with the former settings.
+    // Requests that are already running keep the previous settings.
     void update_socket_path(std::string path);
     void update_controller(std::optional<std::string> host, std::optional<std::uint16_t> port);
     void update_secret(std::optional<std::string> secret);
@@ -54,7 +54,7 @@ public:
     Result<Groups> get_groups(Wait const& wait) const;
     Result<Proxy> get_group_by_name(std::string_view name, Wait const& wait) const;
     Result<> select_node_for_group(std::string_view group, std::string_view node, Wait const& wait) const;
-    // Lets a group choose by itself again.
+    // Clears a group's fixed node, so that it selects automatically again.
     Result<> unfixed_proxy(std::string_view group, Wait const& wait) const;
     // Tests all members with this address, each for at most `timeout` milliseconds.
     Result<GroupDelays> delay_group(std::string_view group, std::string_view test_url, std::uint32_t timeout,
@@ -68,8 +68,8 @@ public:
     Result<> close_connection(std::string_view id, Wait const& wait) const;
     Result<> close_all_connections(Wait const& wait) const;
 
-    // Any row of the table, with its arguments by name. Gives the body of the core's answer, or nothing of it
-    // if the page gets nothing either.
+    // Sends the request of any endpoint, with its arguments by name. Returns the reply's body, which is empty
+    // for an endpoint without a result.
     Result<std::string> ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const;
 
 private:
@@ -80,7 +80,7 @@ private:
     MihomoConfig config_;
 };
 
-// A request to the core without its query and body. Fails if the settings lead nowhere.
+// A request to the core without its query and body. Fails if the host or socket path is unset.
 Result<http::Request> build_request(MihomoConfig const& config, std::string_view method,
                                     std::string_view path);
 

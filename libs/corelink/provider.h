@@ -1,4 +1,4 @@
-// Where the core gets further nodes and rules from.
+// Proxy and rule providers: the core's external sources of nodes and rules.
 #pragma once
 
 #include "corelink/proxy.h"
@@ -24,7 +24,7 @@ struct RuleProvider {
     };
 };
 
-// What a subscription has used up, in bytes, and when it ends.
+// A subscription's traffic and quota in bytes, and its expiry time.
 struct SubScriptionInfo {
     std::int64_t upload = 0;
     std::int64_t download = 0;

@@ -18,7 +18,7 @@ struct DelayHistory {
     };
 };
 
-// What was measured with a test address of its own.
+// The measurements for one test URL.
 struct Extra {
     bool alive = false;
     std::vector<DelayHistory> history;
@@ -33,7 +33,7 @@ struct Extra {
 struct Proxy {
     std::optional<std::vector<Text>> all;  // a group's members; a node has none
     std::optional<Text> expected_status;
-    std::optional<Text> fixed;  // the member that a group keeps although it chooses by itself
+    std::optional<Text> fixed;  // the member that overrides a group's automatic choice
     std::optional<bool> hidden;
     std::optional<Text> icon;
     std::optional<Text> now;  // the member that a group uses

@@ -1,4 +1,4 @@
-// The core's TUIC server, a way into the core for other machines.
+// The settings of the core's TUIC listener.
 #pragma once
 
 #include "corelink/keys.h"

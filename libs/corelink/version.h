@@ -1,4 +1,4 @@
-// Which core it is.
+// The core's reply to GET /version.
 #pragma once
 
 #include "corelink/keys.h"

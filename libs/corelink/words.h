@@ -1,6 +1,6 @@
-// The fixed words of the core's interface.
+// The enumerations of the core's API.
 //
-// An open enumeration keeps a word that it doesn't know: `Open<ProxyType>`. The others refuse it.
+// An open enumeration keeps an unknown text: `Open<ProxyType>`. The others reject it.
 #pragma once
 
 #include "data/enumeration.h"
@@ -84,7 +84,7 @@ enum class RuleType : std::uint8_t {
 };
 constexpr auto words(RuleType) { return words_as_named<RuleType::NOT>(); }
 
-// What a connection came in through.
+// The kind of listener that accepted a connection.
 enum class InboundType : std::uint8_t {
     HTTP,
     HTTPS,
@@ -152,7 +152,7 @@ constexpr auto words(LogLevel) {
     };
 }
 
-// As the core's log is asked for: "info".
+// The spelling in the log feed's query: "info".
 inline std::string_view query_text(LogLevel level) {
     return words_of<LogLevel>()[static_cast<std::size_t>(level)].other_spelling;
 }

@@ -57,13 +57,23 @@ struct WebSocket::Stream {
         return done.has_value();
     }
 
+    Event final_event(beast::error_code const& read_error) const {
+        // A broken pipe comes from Beast's reply to a close frame whose sender didn't wait for it. The read is
+        // aborted when async_close takes over to look for the peer's close frame.
+        bool const peer_closed = read_error == beast::websocket::error::closed ||
+                                 read_error == beast::errc::broken_pipe ||
+                                 (closing && read_error == asio::error::operation_aborted && !close_error);
+        if (!peer_closed && !closing) return {Event::failed, read_error.message()};
+        return {Event::closed, stream.reason().reason.c_str(), stream.reason().code, !peer_closed};
+    }
+
     static constexpr std::size_t largest_message = 256 << 20;
 
     asio::io_context context;
     asio::executor_work_guard<asio::io_context::executor_type> busy{context.get_executor()};
     beast::websocket::stream<Connection, false> stream{context};
 
-    // The message that is being read. It goes on across calls of next().
+    // The message that is being read. The read continues across calls of next().
     std::string message;
     std::optional<asio::dynamic_string_buffer<char, std::char_traits<char>, std::allocator<char>>> buffer;
     std::optional<beast::error_code> read;
@@ -71,6 +81,7 @@ struct WebSocket::Stream {
     std::string outgoing;
     std::optional<beast::error_code> written;
     bool closing = false;
+    beast::error_code close_error;
     std::optional<Event> end;
 };
 
@@ -120,18 +131,12 @@ WebSocket::Event WebSocket::next(Wait const& wait) {
                                [&](beast::error_code error, std::size_t) { self.read = error; });
     }
     self.run(self.read, wait);
-    if (wait.ended()) return {Event::waiting};
-
-    if (*self.read) {
-        // What is written while we read is an answer, mostly to the good-bye of a peer who didn't wait for
-        // it.
-        bool is_closed = *self.read == beast::websocket::error::closed ||
-                         *self.read == beast::errc::broken_pipe || self.closing;
-        self.end = is_closed
-                       ? Event{Event::closed, self.stream.reason().reason.c_str(), self.stream.reason().code}
-                       : Event{Event::failed, self.read->message()};
-        return *self.end;
+    if (wait.ended()) {
+        // Write a close frame that was queued just before the wait ended.
+        while (!self.closing && self.context.poll_one()) continue;
+        return {Event::waiting};
     }
+    if (*self.read) return self.end.emplace(self.final_event(*self.read));
     self.read.reset();
     self.buffer.reset();
     if (self.stream.got_binary()) return {Event::bytes};
@@ -151,10 +156,10 @@ Result<> WebSocket::send(std::string message, Wait const& wait) {
 
 void WebSocket::send_close(std::uint16_t code, std::string reason) {
     asio::post(stream_->context, [&self = *stream_, code, reason = std::move(reason)] {
-        // Beast ends the process when asked twice.
+        // Beast aborts on a second async_close.
         if (std::exchange(self.closing, true) || !self.stream.is_open()) return;
-        beast::websocket::close_reason good_bye(static_cast<beast::websocket::close_code>(code), reason);
-        self.stream.async_close(good_bye, [](beast::error_code) {});
+        beast::websocket::close_reason frame(static_cast<beast::websocket::close_code>(code), reason);
+        self.stream.async_close(frame, [&self](beast::error_code error) { self.close_error = error; });
     });
 }
 

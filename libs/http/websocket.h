@@ -32,24 +32,25 @@ public:
 
     struct Event {
         enum Kind {
-            message,  // a text
-            bytes,    // a message of bytes, which are dropped
-            waiting,  // the wait ended. Nothing is lost: the next call goes on from here
-            // After these nothing more comes; further calls tell the same:
-            closed,  // one end said good-bye: `code` and `text` are the peer's, if it did or answered
+            message,  // a text message
+            bytes,    // a binary message, whose payload is dropped
+            waiting,  // the wait ended. Nothing is lost: the next call continues the read
+            // Final; further calls return the same event:
+            closed,  // either end sent a close frame: `code` and `text` are those of the peer's
             failed,  // the connection broke; `text` says how
         } kind;
         std::string text = {};
         std::uint16_t code = 0;
+        bool is_unanswered = false;  // closed: the peer hung up without answering our close frame
     };
     // An ended wait wins over a message that is already there.
     Event next(Wait const& wait);
 
-    // A text message. After a failure the connection is of no more use.
+    // A text message. After a failure the connection is unusable.
     Result<> send(std::string message, Wait const& wait);
 
-    // Says good-bye without waiting for the answer, which ends next(). The frame leaves as soon as a
-    // thread waits in next() or send(). Once is enough; more do nothing.
+    // Queues a close frame without waiting for the answer, which ends next(). The frame is written from
+    // within next() or send(). Further calls do nothing.
     void send_close(std::uint16_t code, std::string reason);
 
     // The connection, for an end that only sends and never calls next(): it can watch for the peer's hang-up.

@@ -16,20 +16,20 @@ using corelink::Mihomo;
 
 constexpr std::string_view plugin = "plugin:mihomo|";
 
-// Commands that are more than their row in the table of endpoints.
+// Commands with logic beyond their row in the table of endpoints.
 
 Result<> upgrade_core(Mihomo& core, corelink::CoreUpdaterChannel channel, bool force, Wait const& wait) {
     auto upgraded =
         core.ask(corelink::endpoint("upgrade_core"), {{"channel", text_of(channel)}, {"force", force}}, wait);
     if (upgraded) return {};
-    // The core spells this in its own way, with its version behind it. The page looks for one text.
+    // The core's message varies in case and ends with its version. The page compares with one exact text.
     constexpr std::string_view newest = "already using latest version";
     if (ascii_lower(upgraded.failure().message()).contains(newest))
         return fail("Failed Response, {}", newest);
     return upgraded.failure();
 }
 
-// A test makes the group choose by itself again, unless its fixed node is put back.
+// The core clears a group's fixed node when it tests the group; `keep_fixed` selects it again.
 Result<corelink::GroupDelays> delay_group(Mihomo& core, Tray& tray, std::string group_name,
                                           std::string test_url, std::uint32_t timeout, bool keep_fixed,
                                           Wait const& wait) {
@@ -64,7 +64,7 @@ constexpr Command own_rows[] = {
     command<&Feeds::clear_all_ws_connections>("plugin:mihomo|clear_all_ws_connections"),
 };
 
-// All others do just what their row says.
+// All other commands are derived from their row.
 
 struct Argument {
     CommandType type;
