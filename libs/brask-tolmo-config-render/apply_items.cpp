@@ -9,7 +9,7 @@ namespace tolmo {
 
 namespace {
 
-// The configuration as scripts get it: keys in small letters, sorted. Of "DNS" and "dns" the latter counts.
+// The configuration as scripts get it: keys lowercased and sorted. "dns" wins over "DNS".
 Result<Value> script_input(Mapping const& config) {
     auto form = TRY(json_form(config));
     std::map<std::string, Value> members;
@@ -23,7 +23,7 @@ Result<Value> script_input(Mapping const& config) {
 ScriptRunResult run(std::string const& script, Mapping const& config, ItemContext const& context) {
     auto input = script_input(config);
     if (!input) return {.result = input.failure()};
-    return run_script(script, *input, context.profile_name, context.wait);
+    return run_profile_script(script, *input, context.profile_name, context.wait);
 }
 
 std::vector<ScriptLogEntry> run_script_item(std::string const& script, Mapping& config,

@@ -1,4 +1,4 @@
-// One layer of what the user lays over a profile: a merge document, a script or an edit list.
+// One of the user's edit layers for a profile: a merge document, a script or an edit list.
 #pragma once
 
 #include <memory>

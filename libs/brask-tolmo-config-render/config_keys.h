@@ -5,12 +5,12 @@
 
 namespace tolmo {
 
-// The mapping under a key, to be changed in place. Anything else that stands there gives way to an
-// empty one, and so does a missing value, at the end. A tag is dropped.
+// The mapping under a key, for editing in place. Any other value is replaced with an empty mapping, and a
+// missing key is appended. A tag is dropped.
 Mapping& edit_section(Mapping& config, std::string_view key);
 
-// Lower-cases the keys. Of two keys that become equal the later value counts, in the earlier one's
-// place; what isn't under a text is dropped.
+// Lowercases the keys. If two keys become equal, the later value is kept at the earlier position. Keys that
+// are not strings are dropped.
 void lowercase_config_keys(Mapping& config);
 
 // Puts the keys into the order in which the core's file is written: listeners and switches first,

@@ -20,7 +20,7 @@ bool is_select_group(Mapping const& group) {
     return lower == "select" || lower == "selector";
 }
 
-// The name of a rule or proxy that stands alone, or the "name" of one with details.
+// A string item is its own name; a mapping has it under "name".
 Text const* removal_name(Value const& item) { return item.mapping() ? item["name"].text() : item.text(); }
 
 std::vector<Text> added_proxy_names(SeqMap const& edits) {

@@ -1,4 +1,4 @@
-// Edit lists: what a user adds to a profile's rules, proxies or groups, and what is taken away.
+// Edit lists: the entries that a user adds to or removes from a profile's rules, proxies or groups.
 #pragma once
 
 #include <string>
@@ -23,9 +23,9 @@ struct SeqMap {
 // The entries stay as they were written, with their order and tags; merge keys are applied.
 Result<SeqMap> read_seq_map(std::string_view yaml);
 
-// Applies an edit list to the list under `key`, which ends as the last key, also when nothing
-// changed. For "proxies" the groups follow: removed proxies leave them, and new ones come first in
-// the first group from which the user selects.
+// Applies an edit list to the list under `key`, which becomes the last key even if nothing
+// changed. For "proxies" it also updates the groups: removed proxies leave them, and new ones are
+// prepended to the first group of type "select".
 void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key);
 
 }  // namespace tolmo

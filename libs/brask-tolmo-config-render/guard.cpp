@@ -61,7 +61,7 @@ std::vector<std::string> collect_discarded_keys(GuardedKeys const& guard, GuardS
 }
 
 void restore_guarded_keys(GuardedKeys const& guard, Mapping& config) {
-    // All removals come first: each moves the last entry into the gap, and so decides on the order.
+    // All removals come first: each moves the last entry into the gap, which affects the key order.
     for (std::size_t i = 0; i < guard.places.size(); ++i)
         if (!guard.own[i]) config.remove(guard.places[i].key);
     for (std::size_t i = 0; i < guard.places.size(); ++i) {

@@ -1,6 +1,6 @@
 // Some keys of the core's configuration belong to the program's settings. Merge documents and
-// scripts may write there, but it doesn't last: the guard remembers the settings' values, names what
-// was written over them, and puts them back.
+// scripts may write to them, but the guard saves the settings' values, reports which were overwritten, and
+// restores them.
 //
 //     auto guard = take_guarded_keys(config, present_tun_keys(base), accepted);
 //     auto before = snapshot_guarded_keys(guard, config);
@@ -24,7 +24,7 @@ struct AcceptedOverride {
 };
 
 // One value for each guarded entry, or none where it is missing. The values are shared with the
-// configuration, so this costs next to nothing.
+// configuration, so a snapshot is cheap.
 using GuardSnapshot = std::vector<std::optional<Value>>;
 
 struct GuardedKeys {
@@ -33,17 +33,17 @@ struct GuardedKeys {
         Value key;
     };
     std::vector<Place> places;
-    GuardSnapshot own;  // what the settings say, beside each place
+    GuardSnapshot own;  // the settings' value for each place
 };
 
-// The keys of "tun" that the base configuration decides on.
+// The keys of "tun" that the base configuration sets.
 std::vector<Value> present_tun_keys(Mapping const& base);
 
 GuardedKeys take_guarded_keys(Mapping const& config, std::vector<Value> const& tun_keys,
                               AcceptedOverride const& accepted);
 GuardSnapshot snapshot_guarded_keys(GuardedKeys const& guard, Mapping const& config);
 
-// The entries that changed between two moments to something else than the settings say:
+// The entries that changed between two snapshots, to a value other than the settings':
 // "mixed-port", "tun.stack", "hosts".
 std::vector<std::string> collect_discarded_keys(GuardedKeys const& guard, GuardSnapshot const& before,
                                                 GuardSnapshot const& after);

@@ -1,4 +1,4 @@
-// The keys of a core configuration that the program treats in a way of their own.
+// The keys of a core configuration that the program treats specially.
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@ namespace tolmo {
 
 using KeyName = std::string_view;
 
-// Belong to the settings: what merge documents and scripts write here is undone.
+// Owned by the settings: changes by merge documents and scripts are reverted.
 inline constexpr std::array<KeyName, 12> guarded_keys = {
     "external-controller",
     "external-controller-pipe",
@@ -46,7 +46,7 @@ inline constexpr std::array<KeyName, 5> trailing_keys = {
     "proxies", "proxy-providers", "proxy-groups", "rule-providers", "rules",
 };
 
-// What a group may name without anybody defining it.
+// Proxies that the core always defines.
 inline constexpr std::array<KeyName, 5> builtin_targets = {
     "DIRECT", "REJECT", "REJECT-DROP", "PASS", "PASS-RULE",
 };

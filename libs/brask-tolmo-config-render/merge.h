@@ -7,7 +7,7 @@ namespace tolmo {
 
 // Mappings are merged at every depth, all else is replaced: a list by a list, too. Two sections
 // differ: the keys of "dns" are replaced whole, and "hosts" is replaced altogether. Top-level keys
-// count in small letters.
+// are lowercased.
 void merge_into_config(Mapping& config, Mapping document);
 
 }  // namespace tolmo

@@ -28,7 +28,7 @@ Names provider_names(Mapping const& config) {
     return names;
 }
 
-// What a group may name: proxies, other groups and what the core brings along.
+// Valid group members: proxies, other groups and the core's built-in targets.
 Names target_names(Mapping const& config) {
     Names names(builtin_targets.begin(), builtin_targets.end());
     auto add = [&](Text const* name) {
@@ -44,11 +44,12 @@ Names target_names(Mapping const& config) {
     return names;
 }
 
-// Takes out what `goes` says, and leaves the list shared when that is nothing.
-template <class Goes>
-void prune(Mapping& group, std::string_view key, Goes goes) {
+// Removes the matching members. If there are none, the list stays shared and is not copied.
+template <class Predicate>
+void prune(Mapping& group, std::string_view key, Predicate matches) {
     auto* members = group[key].list();
-    if (members && std::ranges::any_of(*members, goes)) std::erase_if(group.edit(key)->list()->edit(), goes);
+    if (members && std::ranges::any_of(*members, matches))
+        std::erase_if(group.edit(key)->list()->edit(), matches);
 }
 
 }  // namespace

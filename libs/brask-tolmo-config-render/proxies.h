@@ -6,10 +6,10 @@
 namespace tolmo {
 
 // The core wants a list under "alpn" of hysteria proxies, and subscriptions often give one text.
-// Lower-cases the configuration's keys on the way.
+// Also lowercases the configuration's top-level keys.
 void run_builtin_hy_alpn(Mapping& config);
 
-// Takes out of every group the members that nothing in the configuration defines: the core refuses
+// Removes from every group the members that nothing in the configuration defines: the core refuses
 // to start with them. A group that uses a provider keeps its members, since they may come from there.
 void prune_proxy_group_references(Mapping& config);
 

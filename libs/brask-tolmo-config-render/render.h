@@ -1,4 +1,4 @@
-// From a profile's configuration and everything that is laid over it to what the core runs with.
+// Renders the runtime configuration from a profile, its edit layers and the settings.
 #pragma once
 
 #include "brask-tolmo-config-render/apply_items.h"
@@ -6,7 +6,7 @@
 
 namespace tolmo {
 
-// A profile with what the user lays over it. Every slot holds an item, if only one that does nothing.
+// A profile with its edit layers. No slot is null; an unused one holds an item that does nothing.
 struct ProfileChainInputs {
     Mapping config{};
     ChainItemHandle profile_merge, profile_script, profile_rules, profile_proxies, profile_groups;
@@ -30,14 +30,14 @@ struct RenderResult {
     Mapping config;
     // Keys of the settings that the user's items tried to change, such as "mixed-port" or "tun.stack".
     std::vector<std::string> discarded_keys;
-    // The top-level keys, in small letters, that the profile and its items brought.
+    // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;
     ItemLogs item_logs;
 };
 
 // The settings come after the edit lists and before the merge documents and scripts, which therefore
-// see them; what those write over guarded keys is undone at the end. When the wait ends, scripts are cut
-// off and count as failed: what comes out then is of no use.
+// see them; their changes to guarded keys are reverted at the end. If the wait ends, scripts are cancelled
+// and count as failed, so the caller must discard the result.
 RenderResult render_config(RenderInputs inputs, Wait const& wait);
 
 }  // namespace tolmo

@@ -20,7 +20,7 @@ void ensure_fake_ip_range6(Mapping& dns) {
     if (!range || is_blank(*range)) dns.set("fake-ip-range6", "2001:2::0/64");
 }
 
-bool says_nothing(Value const& value) {
+bool is_empty_or_false(Value const& value) {
     return value.is_null() || !value.boolean(true) || (value.text() && is_blank(*value.text())) ||
            (value.list() && value.list()->empty()) || (value.mapping() && value.mapping()->empty());
 }
@@ -54,7 +54,7 @@ AcceptedOverride apply_dns_override(Mapping& config, Mapping document) {
     auto dns = document.remove("dns");
     if (dns && !dns->mapping()) return accepted;
     for (auto const& [key, value] : dns ? *dns->mapping() : document)
-        if (!says_nothing(value)) accepted.dns.set(key, value);
+        if (!is_empty_or_false(value)) accepted.dns.set(key, value);
 
     auto& section = edit_section(config, "dns");
     for (auto const& [key, value] : accepted.dns) section.set(key, value);

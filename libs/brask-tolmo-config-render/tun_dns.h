@@ -11,7 +11,7 @@ namespace tolmo {
 // otherwise.
 void prepare_tun_dns(Mapping& config, bool tun_enabled);
 
-// Lays the override document over "dns" and "hosts", and returns what of it took effect. The
+// Applies the override document to "dns" and "hosts", and returns the applied entries. The
 // document holds "dns" and "hosts", or the keys of "dns" themselves.
 AcceptedOverride apply_dns_override(Mapping& config, Mapping document);
 

@@ -1,4 +1,4 @@
-// A configuration on its way to the script engine and back, in pieces as engine/protocol.h tells. Small
+// Splits a configuration for the script engine and joins the result; see engine/protocol.h. Small
 // pieces cost the engine a third less time than one large text.
 #pragma once
 

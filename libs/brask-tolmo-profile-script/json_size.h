@@ -1,11 +1,11 @@
-// How large a configuration is for a script: a measure without writing the JSON text.
+// Estimates the JSON size of a configuration without serializing it.
 #pragma once
 
 #include "data/value.h"
 
 namespace tolmo {
 
-// What a script may be given and may return.
+// The limit for a script's input and for its result.
 constexpr std::size_t most_json_size = 10'485'760;
 
 // About the length of the JSON text. Expects a value in its JSON form, with texts as keys.

@@ -14,7 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 using engine::Outcome;
 
-constexpr auto most_time = 5s;  // the engine itself gives a script four
+constexpr auto most_time = 5s;  // the engine's own limit is 4 s
 constexpr std::size_t most_name_bytes = 1024;
 constexpr std::string_view error_flag = "__error_flag__";
 constexpr auto too_large = "Script result exceeds maximum allowed size";
@@ -46,7 +46,7 @@ std::string escaped(std::string_view name) {
     return result;
 }
 
-// Its value is what main() returned, or the error flag and what was thrown. The call stands in the same
+// Evaluates to main()'s result, or to the error flag followed by the exception. The call is in the same
 // block as the script, since `main` may be a constant there.
 std::string call_main(std::string_view script, std::string_view escaped_name) {
     return fmt::format(R"(try{{
@@ -65,7 +65,7 @@ struct Answer {
     std::string message;  // what `value` points into
 };
 
-// Runs the engine once. What it says is outside input: a script may have taken it over.
+// Runs the engine once. Its output is untrusted: a script may have compromised the process.
 Result<std::unique_ptr<Answer>> ask_engine(std::vector<Mapping> const& config,
                                            std::vector<std::string> const& scripts, Wait const& wait) {
     std::string request;
@@ -118,8 +118,8 @@ Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& se
 
 }  // namespace
 
-ScriptRunResult run_script(std::string const& script, Value const& config, std::string const& profile_name,
-                           Wait const& wait) {
+ScriptRunResult run_profile_script(std::string const& script, Value const& config,
+                                   std::string const& profile_name, Wait const& wait) {
     if (estimate_json_size(config) > most_json_size)
         return {.result = fail("Configuration size exceeds maximum allowed size")};
     auto name = escaped(profile_name);
@@ -135,7 +135,7 @@ ScriptRunResult run_script(std::string const& script, Value const& config, std::
     return {.result = fail("script task panicked: {}", answer.failure().full())};
 }
 
-Result<ScriptCheck> check_script(std::string const& script, Wait const& wait) {
+Result<ScriptCheck> validate_profile_script(std::string const& script, Wait const& wait) {
     auto answer =
         TRY(ask_engine({}, {std::string(silent_console), script, "typeof main === 'function'"}, wait)
                 .context("syntax check task failed"));

@@ -2,7 +2,7 @@
 //
 //     function main(config, profileName) { config["mixed-port"] = 7890; return config; }
 //
-// Each runs in a process of its own, which has no way to files, the network or other programs and ends
+// Each runs in a process of its own, which has no access to files, the network or other programs and ends
 // with the call, whatever the script does.
 #pragma once
 
@@ -12,15 +12,15 @@
 namespace tolmo {
 
 // Calls the script's main() with a configuration in its JSON form. Takes five seconds at most.
-ScriptRunResult run_script(std::string const& script, Value const& config, std::string const& profile_name,
-                           Wait const& wait);
+ScriptRunResult run_profile_script(std::string const& script, Value const& config,
+                                   std::string const& profile_name, Wait const& wait);
 
 struct ScriptCheck {
     bool lacks_main;
 };
 
-// Runs the script's top level, without any configuration. Fails with the engine's text if that does,
-// and with the wait's failure.
-Result<ScriptCheck> check_script(std::string const& script, Wait const& wait);
+// Runs the script's top level, without any configuration. Fails with the engine's error text, or with the
+// wait's failure.
+Result<ScriptCheck> validate_profile_script(std::string const& script, Wait const& wait);
 
 }  // namespace tolmo

@@ -12,7 +12,7 @@ namespace {
 
 void run(benchmark::State& state, std::string const& script, Value const& config) {
     for (auto _ : state)
-        if (auto run = run_script(script, config, "", Wait()); !run.result)
+        if (auto run = run_profile_script(script, config, "", Wait()); !run.result)
             state.SkipWithError(run.result.failure().full().c_str());
 }
 

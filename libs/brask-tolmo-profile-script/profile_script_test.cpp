@@ -18,7 +18,7 @@ using testing::IsEmpty;
 
 ScriptRunResult run(std::string const& script, std::string_view config = "{}",
                     std::string const& name = "P") {
-    return run_script(script, read_json(config).take(), name, Wait(30s));
+    return run_profile_script(script, read_json(config).take(), name, Wait(30s));
 }
 
 // What main() returned, as JSON, or the failure in all its parts.
@@ -69,7 +69,8 @@ TEST(RunScript, PassesLongListsWhole) {
     for (int i = 0; i < 1234; ++i) items.push_back(i);
     std::vector<Value> const same(1500, "same");
     Mapping config{{"all-same", List(same)}, {"long", List(items)}, {"short", List::of(1, 2)}};
-    auto result = run_script(returning("config.long.length == 1234 && config"), config, "", Wait(30s)).result;
+    auto result =
+        run_profile_script(returning("config.long.length == 1234 && config"), config, "", Wait(30s)).result;
     ASSERT_TRUE(result) << result.failure().full();
     EXPECT_EQ(*result, config);
 }
@@ -148,7 +149,7 @@ TEST(RunScript, RefusesTooMuch) {
     // One member: its key, four more, the text and its quotes.
     auto config = [](std::size_t size) { return Mapping{{"a", std::string(size - 7, 'x')}}; };
     auto run = [&](std::string const& script, std::size_t size) {
-        return run_script(script, config(size), "", Wait(30s)).result;
+        return run_profile_script(script, config(size), "", Wait(30s)).result;
     };
     EXPECT_TRUE(run(returning("config"), 10'485'760));
     EXPECT_EQ(run(returning("config"), 10'485'761).failure().message(),
@@ -186,7 +187,7 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
 
 TEST(RunScript, EndsWithItsCaller) {
     Wait wait(200ms);
-    auto result = run_script("while (true) {}", Mapping(), "", wait).result;
+    auto result = run_profile_script("while (true) {}", Mapping(), "", wait).result;
     EXPECT_TRUE(!result && result.failure().find<TimedOut>());
     EXPECT_EQ(engines(), 0);
 }
@@ -207,11 +208,11 @@ TEST(CheckScript, SaysWhetherThereIsAMain) {
              {"throw 'boom'", "boom"},
          }) {
         SCOPED_TRACE(script);
-        auto check = check_script(script, Wait(30s));
+        auto check = validate_profile_script(script, Wait(30s));
         EXPECT_THAT(check ? check->lacks_main ? "lacks main" : "has main" : check.failure().full(),
                     testing::MatchesRegex(expected));
     }
-    EXPECT_TRUE(check_script("while (true) {}", Wait(200ms)).failure().find<TimedOut>());
+    EXPECT_TRUE(validate_profile_script("while (true) {}", Wait(200ms)).failure().find<TimedOut>());
 }
 
 }  // namespace

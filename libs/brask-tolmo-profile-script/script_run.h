@@ -1,6 +1,7 @@
-// What comes of running a profile script.
+// The result and the log of a profile script's run.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -19,12 +20,15 @@ struct ScriptLogEntry {
     bool operator==(ScriptLogEntry const&) const = default;
 };
 
+// The logs of the merge documents and scripts of one build, by item uid.
+using ItemLogs = std::map<std::string, std::vector<ScriptLogEntry>>;
+
 struct ScriptRunResult {
     Result<Mapping> result;  // the configuration that the script returned
     std::vector<ScriptLogEntry> logs{};
 };
 
-// What a new script file holds. It returns the configuration as it is, so nobody needs to run it.
+// The content of a new script file. It changes nothing, so a build skips it.
 inline constexpr std::string_view default_script =
     "// Define main function (script entry)\n"
     "\n"

@@ -114,7 +114,7 @@ void add_private_keys(Collector& collector, Value* proxies) {
     auto* list = proxies ? proxies->edit_untagged().list() : nullptr;
     if (!list) return;
     auto is_ssh = [](Value const& proxy) { return proxy.untagged()["type"].untagged() == Value("ssh"); };
-    if (std::ranges::none_of(*list, is_ssh)) return;  // copies no list for nothing
+    if (std::ranges::none_of(*list, is_ssh)) return;  // edit() would copy the shared list
     for (auto& proxy : list->edit())
         if (is_ssh(proxy)) collector.add_private_key(*proxy.edit_untagged().mapping());
 }

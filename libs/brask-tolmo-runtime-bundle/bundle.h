@@ -1,5 +1,5 @@
 // The files that a runtime configuration needs when the companion service runs the core: it does so
-// from a folder of its own, without a way into the user's.
+// from a folder of its own, without access to the user's.
 #pragma once
 
 #include <vector>
@@ -18,7 +18,7 @@ struct RuntimeAsset {
 
 // A provider whose file the core downloads there.
 struct RemoteRuntimeProvider {
-    std::string name;  // empty when the key is no text
+    std::string name;  // empty if the key is not a string
     std::string url;
     std::string section;  // "proxy-providers" or "rule-providers"
     std::string destination;
@@ -31,7 +31,7 @@ struct ServiceRuntimeBundle {
     Mapping config;  // names its files by their destinations
 };
 
-// Local files that can't be had are left to the core, with a warning in the log. Fails on remote
+// Unavailable local files are left to the core, with a warning in the log. Fails on remote
 // providers that leave the config root, and on two sources for one destination.
 Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config,
                                                           std::filesystem::path const& config_root);

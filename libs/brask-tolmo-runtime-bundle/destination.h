@@ -67,8 +67,8 @@ Result<std::string> runtime_destination(std::string_view path);
 // The destination of a canonical path below the root.
 Result<std::string> destination_below(std::filesystem::path const& root, std::filesystem::path const& path);
 
-// A name of its own in the place of `name`, in the same folder and with the same extension. It is
-// the same each time for the same data, unless it is taken. Claims it.
+// Claims and returns a unique replacement for `name`, in the same folder and with the same extension. The
+// same data gives the same name, unless that is already claimed.
 std::string hashed_destination(std::string_view name, std::string_view data, ClaimedDestinations& claimed);
 
 }  // namespace tolmo

@@ -59,7 +59,7 @@ Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path cons
             bool remote = is_remote(*provider);
             auto destination = destination_of(root, *path, remote);
             if (!destination) {
-                // We take no "..", but the core does, and may come back to us.
+                // The core accepts ".." in a path, which can lead back to the program's own files.
                 destination =
                     resolve_remote_destination(root, (root / path->view()).lexically_normal().native());
                 if (!destination || !is_ours(*destination, own_names)) continue;
@@ -77,7 +77,7 @@ Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path cons
         bool contested = file.by_url.size() > 1 && !file.also_local;
         bool const ours = is_ours(destination, own_names);
         if (!contested && !ours) continue;
-        // To the top: "tolmo.yaml/x" would otherwise still put a folder in the place of our file.
+        // Move it to the top level: "tolmo.yaml/x" would otherwise create a folder named like our file.
         auto const name = ours ? destination.substr(destination.rfind('/') + 1) : destination;
         for (auto const& [url, providers] : file.by_url) {
             auto own_file = hashed_destination(name, url, claimed);

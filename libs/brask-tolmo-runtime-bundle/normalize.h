@@ -9,7 +9,7 @@
 namespace tolmo {
 
 // Two providers that download from different addresses into one file get files of their own, and so
-// does one that would write over something of ours: `own_names` are the files and folders at the top
+// does one that would overwrite the program's files: `own_names` are the files and folders at the top
 // of the config root that no download may touch. All other paths stay as they are written.
 // Fails only when the config root can't be read.
 Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,

@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "brask-tolmo-config-render/apply_items.h"
+#include "brask-tolmo-profile-script/script_run.h"
 
 namespace tolmo {
 
@@ -22,7 +22,7 @@ struct IRuntime {
     static constexpr std::string_view type_name = "app_lib::config::runtime::IRuntime";
 
     std::optional<Mapping> config;  // none before the first build
-    // The top-level keys, in lowercase, that the profile and its items brought.
+    // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;
     ItemLogs item_logs;
     std::optional<DnsOverrideState> dns_override;

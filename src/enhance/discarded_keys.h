@@ -11,12 +11,12 @@ namespace tolmo {
 
 class DiscardedKeysNotice {
 public:
-    // `announce` tells the page that a text waits for it.
+    // `announce` notifies the page that take() has a text.
     explicit DiscardedKeysNotice(std::function<void()> announce) : announce_(std::move(announce)) {}
 
-    // The keys of one build; the same ones as in the build before are no news.
+    // The keys of one build; nothing is announced if the previous build had the same.
     void report(std::vector<std::string> keys);
-    // "mixed-port, tun.stack"; each text is handed out once.
+    // "mixed-port, tun.stack"; each text is returned once.
     std::optional<std::string> take();
 
 private:

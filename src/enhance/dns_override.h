@@ -17,7 +17,7 @@ Result<std::optional<std::string>> profile_dns_fingerprint(std::string_view prof
 DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional<std::string> fingerprint,
                                           bool enabled, std::optional<std::string> confirmation);
 
-// The user's settings.
+// The content of "dns_config.yaml".
 Result<Mapping> read_dns_override_file();
 
 }  // namespace tolmo

@@ -14,7 +14,7 @@ Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles)
     auto const* profile = TRY(profiles.get_item(uid).context("failed to get current profile \"{}\"", uid));
     inputs.profile_name = profile->name.value_or("").str();
 
-    // An item that is missing or broken leaves the one in its slot, which does nothing.
+    // For a missing or broken item the slot keeps its default, which does nothing.
     auto load = [&](ChainItemHandle& slot, std::string_view item_uid) {
         auto item = profiles.get_item(item_uid);
         if (!item) return;
@@ -58,7 +58,7 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     if (dns.applied) inputs.dns_override = dns_override_or_none();
 
     auto rendered = render_config(std::move(inputs), wait);
-    // A script that was cut off with the build looks like one that failed; nobody must run with that.
+    // A cancelled script counts as failed, so the result would lack its edits.
     if (wait.ended()) return wait.failure();
     discarded_keys_.report(std::move(rendered.discarded_keys));
     return IRuntime{.config = std::move(rendered.config),

@@ -1,5 +1,5 @@
-// Builds the configuration that the core runs with, from the current profile, what the user lays over
-// it, the base configuration and the settings.
+// Builds the configuration that the core runs with, from the current profile, its edit layers,
+// the base configuration and the settings.
 #pragma once
 
 #include "base/wait.h"

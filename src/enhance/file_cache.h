@@ -1,4 +1,4 @@
-// What was made of files, for as long as they stay as they were.
+// Caches the parsed content of files until their size or modification time changes.
 #pragma once
 
 #include <filesystem>
@@ -13,22 +13,23 @@ namespace tolmo {
 template <class T>
 class FileCache {
 public:
-    // Before it holds more than `limit` files, it forgets them all.
+    // The cache is cleared when it would exceed `limit` files.
     explicit FileCache(std::size_t limit) : limit_(limit) {}
 
-    // What `read(file)` returned when the file last had this size and time of change.
+    // Returns `read(file)`, from the cache if the file is unchanged. Failures are not cached.
     template <class Read>
     Result<T> get(std::filesystem::path const& file, Read read) {
-        auto stamp = TRY(stamp_of(file));
+        auto const stamp = stamp_of(file);
+        if (!stamp) return read(file);  // the reader's error names the file
         {
             std::lock_guard guard(mutex_);
             auto known = files_.find(file);
-            if (known != files_.end() && known->second.stamp == stamp) return known->second.value;
+            if (known != files_.end() && known->second.stamp == *stamp) return known->second.value;
         }
         T value = TRY(read(file));
         std::lock_guard guard(mutex_);
         if (files_.size() >= limit_ && !files_.contains(file)) files_.clear();
-        files_.insert_or_assign(file, Known{stamp, value});
+        files_.insert_or_assign(file, Known{*stamp, value});
         return value;
     }
 

@@ -8,8 +8,8 @@
 
 namespace tolmo {
 
-// Gives providers files that keep out of each other's way and of ours, drops what tunnels name in vain,
-// and puts in the port that replaces a taken one; 0 if none does. Fails without a home folder.
+// Renames provider files that collide with each other or with the program's files, removes undefined proxies
+// from tunnels, and sets the fallback mixed port unless that is 0. Fails without a home folder.
 Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_override);
 
 }  // namespace tolmo

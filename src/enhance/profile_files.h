@@ -1,4 +1,4 @@
-// The files of the user's profiles, and of what is laid over them. One that hasn't changed since it was
+// Loads the files of the user's profiles and their edit layers. One that hasn't changed since it was
 // last read is not read again.
 #pragma once
 

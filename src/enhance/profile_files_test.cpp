@@ -68,6 +68,12 @@ TEST_F(ProfileFilesTest, RefusesWhatItCannotUse) {
         EXPECT_FALSE(files.load_chain_item(item));
 }
 
+TEST_F(ProfileFilesTest, NamesTheMissingFileOfTheCurrentProfile) {
+    IProfiles const profiles{.current = "u", .items = std::vector{PrfItem{.uid = "u", .file = "gone.yaml"}}};
+    EXPECT_THAT(files.read_current_profile(profiles).failure().full(),
+                testing::MatchesRegex(R"(file not found ".*/profiles/gone\.yaml")"));
+}
+
 TEST_F(ProfileFilesTest, ReadsAFileAgainOnlyWhenItHasChanged) {
     auto first = load("merge", "a: 1").take();
     EXPECT_EQ(files.load_chain_item({.uid = "other", .itype = "script", .file = "file"}).take(), first);

@@ -24,7 +24,7 @@ std::mutex mutex;
 std::vector<std::string> logs;  // level, data, level, data, …
 std::size_t log_bytes = 0;
 
-std::atomic<bool> value_came = false;
+std::atomic<bool> script_finished = false;
 
 void write(std::string_view text) { fwrite(text.data(), 1, text.size(), stdout); }
 
@@ -39,7 +39,7 @@ void write_group(std::vector<std::string> const& texts) {
 }  // namespace
 
 void answer(Outcome outcome, std::vector<std::string> const& value) {
-    mutex.lock();  // for good: a later thread waits here for the end of the process
+    mutex.lock();  // never unlocked: a second caller blocks until the process ends
     write_group({std::string(1, static_cast<char>(outcome))});
     write_group(value);
     write_group(logs);
@@ -69,13 +69,13 @@ void watch_limits(bool of_time) {
         for (;; std::this_thread::sleep_for(10ms)) {
             auto late = of_time && std::chrono::steady_clock::now() >= end;
             if (!late && memory() <= most_memory) continue;
-            if (value_came) answer(Outcome::too_large);
+            if (script_finished) answer(Outcome::too_large);
             answer(Outcome::failed,
                    {late ? "the script takes too long" : "the script takes too much memory"});
         }
     }).detach();
 }
 
-void value_has_come() { value_came = true; }
+void mark_script_finished() { script_finished = true; }
 
 }  // namespace tolmo::engine

@@ -1,4 +1,4 @@
-// What the program is told. It is told once, by the first thread to answer, and that ends the process.
+// The engine's answer to the program. The first thread that calls answer() writes it and ends the process.
 #pragma once
 
 #include <string>
@@ -10,13 +10,13 @@ namespace tolmo::engine {
 
 [[noreturn]] void answer(Outcome outcome, std::vector<std::string> const& value = {});
 
-// An entry of the log that goes with the answer. Returns null, or why it was refused.
+// Adds an entry to the answer's log. Returns null, or the reason for rejecting it.
 char const* add_log_entry(std::string level, std::string data);
 
-// From here on the process ends as soon as the script takes too much memory, or too much time if it
-// edits a configuration (for a mere check the program has its own limit), whatever it is doing then.
+// Starts a watchdog thread that ends the process when it uses too much memory or, with `of_time`, too much
+// time. A syntax check needs no time limit here, since the program has its own.
 void watch_limits(bool of_time);
-// Tells the watch that the script has run: what takes too much now is the value that it returned.
-void value_has_come();
+// From now on the watchdog reports an exceeded limit as a result that is too large.
+void mark_script_finished();
 
 }  // namespace tolmo::engine

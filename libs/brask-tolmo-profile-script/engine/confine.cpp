@@ -37,13 +37,13 @@ bool confine() {
     setrlimit(RLIMIT_CORE, &none);         // a core file would hold the user's passwords
     setrlimit(RLIMIT_CPU, &cpu_seconds);
 
-    // All else answers as on a system that doesn't have it, which the libraries underneath take calmly.
-    // So their threads start with clone, whose flags can be checked, instead of clone3.
+    // Every other system call fails with ENOSYS, for which the libraries have fallbacks. In particular they
+    // then start threads with clone, whose flags can be checked, instead of clone3.
     auto* filter = seccomp_init(SCMP_ACT_ERRNO(ENOSYS));
     if (!filter) return false;
     auto ok = seccomp_attr_set(filter, SCMP_FLTATR_CTL_TSYNC, 1) == 0;
     for (auto call : allowed) ok &= seccomp_rule_add(filter, SCMP_ACT_ALLOW, call, 0) == 0;
-    // New threads but no new processes, and signals to no one but ourselves.
+    // New threads but no new processes, and signals only to this process.
     ok &= seccomp_rule_add(filter, SCMP_ACT_ALLOW, SCMP_SYS(clone), 1,
                            SCMP_A0(SCMP_CMP_MASKED_EQ, CLONE_THREAD, CLONE_THREAD)) == 0;
     ok &= seccomp_rule_add(filter, SCMP_ACT_ALLOW, SCMP_SYS(tgkill), 1,

@@ -1,11 +1,11 @@
-// The engine's walls. JavaScript itself has no way to files, the network or other processes. Should a
-// script ever break out of the engine, it finds none either.
+// The engine's seccomp sandbox. JavaScript has no API for files, the network or other processes; the sandbox
+// also denies them to a script that exploits a bug in the engine.
 #pragma once
 
 namespace tolmo::engine {
 
-// From here on the process can only compute, take memory, start threads of its own and use the files
-// that are open. That holds for all its threads and can't be undone. False if it could not be done.
+// From here on the process can only compute, allocate memory, start threads of its own and use the files
+// that are open. That holds for all its threads and can't be undone. Returns false on failure.
 bool confine();
 
 }  // namespace tolmo::engine

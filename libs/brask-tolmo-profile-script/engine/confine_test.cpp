@@ -20,13 +20,13 @@ void* wait_for_walls(void*) {
     return nullptr;
 }
 
-// All that went wrong inside the walls.
+// The checks that failed inside the sandbox.
 std::string try_everything() {
     std::string faults;
     auto expect = [&](bool holds, char const* what) {
         if (!holds) faults += std::string(what) + "; ";
     };
-    // Plain threads: a sanitizer's look at a std::thread needs more than the walls allow.
+    // pthreads: a sanitizer's checks of a std::thread need system calls that the sandbox denies.
     pthread_t thread;
     pthread_create(&thread, nullptr, wait_for_walls, nullptr);
     expect(confine(), "the walls don't stand");

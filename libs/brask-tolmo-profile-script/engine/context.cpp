@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t most_value_bytes = 32 << 20;  // far above what the program accepts
 
-// These are evaluated before any script can change what they use, and keep it.
+// Evaluated before any user script, which could replace the built-in functions that they capture.
 constexpr auto join_pieces = R"((config, piece) => {
     for (const name of Object.keys(piece))
         if (Object.hasOwn(config, name)) config[name].push(...piece[name]);
@@ -67,17 +67,17 @@ std::vector<std::string> error_and_line(JSContextRef context, JSValueRef error) 
     return texts;
 }
 
-// Scripts cut names in the middle of a flag. In JSON text the half that stays is an escape, the only
-// one that begins with \ud, and readers refuse it.
+// A script that truncates a node's name can split an emoji. JSON.stringify writes the unpaired surrogate as
+// an escape, the only kind that begins with \ud, and our JSON reader would reject it.
 std::string without_half_pairs(std::string json) {
     for (std::size_t at = 0; (at = json.find('\\', at)) != json.npos; at += 2)
         if (json.compare(at, 3, "\\ud") == 0) json.replace(at, 6, "\\ufffd");
     return json;
 }
 
-// What `console` calls. It throws plain strings.
-JSValueRef log(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t count, JSValueRef const values[],
-               JSValueRef* error) {
+// __tolmo_log__, which `console` calls. It throws plain strings.
+JSValueRef record_script_log(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t count,
+                             JSValueRef const values[], JSValueRef* error) {
     auto undefined = JSValueMakeUndefined(context);
     auto refuse = [&](char const* text) {
         *error = JSValueMakeString(context, make_string(text).get());
@@ -143,7 +143,8 @@ void Context::set_global(std::string_view name, JSValueRef value, JSPropertyAttr
 }
 
 void Context::bind_config(Texts const& pieces) {
-    JSValueRef function = JSObjectMakeFunctionWithCallback(context_, make_string("__tolmo_log__").get(), log);
+    JSValueRef function =
+        JSObjectMakeFunctionWithCallback(context_, make_string("__tolmo_log__").get(), record_script_log);
     auto set_length = object("log => Object.defineProperty(log, 'length', {value: 2})");
     JSObjectCallAsFunction(context_, set_length, nullptr, 1, &function, nullptr);
     set_global("__tolmo_log__", function, kJSPropertyAttributeDontEnum);
@@ -172,7 +173,7 @@ void Context::answer_with(JSValueRef value) {
         JSValueIsInstanceOfConstructor(context_, value, promise_, nullptr))
         answer(Outcome::other);
 
-    value_has_come();
+    mark_script_finished();
     JSValueRef error = nullptr;
     JSValueRef values[] = {value, JSValueMakeNumber(context_, most_items_in_piece),
                            JSObjectMakeFunctionWithCallback(context_, nullptr, add_piece)};

@@ -1,4 +1,4 @@
-// JavaScript: one fresh context, in which the scripts of a request are evaluated. What fails here
+// JavaScript: one fresh context, in which the scripts of a request are evaluated. An error here
 // becomes the answer and ends the process.
 #pragma once
 

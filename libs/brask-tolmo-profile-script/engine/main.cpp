@@ -1,8 +1,8 @@
 // The script engine: a program of its own, started for one script and ended with it. It reads its
-// request from standard input and writes its answer to standard output; protocol.h tells both.
+// request from standard input and writes its answer to standard output; see protocol.h.
 //
-// A script may do here whatever it likes: loop, recurse, take memory without end. Some of that no engine
-// can stop from inside, but a process always ends.
+// JavaScriptCore can't interrupt every endless loop or allocation (promise chains, for example), but a
+// process can always be ended.
 #include <cstdlib>
 #include <filesystem>
 
@@ -26,7 +26,7 @@ std::string_view read_request() {
     return {static_cast<char const*>(start), size};
 }
 
-// JavaScriptCore looks the time zone up again and again, which it can't any more behind the walls.
+// JavaScriptCore looks the time zone up repeatedly, which fails inside the sandbox unless TZ is set.
 void fix_time_zone() {
     constexpr std::string_view zones = "/zoneinfo/";
     std::error_code no_link;

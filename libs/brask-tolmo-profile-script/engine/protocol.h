@@ -1,7 +1,7 @@
-// What the program and its script engine say to each other, once each way. A message is a few groups
+// The protocol between the program and its script engine: one message each way. A message is a few groups
 // of texts:
 //
-//     request   the configuration in pieces, none for a mere check | the scripts
+//     request   the configuration in pieces, none for a syntax check | the scripts
 //     answer    the Outcome | the value or the error | level and data of each log entry
 //
 // The scripts are evaluated in their order, in one fresh context, and the value of the last one counts.
@@ -26,7 +26,7 @@ enum class Outcome : char {
     other = 'v',      // any other value
     failed = 'f',     // the engine's error text; if known, the line in the script, counted from 1
     unbound = 'u',    // the configuration could not be handed to the script; the engine's error text
-    too_large = 'l',  // there was an object, but its JSON text passes all bounds
+    too_large = 'l',  // there was an object, but its JSON text exceeds the limits
 };
 
 constexpr std::size_t most_items_in_piece = 500;

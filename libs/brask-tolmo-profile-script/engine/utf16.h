@@ -11,7 +11,7 @@ std::u16string to_utf16(std::string_view text);
 
 struct Utf8 {
     std::string text;
-    bool whole = true;  // false if it had halves without their other half; each has become U+FFFD
+    bool whole = true;  // false if it had unpaired surrogates; each has become U+FFFD
 };
 Utf8 to_utf8(std::u16string_view text);
 

@@ -8,7 +8,7 @@ namespace tolmo {
 
 namespace {
 
-// Some builds of the core end with 0 all the same.
+// Some builds of the core exit with 0 even after a fatal error.
 bool reports_failure(std::string_view errors) {
     for (std::string_view marker : {"FATA", "fatal", "Parse config error", "level=fatal"})
         if (errors.find(marker) != errors.npos) return true;

@@ -8,7 +8,7 @@ namespace tolmo {
 
 enum class ProfileFileKind : std::uint8_t { Yaml, Merge, Script };
 
-// `label` names what was checked, in the log. A valid outcome is no news.
+// `label` names what was checked, in the log. Does nothing for a valid outcome.
 void notify_validation_outcome(PageEvents& events, ValidationOutcome const& outcome, ProfileFileKind kind,
                                std::string_view label);
 

@@ -10,7 +10,7 @@ ValidationErrorKind classify(std::string_view error) {
         std::string_view text;
         ValidationErrorKind kind;
     };
-    // The first that is found counts: a script's error may well speak of a timeout.
+    // The first match wins: a script's error, for example, may also mention a timeout.
     static constexpr Sign signs[] = {
         {"file not found", FileMissing},
         {"failed to read", FileRead},

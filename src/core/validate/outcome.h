@@ -71,7 +71,7 @@ struct ValidationOutcome
     static ValidationOutcome invalid(std::string message);
 
     bool is_valid() const { return std::holds_alternative<validation::Valid>(*this); }
-    // For people: an invalid one's own message, or what happened instead of a check.
+    // For the log and the user: the message of an invalid outcome, otherwise a fixed text.
     std::string text() const;
 };
 

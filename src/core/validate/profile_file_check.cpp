@@ -36,7 +36,7 @@ std::size_t count_lines(std::string_view text, Test test) {
     return count;
 }
 
-// For a file whose name doesn't say it.
+// For a file without a known extension.
 bool looks_like_script(std::string_view text, std::string const& file) {
     auto is_item = [](std::string_view line) { return trimmed(line).starts_with("- "); };
     auto has_colon = [](std::string_view line) { return line.find(": ") != line.npos; };
@@ -78,7 +78,7 @@ Result<ValidationOutcome> check_script_syntax(std::string const& file, Wait cons
         return ValidationOutcome::invalid("Failed to read script file: " + error);
     }
     log_debug(category, "验证脚本文件: {}", file);
-    auto check = check_script(*text, Wait(wait, script_check_deadline));
+    auto check = validate_profile_script(*text, Wait(wait, script_check_deadline));
     if (!check) {
         if (wait.ended()) return wait.failure();
         auto late = check.failure().find<TimedOut>();
@@ -112,7 +112,7 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
     if (!has_extension(file, ".yaml") && !has_extension(file, ".yml")) {
         auto text = read_text(file);
         if (!text) {
-            // The core reports on it in its own way.
+            // The core's check reports the unreadable file.
             auto error = text.failure().full();
             log_warn(category, "无法读取文件以检测类型: {}, 错误: {}", file, error);
             log_warn(category, "无法确定文件类型: {}, 错误: Failed to read file to detect type: {}", file,

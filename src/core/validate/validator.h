@@ -31,7 +31,7 @@ public:
                                                     Wait const& wait) const;
 
     // Asks the core about the configuration that it is to run with next, unless it has accepted the very
-    // same before. Says "busy" at once while another one is being checked.
+    // same before. Returns Busy at once while another one is being checked.
     Result<ValidationOutcome> validate_runtime_config(std::string_view yaml, Wait const& wait);
 
     // At the program's end: removes the copy that a check under way is reading, since it gets no verdict.
