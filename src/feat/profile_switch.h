@@ -10,6 +10,7 @@ namespace tolmo {
 struct ProfileSelection {
     std::optional<Text> current;
 
+    static constexpr Rules rules{.all_defaulted = true};
     static constexpr auto fields = std::array{field<&ProfileSelection::current>()};
 };
 

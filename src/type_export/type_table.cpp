@@ -143,7 +143,9 @@ TypeRow type_row(std::string_view name) {
         if (short_name.starts_with(prefix)) short_name.remove_prefix(prefix.size());
     if (auto const* row = std::ranges::find(table, short_name, &TypeRow::name); row != std::end(table))
         return *row;
-    return {.name = short_name, .module_path = name.substr(0, name.rfind("::"))};
+    // The compiler may leave out the outermost namespace.
+    return {.name = short_name,
+            .module_path = name.contains("::") ? name.substr(0, name.rfind("::")) : "tolmo"};
 }
 
 std::size_t export_position(std::string_view command) {
