@@ -8,7 +8,7 @@
 #   SHARDS N        runs the test program in N parts side by side, each on a machine of its own
 
 # What nearly every file includes, compiled once for all libraries, and once more with what every test includes.
-file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp "")
+file(CONFIGURE OUTPUT precompiled.cpp CONTENT "")
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
 target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/libs/base/precompiled.h)
 target_link_libraries(precompiled fmt::fmt)

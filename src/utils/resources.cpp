@@ -26,6 +26,10 @@ Result<> copy_resource_file(path const& shipped, path const& own) {
 Result<> copy_shipped_resources(path const& resources, path const& home) {
     if (std::error_code failed; is_missing(resources) && !create_directories(resources, failed) && failed)
         return SystemError{failed.value()};
+    if (std::error_code failed; is_empty(resources, failed) && !failed) {
+        log_debug(LogCategory::Setup, "no resources are shipped; the core downloads what it needs");
+        return {};
+    }
     for (auto name : runtime_geodata_files) {
         auto const shipped = resources / name, own = home / name;
         std::error_code not_shipped, missing;
