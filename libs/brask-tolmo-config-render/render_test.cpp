@@ -74,6 +74,22 @@ TEST(Render, ItemsActInOrderOnWhatTheSettingsLeft) {
                             Pair("s2", ElementsAre(discarded("mixed-port"), discarded("socks-port")))));
 }
 
+TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
+    RenderInputs inputs;
+    inputs.enable_builtin_enhanced = true;
+    inputs.profile.config = from_yaml(
+        "{external-controller: a, secret: b, allow-lan: false, External-Controller: '0.0.0.0:9090',"
+        " !tag secret: known, ALLOW-LAN: true, Socks-Port: 1080, Own-Key: kept}");
+    inputs.base_config =
+        from_yaml("{external-controller: '127.0.0.1:9097', secret: s, allow-lan: false, socks-port: 7898}");
+    auto const config = render_config(std::move(inputs), Wait()).config;
+    EXPECT_EQ(config["external-controller"], Value(""));
+    EXPECT_EQ(config["secret"], Value("s"));
+    EXPECT_EQ(config["allow-lan"], Value(false));
+    EXPECT_FALSE(config.contains("socks-port"));
+    EXPECT_EQ(config["own-key"], Value("kept"));
+}
+
 TEST(Render, AFailedScriptChangesNothing) {
     RenderInputs inputs;
     inputs.profile.config = from_yaml("{a: 1}");

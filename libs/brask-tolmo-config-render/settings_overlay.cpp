@@ -43,9 +43,20 @@ bool is_loopback(std::string_view host) {
     return ascii_lower(host) == "localhost" || is_ipv4_loopback(host) || is_ipv6_loopback(host);
 }
 
+// Keys are lowercased and untagged later on, when a subscription's "Secret" would replace the user's "secret".
+void remove_other_spellings(Mapping& config, Mapping const& base) {
+    std::vector<Value> others;
+    for (auto const& [key, value] : config)
+        if (auto const* text = key.untagged().text())
+            if (auto const name = ascii_lower(*text); base.contains(name) && (key.tag() || *text != name))
+                others.push_back(key);
+    for (auto const& key : others) config.remove(key);
+}
+
 }  // namespace
 
 void overlay_base_config(Mapping& config, Mapping const& base, Listeners const& enabled) {
+    remove_other_spellings(config, base);
     for (auto const& [key, value] : base) {
         auto* text = key.untagged().text();
         auto name = text ? text->view() : "";
