@@ -11,6 +11,7 @@
 #include "platform/processes.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/test_desktop.h"
 
@@ -21,16 +22,6 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
-
-// On this machine, without those that only check a file.
-std::vector<RunningProcess> running_cores() {
-    auto cores = running_processes().take();
-    std::erase_if(cores, [](auto const& process) {
-        return !process.name.starts_with("tolmo-mihomo") || process.arguments.empty() ||
-               process.arguments.front() != "-d";
-    });
-    return cores;
-}
 
 class CoreLife : public testing::Test {
 protected:

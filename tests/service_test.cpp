@@ -10,7 +10,9 @@
 #include "platform/processes.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/file_facts.h"
 #include "tests/support/scripted_service.h"
 #include "tests/support/test_desktop.h"
 
@@ -30,23 +32,8 @@ void write(fs::path const& file, std::string_view text, int mode = 0644) {
     permissions(file, fs::perms(mode));
 }
 
-std::string content(fs::path const& file) { return read_bytes(file).value_or("(unreadable)"); }
-
-uid_t owner_of(fs::path const& file) {
-    struct stat status = {};
-    return lstat(file.c_str(), &status) == 0 ? status.st_uid : -1;
-}
-
-std::vector<pid_t> running_cores() {
-    std::vector<pid_t> cores;
-    for (auto const& process : running_processes().take())
-        if (process.name.starts_with("tolmo-mihomo") && std::ranges::count(process.arguments, "-t") == 0)
-            cores.push_back(process.pid);
-    return cores;
-}
-
 pid_t the_core() {
-    auto const cores = running_cores();
+    auto const cores = running_core_pids();
     if (cores.size() != 1) throw std::runtime_error(fmt::format("{} cores run", cores.size()));
     return cores.front();
 }
@@ -86,7 +73,7 @@ protected:
         if (auto const service = query_service_process()->pid; service > 0) kill(service, SIGCONT);
         program.reset();
         EXPECT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(60s))->code, 0);
-        EXPECT_THAT(running_cores(), IsEmpty());
+        EXPECT_THAT(running_core_pids(), IsEmpty());
         remove_all(programs);
     }
 
@@ -207,7 +194,7 @@ TEST_P(ServiceModeOfAnyone, GoesFromTheSidecarToTheServiceAndBack) {
 
     call("uninstall_service");
     EXPECT_EQ(state(), "Sidecar notInstalled");
-    EXPECT_THAT(running_cores(), SizeIs(1));
+    EXPECT_THAT(running_core_pids(), SizeIs(1));
     EXPECT_TRUE(is_proxy_on());
     EXPECT_TRUE(is_missing(service_state_folder()));
     EXPECT_TRUE(is_missing(service_runtime_folder()));
@@ -253,7 +240,7 @@ TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
 
     EXPECT_EQ(program->end(), 0);
     EXPECT_THAT(log(), Not(HasSubstr(to_hex(home.read(owner_token_file)))));
-    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_THAT(running_core_pids(), IsEmpty());
     EXPECT_FALSE(is_proxy_on());
 }
 
@@ -267,7 +254,7 @@ TEST_F(ServiceMode, GuardsTheProxyUntilTheSessionEnds) {
     kill(program->pid(), SIGTERM);
     EXPECT_EQ(program->wait_for_end(), 0);
     EXPECT_FALSE(is_proxy_on());
-    EXPECT_TRUE(eventually([] { return running_cores().empty(); }));
+    EXPECT_TRUE(eventually([] { return running_core_pids().empty(); }));
 }
 
 TEST_F(ServiceMode, TheCoreEndsWithTheSessionEvenIfTheProxyCannotBeCleared) {
@@ -296,7 +283,7 @@ TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
     };
     auto returns = [](pid_t killed) {
         return eventually([&] {
-            auto const cores = running_cores();
+            auto const cores = running_core_pids();
             return cores.size() == 1 && cores.front() != killed;
         });
     };
@@ -367,7 +354,7 @@ TEST_F(ServiceMode, LosesItsCoreToAnotherOwner) {
     take_over();
     EXPECT_TRUE(comes_in_time([&] { return state() == "NotRunning ready"; }));
     EXPECT_EQ(call("get_core_startup_error"), Value());
-    EXPECT_THAT(running_cores(), SizeIs(1));
+    EXPECT_THAT(running_core_pids(), SizeIs(1));
 }
 
 TEST_F(ServiceMode, ARestartThatLearnsOfTheLossRecoversOnce) {
@@ -424,7 +411,7 @@ TEST_F(ServiceMode, NoCoreStartsWhileAnotherHoldsTheExecutionLock) {
     EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("(code 1010)"));
     EXPECT_TRUE(logs("service start attempt 5/5 failed"));
     EXPECT_EQ(state(), "NotRunning ready");
-    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_THAT(running_core_pids(), IsEmpty());
 
     lock.reset();
     call("restart_core");
@@ -529,7 +516,7 @@ TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheInstallerRejectsTheCore) {
     EXPECT_THAT(outcome["reason"].text()->str(), StartsWith("tolmo-mihomo: "));
     EXPECT_EQ(state(), "Sidecar unavailable");
     EXPECT_EQ(call("get_runtime_state")["serviceNeedsAttention"], false);
-    EXPECT_THAT(running_cores(), SizeIs(1));
+    EXPECT_THAT(running_core_pids(), SizeIs(1));
 }
 
 TEST_F(ServiceModeOfAUser, GetsTunOnlyUnderTheService) {
@@ -557,7 +544,7 @@ TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheUserDeclinesTheInstall) {
     EXPECT_EQ(call("get_runtime_state")["serviceNeedsAttention"], false);
     EXPECT_TRUE(is_proxy_on());
     call("restart_core");
-    EXPECT_THAT(running_cores(), SizeIs(1));
+    EXPECT_THAT(running_core_pids(), SizeIs(1));
 }
 
 TEST_F(ServiceModeOfAUser, AnAlteredCoreRunsAsASidecarUntilTheRepair) {
@@ -587,7 +574,7 @@ TEST_F(ServiceModeOfAUser, AForeignDataFolderStartsNoCore) {
     EXPECT_THAT(PrintToString(program->other_lines()), HasSubstr("service_core::app_data_not_owned"));
     EXPECT_EQ(call("take_service_owner_notice"), Value());  // no command is known that would mend it
     EXPECT_EQ(state(), "NotRunning unavailable");
-    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_THAT(running_core_pids(), IsEmpty());
     EXPECT_FALSE(is_proxy_on());
 
     EXPECT_EQ(call("continue_with_sidecar"), Value());
@@ -643,7 +630,7 @@ TEST_F(ServiceMode, AsksOnceMoreBeforeAnUnansweredStagingReplacesTheCore) {
 TEST_F(ServiceMode, NoticesAKilledServiceWhileTheUserKeepsRetrying) {
     launch_in_service_mode();
     kill(the_service(), SIGKILL);
-    ASSERT_TRUE(eventually([] { return running_cores().empty(); }));
+    ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
     EXPECT_TRUE(eventually([&] { return program->ask({{"cmd", "repair_service"}})["ok"] == installed; }));
     EXPECT_TRUE(logs("service owner recovery (TransportFailure)"));
     EXPECT_EQ(times_logged("service owner recovery (TransportFailure)"), 1);
@@ -665,7 +652,7 @@ TEST_F(ServiceMode, SurvivesOperationsAtOnceAndAKilledService) {
     EXPECT_EQ(call("repair_service"), installed);
     call("restart_core");
     EXPECT_EQ(state(), "Service ready");
-    EXPECT_THAT(running_cores(), SizeIs(1));
+    EXPECT_THAT(running_core_pids(), SizeIs(1));
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "tests/installed_copy.h"
 #include "tests/program_home.h"
 #include "tests/random_calls.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/scripted_service.h"
 #include "tests/support/test_desktop.h"
@@ -27,16 +28,6 @@ using namespace testing;
 
 int setting(char const* variable, int otherwise) {
     return getenv(variable) ? std::stoi(getenv(variable)) : otherwise;
-}
-
-// Without those that only check a file.
-std::set<pid_t> running_cores() {
-    std::set<pid_t> cores;
-    for (auto const& process : running_processes().take())
-        if (process.name.starts_with("tolmo-mihomo") && !process.arguments.empty() &&
-            process.arguments.front() == "-d")
-            cores.insert(process.pid);
-    return cores;
 }
 
 // Files leave out what the store has as null, and may leave out a flag that is filled in at loading.
@@ -132,7 +123,7 @@ items:
         return std::jthread([](std::stop_token const& stop) {
             for (; !stop.stop_requested(); std::this_thread::sleep_for(10ms))
                 // A scan takes a while, so one alone may see a core and its successor.
-                if (auto const cores = running_cores(); cores.size() > 1 && cores == running_cores())
+                if (auto const cores = running_core_pids(); cores.size() > 1 && cores == running_core_pids())
                     return ADD_FAILURE() << "two cores run";
         });
     }
@@ -140,7 +131,7 @@ items:
     // Kills the core or the service, or freezes it for up to two seconds.
     void disturb() {
         std::this_thread::sleep_for(random() % 1500 * 1ms);
-        auto const cores = running_cores();
+        auto const cores = running_core_pids();
         bool const service = random() % 3 == 0, freeze = random() % 2;
         pid_t const victim = service         ? query_service_process().value_or(ServiceProcess{}).pid
                              : cores.empty() ? 0
@@ -252,7 +243,7 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
     expect_store_and_files_agree();
     expect_desktop_and_core_agree();
     return_to_plain_state();
-    EXPECT_EQ(running_cores().size(), 1);
+    EXPECT_EQ(running_core_pids().size(), 1);
     program->pass(10min);
     EXPECT_TRUE(eventually([&] { return std::ssize(thread_names()) <= threads; }))
         << threads << " at first, now " << PrintToString(thread_names());
@@ -266,7 +257,7 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
     EXPECT_EQ(desktop.get("http port"), write_json(call("plugin:mihomo|get_base_config")["mixedPort"]));
     EXPECT_EQ(program->end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");
-    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_THAT(running_core_pids(), IsEmpty());
 }
 
 TEST_F(Stress, StoreAndFilesAgreeAfterRestoringABackupThatLacksASetting) {
@@ -362,7 +353,7 @@ TEST_F(Stress, KillsDuringSavesRefreshesAndRestoresLeaveEachDocumentOldOrNew) {
         EXPECT_TRUE(home.document("dns_config.yaml").contains("dns"));
         expect_listed_files_exist();
 
-        ASSERT_TRUE(eventually([] { return running_cores().empty(); }));
+        ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
         start();
         auto const group = call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}});
         EXPECT_THAT(home.read("profiles/L1.yaml"),

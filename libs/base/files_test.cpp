@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 
 #include "base/system_error.h"
+#include "tests/support/file_facts.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo {
@@ -19,20 +20,6 @@ using testing::ElementsAre;
 using testing::MatchesRegex;
 
 void write(path const& file, std::string_view text) { std::ofstream(file) << text; }
-
-std::vector<std::string> names_in(path const& folder) {
-    std::vector<std::string> names;
-    for (auto const& entry : std::filesystem::directory_iterator(folder))
-        names.push_back(entry.path().filename());
-    std::ranges::sort(names);
-    return names;
-}
-
-unsigned permissions(path const& file) {
-    struct stat status = {};
-    lstat(file.c_str(), &status);
-    return status.st_mode & 07777;
-}
 
 TEST(Files, SavesHeaderAndContentPrivately) {
     TemporaryFolder folder;

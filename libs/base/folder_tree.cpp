@@ -22,4 +22,9 @@ bool resolves_into(path const& file, path const& folder) {
     return !no_file && !no_folder && resolved.native().starts_with((root / "").native());
 }
 
+bool is_bare_file_name(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." &&
+           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
+}
+
 }  // namespace tolmo

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string_view>
 #include <vector>
 
 #include "base/failure.h"
@@ -16,5 +17,8 @@ Result<std::vector<std::filesystem::path>> list_folder(std::filesystem::path con
 
 // Whether both exist and, with all links resolved, the file lies below the folder.
 bool resolves_into(std::filesystem::path const& file, std::filesystem::path const& folder);
+
+// Not empty, ".", ".." or a path, whether written with "/" or "\".
+bool is_bare_file_name(std::string_view name);
 
 }  // namespace tolmo

@@ -15,6 +15,7 @@ struct Country {
     std::string_view alpha2, alpha3;
 };
 constexpr Country countries[] = {
+#include "base/text_checks.h"
 #include "countries.inc"
 };
 
@@ -30,10 +31,6 @@ std::optional<std::string_view> text_after(std::string_view body, std::string_vi
     auto at = body.find(marker);
     if (at == body.npos) return std::nullopt;
     return body.substr(at + marker.size());
-}
-
-bool contains_any(std::string_view text, std::initializer_list<std::string_view> markers) {
-    return std::ranges::any_of(markers, [&](auto marker) { return text.contains(marker); });
 }
 
 std::optional<std::string> upper_label(std::string_view code) {

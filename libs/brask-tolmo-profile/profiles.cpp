@@ -1,5 +1,6 @@
 #include "brask-tolmo-profile/profiles.h"
 
+#include "base/folder_tree.h"
 #include "brask-tolmo-profile/errors.h"
 
 namespace tolmo {
@@ -133,9 +134,7 @@ Result<IProfiles::Deletion> IProfiles::delete_item(std::string_view uid) {
 Result<> validate_profile_file_name(std::string_view name) {
     // A drive like "C:" would be no name either where the file may have come from.
     bool is_drive = name.size() >= 2 && name[1] == ':' && std::isalpha(static_cast<unsigned char>(name[0]));
-    if (name.empty() || name == "." || name == ".." || is_drive ||
-        name.find_first_of(std::string_view("/\\\0", 3)) != std::string_view::npos)
-        return fail("profile file must be a single filename");
+    if (is_drive || !is_bare_file_name(name)) return fail("profile file must be a single filename");
     return {};
 }
 

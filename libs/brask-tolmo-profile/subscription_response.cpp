@@ -1,6 +1,7 @@
 #include "brask-tolmo-profile/subscription_response.h"
 
 #include "base/number.h"
+#include "base/text_checks.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
 #include "brask-tolmo-profile/errors.h"
@@ -50,14 +51,10 @@ std::string_view take_part(std::string_view& rest, std::size_t end) {
     return part;
 }
 
-bool is_visible(std::string_view value) {
-    return std::ranges::all_of(value, [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; });
-}
-
 // Nothing if it is missing or holds what no header should.
 std::optional<std::string_view> visible_header(http::Headers const& headers, std::string_view name) {
     auto const* value = find(headers, name);
-    return value && is_visible(*value) ? std::optional<std::string_view>(*value) : std::nullopt;
+    return value && is_visible_ascii(*value) ? std::optional<std::string_view>(*value) : std::nullopt;
 }
 
 // Traffic and expiry
@@ -96,7 +93,7 @@ std::optional<PrfExtra> read_extra(http::Headers const& headers) {
     });
     if (header == headers.end()) return std::nullopt;
     std::string_view info = header->value;
-    if (!is_visible(info)) info = {};
+    if (!is_visible_ascii(info)) info = {};
     return PrfExtra{.upload = figure(info, "upload", whole_part),
                     .download = figure(info, "download", whole_part),
                     .total = figure(info, "total", whole),

@@ -24,6 +24,11 @@ struct IpAddress {
     }
 };
 
+// "[::1]" becomes "::1"; any other host stays.
+inline std::string_view without_brackets(std::string_view host) {
+    return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
+}
+
 struct SocketAddress {
     IpAddress ip;
     std::uint16_t port = 0;

@@ -7,6 +7,7 @@
 
 #include "platform/sockets.h"
 #include "platform/user.h"
+#include "tests/support/file_facts.h"
 #include "tests/support/temporary_environment.h"
 #include "tests/support/temporary_folder.h"
 
@@ -14,12 +15,6 @@ namespace tolmo {
 namespace {
 
 using std::filesystem::path;
-
-unsigned permissions(path const& file) {
-    struct stat status = {};
-    lstat(file.c_str(), &status);
-    return status.st_mode & 0777;
-}
 
 TEST(Folders, FollowTheEnvironment) {
     {

@@ -5,6 +5,8 @@
 
 #include <gdk-pixbuf/gdk-pixbuf.h>
 
+#include "base/little_endian.h"
+
 namespace tolmo {
 
 namespace {
@@ -55,12 +57,6 @@ Result<Image> decode_as(char const* type, std::string_view bytes) {
     auto* picture = is_read ? gdk_pixbuf_loader_get_pixbuf(loader.get()) : nullptr;
     if (!picture) return take_failure(error);
     return copy_pixels(picture);
-}
-
-std::uint32_t little_endian(std::string_view bytes) {
-    std::uint32_t number = 0;
-    for (auto i = bytes.size(); i-- > 0;) number = number << 8 | static_cast<unsigned char>(bytes[i]);
-    return number;
 }
 
 // The bytes of the widest picture in an ICO file; empty if the file's directory is broken.

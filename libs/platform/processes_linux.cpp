@@ -9,7 +9,7 @@
 #include <sys/wait.h>
 
 #include "base/files.h"
-#include "base/system_error.h"
+#include "base/folder_tree.h"
 
 namespace tolmo {
 
@@ -45,11 +45,8 @@ std::optional<RunningProcess> read_process(path const& folder) {
 
 Result<std::vector<RunningProcess>> running_processes() {
     std::vector<RunningProcess> processes;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry("/proc", error), end; !error && entry != end;
-         entry.increment(error))
-        if (auto process = read_process(entry->path())) processes.push_back(*std::move(process));
-    if (error) return SystemError(error.value());
+    for (auto const& entry : TRY(list_folder("/proc")))
+        if (auto process = read_process(entry)) processes.push_back(*std::move(process));
     return processes;
 }
 

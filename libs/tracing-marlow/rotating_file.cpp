@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/folder_tree.h"
 #include "base/system_error.h"
 
 namespace tolmo {
@@ -68,12 +69,11 @@ void RotatingFile::remove_oldest(std::size_t max_files) const {
     std::error_code failed;
     // By time and not by name, since local time repeats an hour each autumn.
     std::vector<std::pair<fs::file_time_type, fs::path>> aside;
-    for (auto entry = fs::directory_iterator(folder_, failed); !failed && entry != fs::directory_iterator();
-         entry.increment(failed)) {
-        auto name = entry->path().stem().string();
-        if (entry->path().extension() == ".log" && name.starts_with(prefix) &&
+    for (auto const& file : list_folder(folder_).value_or({})) {
+        auto name = file.stem().string();
+        if (file.extension() == ".log" && name.starts_with(prefix) &&
             is_stamp(std::string_view(name).substr(prefix.size())))
-            aside.emplace_back(entry->last_write_time(failed), entry->path());
+            aside.emplace_back(last_write_time(file, failed), file);
     }
     std::ranges::sort(aside, std::greater{});
     for (auto& [time, old] : aside | std::views::drop(std::min(max_files, aside.size())))

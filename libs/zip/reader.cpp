@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include "base/little_endian.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "zip/format.h"
@@ -25,10 +26,7 @@ Failure invalid(std::string_view why) { return fail("invalid ZIP archive: {}", w
 // The caller has checked that the record is long enough.
 template <std::size_t size>
 std::uint64_t number_at(std::string_view record, std::size_t offset) {
-    std::uint64_t number = 0;
-    for (auto byte = size; byte-- > 0;)
-        number = number << 8 | static_cast<unsigned char>(record[offset + byte]);
-    return number;
+    return little_endian(record.substr(offset, size));
 }
 
 // The end record is followed by its comment and nothing else.

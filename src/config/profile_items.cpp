@@ -1,5 +1,6 @@
 #include "config/profile_items.h"
 
+#include "base/unix_time.h"
 #include "brask-tolmo-profile-script/script_run.h"
 #include "utils/uid.h"
 
@@ -32,15 +33,13 @@ constexpr Kind local_kind{"L", "local",
 
 constexpr Kind remote_kind{"R", "remote", ""};
 
-std::uint64_t now() { return static_cast<std::uint64_t>(std::time(nullptr)); }
-
 PrfItem new_item(Kind const& kind, std::optional<std::string_view> uid = {}) {
     Text name = uid ? Text(*uid) : Text(make_uid(kind.letter));
     return {
         .uid = name,
         .itype = kind.type,
         .file = fmt::format("{}.{}", name, kind.type == "script" ? "js" : "yaml"),
-        .updated = now(),
+        .updated = unix_time(),
         .file_data = kind.content,
     };
 }
@@ -55,7 +54,7 @@ void take_download(PrfItem& item, std::optional<PrfOption> const& requested, Rem
     item.option = merge_options(item.option, lasting);
     item.extra = data.extra;
     item.home = std::move(data.home);
-    item.updated = now();
+    item.updated = unix_time();
     item.file_data = std::move(data.file_data);
 }
 

@@ -30,11 +30,6 @@ constexpr std::array listeners = {mixed, ListenerRow{"socks-port", "socks", true
 
 constexpr std::string_view bad_port = "listener port must be between 1 and 65535";
 
-// An address may stand in brackets, whatever its version.
-std::string_view without_brackets(std::string_view host) {
-    return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
-}
-
 std::optional<IpAddress> parse_host(std::string_view host) {
     return IpAddress::parse(ascii_lower(host) == "localhost" ? "127.0.0.1" : without_brackets(host));
 }

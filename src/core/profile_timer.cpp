@@ -2,6 +2,7 @@
 
 #include "base/mask.h"
 #include "base/saturated.h"
+#include "base/unix_time.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/notify/page_events.h"
@@ -15,8 +16,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto category = LogCategory::Timer;
-
-std::uint64_t unix_time() { return std::max<std::time_t>(std::time(nullptr), 0); }
 
 std::uint64_t first_delay(std::uint64_t minutes, std::optional<std::uint64_t> updated, std::uint64_t now,
                           bool initial) {

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/folder_tree.h"
 #include "base/number.h"
 #include "utils/home_entries.h"
 
@@ -25,11 +26,8 @@ bool is_temporary_save(std::filesystem::path const& file) {
 void remove_stale_saves() {
     for (auto const& folder : {app_home_dir(), app_profiles_dir(), home_path(HomeEntry::Backups)}) {
         if (!folder) continue;
-        std::error_code failed;
-        for (std::filesystem::directory_iterator entry(*folder, failed), end; entry != end;
-             entry.increment(failed))
-            if (is_temporary_save(entry->path()) || is_temporary_save(entry->path().stem()))
-                unlink(entry->path().c_str());
+        for (auto const& file : list_folder(*folder).value_or({}))
+            if (is_temporary_save(file) || is_temporary_save(file.stem())) unlink(file.c_str());
     }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/hex.h"
+#include "base/secret.h"
 #include "platform/user.h"
 #include "standins/service/user_files.h"
 
@@ -33,13 +34,6 @@ Result<> check_credentials(User peer, ServiceCredentials const& credentials) {
         return {};
     };
     return or_deny(service_code::unauthorized, check());
-}
-
-bool is_same_secret(std::string_view one, std::string_view other) {
-    if (one.size() != other.size()) return false;
-    unsigned difference = 0;
-    for (std::size_t i = 0; i < one.size(); ++i) difference |= static_cast<unsigned char>(one[i] ^ other[i]);
-    return difference == 0;
 }
 
 }  // namespace tolmo::standin

@@ -20,7 +20,4 @@ bool is_approved(uid_t user);
 // Denies with `unauthorized` or `app_data_not_owned`.
 Result<> check_credentials(User peer, ServiceCredentials const& credentials);
 
-// Takes the same time wherever two texts of one length differ.
-bool is_same_secret(std::string_view one, std::string_view other);
-
 }  // namespace tolmo::standin

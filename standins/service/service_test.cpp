@@ -25,6 +25,7 @@
 #include "platform/user.h"
 #include "standins/service/layout.h"
 #include "tests/support/eventually.h"
+#include "tests/support/file_facts.h"
 
 namespace tolmo::standin {
 namespace {
@@ -45,8 +46,6 @@ void write(path const& file, std::string_view text, uid_t owner = 0, int mode = 
     ASSERT_EQ(chown(file.c_str(), owner, owner), 0);
     fs::permissions(file, fs::perms(mode));
 }
-
-std::string content(path const& file) { return read_bytes(file).value_or("(unreadable)"); }
 
 bool has_ended(pid_t process) { return !content(fmt::format("/proc/{}/cmdline", process)).contains("tolmo"); }
 

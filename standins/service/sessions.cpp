@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/hex.h"
+#include "base/secret.h"
 #include "standins/service/runtime_folder.h"
 
 namespace tolmo::standin {

@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "base/locks.h"
+#include "base/unix_time.h"
 #include "standins/service/approved_cores.h"
 #include "standins/service/caller.h"
 #include "standins/service/supervised_core.h"
@@ -38,7 +39,7 @@ private:
         Caller const owner;  // with the credential that was agreed
         std::string const core_path;
         ApprovedCore const program;
-        std::uint64_t const opened_at = seconds_since_1970();
+        std::uint64_t const opened_at = unix_time();
         CoreLog log;
         SupervisedCore core;
     };

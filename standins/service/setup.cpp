@@ -7,6 +7,7 @@
 #include <sys/file.h>
 
 #include "base/files.h"
+#include "base/folder_tree.h"
 #include "base/number.h"
 #include "base/system_error.h"
 #include "brask-tolmo-service-ipc/installer.h"
@@ -103,9 +104,8 @@ Result<Descriptor> lock_state_folder() {
 
 // Half-written copies that a killed installer has left.
 void remove_stale_drafts() {
-    std::error_code ignored;
-    for (auto const& entry : std::filesystem::directory_iterator(service_state_folder(), ignored))
-        if (entry.path().extension().native().starts_with(".tmp-")) unlink(entry.path().c_str());
+    for (auto const& file : list_folder(service_state_folder()).value_or({}))
+        if (file.extension().native().starts_with(".tmp-")) unlink(file.c_str());
 }
 
 Result<> install_program(std::string_view name, std::string_view bytes) {

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "base/unix_time.h"
 #include "platform/sockets.h"
 #include "standins/service/layout.h"
 #include "standins/service/runtime_folder.h"
@@ -56,8 +57,6 @@ std::string describe(Result<Child::End> const& end) {
 
 }  // namespace
 
-std::uint64_t seconds_since_1970() { return static_cast<std::uint64_t>(std::time(nullptr)); }
-
 Result<> SupervisedCore::start(CoreExecutionLock lock, Wait const& wait) {
     TRY(make_folder(service_core_socket(user_.uid).parent_path(), user_, 0700));
     auto core = TRY(launch());
@@ -96,7 +95,7 @@ Result<std::shared_ptr<Child>> SupervisedCore::launch() {
     if (stopping_) return Stopped();
     child_ = TRY(Child::start(core_program(user_, name_)));
     status_.core_pid = child_->pid();
-    status_.core_started_at = seconds_since_1970();
+    status_.core_started_at = unix_time();
     if (status_.service_state == ServiceState::RecoveringCore) {
         status_.service_state = ServiceState::Running;
         status_.last_recovery_at = status_.core_started_at;

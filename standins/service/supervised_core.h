@@ -20,9 +20,6 @@
 
 namespace tolmo::standin {
 
-// For the times in a status.
-std::uint64_t seconds_since_1970();
-
 class SupervisedCore {
 public:
     SupervisedCore(User user, std::string name, CoreLog& log)

@@ -101,9 +101,4 @@ Result<std::string> settings_without_webdav(std::string_view yaml) {
     return write_yaml(settings);
 }
 
-bool is_bare_file_name(std::string_view name) {
-    return !name.empty() && name != "." && name != ".." &&
-           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
-}
-
 }  // namespace tolmo

@@ -33,7 +33,4 @@ Result<std::string> store_local_backup(std::function<std::string(std::string)> c
 // The text of a settings file without its WebDAV keys, and with all keys sorted.
 Result<std::string> settings_without_webdav(std::string_view yaml);
 
-// Not empty, ".", ".." or a path.
-bool is_bare_file_name(std::string_view name);
-
 }  // namespace tolmo

@@ -1,5 +1,7 @@
 #include "core/instance/instance_server.h"
 
+#include "base/secret.h"
+#include "base/text_checks.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/instance/hand_off.h"
 #include "core/proxy_control/proxy_target.h"
@@ -13,18 +15,6 @@ http::Answer plain_text(int status, std::string text) {
     return {.status = status,
             .headers = {{"Content-Type", "text/plain; charset=utf-8"}},
             .body = std::move(text)};
-}
-
-bool is_visible_ascii(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return c == '\t' || (c >= 0x20 && c <= 0x7E); });
-}
-
-// Takes the same time wherever they differ: every user of the machine can reach the port.
-bool same_token(std::string_view given, std::string_view token) {
-    if (given.size() != token.size()) return false;
-    int difference = 0;
-    for (std::size_t i = 0; i < token.size(); ++i) difference |= given[i] ^ token[i];
-    return difference == 0;
 }
 
 }  // namespace
@@ -51,7 +41,7 @@ http::Answer InstanceServer::answer(http::Incoming const& request) {
     // Without the token, a guarded path looks like an unknown one.
     auto const* token = http::find(request.headers, hand_off::token_header);
     if (token && !is_visible_ascii(*token)) return {.status = 400};
-    if (!token || !same_token(*token, needs_.instance.record.token)) return {.status = 404};
+    if (!token || !is_same_secret(*token, needs_.instance.record.token)) return {.status = 404};
     if (path == hand_off::show_window_path) return visible_route();
     if (path == hand_off::open_link_path) return scheme_route(request, query);
     return {.status = 404};

@@ -2,7 +2,7 @@
 
 #include <sys/file.h>
 
-#include "base/random.h"
+#include "base/secret.h"
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/instance/hand_off.h"
@@ -19,8 +19,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using std::filesystem::path;
-
-std::string random_token() { return random_text(64, "0123456789abcdef"); }
 
 Result<Descriptor> open_lock(path const& file) {
     TRY(make_private_folder(file.parent_path()));

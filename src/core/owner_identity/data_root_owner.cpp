@@ -8,6 +8,7 @@
 
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/folder_tree.h"
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "platform/folders.h"
@@ -44,22 +45,13 @@ bool is_access_denied(Failure const& failure) {
     return is_system_error(failure, EPERM) || is_system_error(failure, EACCES);
 }
 
-Result<std::vector<path>> names_in(path const& folder) {
-    std::vector<path> names;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        names.push_back(entry->path().filename());
-    if (error) return SystemError(error.value());
-    return names;
-}
-
 // Files keep their times and links stay links. Sockets and the like hold nothing to keep.
 Result<> copy_entry(path const& from, path const& to) {
     std::error_code error;
     auto const status = symlink_status(from, error);
     if (is_directory(status)) {
         TRY(make_private_folder(to));
-        for (auto const& name : TRY(names_in(from))) TRY(copy_entry(from / name, to / name));
+        for (auto const& entry : TRY(list_folder(from))) TRY(copy_entry(entry, to / entry.filename()));
     } else if (is_symlink(status)) {
         copy_symlink(from, to, error);
     } else if (is_regular_file(status) && copy_file(from, to, error)) {
@@ -71,9 +63,9 @@ Result<> copy_entry(path const& from, path const& to) {
 }
 
 Result<> copy_and_exchange(path const& root, path const& copy) {
-    for (auto const& name : TRY(names_in(root).context("failed to read the stale application data root")))
-        if (std::ranges::count(private_files(), name.native()) == 0)
-            TRY(copy_entry(root / name, copy / name)
+    for (auto const& entry : TRY(list_folder(root).context("failed to read the stale application data root")))
+        if (auto const name = entry.filename(); std::ranges::count(private_files(), name.native()) == 0)
+            TRY(copy_entry(entry, copy / name)
                     .context("failed to move {} into the recreated root", shown(name)));
 
     // The copy must be on the disk before the original is deleted.

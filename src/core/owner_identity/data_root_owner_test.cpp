@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 
 #include "base/files.h"
+#include "tests/support/file_facts.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo {
@@ -17,18 +18,6 @@ using testing::ElementsAre;
 
 constexpr uid_t user = 1000;
 constexpr char token[] = ".brask-tolmo-service-owner-token";
-
-uid_t owner_of(fs::path const& entry) {
-    struct stat status = {};
-    lstat(entry.c_str(), &status);
-    return status.st_uid;
-}
-
-std::set<std::string> names_in(fs::path const& folder) {
-    std::set<std::string> names;
-    for (auto const& entry : fs::directory_iterator(folder)) names.insert(entry.path().filename());
-    return names;
-}
 
 // A data folder of root's, which others can read, in a folder of the user's.
 class DataRootOwner : public testing::Test {

@@ -4,6 +4,7 @@
 #include "base/utf8.h"
 #include "brask-tolmo-service-ipc/records.h"
 #include "config/tolmo.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -18,16 +19,12 @@ std::string build_bypass_list(bool use_default, std::string const& users_list) {
     return use_default ? fmt::format("{};{}", default_bypass_list, users_list) : users_list;
 }
 
-std::string without_brackets(std::string host) {
-    return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
-}
-
 ProxySetting desired_setting(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port) {
     if (!settings.enable_system_proxy.value_or(false)) return ProxyOff{};
     // Not on `proxy_host`: the local server listens on the loopback address only.
     if (settings.proxy_auto_config.value_or(false))
         return Autoproxy{.url = fmt::format("http://127.0.0.1:{}{}", server_port, pac_path)};
-    return Sysproxy{.host = without_brackets(settings.proxy_host.value_or("127.0.0.1").str()),
+    return Sysproxy{.host = std::string(without_brackets(settings.proxy_host.value_or("127.0.0.1"))),
                     .bypass = build_bypass_list(settings.use_default_bypass.value_or(true),
                                                 settings.system_proxy_bypass.value_or("").str()),
                     .port = mixed_port};

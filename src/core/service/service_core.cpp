@@ -2,7 +2,7 @@
 
 #include "base/files.h"
 #include "base/hex.h"
-#include "base/random.h"
+#include "base/secret.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/bundle.h"
@@ -26,7 +26,7 @@ using Held = LifecycleLock::Held;
 
 constexpr auto category = LogCategory::Service;
 
-std::string make_owner_session_token() { return random_text(64, "0123456789abcdef"); }
+std::string make_owner_session_token() { return random_token(); }
 
 template <class Data>
 Result<std::optional<Data>> ask_for_log(ServiceCore::Needs const& needs, Route<NoData, Data> const& route,

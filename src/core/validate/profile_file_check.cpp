@@ -2,6 +2,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
+#include "base/text_checks.h"
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/profile_script.h"
@@ -20,10 +21,6 @@ constexpr auto category = LogCategory::Validate;
 // ".yaml" is a name, not an extension.
 bool has_extension(std::string const& file, std::string_view extension) {
     return ascii_lower(std::filesystem::path(file).extension().native()) == extension;
-}
-
-bool contains_any(std::string_view text, std::initializer_list<std::string_view> markers) {
-    return std::ranges::any_of(markers, [&](auto marker) { return text.find(marker) != text.npos; });
 }
 
 template <class Test>
