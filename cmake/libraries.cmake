@@ -1,5 +1,5 @@
 # library(FOLDER USES TARGET...) — everything in FOLDER as one library, its `*_test.cpp` as one test
-# program, its `*_bench.cpp` as one measurement, and in the preset `fuzz` each `*_fuzz.cpp` as a fuzzer.
+# program, its `*_bench.cpp` as one measurement, and each `*_fuzz.cpp` as a fuzzer (tests/support/fuzz.h).
 # Libraries are named by their folder: `libs/base`.
 #   PRIVATE ...     what only its .cpp files see: an outside library that the library hides
 #   WITHOUT REGEX   leaves out the paths that match, such as "src/cmd/app.cpp"
@@ -32,6 +32,17 @@ if(SANITIZE STREQUAL "address")
   list(PREPEND RUN_TEST env LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks:print_suppressions=0)
 elseif(SANITIZE STREQUAL "thread")
   list(APPEND RUN_TEST setarch -R)  # it can't find its memory among widely scattered addresses
+endif()
+
+# Without libFuzzer a fuzzer is a test of its seeds, so that it can't go stale unnoticed.
+if(NOT SANITIZE STREQUAL "thread")
+  add_library(fuzz_main OBJECT tests/support/fuzz_main.cpp)
+  target_precompile_headers(fuzz_main REUSE_FROM precompiled)
+  target_link_libraries(fuzz_main PUBLIC libs_base)
+  if(SANITIZE STREQUAL "fuzzer")
+    target_compile_definitions(fuzz_main PRIVATE WITH_LIBFUZZER)
+    target_link_options(fuzz_main INTERFACE -fsanitize=fuzzer)
+  endif()
 endif()
 
 # libs/base -> libs_base, since a target's name has no slash
@@ -126,12 +137,16 @@ function(library folder)
     target_precompile_headers(${target}_bench REUSE_FROM precompiled)
     target_link_libraries(${target}_bench ${target} ${test_uses} benchmark::benchmark_main)
   endif()
-  if(SANITIZE STREQUAL "fuzzer")
+  if(TARGET fuzz_main)
     foreach(source IN LISTS fuzzers)
       cmake_path(GET source STEM name)
       add_executable(${name} ${source})
       target_precompile_headers(${name} REUSE_FROM precompiled)
-      target_link_libraries(${name} ${target} -fsanitize=fuzzer)
+      target_link_libraries(${name} fuzz_main ${target} ${test_uses})
+      if(NOT SANITIZE STREQUAL "fuzzer")
+        add_test(NAME ${folder}/${name} COMMAND ${RUN_TEST} $<TARGET_FILE:${name}>)
+        set_tests_properties(${folder}/${name} PROPERTIES TIMEOUT 300)
+      endif()
     endforeach()
   endif()
 endfunction()

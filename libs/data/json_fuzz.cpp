@@ -3,7 +3,7 @@
 #include "data/record.h"
 #include "tests/support/fuzz.h"
 
-namespace tolmo {
+namespace tolmo::fuzz {
 namespace {
 
 enum class Word { one, two };
@@ -47,11 +47,13 @@ void expect_to_come_back(std::string_view text) {
 }
 
 }  // namespace
-}  // namespace tolmo
 
-extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
-    using namespace tolmo;
-    std::string_view text(data, size);
+std::vector<std::string> seeds() {
+    return {R"({"a": "\u00e9\n", "b": [{"n": 1, "r": -1.5e3}], "c": {"x": {"t": "Full", "n": 2}}, "d": "1"})",
+            R"({"e": "3", "other": [null, true, 18446744073709551615, {"\ud83d\ude00": []}]})"};
+}
+
+void check(std::string_view text) {
     expect_to_come_back<Answer>(text);
     if (auto value = read_json(text)) {
         auto written = write_json(*value);
@@ -59,5 +61,6 @@ extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
         expect(again.ok() && *again == *value, "differs:\n" + written);
         if (auto answer = from_value<Answer>(*value)) (void)write_json(*answer);
     }
-    return 0;
 }
+
+}  // namespace tolmo::fuzz

@@ -5,7 +5,7 @@
 #include "data/yaml.h"
 #include "tests/support/fuzz.h"
 
-namespace tolmo {
+namespace tolmo::fuzz {
 namespace {
 
 struct Item {
@@ -31,11 +31,13 @@ void expect_to_come_back(Value const& value) {
 }
 
 }  // namespace
-}  // namespace tolmo
 
-extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
-    using namespace tolmo;
-    std::string_view text(data, size);
+std::vector<std::string> seeds() {
+    return {"a: 'x'\nb: 0x10\nc: [y, \"z\\n\"]\nd: {k: true}\ne: !t\n  - ~\n  - -1.5e3\n",
+            "--- # c\nbase: &b {k: 2001-01-01}\n? [1]\n: <<: *b\ntext: |+\n  a\n\n   b\nmore: >-\n  c\n"};
+}
+
+void check(std::string_view text) {
     if (auto value = read_yaml(text)) {
         expect_to_come_back(*value);
         write_json(*value);
@@ -52,5 +54,6 @@ extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
         expect_to_come_back(
             List::of(text, Mapping{{text, text}}, Value::tagged("!x", text), List::of(List::of(text))));
     }
-    return 0;
 }
+
+}  // namespace tolmo::fuzz

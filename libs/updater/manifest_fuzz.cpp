@@ -4,18 +4,26 @@
 #include "updater/updater.h"
 #include "updater/version.h"
 
-extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
-    using namespace tolmo;
-    using namespace tolmo::updater;
-    auto const update = read_json<OfferedUpdate>(std::string_view(data, size));
-    if (!update) return 0;
+namespace tolmo::fuzz {
+
+using namespace updater;
+
+std::vector<std::string> seeds() {
+    return {
+        write_json(OfferedUpdate{"2.6.1-rc.1+abc.7", "https://h/package", "c2ln", "notes"}),
+        write_json(OfferedUpdate{"2.6.0", "https://a/https://h/package", "", "18446744073709551615.0.0"})};
+}
+
+void check(std::string_view input) {
+    auto const update = read_json<OfferedUpdate>(input);
+    if (!update) return;
 
     Updater const checker({.release_host = "https://h/", .mirrors = {"https://a/", "https://b/"}});
     auto const sources = checker.download_sources(update->url);
     expect(sources.at(0) == update->url && sources.size() <= 3, "wrong sources for " + update->url);
 
     auto const version = parse_version(update->version);
-    if (!version) return 0;
+    if (!version) return;
     expect(update->version.find_first_of(std::string_view("/ \n\0", 4)) == std::string::npos,
            "accepted: " + update->version);
     expect(!should_offer_update(*version, *version), "replaces itself: " + update->version);
@@ -26,5 +34,6 @@ extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
         expect(!should_offer_update(*version, other) || !should_offer_update(other, *version),
                update->version + " and " + text + " replace each other");
     }
-    return 0;
 }
+
+}  // namespace tolmo::fuzz

@@ -3,6 +3,10 @@
 #include "tests/support/fuzz.h"
 #include "updater/minisign.h"
 
+namespace tolmo::fuzz {
+
+using namespace updater;
+
 namespace {
 
 constexpr char key_file[] =
@@ -16,18 +20,20 @@ constexpr char signature_file[] =
 
 }  // namespace
 
-extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
-    using namespace tolmo;
-    using updater::verify_minisign;
+std::vector<std::string> seeds() {
+    return {"", std::string(sizeof signature_file, '\0'), signature_file, key_file};
+}
+
+void check(std::string_view raw) {
     std::string changed = signature_file;
-    changed.resize(std::max(changed.size(), size));
-    for (std::size_t at = 0; at < size; ++at) changed[at] ^= data[at];
+    changed.resize(std::max(changed.size(), raw.size()));
+    for (std::size_t at = 0; at < raw.size(); ++at) changed[at] ^= raw[at];
 
     auto const comment = verify_minisign("package", changed, key_file);
-    expect(comment ? *comment == "version:2.6.1" : size > 0, "wrong verdict:\n" + changed);
+    expect(comment ? *comment == "version:2.6.1" : !raw.empty(), "wrong verdict:\n" + changed);
     expect(!verify_minisign("packagf", changed, key_file), "passes for another content:\n" + changed);
-    std::string_view const raw(data, size);
     expect(!verify_minisign("packagf", raw, key_file) && !verify_minisign("packagf", signature_file, raw),
            "passes for another content");
-    return 0;
 }
+
+}  // namespace tolmo::fuzz

@@ -1,13 +1,30 @@
 // Whatever a server answers, the texts taken from it are UTF-8, and its dates are in range.
-// Begin with a real listing: libxml2's code gives the fuzzer no guidance.
 #include "base/utf8.h"
 #include "tests/support/fuzz.h"
 #include "webdav/multistatus.h"
 
-extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
-    using namespace tolmo;
+namespace tolmo::fuzz {
+std::vector<std::string> seeds() {
+    std::vector<std::string> seeds = {
+        R"(<d:error xmlns:d="DAV:" xmlns:s="s"><s:exception>a</s:exception><s:message>b</s:message></d:error>)",
+        R"(<!DOCTYPE m [<!ENTITY e "x">]><multistatus xmlns="DAV:"><response><href>&e;</href>)"
+        "<status>HTTP/1.1 423 Locked</status></response></multistatus>"};
+    for (auto const* date :
+         {"Sun, 06 Nov 1994 08:49:37 GMT", "Sunday, 06-Nov-94 08:49:37 GMT", "Sun Nov  6 08:49:37 1994"})
+        seeds.push_back(fmt::format(
+            R"(<?xml version="1.0" encoding="utf-8"?><multistatus xmlns="DAV:"><response><href>/d/a%20&amp;</href>)"
+            "<propstat><prop><getlastmodified>{}</getlastmodified><getcontentlength>7</getcontentlength></"
+            "prop>"
+            "<status>HTTP/1.1 200 OK</status></propstat></response><response><href>/d/</href><propstat><prop>"
+            "<resourcetype><collection/></resourcetype></prop><status>HTTP/1.1 200 OK</status></propstat>"
+            "</response></multistatus>",
+            date));
+    return seeds;
+}
+
+void check(std::string_view input) {
     using namespace std::chrono;
-    auto const xml = repair_utf8({data, size});  // as the client decodes it
+    auto const xml = repair_utf8(input);  // as the client decodes it
     auto const files = webdav::read_listing(xml).value_or({});
     for (auto const& file : files) {
         expect(!file.href.empty() && !find_invalid_utf8(file.href), "bad href: " + file.href);
@@ -19,5 +36,6 @@ extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
     expect(!failed || *failed / 100 != 2, "a success counts as a failure");
     auto const error = webdav::read_error_document(xml);
     expect(!find_invalid_utf8(error.exception + error.message), "bad message: " + error.message);
-    return 0;
 }
+
+}  // namespace tolmo::fuzz

@@ -77,6 +77,10 @@ public:
         std::lock_guard guard(mutex_);
         return requests_;
     }
+    void forget_requests() {
+        std::lock_guard guard(mutex_);
+        requests_.clear();
+    }
     std::vector<std::string> targets() {
         std::vector<std::string> targets;
         for (auto const& request : requests()) targets.push_back(request.target);
