@@ -1,6 +1,5 @@
 #include "feat/deep_link.h"
 
-#include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "utils/deep_link.h"
@@ -38,7 +37,7 @@ void DeepLinks::on_started() {
 
 Result<> DeepLinks::handle_deep_link(std::string_view text, Wait const& wait) const {
     auto const link = TRY(without_list_brackets(text));
-    auto const masked = mask_url(link);
+    auto const masked = mask_deep_link(link);
     log_debug(LogCategory::Config, "received deep link: {}", masked);
     auto const url = http::parse_url(link);
     if (!url) return fail("failed to parse deep link: {}, param: {}", url.failure().message(), masked);

@@ -1,6 +1,7 @@
 #include "utils/deep_link.h"
 
 #include "base/ascii_lower.h"
+#include "base/mask.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
 #include "http/encoding.h"
@@ -49,6 +50,15 @@ std::optional<DeepLinkImport> parse_deep_link(http::Url const& link) {
     auto raw = raw_address(*link.query);
     if (!raw) return std::nullopt;
     return DeepLinkImport{.url = decode_address(trimmed(*raw)), .name = profile_name(*link.query)};
+}
+
+std::string mask_deep_link(std::string_view text) {
+    auto link = http::parse_url(text);
+    auto const address = link && link->query ? raw_address(*link->query) : std::nullopt;
+    if (!address) return mask_url(text);
+    link->query->resize(link->query->size() - address->size());
+    link->fragment.reset();
+    return mask_url(link->text());
 }
 
 }  // namespace tolmo

@@ -29,4 +29,7 @@ bool is_deep_link(std::string_view argument);
 // Nothing for another scheme, or without the key "url".
 std::optional<DeepLinkImport> parse_deep_link(http::Url const& link);
 
+// Like `mask_url`, but hides the whole address: if it is unencoded, its parts look like the link's own keys.
+std::string mask_deep_link(std::string_view text);
+
 }  // namespace tolmo

@@ -1,6 +1,5 @@
 // The input is a link from a web page, or a pasted address. Reading it again changes nothing, an address
 // survives the way through a link, and the word SECRET reaches no log line if it is a login or a query's value.
-#include "base/mask.h"
 #include "base/text_checks.h"
 #include "base/utf8.h"
 #include "http/encoding.h"
@@ -68,7 +67,7 @@ void check(std::string_view bytes) {
     auto const import = parse_deep_link(*url);
     if (!import) return;
     expect(!find_invalid_utf8(import->url) && !find_invalid_utf8(import->name.value_or("")), "not UTF-8");
-    expect_to_be_hidden(input, import->url, mask_url(input));
+    expect_to_be_hidden(input, import->url, mask_deep_link(input));
 }
 
 }  // namespace tolmo::fuzz

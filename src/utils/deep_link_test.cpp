@@ -47,5 +47,10 @@ TEST(DeepLink, YieldsNothingWithoutOurSchemeAndTheKey) {
         EXPECT_FALSE(parsed(link)) << link;
 }
 
+TEST(DeepLink, IsLoggedWithoutAnyPartOfItsAddress) {
+    EXPECT_EQ(mask_deep_link("brask://x?name=a&url=https://me:pass&word@host/"),
+              "brask://x?name=***&url=***");
+}
+
 }  // namespace
 }  // namespace tolmo

@@ -78,7 +78,7 @@ std::string state_of_protected_files() {
 class Machine {
 public:
     Machine() {
-        stderr = std::fopen("/dev/null", "w");  // the service reports each start of a core
+        stderr = std::fopen("/dev/null", "w");           // the service reports each start of a core
         auto const working_folder = fs::current_path();  // libFuzzer's paths are relative to it
         expect(drop_inherited_state().ok(), "not root");
         fs::current_path(working_folder);
@@ -93,19 +93,27 @@ public:
             "not registered");
         write(stage / "root's", private_text, root);
         for (auto const& person : {alice, bob, carol}) add(person);
+        reset();
+        protected_files_ = state_of_protected_files();
     }
 
     void check(std::string_view input) {
-        for (auto const& person : {alice, bob, carol}) reset_core_home(person.user());
-        resume_alice();
-        auto const before = state_of_protected_files();
         for (int count = 0; !input.empty() && count < 6; ++count) check_request(take_until(input, "\n"));
-        expect(state_of_protected_files() == before, "a file outside the cores' folders has changed");
+        expect(state_of_protected_files() == protected_files_,
+               "a file outside the cores' folders has changed");
+        if (!may_have_changed_) return;
         for (auto const& person : {alice, bob}) check_core_home(person.user());
         resume_alice();
+        reset();
     }
 
 private:
+    void reset() {
+        for (auto const& person : {alice, bob}) reset_core_home(person.user());
+        resume_alice();
+        may_have_changed_ = false;
+    }
+
     void add(Person const& person) {
         auto const user = person.user();
         auto const socket = service_core_socket(user.uid);
@@ -195,6 +203,7 @@ private:
         if (person.user().uid != 0)
             expect(person.initial != carol.initial && body.contains(to_hex(person.token())),
                    "served: " + body);
+        may_have_changed_ |= is(routes::start) || is(routes::stop) || is(routes::stage_runtime);
         if (is(routes::start)) {
             auto const start = read_json<ServiceRequest<StartBraskRequest>>(body).take();
             is_alices_session_ = is_alice && code == 0 &&
@@ -213,6 +222,8 @@ private:
     std::vector<std::unique_ptr<http::Server>> core_sockets_;
     Sessions sessions_;
     Endpoint const endpoint_{sessions_, "digest"};
+    std::string protected_files_;
+    bool may_have_changed_ = false;  // the session or a core's folder
     bool is_alices_session_ = false;
     std::uint64_t generation_ = 0;
 };
