@@ -118,8 +118,8 @@ std::size_t parameter_end(std::string_view value) {
     bool is_quoted = false;
     for (std::size_t i = 0; i < value.size(); ++i) {
         if (value[i] == '"') is_quoted = !is_quoted;
-        if (value[i] == '\\' && is_quoted) ++i;
         if (value[i] == ';' && !is_quoted) return i;
+        if (value[i] == '\\' && is_quoted) ++i;
     }
     return value.size();
 }

@@ -91,7 +91,7 @@ TEST(SubscriptionResponse, SuggestsAName) {
     EXPECT_EQ(name(R"(attachment; filename=HK; FileName*=UTF-8''%E9%A6%99%E6%B8%AF)"), "香港");
     EXPECT_EQ(name(R"(attachment; filename*=%E9; filename="a;\"b\" c"; filename=d)"), R"(a;"b" c)");
     EXPECT_EQ(name(R"(filename*=a%zz%20b)"), "a%zz b");
-    for (auto unusable : {"attachment", "filename=\" \"; filename*=''", "filename=\xff"})
+    for (auto unusable : {"attachment", "filename=\" \"; filename*=''", "filename=\xff", R"(a="\)"})
         EXPECT_EQ(name(unusable), "my sub\uFFFD") << unusable;
     EXPECT_FALSE(parse({}).file_name);
 }
