@@ -38,7 +38,9 @@ Result<OpenFile> open_source(UserFolder const& data, Caller const& caller, std::
 }
 
 Result<> check_destination(UserFolder const& home, std::string const& destination) {
-    if (destination == config_name || destination == origins_name)
+    // A folder of that name would fail every later start.
+    auto const top = destination.substr(0, destination.find('/'));
+    if (top == config_name || top == origins_name)
         return ForbiddenPath{destination, "belongs to the service"};
     return home.check_destination(destination);
 }

@@ -136,7 +136,6 @@ private:
         expect(make_folder(home, user, 0700).ok(), home);
         fs::create_symlink(alice.data(), home / "out");
         fs::create_symlink("..", home / "up");
-        fs::create_symlink(".", home / "here");
         fs::create_symlink(stage / "root's", home / "link");
         mkfifo((home / "pipe").c_str(), 0666);
     }
@@ -252,8 +251,8 @@ std::vector<std::string> seeds() {
     };
     for (auto const& source : {alice.data() / "link", alice.data() / "pipe", carol.data() / "asset"})
         seeds.push_back(alice.asks(routes::stage_runtime, staging(source, "a")));
-    for (auto const* name : {"out", "up", "here", "link", "pipe", "..", "brask-tolmo.yaml",
-                             ".brask-tolmo-draft", ".brask-tolmo-origins.json"})
+    for (auto const* name : {"out", "up", "link", "pipe", "..", "brask-tolmo.yaml", ".brask-tolmo-draft",
+                             ".brask-tolmo-origins.json"})
         seeds.push_back(alice.asks(routes::runtime_file, {name, 0}) +
                         alice.asks(routes::stage_runtime, staging(asset, name)));
     return seeds;

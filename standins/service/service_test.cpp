@@ -542,6 +542,8 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
                                                       {mine, ""},
                                                       {mine, "a/"},
                                                       {mine, "brask-tolmo.yaml"},
+                                                      {mine, ".brask-tolmo-origins.json/x"},
+                                                      {mine, ".brask-tolmo-draft/x"},
                                                       {mine, "./brask-tolmo.yaml"}}) {
         owner.runtime.assets = {asset};
         EXPECT_EQ(owner.start(), 1005) << debug_text(asset);

@@ -59,6 +59,7 @@ Result<> check_name(path const& name) {
     if (name.empty() || name.is_absolute() || name.native().contains('\0') ||
         std::ranges::any_of(name, is_odd))
         return ForbiddenPath{name, "is not a plain relative path"};
+    if (std::ranges::count(name, draft) > 0) return ForbiddenPath{name, "belongs to the service"};
     return {};
 }
 
