@@ -17,6 +17,11 @@ bool begins_with_host_name(std::string_view text) {
 }  // namespace
 
 std::string mask_subscription_url(std::string_view text) {
+    // As it is requested: in "https:/me:pass@host" or behind a backslash, the mask would miss the secrets.
+    if (auto url = http::parse_url(text); url && url->host) {
+        url->fragment.reset();
+        return mask_url(url->text());
+    }
     if (text.contains("://")) return mask_url(text);
     // Any other first word may be a token or an encoded address, and is masked as a segment of the path.
     std::string_view const prefix = begins_with_host_name(text) ? "http://" : "http://host/";

@@ -28,5 +28,10 @@ TEST(SubscriptionUrl, KeepsSecretsOutOfFailures) {
                   "failed to parse subscription URL: relative URL without a base, input: " + shown);
 }
 
+TEST(SubscriptionUrl, IsMaskedHoweverItIsSpelled) {
+    for (auto text : {"https:/me:pass@host/sub&token=abc", "https://me:pass@host\\sub&token=abc#?"})
+        EXPECT_EQ(mask_subscription_url(text), "https://***@host/sub&token=***");
+}
+
 }  // namespace
 }  // namespace tolmo
