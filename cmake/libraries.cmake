@@ -35,7 +35,7 @@ elseif(SANITIZE STREQUAL "thread")
 endif()
 
 # Without libFuzzer a fuzzer is a test of its seeds, so that it can't go stale unnoticed.
-if(NOT SANITIZE STREQUAL "thread")
+if(WITH_TESTS AND NOT SANITIZE STREQUAL "thread")
   add_library(fuzz_main OBJECT tests/support/fuzz_main.cpp)
   target_precompile_headers(fuzz_main REUSE_FROM precompiled)
   target_link_libraries(fuzz_main PUBLIC libs_base)
