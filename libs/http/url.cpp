@@ -247,7 +247,8 @@ Result<Url> parse_url(std::string_view input) {
     } else if (known) {
         if (slashes >= 2) rest.remove_prefix(2);
         auto host = slashes >= 2 ? take_until(rest, separators) : "";
-        url.host = host.empty() || host == "localhost" ? "" : TRY(read_host(host, true));
+        url.host = host.empty() ? "" : TRY(read_host(host, true));
+        if (url.host == "localhost") url.host = "";
     } else if (slashes >= 2) {
         rest.remove_prefix(2);
         TRY(read_authority(url, take_until(rest, separators), known));

@@ -22,7 +22,7 @@ TEST(Url, ReadsAddressesAsBrowsersDo) {
               "brask://install-config?url=https%3A%2F%2Fhost%2Fsub&name=a%20b"},
              {"brask:import'x", "brask:import'x"},
              {"brask:/.//a", "brask:/.//a"},
-             {"file://localhost/etc/../tmp", "file:///tmp"},
+             {"file://LocalHost/etc/../tmp", "file:///tmp"},
          }) {
         auto url = parse_url(text);
         ASSERT_TRUE(url.ok()) << text << ": " << url.failure().full();
