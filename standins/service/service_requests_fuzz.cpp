@@ -251,8 +251,8 @@ std::vector<std::string> seeds() {
     };
     for (auto const& source : {alice.data() / "link", alice.data() / "pipe", carol.data() / "asset"})
         seeds.push_back(alice.asks(routes::stage_runtime, staging(source, "a")));
-    for (auto const* name : {"out", "up", "link", "pipe", "..", "brask-tolmo.yaml", ".brask-tolmo-draft",
-                             ".brask-tolmo-origins.json"})
+    for (auto const* name : {"out/asset", "up/x", "link", "pipe", "..", "brask-tolmo.yaml",
+                             ".brask-tolmo-draft", ".brask-tolmo-origins.json"})
         seeds.push_back(alice.asks(routes::runtime_file, {name, 0}) +
                         alice.asks(routes::stage_runtime, staging(asset, name)));
     return seeds;
