@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/ascii_lower.h"
+#include "base/text_checks.h"
 #include "base/white_space.h"
 #include "http/status.h"
 #include "http/url.h"
@@ -15,7 +16,6 @@ struct Country {
     std::string_view alpha2, alpha3;
 };
 constexpr Country countries[] = {
-#include "base/text_checks.h"
 #include "countries.inc"
 };
 

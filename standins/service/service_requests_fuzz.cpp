@@ -195,13 +195,14 @@ private:
         auto const is = [&](ServiceRoute const& route) { return request.target == route.path; };
         auto const code = reply["code"].integer<std::uint16_t>();
         if (is(routes::magic) || is(routes::version) || is(routes::installation)) return;
+        if (person.initial == carol.initial && person.user().uid != 0)
+            return expect(code == service_code::unauthorized,
+                          "Carol is not turned away: " + write_json(reply));
         if (code != 0 && !(is(routes::start) && code == other_failure)) return;
 
         auto const body = write_json(read_json(request.body).take());  // without escapes
         bool const is_alice = person.user().uid == alice.user().uid;
-        if (person.user().uid != 0)
-            expect(person.initial != carol.initial && body.contains(to_hex(person.token())),
-                   "served: " + body);
+        if (person.user().uid != 0) expect(body.contains(to_hex(person.token())), "served: " + body);
         may_have_changed_ |= is(routes::start) || is(routes::stop) || is(routes::stage_runtime);
         if (is(routes::start)) {
             auto const start = read_json<ServiceRequest<StartBraskRequest>>(body).take();
