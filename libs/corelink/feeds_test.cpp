@@ -82,7 +82,8 @@ TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
     std::atomic<int> sent = 0;
     auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
         // Larger than the socket buffers.
-        auto message = '"' + std::string((1 << 20) - 2, 'x') + '"';
+        std::string message(1 << 20, 'x');
+        message.front() = message.back() = '"';
         while (peer.send(message, wait)) ++sent;
     });
     auto id = open("ws_logs", {{"level", "info"}});
