@@ -141,8 +141,10 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
              {circle.url(path), "导入订阅失败: failed to fetch remote profile: Request failed"},
              {away.url(path), "导入订阅失败: failed to fetch remote profile: Request failed"},
              {cut.url(path), "导入订阅失败: failed to fetch remote profile: Failed to read response body"},
+#ifndef __SANITIZE_THREAD__  // under which the download's time is up before the limit is reached
              {endless.url(path),
               "导入订阅失败: failed to fetch remote profile: response exceeded the 268435456 byte"},
+#endif
              {untrusted.url(path),
               "导入订阅失败: failed to fetch remote profile: static webpki roots fallback"},
              {old.url(path), "Subscription server uses legacy TLS"},

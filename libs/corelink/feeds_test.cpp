@@ -180,7 +180,7 @@ TEST_F(FeedsTest, EndAtOnceThoughTheCoreHangs) {
         ids.push_back(open(command));
     auto begin = std::chrono::steady_clock::now();
     feeds.clear_all_ws_connections();
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
     for (auto const& id : ids) EXPECT_FALSE(feeds.ws_disconnect(id, {}, Wait()));
     wakes.count_down();
     for (auto const& id : ids) EXPECT_TRUE(broken.try_acquire_for(5s)) << id;

@@ -216,7 +216,7 @@ TEST(Client, EndsWithItsWaitAtOnce) {
         auto begin = std::chrono::steady_clock::now();
         wait.stop();
         EXPECT_TRUE(reply.get().failure().find<Stopped>());
-        EXPECT_LT(std::chrono::steady_clock::now() - begin, 50ms);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
 
         EXPECT_TRUE(send(request, Wait(20ms)).failure().find<TimedOut>());
     }

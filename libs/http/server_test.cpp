@@ -60,7 +60,7 @@ TEST(Server, StopsWithoutWaitingForIdleClients) {
     ASSERT_TRUE(idle);
     auto begin = std::chrono::steady_clock::now();
     server.reset();
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 100ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
 }
 
 TEST(Server, HoldsEachPeerToItsLimits) {

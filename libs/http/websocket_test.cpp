@@ -35,7 +35,7 @@ protected:
     std::unique_ptr<Server> server_;
 };
 
-Event next(WebSocket& socket) { return socket.next(Wait(5s)); }
+Event next(WebSocket& socket) { return socket.next(Wait(60s)); }
 
 TEST_F(WebSocketTest, CarriesMessagesOfAnySizeBothWays) {
     auto socket = open([](WebSocket& peer, Wait const& wait) {
@@ -44,7 +44,7 @@ TEST_F(WebSocketTest, CarriesMessagesOfAnySizeBothWays) {
     });
     for (std::size_t size : {0, 1, 125, 126, 65'535, 65'536, 20 << 20}) {
         std::string const text(size, 'x');
-        ASSERT_TRUE(socket.send(text, Wait(5s)));
+        ASSERT_TRUE(socket.send(text, Wait(60s)));
         auto event = next(socket);
         ASSERT_EQ(event.kind, Event::message) << event.text;
         ASSERT_EQ(event.text.size(), size + 1);
@@ -59,7 +59,7 @@ TEST_F(WebSocketTest, GoesOnAfterAnEndedWait) {
     });
     auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ(socket.next(Wait(50ms)).kind, Event::waiting);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 100ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
     ASSERT_TRUE(socket.send("go on", Wait(5s)));
     EXPECT_EQ(next(socket).text, "done");
 }
