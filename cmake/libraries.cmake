@@ -31,6 +31,7 @@ set(RUN_TEST ${CMAKE_SOURCE_DIR}/tests/own-machine)
 if(SANITIZE STREQUAL "address")
   list(PREPEND RUN_TEST env LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks:print_suppressions=0)
 elseif(SANITIZE STREQUAL "thread")
+  list(PREPEND RUN_TEST env TSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/races)
   list(APPEND RUN_TEST setarch -R)  # it can't find its memory among widely scattered addresses
 endif()
 
