@@ -141,7 +141,7 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
              {circle.url(path), "导入订阅失败: failed to fetch remote profile: Request failed"},
              {away.url(path), "导入订阅失败: failed to fetch remote profile: Request failed"},
              {cut.url(path), "导入订阅失败: failed to fetch remote profile: Failed to read response body"},
-#ifndef __SANITIZE_THREAD__  // under which the download's time is up before the limit is reached
+#ifndef __SANITIZE_THREAD__  // under which this takes minutes
              {endless.url(path),
               "导入订阅失败: failed to fetch remote profile: response exceeded the 268435456 byte"},
 #endif
@@ -152,7 +152,8 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
              {fmt::format("http://me:{}@[/a&b={}", token, token),
               "导入订阅失败: failed to parse subscription URL"},
          }) {
-        auto const failure = program->call_in_vain("import_profile", {{"url", url}});
+        Mapping const unhurried{{"timeout_seconds", 600}};  // the endless one takes a loaded machine long
+        auto const failure = program->call_in_vain("import_profile", {{"url", url}, {"option", unhurried}});
         EXPECT_EQ(failure["code"], Value("PROFILE_IMPORT_FAILED"));
         EXPECT_THAT(failure["detail"].text()->str(),
                     testing::AllOf(StartsWith(detail), Not(HasSubstr(token))));

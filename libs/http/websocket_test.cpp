@@ -40,7 +40,7 @@ Event next(WebSocket& socket) { return socket.next(Wait(60s)); }
 TEST_F(WebSocketTest, CarriesMessagesOfAnySizeBothWays) {
     auto socket = open([](WebSocket& peer, Wait const& wait) {
         for (auto event = peer.next(wait); event.kind == Event::message; event = peer.next(wait))
-            ASSERT_TRUE(peer.send(event.text + "!", wait));
+            (void)peer.send(event.text + "!", wait);  // the last may be cancelled once it has arrived
     });
     for (std::size_t size : {0, 1, 125, 126, 65'535, 65'536, 20 << 20}) {
         std::string const text(size, 'x');
