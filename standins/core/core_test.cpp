@@ -111,7 +111,7 @@ protected:
     }
 
     TemporaryFolder folder_;
-    Wait const patience_{20s};
+    Wait const patience_{2min};
     std::string output_;
     std::shared_ptr<Child> core_;
     std::future<Result<Child::End>> end_;

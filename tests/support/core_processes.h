@@ -2,10 +2,20 @@
 #pragma once
 
 #include <algorithm>
+#include <fstream>
+#include <set>
 
 #include "platform/processes.h"
 
 namespace tolmo {
+
+// 0 if the process is gone. Its name must have no spaces.
+inline pid_t parent_of(pid_t process) {
+    std::string skipped;
+    pid_t parent = 0;
+    std::ifstream("/proc/" + std::to_string(process) + "/stat") >> skipped >> skipped >> skipped >> parent;
+    return parent;
+}
 
 inline std::vector<RunningProcess> running_cores() {
     auto cores = running_processes().take();
@@ -13,6 +23,10 @@ inline std::vector<RunningProcess> running_cores() {
         return !process.name.starts_with("tolmo-mihomo") || process.arguments.empty() ||
                process.arguments.front() != "-d";
     });
+    // At a core's end the leak sanitizer makes a child that looks like it.
+    std::set<pid_t> pids;
+    for (auto const& core : cores) pids.insert(core.pid);
+    std::erase_if(cores, [&](auto const& core) { return pids.contains(parent_of(core.pid)); });
     return cores;
 }
 
