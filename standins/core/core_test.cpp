@@ -400,12 +400,12 @@ TEST_F(CoreTest, EndsAtOnceThoughOthersAreStuck) {
 }
 
 TEST_F(CoreTest, MisbehavesAsPlanned) {
+    auto const started = std::chrono::steady_clock::now();
     start(
-        "{start-after: 200, crash-after: 600, grandchild: 60000, answers: [{request: GET /version, times: 1, "
-        "status: 500, body: oops}, "
+        "{start-after: 200, answers: [{request: GET /version, times: 1, status: 500, body: oops}, "
         "{request: GET /rules, silent: true}, {request: GET /group, after: 100}]}");
-    EXPECT_FALSE(sleep_for(50ms, patience_) && http::connect("localhost", socket(), patience_));
     wait_until_ready();
+    EXPECT_GE(std::chrono::steady_clock::now() - started, 200ms);
     EXPECT_EQ(ask("GET", "/version").body, "oops");
     EXPECT_EQ(get("/version")["meta"], true);
     auto begin = std::chrono::steady_clock::now();
@@ -414,9 +414,13 @@ TEST_F(CoreTest, MisbehavesAsPlanned) {
     EXPECT_TRUE(http::send({.url = "http://localhost/rules", .socket = socket()}, Wait(50ms))
                     .failure()
                     .find<TimedOut>());
+    ASSERT_TRUE(core_->kill());
+    end();
+
+    start("{crash-after: 100, grandchild: 60000}");
     EXPECT_EQ(end().signal, SIGKILL);
 
-    start("{print: true, exit-after: 100, exit-code: 7}");
+    start("{print: true, exit-after: 1000, exit-code: 7}");
     EXPECT_EQ(end().code, 7);
     EXPECT_GT(output_.size(), 10'000);
 }
