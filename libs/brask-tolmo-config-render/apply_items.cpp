@@ -9,6 +9,28 @@ namespace tolmo {
 
 namespace {
 
+bool is_long_number(Value const& value) {
+    return value.kind() == Value::Kind::integer && std::abs(*value.number()) >= 0x1p53;
+}
+
+bool has_long_number(Value const& value) {
+    if (auto* list = value.list()) return std::ranges::any_of(*list, has_long_number);
+    if (auto* mapping = value.mapping()) return std::ranges::any_of(*mapping, has_long_number, &Entry::value);
+    return is_long_number(value);
+}
+
+// JavaScript would round them. They are passwords and ids that were written without quotes.
+Value with_long_numbers_as_texts(Value value) {
+    if (!has_long_number(value)) return value;
+    if (auto* list = value.list())
+        for (auto& item : list->edit()) item = with_long_numbers_as_texts(std::move(item));
+    else if (auto* mapping = value.mapping())
+        for (auto [key, member] : mapping->edit()) member = with_long_numbers_as_texts(std::move(member));
+    else
+        value = write_json(value);
+    return value;
+}
+
 // The configuration as scripts get it: keys lowercased and sorted. "dns" wins over "DNS".
 Result<Value> script_input(Mapping const& config) {
     auto form = TRY(json_form(config));
@@ -16,7 +38,7 @@ Result<Value> script_input(Mapping const& config) {
     for (auto const& [key, value] : *form.mapping())
         members.insert_or_assign(ascii_lower(*key.text()), value);
     Mapping input;
-    for (auto& [key, value] : members) input.set(key, std::move(value));
+    for (auto& [key, value] : members) input.set(key, with_long_numbers_as_texts(std::move(value)));
     return Value(std::move(input));
 }
 

@@ -90,6 +90,16 @@ TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
     EXPECT_EQ(config["own-key"], Value("kept"));
 }
 
+TEST(Render, ScriptsKeepTheDigitsOfLongNumbers) {
+    RenderInputs inputs;
+    inputs.profile.config = from_yaml("{a: [{password: 12345678901234567}], b: 18446744073709551615, c: 53}");
+    inputs.profile.profile_script = script_item("s", "config.a[0].udp = true");
+    auto const config = render_config(std::move(inputs), Wait()).config;
+    EXPECT_EQ(config["a"], from_yaml("{a: [{password: '12345678901234567', udp: true}]}")["a"]);
+    EXPECT_EQ(config["b"], Value("18446744073709551615"));
+    EXPECT_EQ(config["c"], Value(53));
+}
+
 TEST(Render, AFailedScriptChangesNothing) {
     RenderInputs inputs;
     inputs.profile.config = from_yaml("{a: 1}");
