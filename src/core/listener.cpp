@@ -71,6 +71,8 @@ std::string described(ListenerEndpoint const& endpoint, std::string_view verb) {
 
 // Why an endpoint isn't free; nothing if it is after all.
 std::optional<ListenerProbeOutcome> explain(ListenerEndpoint const& endpoint, int code, Wait const& wait) {
+    // On a machine without IPv6, a core that is to listen everywhere does so on IPv4.
+    if (code == EAFNOSUPPORT && endpoint.address.ip.is_unspecified()) return std::nullopt;
     auto error = fmt::format("{} (os error {})", SystemError{code}.message(), code);
     if (code == EADDRNOTAVAIL || code == EINVAL || code == ENOSYS)
         return Invalid{fmt::format("{}: {}", described(endpoint, "cannot listen on"), error)};

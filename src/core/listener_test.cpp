@@ -1,6 +1,9 @@
 #include "core/listener.h"
 
+#include <thread>
+
 #include <gmock/gmock.h>
+#include <seccomp.h>
 
 #include "data/yaml.h"
 #include "http/connect.h"
@@ -87,6 +90,21 @@ TEST_F(ListenerTest, FindsWhoeverHasThePortForAllVersions) {
     ASSERT_EQ(bind(other.get(), reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere), 0);
     ASSERT_EQ(listen(other.get(), 1), 0);
     EXPECT_EQ(typed("127.0.0.1:7897"), conflict(7897));
+}
+
+TEST_F(ListenerTest, NeedsNoIpv6) {
+    auto const scope = derive_listener_scope(config("{allow-lan: true}")).take();
+    std::string outcome;
+    std::thread([&] {  // the filter is for this thread alone
+        auto* filter = seccomp_init(SCMP_ACT_ALLOW);
+        seccomp_rule_add(filter, SCMP_ACT_ERRNO(EAFNOSUPPORT), SCMP_SYS(socket), 1,
+                         SCMP_A0(SCMP_CMP_EQ, AF_INET6));
+        EXPECT_EQ(seccomp_load(filter), 0);
+        seccomp_release(filter);
+        outcome = write_json(probe_mixed_port(scope, 7897, wait));
+    })
+        .join();
+    EXPECT_EQ(outcome, available);
 }
 
 TEST_F(ListenerTest, TakesAPortThatWasJustLeft) {
