@@ -297,6 +297,9 @@ TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     program->call("restart_core");
     EXPECT_TRUE(listens_on(7900));
 
+    // A port of the user's choice ends it.
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"tolmo_mixed_port", 7905}}}});
+    EXPECT_TRUE(listens_on(7905));
     EXPECT_EQ(program->call("save_proxy_ports", ports(7910))["status"], Value("saved"));
     EXPECT_TRUE(listens_on(7910));
     EXPECT_EQ(desktop.get("http port"), "7910");

@@ -16,6 +16,9 @@ namespace {
 Result<> patch_base_config_draft(Config& config, Mapping const& patch, Wait const& wait) {
     TRY(check_mixed_port(config, patch, wait));
     config.core_config.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+    // The port that stood in for a taken one must not hide the user's new choice.
+    if (config.core_config.latest()->mixed_port() != config.core_config.data()->mixed_port())
+        config.runtime_mixed_port_override = 0;
     return {};
 }
 
@@ -101,6 +104,7 @@ Result<> ConfigPatcher::execute_config_update(
     auto drafts = std::optional(
         TRY(begin_layer_transaction({&needs_.config.core_config, &needs_.config.settings, &runtime})));
     auto const running = runtime.data();
+    auto const earlier_override = needs_.config.runtime_mixed_port_override.load();
     auto snapshot = TRY(ConfigSnapshot::capture());
 
     auto changed = change(exclusive.guard);
@@ -109,6 +113,7 @@ Result<> ConfigPatcher::execute_config_update(
         return {};
     }
     drafts.reset();
+    needs_.config.runtime_mixed_port_override = earlier_override;
     if (runtime.data() != running) {
         // The core has already gone over to a new configuration, and keeps its file.
         snapshot.forget(TRY(runtime_config_path()));
