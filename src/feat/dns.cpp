@@ -62,7 +62,7 @@ Result<DnsOverrideOutcome> set_dns_override(Config& config, ProfileFiles& files,
     if (enabled) {
         if (fingerprint && confirmation != fingerprint)
             return DnsOverrideOutcome(ConfirmationRequired{*fingerprint});
-        TRY(read_dns_override_file());
+        TRY(read_dns_override_file().context("the DNS settings in dns_config.yaml can't be read"));
     }
 
     auto guard = updater.try_begin_update();
