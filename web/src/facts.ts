@@ -5,7 +5,8 @@ import { coreChanges } from "./run_state.ts";
 
 export const programVersion = live(() => call("plugin:app|version"));
 export const coreVersion = live(async () => (await call("plugin:mihomo|get_version")).version, "tolmo://run-state-changed", "tolmo://refresh-brask-config");
-export const coreInfo = live(() => call("get_brask_info"), ...coreChanges);
+// Another than the stored one if that was taken. A core that has only just started reports 0.
+export const mixedPort = live(async () => (await call("plugin:mihomo|get_base_config")).mixedPort || (await call("get_brask_info")).mixed_port, ...coreChanges);
 
 // Those that have an address.
 export const interfaces = live(async () => (await call("get_network_interfaces_info"))

@@ -6,7 +6,7 @@ import { Card, Empty, Facts, Loaded, WithCore } from "../../parts/layout.tsx";
 import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
-import { coreInfo, coreVersion, interfaces, programVersion } from "../../facts.ts";
+import { coreVersion, interfaces, mixedPort, programVersion } from "../../facts.ts";
 
 const system = live(() => call("get_system_info"));
 const program = live(async () => ({ startedAt: Date.now() - await call("get_app_uptime"), folder: await call("get_app_dir") }));
@@ -29,8 +29,8 @@ export function CoreCard() {
 
 function CoreFacts() {
     return (
-        <Loaded from={coreInfo.value}>
-            {({ mixed_port }) => <Facts facts={[[t("version"), coreVersion.value.answer ?? "–"], [t("tolmo_mixed_port"), String(mixed_port)]]} />}
+        <Loaded from={mixedPort.value}>
+            {(port) => <Facts facts={[[t("version"), coreVersion.value.answer ?? "–"], [t("tolmo_mixed_port"), String(port)]]} />}
         </Loaded>
     );
 }
