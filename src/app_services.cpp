@@ -81,7 +81,6 @@ RuntimeUpdater::Needs AppServices::updater_needs() {
 ConfigPatcher::Needs AppServices::patcher_needs() {
     return {
         .config = config,
-        .generator = generator,
         .updater = updater,
         .events = events,
         .logs = logs,

@@ -7,14 +7,15 @@
 namespace tolmo {
 namespace {
 
+Value answering_core(DrivenProgram& program) {
+    program.call("plugin:mihomo|get_version");
+    return core_journal(program.home(), "request").back()["pid"];
+}
+
 TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
     ProgramHome home;
     DrivenProgram program(home.path());
     program.shell("started");
-    auto const answering_core = [&] {
-        program.call("plugin:mihomo|get_version");
-        return core_journal(home.path(), "request").back()["pid"];
-    };
     struct Case {
         std::string_view command;
         Mapping patch;
@@ -28,15 +29,32 @@ TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
              {"patch_brask_config", {{"allow-lan", true}}, false, "allowLan", true},
              {"patch_brask_config", {{"ipv6", false}}, false, "ipv6", false},
          }) {
-        auto const before = answering_core();
+        auto const before = answering_core(program);
         program.call(command, {{"payload", patch}});
-        EXPECT_EQ(answering_core() != before, restarts) << key;
+        EXPECT_EQ(answering_core(program) != before, restarts) << key;
         EXPECT_EQ(program.call("plugin:mihomo|get_base_config")[key], value) << key;
     }
     program.end();
     auto const log = home.read("logs/latest.log");
     EXPECT_THAT(log, testing::HasSubstr(R"(Unregistered Brask configuration key String("ipv6"); reloading)"));
     EXPECT_EQ(log.find("Unregistered Brask"), log.rfind("Unregistered Brask"));
+}
+
+// Such as after the refresh of a subscription, which stays stored.
+TEST(SettingsEffects, LeaveTheCoreRunningIfItWouldRefuseToStartAgain) {
+    ProgramHome home;
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", "proxies: []");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    home.write("profiles/L1.yaml", "proxies: [{name: a, type: direct}, {name: a, type: direct}]");
+    auto const before = answering_core(program);
+    for (auto const& [command, patch] :
+         std::vector<std::pair<std::string, Mapping>>{{"patch_tolmo_config", {{"tolmo_socks_enabled", true}}},
+                                                      {"patch_brask_config", {{"secret", "s"}}}})
+        EXPECT_THAT(program.call_in_vain(command, {{"payload", patch}})["detail"].text()->str(),
+                    testing::HasSubstr("a is the duplicate name"));
+    EXPECT_EQ(answering_core(program), before);
 }
 
 TEST(SettingsEffects, AreUndoneWhenALaterOneFails) {

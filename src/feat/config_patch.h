@@ -23,7 +23,6 @@ class ConfigPatcher {
 public:
     struct Needs {
         Config& config;
-        RuntimeGenerator& generator;
         RuntimeUpdater& updater;
         PageEvents& events;
         LoggingState& logs;

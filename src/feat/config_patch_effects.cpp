@@ -73,9 +73,8 @@ Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, Se
                                               ITolmo const& patch, Wait const& wait) {
     switch (effect) {
         case RestartCore:
-            TRY(needs_.generator.generate_runtime_config(wait));
-            return needs_.updater.commit_runtime_after_apply(guard,
-                                                             [&] { return needs_.restart_core(wait); });
+            return needs_.updater.update_within(
+                guard, [&](auto const&, Wait const& wait) { return needs_.restart_core(wait); }, wait);
         case UpdateCoreConfig:
             return needs_.updater.update_within(guard, wait);
         case AutoLaunch:

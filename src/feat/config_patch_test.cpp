@@ -46,7 +46,7 @@ protected:
     RuntimeUpdater updater{{config, generator, validator, run_state, replay, events, exiting,
                             [](std::filesystem::path const&, Wait const&) { return Result<>(); },
                             [this] { dns_override.trigger(); }}};
-    ConfigPatcher patcher{{config, generator, updater, events, logs, run_state}};
+    ConfigPatcher patcher{{config, updater, events, logs, run_state}};
 };
 
 TEST_F(ConfigPatch, TakesTurns) {

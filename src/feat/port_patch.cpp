@@ -31,13 +31,13 @@ std::optional<ITolmo> settings_ports(Mapping const& patch) {
 Result<> check_mixed_port(Config const& config, Mapping const& patch, Wait const& wait) {
     auto const* value = patch.find("mixed-port");
     if (!value) return {};
-    auto const port = parse_port(*value);
-    if (value->is_null() || port == 0) return fail("mixed proxy port must be between 1 and 65535");
+    auto const port = parse_port(*value).value_or(0);
+    if (port == 0) return fail("mixed proxy port must be between 1 and 65535");
     auto const base = config.core_config.data();
-    if (!port || port == base->mixed_port() || port == config.get_effective_mixed_port()) return {};
+    if (port == base->mixed_port() || port == config.get_effective_mixed_port()) return {};
     auto const scope = derive_listener_scope(base->config);
-    if (scope && std::holds_alternative<probe_outcome::Conflict>(probe_mixed_port(*scope, *port, wait)))
-        return fail("mixed proxy port {} is already in use", *port);
+    if (scope && std::holds_alternative<probe_outcome::Conflict>(probe_mixed_port(*scope, port, wait)))
+        return fail("mixed proxy port {} is already in use", port);
     return {};
 }
 

@@ -135,11 +135,11 @@ Result<> RuntimeUpdater::restore_previous_core_config(ConfigUpdateGuard const& g
 
 // Their steps
 
-Result<> RuntimeUpdater::update_within(ConfigUpdateGuard const& guard, Wait const& wait) {
+Result<> RuntimeUpdater::update_within(ConfigUpdateGuard const& guard, Apply const& apply, Wait const& wait) {
     if (needs_.exiting) return fail("application is exiting");
     last_config_update_ = Clock::now();
     TRY(needs_.generator.generate_runtime_config(wait));
-    return require_valid(TRY(render_validate_and_apply(guard, wait)));
+    return require_valid(TRY(render_validate_and_apply(guard, apply, wait)));
 }
 
 Result<ValidationOutcome> RuntimeUpdater::regenerate_and_apply(ConfigUpdateGuard const& guard,
@@ -154,28 +154,24 @@ Result<ValidationOutcome> RuntimeUpdater::apply_runtime_config(ConfigUpdateGuard
     auto const discard_unless_applied = TRY(begin_layer_transaction({&runtime}));
     if (auto prepared = prepare(); !prepared) return ValidationOutcome::invalid(prepared.failure().message());
     auto const before = runtime.data();
-    auto outcome = render_validate_and_apply(guard, wait);
+    auto outcome = render_validate_and_apply(guard, needs_.apply_config_to_core, wait);
     if (!outcome && runtime.data() != before) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return outcome;
 }
 
-Result<ValidationOutcome> RuntimeUpdater::render_validate_and_apply(ConfigUpdateGuard const& guard,
-                                                                    Wait const& wait) {
+Result<ValidationOutcome> RuntimeUpdater::render_validate_and_apply(ConfigUpdateGuard const&,
+                                                                    Apply const& apply, Wait const& wait) {
     auto const yaml = TRY(needs_.generator.render_runtime_yaml());
     auto outcome = TRY(needs_.validator.validate_runtime_config(*yaml, wait));
     if (!outcome.is_valid()) return outcome;
     auto const file = TRY(needs_.generator.write_runtime_file(*yaml));
-    TRY(commit_runtime_after_apply(guard, [&] { return needs_.apply_config_to_core(file, wait); }));
-    return outcome;
-}
-
-Result<> RuntimeUpdater::commit_runtime_after_apply(ConfigUpdateGuard const&,
-                                                    std::function<Result<>()> const& apply) {
     auto const before = needs_.run_state.readiness();
-    auto applied = apply();
+    auto const applied = apply(file, wait);
     auto const after = needs_.run_state.readiness();
+    // It may also fail after a new core has started with the draft.
     if (applied || (after.is_ready() && after != before)) needs_.config.runtime.apply();
-    return applied;
+    TRY(applied);
+    return outcome;
 }
 
 }  // namespace tolmo

@@ -35,6 +35,8 @@ using ProfilesUpdateResult = std::variant<ValidationOutcome, ConfigUpdateGuard>;
 
 class RuntimeUpdater {
 public:
+    // Makes the core run with the configuration in this file.
+    using Apply = std::function<Result<>(std::filesystem::path const& file, Wait const& wait)>;
     struct Needs {
         Config& config;
         RuntimeGenerator& generator;
@@ -43,8 +45,7 @@ public:
         SelectedNodesReplay& replay;
         PageEvents& events;
         std::atomic<bool> const& exiting;  // while it is set, nothing is changed any more
-        // Makes the core run with the configuration in this file.
-        std::function<Result<>(std::filesystem::path const& file, Wait const& wait)> apply_config_to_core;
+        Apply apply_config_to_core;
         // Called after each update, when the next may already have begun.
         std::function<void()> on_end;
     };
@@ -73,10 +74,11 @@ public:
     Result<ConfigUpdateGuard> begin_update();  // fails in place of returning null
     Result<ExclusiveUpdate> wait_for_exclusive_update(Wait const& wait);
     // Builds the draft of the store's runtime layer, makes the core run with it, and commits it once it does.
-    Result<> update_within(ConfigUpdateGuard const& guard, Wait const& wait);
-    // Commits the runtime draft if `apply` succeeds, and also if it fails after a new core has started with it.
-    Result<> commit_runtime_after_apply(ConfigUpdateGuard const& guard,
-                                        std::function<Result<>()> const& apply);
+    Result<> update_within(ConfigUpdateGuard const& guard, Wait const& wait) {
+        return update_within(guard, needs_.apply_config_to_core, wait);
+    }
+    // The same where a reload wouldn't do.
+    Result<> update_within(ConfigUpdateGuard const& guard, Apply const& apply, Wait const& wait);
 
 private:
     friend EndConfigUpdate;
@@ -88,7 +90,8 @@ private:
                                                    Wait const& wait);
     Result<ValidationOutcome> regenerate_and_apply(ConfigUpdateGuard const& guard, IProfiles const& profiles,
                                                    Wait const& wait);
-    Result<ValidationOutcome> render_validate_and_apply(ConfigUpdateGuard const& guard, Wait const& wait);
+    Result<ValidationOutcome> render_validate_and_apply(ConfigUpdateGuard const& guard, Apply const& apply,
+                                                        Wait const& wait);
     Result<> restore_previous_core_config(ConfigUpdateGuard const& guard, IProfiles const& previous,
                                           Wait const& wait);
 
