@@ -142,7 +142,7 @@ TEST_F(SmallCommands, DescribeTheMachine) {
     sh(home.path(),
        "ip link add near address 02:00:00:00:00:01 type veth peer far && ip link set near addrgenmode none "
        "up && "
-       "ip address add 192.0.2.1/24 dev near && ip link set far up");
+       "ip address add 192.0.2.1/24 dev near label near:1 && ip link set far up");
     EXPECT_TRUE(eventually([&] { return program.call("get_network_interfaces").list()->size() == 2; }));
     auto const described = program.call("get_network_interfaces_info");
     sh(home.path(), "ip link delete near");

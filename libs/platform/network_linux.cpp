@@ -43,7 +43,9 @@ Result<std::vector<NetworkInterface>> connected_interfaces() {
     std::vector<NetworkInterface> found;
     for (auto const* entry = list; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr) continue;
-        auto known = std::ranges::find(found, entry->ifa_name, &NetworkInterface::name);
+        std::string_view name = entry->ifa_name;
+        name = name.substr(0, name.find(':'));  // an address can have a label, "eth0:1"
+        auto known = std::ranges::find(found, name, &NetworkInterface::name);
         if (known != found.end()) {
             if (auto address = ip_address(*entry->ifa_addr)) known->addresses.push_back(*address);
             continue;
@@ -52,7 +54,7 @@ Result<std::vector<NetworkInterface>> connected_interfaces() {
         auto const& device = reinterpret_cast<sockaddr_ll const&>(*entry->ifa_addr);
         bool is_connected = (entry->ifa_flags & IFF_RUNNING) && !(entry->ifa_flags & IFF_LOOPBACK);
         if (is_connected && device.sll_halen > 0)
-            found.push_back({entry->ifa_name, {}, hardware_address(device)});
+            found.push_back({std::string(name), {}, hardware_address(device)});
     }
     return found;
 }
