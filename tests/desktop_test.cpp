@@ -8,6 +8,7 @@
 #include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 
 namespace tolmo {
@@ -205,8 +206,7 @@ TEST_F(DesktopTest, QuitOnQNeedsTheFocusAndOnOtherKeysDoesNot) {
 TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     start();
     auto const core = *core_journal(home.path(), "start").back()["pid"].integer<int>();
-    kill(core, SIGSTOP);  // takes effect later: until then the core still answers
-    until([&] { return read_bytes(fmt::format("/proc/{}/stat", core)).take().contains(") T "); });
+    freeze(core);
     auto const before = Clock::now();
     patch({{"tray_inline_outbound_modes", true}});
     EXPECT_LT(Clock::now() - before, 4s);  // the usual limit of a request is five

@@ -314,7 +314,7 @@ TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
                                      [](Value const& request) { return request["target"] == "/version"; });
     };
     call("patch_tolmo_config", {{"payload", Mapping{{"app_log_max_count", 3}}}});
-    kill(the_service(), SIGSTOP);
+    freeze(the_service());
     call("patch_tolmo_config", {{"payload", Mapping{{"app_log_max_count", 4}}}});
     EXPECT_TRUE(logs("failed to update service writer config: 无法连接到Nimbro Service"));
     EXPECT_EQ(times_logged("service writer"), 1);
@@ -325,7 +325,7 @@ TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
     EXPECT_EQ(state(), "Service ready");
     EXPECT_TRUE(is_proxy_on());
 
-    kill(the_core(), SIGSTOP);
+    freeze(the_core());
     EXPECT_TRUE(comes_in_time([&] { return state() == "NotRunning unavailable"; }));
     EXPECT_EQ(call("get_runtime_state")["serviceUnavailableReason"],
               "service control IPC unavailable after sustained transport failure");
@@ -388,7 +388,7 @@ TEST_F(ServiceMode, AKilledProgramFindsItsCoreAgainOnTheSamePort) {
 TEST_F(ServiceModeOfAUser, QuitsWhileTheLaunchWaitsForTheService) {
     home.write("tolmo.yaml", "enable_tun_mode: true");
     install();
-    kill(the_service(), SIGSTOP);
+    freeze(the_service());
     give_home_to_user();
     program.emplace(home.path(), options());
     // The first attempt is the detection's.

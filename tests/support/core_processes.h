@@ -2,12 +2,23 @@
 #pragma once
 
 #include <algorithm>
+#include <csignal>
 #include <fstream>
 #include <set>
+#include <thread>
 
 #include "platform/processes.h"
 
 namespace tolmo {
+
+// Returns once the process has stopped. SIGSTOP alone takes effect later, and until then it still answers.
+inline void freeze(pid_t process) {
+    kill(process, SIGSTOP);
+    std::string skipped, state;
+    while (std::ifstream("/proc/" + std::to_string(process) + "/stat") >> skipped >> skipped >> state &&
+           state != "T")
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
 
 // 0 if the process is gone. Its name must have no spaces.
 inline pid_t parent_of(pid_t process) {
