@@ -1,23 +1,18 @@
 #include "feat/config_patch.h"
 
-#include <gmock/gmock.h>
-
-#include "brask-tolmo-draft/transaction.h"
-#include "core/runstate/run_state.h"
-#include "core/selection/selected_nodes_replay.h"
-#include "corelink/mihomo.h"
 #include "feat/dns_override_sync.h"
-#include "tests/support/recording_shell.h"
-#include "tests/support/temporary_home.h"
+#include "tests/support/updater_test.h"
 
 namespace tolmo {
 namespace {
 
 using testing::HasSubstr;
 
-class ConfigPatch : public testing::Test {
+class ConfigPatch : public UpdaterTest {
 protected:
-    static void no_notice(std::string_view, std::string const&) {}
+    ConfigPatch() {
+        on_end = [this] { dns_override.trigger(); };
+    }
 
     // What the page was told, one event after the other.
     bool was_told(std::string_view event) {
@@ -25,27 +20,9 @@ protected:
         return std::ranges::any_of(shell.events, [&](auto const& told) { return told.contains(event); });
     }
 
-    TemporaryHome home;
-    Wait wait;
-    RecordingShell shell;
-    std::atomic<bool> exiting = false;
-    ThreadPool pool{"test"};
     LoggingState logs;
-    PageEvents events{shell, exiting, pool};
     PendingNotices notices{events};
-    DiscardedKeysNotice discarded_keys{[] {}};
-    Config config{no_notice};
-    EnhanceChain chain{no_notice, discarded_keys};
-    RuntimeGenerator generator{config, chain};
     DnsOverrideSync dns_override{config, events, notices};
-    Validator validator{{exiting, [] { return "no-core"; }, [](Wait const&) {}}};
-    RunState run_state{{events, false}};
-    corelink::Mihomo no_core{{.protocol = corelink::Protocol::LocalSocket}};
-    SelectedNodesActivator activator;
-    SelectedNodesReplay replay{{config, no_core, activator, events}};
-    RuntimeUpdater updater{{config, generator, validator, run_state, replay, events, exiting,
-                            [](std::filesystem::path const&, Wait const&) { return Result<>(); },
-                            [this] { dns_override.trigger(); }}};
     ConfigPatcher patcher{{config, updater, events, logs, run_state}};
 };
 

@@ -1,13 +1,6 @@
 #include "core/manager/runtime_updater.h"
 
-#include <gmock/gmock.h>
-
-#include "core/notify/page_events.h"
-#include "core/runstate/run_state.h"
-#include "core/selection/selected_nodes_replay.h"
-#include "corelink/mihomo.h"
-#include "tests/support/recording_shell.h"
-#include "tests/support/temporary_home.h"
+#include "tests/support/updater_test.h"
 
 namespace tolmo {
 namespace {
@@ -15,9 +8,15 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-class Updates : public testing::Test {
+class Updates : public UpdaterTest {
 protected:
-    static void no_notice(std::string_view, std::string const&) {}
+    Updates() {
+        apply = [this](std::filesystem::path const& file, Wait const&) {
+            applied.push_back(file);
+            return core_refuses ? fail("no") : Result<>();
+        };
+        on_end = [this] { ++turns; };
+    }
 
     void set_core_config(std::string_view key, Value value) {
         config.core_config.draft_mut([&](IBraskTemp& core) { core.config.set(key, value); });
@@ -32,40 +31,9 @@ protected:
         return mode;
     }
 
-    TemporaryHome home;
-    Wait wait;
-    std::atomic<bool> exiting = false;
-    DiscardedKeysNotice discarded_keys{[] {}};
-    Config config{no_notice};
-    EnhanceChain chain{no_notice, discarded_keys};
-    RuntimeGenerator generator{config, chain};
-    Validator validator{{exiting, [] { return "tolmo-mihomo"; }, [](Wait const&) {}}};
-    RecordingShell shell;
-    ThreadPool pool{"test"};
-    PageEvents events{shell, exiting, pool};
-    RunState run_state{{events, false}};
-    corelink::Mihomo core{{.protocol = corelink::Protocol::LocalSocket}};
-    SelectedNodesActivator activator;
-    SelectedNodesReplay replay{{config, core, activator, events}};
-
     std::vector<std::filesystem::path> applied;
     bool core_refuses = false;
     int turns = 0;
-    RuntimeUpdater updater{{
-        .config = config,
-        .generator = generator,
-        .validator = validator,
-        .run_state = run_state,
-        .replay = replay,
-        .events = events,
-        .exiting = exiting,
-        .apply_config_to_core =
-            [this](std::filesystem::path const& file, Wait const&) {
-                applied.push_back(file);
-                return core_refuses ? fail("no") : Result<>();
-            },
-        .on_end = [this] { ++turns; },
-    }};
 };
 
 TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
