@@ -92,6 +92,9 @@ TEST_F(Configuration, OutlivesAStartThatCanNotReadIt) {
     EXPECT_THAT(home.read("logs/latest.log"), HasSubstr("failed to read profiles.yaml: "));
 
     DrivenProgram program(home.path());
+    for (auto const name : {"config.yaml", "tolmo.yaml", "profiles.yaml"})
+        EXPECT_EQ(program.wait_for_event("tolmo://notice-message"),
+                  Value(List::of("config_validate::yaml_read_error", (home / name).string())));
     program.call("patch_tolmo_config", patch({{"language", "de"}}));
     program.end();
     EXPECT_EQ(home.document("tolmo.yaml")["language"], Value("de"));
@@ -101,7 +104,6 @@ TEST_F(Configuration, OutlivesAStartThatCanNotReadIt) {
     EXPECT_TRUE(contents.contains(broken.at("tolmo.yaml"))) << "the old settings are gone";
 }
 
-// The program keeps account there of what became of the user's DNS settings.
 TEST_F(Configuration, KeepsTokensOutOfTheLogWhenItCanNotBeRead) {
     home.write("profiles.yaml", "items: ['https://h/sub?token=SECRET']");
     home.write("tolmo.yaml", "test_list: ['https://h/sub?token=SECRET']");
@@ -110,6 +112,7 @@ TEST_F(Configuration, KeepsTokensOutOfTheLogWhenItCanNotBeRead) {
     EXPECT_THAT(home.read("logs/latest.log"), testing::Not(testing::HasSubstr("SECRET")));
 }
 
+// The program keeps account there of what became of the user's DNS settings.
 TEST_F(Configuration, OutlivesAStartThatCanNotReadTheSettingsAlone) {
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
     home.write("profiles/L1.yaml", "proxies: []");
