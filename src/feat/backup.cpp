@@ -97,6 +97,10 @@ Result<> export_local_backup(Wait const&, std::string const& filename, std::stri
     auto const source = TRY(find_local_backup(filename));
     path const target = destination;
     std::error_code failed;
+    // The copy would take the place of a device or a pipe.
+    if (auto const there = status(target, failed); exists(there) && !is_regular_file(there))
+        return fail("Failed to export backup file: {} is not a regular file", destination);
+    failed.clear();
     if (target.has_parent_path()) create_directories(target.parent_path(), failed);
     if (failed) return SystemError{failed.value()};
     auto const copied = copy_file_atomically(source, target, IfTaken::replace);
