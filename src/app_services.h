@@ -169,8 +169,9 @@ struct AppServices {
     Registered<Profiles> profiles{
         registry, {config, validator, updater, selected_nodes, profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};
-    Registered<BackupRestore> restore{
-        registry, {config, patcher, updater, core_manager, auto_backup, profile_timer, events, post_notice}};
+    Registered<BackupRestore> restore{registry,
+                                      {config, patcher, updater, core_manager, port_fallback, auto_backup,
+                                       profile_timer, events, post_notice}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{

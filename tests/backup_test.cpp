@@ -1,5 +1,6 @@
 #include <sys/mount.h>
 
+#include "http/listener.h"
 #include "tests/backup_fixture.h"
 #include "tests/support/eventually.h"
 #include "tests/support/shell_script.h"
@@ -199,6 +200,32 @@ TEST(Backup, ARestoreFailsIfTheCoreRefusesItsProfile) {
                 HasSubstr("the core doesn't run with them: "));
 }
 
+TEST(Backup, ReachesTheCoreAndTheTrayAlthoughAutostartAndPortCannotBeUsed) {
+    ProgramHome home;
+    write_profile(home, "There");
+    home.write("config.yaml", "mixed-port: 7950");
+    home.write("tolmo.yaml", "{enable_auto_launch: true, language: zh}");
+    create_directories(home / backups);
+    sh(home / "", "zip -r " + backups + "b.zip profiles *.yaml");
+    write_profile(home, "Here");
+    home.write("config.yaml", "mixed-port: 7897");
+    home.write("tolmo.yaml", "language: en");
+    sh(home.path(), "mkdir .config; touch .config/autostart");
+    auto const taken = http::Listener::tcp("127.0.0.1", 7950).take();
+
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("restore_local_backup", {{"filename", "b.zip"}});
+    EXPECT_EQ(node_of_running_core(program), "There");
+    EXPECT_EQ(program.call("plugin:mihomo|get_base_config")["mixedPort"], 7951);
+    EXPECT_THAT(program.shell("state")["tray"]["tooltip"].text()->str(), HasSubstr("系统代理"));
+    EXPECT_EQ(home.document("config.yaml")["mixed-port"], 7950);
+
+    sh(home / backups, "echo 'mixed-port: 7960' > config.yaml; zip -m b.zip config.yaml");
+    program.call("restore_local_backup", {{"filename", "b.zip"}});
+    EXPECT_EQ(program.call("plugin:mihomo|get_base_config")["mixedPort"], 7960);
+}
+
 TEST(Backup, NamesNeverLeaveTheBackupFolder) {
     ProgramHome home;
     home.write(backups + "notes.txt", "12345");
@@ -229,6 +256,11 @@ TEST(Backup, NamesNeverLeaveTheBackupFolder) {
             StartsWith(why));
     EXPECT_EQ(program.call("import_local_backup", {{"source", (home / (backups + "x.ZIP")).string()}}),
               "x.ZIP");
+
+    sh(home.path(), "mkfifo pipe");
+    program.call_in_vain("export_local_backup",
+                         {{"filename", "x.ZIP"}, {"destination", (home.path() / "pipe").string()}});
+    EXPECT_TRUE(is_fifo(home.path() / "pipe"));
 
     program.call_in_vain("delete_local_backup", {{"filename", "folder.zip"}});
     program.call("delete_local_backup", {{"filename", "x.ZIP"}});

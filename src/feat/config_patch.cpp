@@ -50,7 +50,8 @@ Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, IT
                                             bool not_save, Wait const& wait) {
     auto& settings = needs_.config.settings;
     auto const wanted = marks_of(patch);
-    // Settings that are stored already can't be taken back, so the tray must not keep the later effects off.
+    // Settings that are stored already can't be taken back, so no effect may keep the later ones off.
+    auto const on_failure = not_save ? OnFailure::GoOn : OnFailure::Stop;
     auto const tolerated = not_save ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects();
     std::uint32_t applied = 0;
     // Restored settings come with a base configuration of their own.
@@ -58,7 +59,7 @@ Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, IT
     auto const changed = execute_config_update(exclusive, [&](ConfigUpdateGuard const& guard) -> Result<> {
         if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, ports, wait));
         settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        auto const outcome = apply_effects(guard, wanted, tolerated, patch, wait);
+        auto const outcome = apply_effects(guard, wanted, tolerated, patch, wait, on_failure);
         applied = outcome.applied;
         if (!outcome.result) return outcome.result;
         if (!ports.empty()) TRY(save_core_config(*needs_.config.core_config.latest()));

@@ -61,11 +61,13 @@ private:
 
     // In config_patch_effects.cpp. `wanted`, `tolerated` and `applied` are sets made by `effects()`.
     struct EffectsOutcome {
-        Result<> result;
+        Result<> result;  // the first failure, if there was one
         std::uint32_t applied = 0;
     };
+    enum class OnFailure : std::uint8_t { Stop, GoOn };
     EffectsOutcome apply_effects(ConfigUpdateGuard const& guard, std::uint32_t wanted,
-                                 std::uint32_t tolerated, ITolmo const& patch, Wait const& wait);
+                                 std::uint32_t tolerated, ITolmo const& patch, Wait const& wait,
+                                 OnFailure on_failure = OnFailure::Stop);
     void undo_effects(ConfigUpdateGuard const& guard, std::uint32_t applied, Wait const& wait);
     Result<> apply_settings_effect(ConfigUpdateGuard const& guard, SettingsEffect effect, ITolmo const& patch,
                                    Wait const& wait);

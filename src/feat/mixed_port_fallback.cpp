@@ -50,43 +50,63 @@ Result<bool> MixedPortFallback::ensure_mixed_port_available(ExclusiveUpdate cons
     return moved;
 }
 
-Result<bool> MixedPortFallback::move_if_taken(Wait const& wait) {
-    auto& config = needs_.config;
+void MixedPortFallback::choose_free_mixed_port(ExclusiveUpdate const&, Wait const& wait) {
+    auto const move = find_fallback(wait);
+    if (!move) log_warn(LogCategory::Config, "No free mixed proxy port was found: {}", move.failure().full());
+    if (!move || !*move) return;
+    needs_.config.runtime_mixed_port_override = (*move)->fallback;
+    add_pending(**move);
+}
+
+Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFallback::find_fallback(
+    Wait const& wait) const {
+    auto const& config = needs_.config;
     auto const core = config.core_config.latest();
     std::uint16_t const earlier_override = config.runtime_mixed_port_override;
     auto const port = earlier_override ? earlier_override : core->mixed_port();
     auto const scope =
         TRY(derive_listener_scope(core->config).context("failed to derive mixed proxy listener scope"));
-    // An early change from the page may have started the sidecar already.
-    if (needs_.run_state.get_running_mode() == RunningMode::Sidecar ||
-        needs_.service.core_holds_port(port, wait)) {
+    // At the start, an early change from the page may have started the sidecar already.
+    bool const is_sidecars = needs_.run_state.get_running_mode() == RunningMode::Sidecar &&
+                             port == config.get_effective_mixed_port();
+    if (is_sidecars || needs_.service.core_holds_port(port, wait)) {
         log_info(LogCategory::Setup,
                  "Mixed proxy port {} belongs to the current user's managed core; skipping fallback", port);
-        return false;
+        return std::nullopt;
     }
     auto const conflict = conflict_of(probe_mixed_port(scope, port, wait));
     if (!conflict)
         log_warn(LogCategory::Setup,
                  "Could not establish whether mixed proxy port {} is free ({}); keeping it", port,
                  conflict.failure().message());
-    if (!conflict || !*conflict) return false;
+    if (!conflict || !*conflict) return std::nullopt;
 
     auto const excluded = collect_fallback_excluded_ports(core->config, *config.settings.latest());
-    auto const fallback = TRY(scan_mixed_port_fallback(port, excluded, scope, wait));
+    return PendingMixedPortFallback{port, TRY(scan_mixed_port_fallback(port, excluded, scope, wait))};
+}
+
+Result<bool> MixedPortFallback::move_if_taken(Wait const& wait) {
+    auto const move = TRY(find_fallback(wait));
+    if (!move) return false;
+    auto& config = needs_.config;
     auto draft = TRY(begin_layer_transaction({&config.runtime}));
-    config.runtime_mixed_port_override = fallback;
+    auto const earlier_override = config.runtime_mixed_port_override.exchange(move->fallback);
     if (auto built = build_runtime_config(wait); !built) {
         config.runtime_mixed_port_override = earlier_override;
         return built.failure();
     }
     commit_layer_transaction(std::move(draft));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    log_warn(LogCategory::Config,
-             "Mixed proxy port {} is externally occupied; serving on {} for this session only", port,
-             fallback);
-    std::lock_guard guard(mutex_);
-    pending_ = {pending_ ? pending_->requested : port, fallback};
+    add_pending(*move);
     return true;
+}
+
+void MixedPortFallback::add_pending(PendingMixedPortFallback const& move) {
+    log_warn(LogCategory::Config,
+             "Mixed proxy port {} is externally occupied; serving on {} for this session only",
+             move.requested, move.fallback);
+    std::lock_guard guard(mutex_);
+    pending_ = {pending_ ? pending_->requested : move.requested, move.fallback};
 }
 
 Result<> MixedPortFallback::build_runtime_config(Wait const& wait) {

@@ -30,19 +30,24 @@ public:
     // Returns whether the port was moved; the runtime configuration is then built, checked and written. A failure
     // is also kept, and told to the page.
     Result<bool> ensure_mixed_port_available(ExclusiveUpdate const& exclusive, Wait const& wait);
+    // For a caller that is about to build the configuration and to make the core run with it.
+    void choose_free_mixed_port(ExclusiveUpdate const& exclusive, Wait const& wait);
     // Tells the page of the moves since the last call, if there were any.
     void announce_mixed_port_fallback();
     std::optional<std::string> last_mixed_port_fallback_failure() const;
 
 private:
-    Result<bool> move_if_taken(Wait const& wait);
-    Result<> build_runtime_config(Wait const& wait);
-    void post_notice_later(NoticeStatus status, std::string message);
-
     struct PendingMixedPortFallback {
         std::uint16_t requested;  // of the first move
         std::uint16_t fallback;   // of the latest
     };
+
+    // Nothing if the port is free, or our own core's.
+    Result<std::optional<PendingMixedPortFallback>> find_fallback(Wait const& wait) const;
+    Result<bool> move_if_taken(Wait const& wait);
+    Result<> build_runtime_config(Wait const& wait);
+    void add_pending(PendingMixedPortFallback const& move);
+    void post_notice_later(NoticeStatus status, std::string message);
 
     Needs const needs_;
     mutable std::mutex mutex_;

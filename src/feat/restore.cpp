@@ -9,6 +9,7 @@
 #include "core/profile_timer.h"
 #include "feat/backup.h"
 #include "feat/config_patch.h"
+#include "feat/mixed_port_fallback.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -56,14 +57,16 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
     auto const restored = TRY(apply_restored_files(profiles, exclusive.held, staged, wait));
     // The first effect of these settings gives the core the restored profiles, and commits the runtime layer.
     auto const running = needs_.config.runtime.data();
-    auto const patched = needs_.patcher.patch_tolmo(std::move(exclusive), restored, wait, /*not_save=*/true);
-    TRY(tolerate(patched, "Failed to apply restored tolmo config"));
-    if (needs_.config.runtime.data() != running) return {};
-    return (patched ? update_core(wait) : Result<>(patched.failure()))
-        .context("the backup's files are restored, but the core doesn't run with them");
+    needs_.port_fallback.choose_free_mixed_port(exclusive, wait);
+    TRY(tolerate(needs_.patcher.patch_tolmo(std::move(exclusive), restored, wait, /*not_save=*/true),
+                 "Failed to apply restored tolmo config"));
+    if (needs_.config.runtime.data() == running)
+        TRY(update_core(wait).context("the backup's files are restored, but the core doesn't run with them"));
+    needs_.port_fallback.announce_mixed_port_fallback();
+    return {};
 }
 
-// For restored settings none of which concerns the core.
+// For restored settings that don't concern the core, or whose effect on it has failed.
 Result<> BackupRestore::update_core(Wait const& wait) {
     auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
     TRY(needs_.updater.update_within(exclusive.guard, wait));
@@ -101,7 +104,10 @@ Result<ITolmo> BackupRestore::replace_store(ConfigChangeLock::Held const&, Stage
     }
 
     TRY(staged.put_in_place(ours->startup_script.value_or("").str()));
+    auto const port_before = config.core_config.data()->mixed_port();
     commit(config.core_config, load_core_config(needs_.post_notice));
+    // The port that stood in for a taken one must not hide another.
+    if (config.core_config.data()->mixed_port() != port_before) config.runtime_mixed_port_override = 0;
     commit(config.profiles, load_profiles());
     auto settings = *ours;  // what the backup leaves unset stays, in the file as in the store
     merge(settings, restored);

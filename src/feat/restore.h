@@ -4,7 +4,8 @@
 //
 // The archive is unpacked and checked aside first: a broken one changes nothing. If the core can't be
 // started with a sound one, the restore fails but its files stay. Other effects of the restored settings,
-// such as a hotkey that is taken, are only logged when they fail.
+// such as a hotkey that is taken, are only logged when they fail. A restored port that another program has
+// is replaced for this session.
 #pragma once
 
 #include "config/config.h"
@@ -14,6 +15,7 @@ namespace tolmo {
 class AutoBackupManager;
 class ConfigPatcher;
 class CoreManager;
+class MixedPortFallback;
 class PageEvents;
 class ProfileTimer;
 class RuntimeUpdater;
@@ -26,6 +28,7 @@ public:
         ConfigPatcher& patcher;
         RuntimeUpdater& updater;
         CoreManager& core_manager;
+        MixedPortFallback& port_fallback;
         AutoBackupManager& auto_backup;
         ProfileTimer& timer;
         PageEvents& events;
