@@ -89,7 +89,7 @@ void IBraskTemp::patch_config(Mapping const& patch) {
 }
 
 std::optional<Text> IBraskTemp::get_mode() const {
-    auto const* mode = config["mode"].text();
+    auto const* mode = config["mode"].untagged().text();
     return mode ? std::optional(*mode) : std::nullopt;
 }
 
