@@ -112,17 +112,29 @@ Result<> set_aside_if_unreadable(path const& file) {
     return {};
 }
 
+struct OpenFile {
+    Descriptor descriptor;
+    std::size_t size;  // 0 if the system doesn't know it
+};
+
+// Without O_NONBLOCK, opening a named pipe would wait for its writer.
+Result<OpenFile> open_to_read(path const& name) {
+    Descriptor file(open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat status = {};
+    if (!file || fstat(file.get(), &status) != 0) return SystemError();
+    if (S_ISDIR(status.st_mode)) return SystemError{EISDIR};
+    if (!S_ISREG(status.st_mode)) return fail("not a regular file");
+    return OpenFile{std::move(file), static_cast<std::size_t>(status.st_size)};
+}
+
 }  // namespace
 
 Result<std::string> read_bytes(path const& name) {
-    Descriptor file(open(name.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat status = {};
-    if (!file || fstat(file.get(), &status) != 0) return SystemError();
-
-    std::string content(status.st_size + 1, '\0');  // one more, to meet the end without growing
+    auto const file = TRY(open_to_read(name));
+    std::string content(file.size + 1, '\0');  // one more, to meet the end without growing
     std::size_t size = 0;
     for (;;) {
-        auto count = read(file.get(), content.data() + size, content.size() - size);
+        auto count = read(file.descriptor.get(), content.data() + size, content.size() - size);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) return SystemError();
         if (count == 0) break;
@@ -198,11 +210,10 @@ Result<> flush_and_close(Descriptor& file, bool lasting) {
 }
 
 Result<> copy_file_atomically(path const& source, path const& target, IfTaken if_taken) {
-    Descriptor from(open(source.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!from) return SystemError();
+    auto const from = TRY(open_to_read(source));
     auto draft = TRY(create_beside(target));
     std::string buffer(256 << 10, '\0');
-    while (auto count = TEMP_FAILURE_RETRY(read(from.get(), buffer.data(), buffer.size()))) {
+    while (auto count = TEMP_FAILURE_RETRY(read(from.descriptor.get(), buffer.data(), buffer.size()))) {
         if (count < 0) return SystemError();
         TRY(write_all(draft.file.get(), {buffer.data(), static_cast<std::size_t>(count)}));
     }

@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include "base/file_writing.h"
 #include "base/system_error.h"
 #include "tests/support/file_facts.h"
 #include "tests/support/temporary_folder.h"
@@ -139,6 +140,15 @@ TEST(Files, ReadOnlyUtf8AsText) {
     EXPECT_EQ(read_text(folder.path()).failure().find<SystemError>()->code, EISDIR);
     EXPECT_TRUE(read_bytes("/proc/self/stat").take().starts_with(fmt::format("{} ", getpid())))
         << "files whose size is unknown";
+}
+
+TEST(Files, DontWaitForTheWriterOfANamedPipe) {
+    TemporaryFolder folder;
+    auto const pipe = folder.path() / "profile.yaml", copy = folder.path() / "copy";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(read_bytes(pipe).failure().message(), "not a regular file");
+    EXPECT_FALSE(copy_file_atomically(pipe, copy, IfTaken::replace).ok());
+    EXPECT_THAT(names_in(folder.path()), ElementsAre("profile.yaml"));
 }
 
 TEST(Files, PathsFromDataStayInsideTheirFolder) {
