@@ -19,6 +19,7 @@ Answer ok(std::string body) { return {.body = std::move(body)}; }
 Answer status(int code, std::string body = "") { return {.status = code, .body = std::move(body)}; }
 Answer moved(std::string to) { return {.status = 302, .headers = {{"Location", "http://" + to}}}; }
 Answer const unreachable{.status = 302, .headers = {{"Location", "ftp://x/"}}};
+Answer const broken{.headers = {{"Transfer-Encoding", "chunked"}}, .body = "not a chunk"};
 
 Replies disney(Answer session, Replies others = {}) {
     others.insert({{"s/devices", ok(R"({"assertion":"a"})")},
@@ -104,9 +105,7 @@ TEST(MediaChecks, GiveTheirVerdicts) {
          {{"s/", ok(R"("currentTerritory":"FR" isServiceRestricted)")}},
          "No (Service Not Available)"},
         {"Prime Video", {{"s/", ok(R"("currentTerritory":"FR)")}}, "Failed (PAGE ERROR)"},
-#ifndef __SANITIZE_THREAD__  // under which this can outlast the request
-        {"Prime Video", {{"s/", ok(std::string(33 << 20, ' '))}}, "Failed (Cannot Read Response)"},
-#endif
+        {"Prime Video", {{"s/", broken}}, "Failed (Cannot Read Response)"},
         {"Spotify", {{selector, ok(R"("countryCode":"se")")}}, "Yes|🇸🇪SE"},
         {"Spotify",
          {{selector, moved("s/hk-en/")}, {"s/hk-en/", ok("Not available in your country")}},
