@@ -107,7 +107,7 @@ bool App::on_close_wanted(Window& window) {
     if (window.settings().label != main_window || services_.exiting) return true;
     window.hide();
     services_.lightweight.on_close_wanted();
-    tasks_.run([](Wait const&) { trim_memory(); });  // the page's answers may have been large
+    services_.memory_trim.trigger();  // the page's answers may have been large
     return false;
 }
 

@@ -1,7 +1,6 @@
 #include "app_services.h"
 
 #include "config/selected_core.h"
-#include "platform/memory.h"
 #include "platform/sockets.h"
 #include "utils/deep_link.h"
 #include "utils/dirs.h"
@@ -73,7 +72,7 @@ RuntimeUpdater::Needs AppServices::updater_needs() {
         .on_end =
             [this] {
                 dns_override.trigger();
-                trim_memory();  // the previous configuration may have been large
+                memory_trim.trigger();  // the previous configuration may have been large
             },
     };
 }
@@ -152,6 +151,7 @@ Tray::Needs AppServices::tray_needs() {
         .version = context.product.version,
         .tun_capable = [this] { return run_state.snapshot_run_state().view().tun_capable; },
         .is_in_lightweight_mode = [this] { return is_in_lightweight_mode(lightweight_state); },
+        .trim_memory_soon = [this] { memory_trim.trigger(); },
     };
 }
 

@@ -8,6 +8,7 @@
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/logging_state.h"
 #include "brask-tolmo-sysinfo/platform.h"
+#include "brask-tolmo-task/triggered_task.h"
 #include "config/app_home.h"
 #include "context/app_context.h"
 #include "core/backup/auto_backup.h"
@@ -55,6 +56,7 @@
 #include "feat/update_install.h"
 #include "feat/webdav_backup.h"
 #include "ipc/services.h"
+#include "platform/memory.h"
 #include "shell/shell.h"
 
 namespace tolmo {
@@ -79,6 +81,13 @@ struct AppServices {
         if (!exiting) tray.refresh_soon();
     };
     Registered<Platform> platform{registry, context.product.version};
+    // Large configurations leave freed memory behind. It goes back to the system after a pause, since the next
+    // switch of profiles would have to page it in again.
+    TriggeredTask memory_trim{"memory-trim",
+                              [](Wait const& wait) {
+                                  if (sleep_for(std::chrono::seconds(10), wait)) trim_memory();
+                              },
+                              [] {}};
 
     // core/notify: what the page is told.
     Registered<PageEvents> events{registry, shell, exiting, pool};

@@ -1,11 +1,11 @@
 // What a 5 MB subscription costs the whole program. Build the preset `release` and run
 // `tests/own-machine build/release/tests_bench --benchmark_filter=large 2>/dev/null`.
 //
-// Processor time is given in walks: what libyaml needs only to walk that subscription. Memory that was given
-// back must be paged in again, which can be two fifths of a switch in a virtual machine; `faults` counts that.
+// Processor time is given in walks: what libyaml needs only to walk that subscription.
 //
-//     large_switch        from a small profile to it, until the answer; then the memory that each leaves
-//                         resident, at most 50 MiB for the large one and 40 for the small
+//     large_switch        from a small profile to it, until the answer. A switch after a longer pause pages
+//                         memory in again; `faults` counts that
+//     settled_memory      what each profile leaves resident: at most 50 MiB for the large, 40 for the small
 //     large_proxy_view    get_proxy_view of its 10,000 nodes, with the writing to the driver's pipe
 #include <benchmark/benchmark.h>
 
@@ -40,6 +40,13 @@ public:
         return static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC;
     }
     ProcessUsage usage() const { return usage_of(program.pid()); }
+    // Once freed memory has gone back to the system.
+    double settled_mib() {
+        let_tray_finish();
+        program.pass(std::chrono::minutes(1));
+        let_tray_finish();
+        return usage().resident_mib;
+    }
 
     DrivenProgram program;
 
@@ -68,21 +75,29 @@ void large_switch(benchmark::State& state) {
         walks += profiles.seconds_of_a_walk();
         profiles.switch_to_small();
         profiles.let_tray_finish();
-        auto const small = profiles.usage();
+        auto const before = profiles.usage();
         profiles.switch_to_large();
         auto const answered = profiles.usage();
         profiles.let_tray_finish();
-        auto const large = profiles.usage();
-        seconds += answered.seconds - small.seconds;
-        seconds_with_tray += large.seconds - small.seconds;
-        state.counters["faults"] = answered.page_faults - small.page_faults;
-        state.counters["small_MiB"] = small.resident_mib;
-        state.counters["large_MiB"] = large.resident_mib;
+        seconds += answered.seconds - before.seconds;
+        seconds_with_tray += profiles.usage().seconds - before.seconds;
+        state.counters["faults"] = answered.page_faults - before.page_faults;
     }
     state.counters["walks"] = seconds / walks;
     state.counters["walks_with_tray"] = seconds_with_tray / walks;
 }
 BENCHMARK(large_switch)->Iterations(10)->Unit(benchmark::kMillisecond);
+
+void settled_memory(benchmark::State& state) {
+    TwoProfiles profiles;
+    for (auto _ : state) {
+        profiles.switch_to_small();
+        state.counters["small_MiB"] = profiles.settled_mib();
+        profiles.switch_to_large();
+        state.counters["large_MiB"] = profiles.settled_mib();
+    }
+}
+BENCHMARK(settled_memory)->Iterations(10)->Unit(benchmark::kMillisecond);
 
 void large_proxy_view(benchmark::State& state) {
     TwoProfiles profiles;

@@ -1,7 +1,7 @@
 // Keeps the program small while it sits in the tray.
 //
 //     use_one_heap();     // once, at the start
-//     trim_memory();      // after something large was freed; never by a timer
+//     trim_memory();      // some seconds after something large was freed
 #pragma once
 
 namespace tolmo {

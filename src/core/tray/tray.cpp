@@ -5,7 +5,6 @@
 #include "core/tray/tray_icon.h"
 #include "core/tray/tray_menu.h"
 #include "corelink/mihomo.h"
-#include "platform/memory.h"
 
 namespace tolmo {
 
@@ -49,7 +48,7 @@ public:
         if (parts.tooltip) paint_tooltip();
         if (parts.groups) fetch_groups(refresh.asked_at, wait);
         if (parts.menu) refresh.menu = paint_menu();
-        if (parts.groups) trim_memory();  // the core's answer and the previous menu may have been large
+        if (parts.groups) needs_.trim_memory_soon();  // the answer and the previous menu may have been large
     }
 
     // When to ask a core again that has missed its time: the longer it hangs, the later.

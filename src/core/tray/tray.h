@@ -29,6 +29,7 @@ public:
         std::string_view version;
         std::function<bool()> tun_capable;
         std::function<bool()> is_in_lightweight_mode;
+        std::function<void()> trim_memory_soon;
     };
     explicit Tray(Needs needs);
     ~Tray();
