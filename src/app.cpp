@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "app_services.h"
+#include "base/print_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
 #include "core/backup/scratch_folder.h"
@@ -140,7 +141,7 @@ void App::on_exit() {
 void repair_data_folder_owner() {
     auto const home = app_home_dir();
     if (auto repaired = home ? ensure_app_data_root_owner(*home) : home.failure(); !repaired)
-        fmt::print(stderr, "[brask-tolmo] 应用数据目录所有权修复失败: {}\n", repaired.failure().full());
+        print_error("[brask-tolmo] 应用数据目录所有权修复失败: {}\n", repaired.failure().full());
 }
 
 // Returns only if the program can't be started anew.

@@ -3,6 +3,8 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include "base/print_error.h"
+
 namespace tolmo {
 
 namespace {
@@ -37,8 +39,8 @@ void report_exception(std::exception_ptr const& exception, std::source_location 
         if (report)
             report(exception, task);
         else
-            fmt::print(stderr, "{}:{}: the task ended with an exception: {}\n", task.file_name(), task.line(),
-                       exception_text(exception));
+            print_error("{}:{}: the task ended with an exception: {}\n", task.file_name(), task.line(),
+                        exception_text(exception));
     } catch (...) {
         // The report itself failed, and there is no other place to send it.
     }

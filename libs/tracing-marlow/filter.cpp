@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/number.h"
+#include "base/print_error.h"
 #include "base/white_space.h"
 #include "tracing-marlow/span.h"
 
@@ -43,8 +44,8 @@ LogFilter::LogFilter(LogLevel level, std::string_view directives) {
     if (auto parsed = parse(directives))
         directives_ = parsed.take();
     else
-        fmt::print(stderr, "tracing-marlow: ignoring invalid {} directives: {}\n", log_variable,
-                   parsed.failure().message());
+        print_error("tracing-marlow: ignoring invalid {} directives: {}\n", log_variable,
+                    parsed.failure().message());
     for (auto const& directive : directives_)
         if (directive.span) Span::are_wanted = true;
     directives_.push_back({"", level});

@@ -1,5 +1,6 @@
 #include "tracing-marlow/log_file.h"
 
+#include "base/print_error.h"
 #include "base/threads.h"
 
 namespace tolmo {
@@ -85,7 +86,7 @@ void LogFile::run() {
         auto rotation = rotation_;
         lock.unlock();
         auto result = file_.write(lines, rotation);
-        if (!result && !failing) fmt::print(stderr, "{}\n", result.failure().full());
+        if (!result && !failing) print_error("{}\n", result.failure().full());
         failing = !result;
         lock.lock();
         written_bytes_ += lines.size();

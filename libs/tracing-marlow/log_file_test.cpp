@@ -107,6 +107,21 @@ TEST(LogFile, LosesLinesRatherThanWaitForTheDisk) {
     log.reset();
 }
 
+TEST(LogFile, SurvivesAFullDiskEvenIfStandardErrorLiesOnItToo) {
+    TemporaryFolder folder;
+    auto const logs = folder.path() / "logs";
+    auto log = open(logs, "", {.max_size_kib = 1});
+    remove_all(logs);
+    std::ofstream(logs) << "no folder any more";
+    Descriptor const full(::open("/dev/full", O_WRONLY)), before(dup(STDERR_FILENO));
+    dup2(full.get(), STDERR_FILENO);
+    for (int i = 0; i < 3; ++i) {
+        log->add(std::string(2000, 'x'));
+        EXPECT_TRUE(log->flush());
+    }
+    dup2(before.get(), STDERR_FILENO);
+}
+
 TEST(LogFile, FailsWithoutItsFolder) {
     TemporaryFolder folder;
     std::ofstream(folder.path() / "file") << "";

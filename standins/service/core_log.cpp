@@ -1,6 +1,7 @@
 #include "standins/service/core_log.h"
 
 #include "base/files.h"
+#include "base/print_error.h"
 #include "base/utf8.h"
 #include "standins/service/layout.h"
 
@@ -12,7 +13,7 @@ constexpr std::size_t largest_snapshot = 4 << 20;
 
 CoreLog::CoreLog(uid_t user, LogRotation rotation)
     : name_(fmt::format("core-{}", user)), rotation_(rotation), file_(log_folder(), name_) {
-    if (auto opened = file_.open(rotation_); !opened) fmt::print(stderr, "{}\n", opened.failure().full());
+    if (auto opened = file_.open(rotation_); !opened) print_error("{}\n", opened.failure().full());
 }
 
 void CoreLog::write(std::string_view line) {

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/files.h"
+#include "base/print_error.h"
 #include "platform/digest.h"
 #include "platform/sockets.h"
 #include "standins/service/endpoint.h"
@@ -24,8 +25,7 @@ Result<> serve() {
     TRY(make_folder(log_folder(), root, 0700));
     auto const running = TRY(claim_service_pid_file());
     // Any user can spoil this file, and that must not keep the service from starting.
-    if (auto created = open_legacy_execution_lock(); !created)
-        fmt::print(stderr, "{}\n", created.failure().full());
+    if (auto created = open_legacy_execution_lock(); !created) print_error("{}\n", created.failure().full());
 
     Sessions sessions;
     Endpoint const endpoint(sessions, sha256_hex(TRY(read_bytes("/proc/self/exe"))));
@@ -40,6 +40,6 @@ Result<> serve() {
 
 int main() {
     auto const served = tolmo::standin::serve();
-    if (!served) fmt::print(stderr, "{}\n", served.failure().full());
+    if (!served) tolmo::print_error("{}\n", served.failure().full());
     return served ? 0 : 1;
 }

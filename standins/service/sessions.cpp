@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/hex.h"
+#include "base/print_error.h"
 #include "base/secret.h"
 #include "standins/service/runtime_folder.h"
 
@@ -106,7 +107,7 @@ Result<std::uint64_t> Sessions::open_session(ChangeLock::Held const&, Caller con
     guard.unlock();
     auto session = std::make_shared<Session>(std::move(owner), request.runtime.core_path, program, rotation);
     TRY(session->core.start(std::move(lock), wait));
-    fmt::print(stderr, "started {} for user {}\n", program.name, caller.user.uid);
+    print_error("started {} for user {}\n", program.name, caller.user.uid);
     guard.lock();
     session_ = std::move(session);
     return last_generation_;

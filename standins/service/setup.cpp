@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/folder_tree.h"
 #include "base/number.h"
+#include "base/print_error.h"
 #include "base/system_error.h"
 #include "brask-tolmo-service-ipc/installer.h"
 #include "platform/digest.h"
@@ -71,7 +72,7 @@ Result<int> run_again_elevated(std::vector<std::string> arguments) {
     if (failed) return SystemError(failed.value());
     auto const run = TRY(run_program_elevated({.path = self, .arguments = std::move(arguments)}, Wait()));
     fmt::print("{}", run.out);
-    fmt::print(stderr, "{}", run.err);
+    print_error("{}", run.err);
     if (run.code == not_elevated_code) return fail("the administrator's rights were not granted");
     return *run.code;
 }
@@ -197,7 +198,7 @@ int run_as_root(std::vector<std::string> const& arguments, std::function<Result<
         TRY(work());
         return 0;
     }();
-    if (!code) fmt::print(stderr, "{}\n", code.failure().full());
+    if (!code) print_error("{}\n", code.failure().full());
     return code ? *code : 1;
 }
 
@@ -208,14 +209,14 @@ constexpr int usage_code = 2;
 int run_installer(std::vector<std::string> arguments) {
     auto const order = read_order(arguments);
     if (order) return run_as_root(arguments, [&] { return install(*order); });
-    fmt::print(stderr, "{}\n", order.failure().full());
+    print_error("{}\n", order.failure().full());
     return usage_code;
 }
 
 int run_uninstaller(std::vector<std::string> arguments) {
     if (arguments.empty() || arguments == std::vector<std::string>{elevated_option})
         return run_as_root(arguments, uninstall);
-    fmt::print(stderr, "usage: {}\n", service_uninstaller_program);
+    print_error("usage: {}\n", service_uninstaller_program);
     return usage_code;
 }
 

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
+#include "base/print_error.h"
 #include "base/unix_time.h"
 #include "platform/sockets.h"
 #include "standins/service/layout.h"
@@ -108,7 +109,7 @@ void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& 
     auto const keep = [&](Child::Stream, std::string_view line) { log_.write(line); };
     for (;; core = launch()) {
         auto const reason = describe(core ? core.take()->follow(keep, wait) : core.failure());
-        fmt::print(stderr, "the core of user {} ended: {}\n", user_.uid, reason);
+        print_error("the core of user {} ended: {}\n", user_.uid, reason);
         if (!record_end(reason) || !sleep_for(restart_delay, wait)) return;
     }
 }

@@ -5,6 +5,7 @@
 
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/print_error.h"
 #include "base/system_error.h"
 #include "platform/folders.h"
 #include "utils/dirs.h"
@@ -42,11 +43,11 @@ Result<path> append_to_startup_log(std::string_view message) {
 
 std::string write_startup_log(Failure const& failure) {
     auto const message = failure.full();
-    fmt::print(stderr, "[brask-tolmo] startup failed: {}\n", message);
+    print_error("[brask-tolmo] startup failed: {}\n", message);
     auto const text = fmt::format("Nimbro could not start.\n\n{}\n\n", message);
     auto const file = append_to_startup_log(message);
     if (file) return text + "Diagnostic log:\n" + shown(*file);
-    fmt::print(stderr, "[brask-tolmo] failed to write startup log: {}\n", file.failure().full());
+    print_error("[brask-tolmo] failed to write startup log: {}\n", file.failure().full());
     return text + "The diagnostic log could not be written:\n" + file.failure().full();
 }
 
