@@ -94,10 +94,10 @@ TEST(ServiceClient, WaitsOnlyForAServiceThatIsAboutToStart) {
     ServiceClient client({.default_timeout = 20s, .max_retries = 1, .retry_delay = 1h});
     EXPECT_THAT(text_of(client.get_service_version(Wait(20s))),
                 StartsWith("Failed to connect to IPC server: "));
-    folders.register_service(ServiceStartType::manual);
+    folders.register_service();
     EXPECT_THAT(text_of(client.get_service_version(Wait(20s))),
                 StartsWith("Failed to connect to IPC server: "));
-    folders.register_service(ServiceStartType::automatic);
+    folders.register_service("/");
     EXPECT_EQ(text_of(client.get_service_version(Wait(200ms))), "the operation timed out");
 }
 

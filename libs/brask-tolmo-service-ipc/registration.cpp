@@ -85,7 +85,7 @@ Result<std::optional<std::string_view>> query_windows_service_status() {
     if (!registration) return service_not_running;
     auto const process = TRY(query_service_process().context("failed to query Windows service status"));
     if (process.state == State::Running) return std::nullopt;
-    if (registration->start_type != ServiceStartType::automatic) return service_not_auto_started;
+    if (!registration->start_link || is_missing(*registration->start_link)) return service_not_auto_started;
     if (process.state == State::NeverStarted) return std::nullopt;
     return service_not_running;
 }

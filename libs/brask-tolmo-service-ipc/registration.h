@@ -25,9 +25,6 @@ std::filesystem::path service_state_folder();
 std::filesystem::path service_registration_file();
 std::filesystem::path service_pid_file();
 
-enum class ServiceStartType { automatic, manual };
-constexpr auto words(ServiceStartType) { return words_as_named<ServiceStartType::manual>(); }
-
 // A core that the installer was given: it has either a digest or a refusal.
 struct RegisteredCore {
     std::string name;
@@ -41,11 +38,12 @@ struct RegisteredCore {
 };
 
 struct ServiceRegistration {
-    ServiceStartType start_type = ServiceStartType::manual;  // automatic: it starts with the machine
+    // The service starts with the machine as long as this file exists: `systemctl disable` removes it.
+    std::optional<std::string> start_link;
     std::vector<std::uint32_t> approved_users;
     std::vector<RegisteredCore> cores;
     static constexpr auto fields = std::array{
-        field<&ServiceRegistration::start_type>(),
+        field<&ServiceRegistration::start_link>().omitted(),
         field<&ServiceRegistration::approved_users>(),
         field<&ServiceRegistration::cores>(),
     };

@@ -19,9 +19,10 @@ std::string status() {
 TEST(ServiceRegistration, TellsWhetherTheServiceCanBeExpected) {
     ServiceFolders const folders;
     EXPECT_EQ(status(), service_not_running);
-    folders.register_service(ServiceStartType::manual);
+    auto const start_link = service_state_folder() / "start-link";
+    folders.register_service(start_link);
     EXPECT_EQ(status(), service_not_auto_started);
-    folders.register_service(ServiceStartType::automatic);
+    std::ofstream{start_link};
     EXPECT_EQ(status(), "no problem");
     ASSERT_TRUE(claim_service_pid_file());  // and ends at once
     EXPECT_EQ(status(), service_not_running);

@@ -24,6 +24,7 @@ using namespace std::chrono_literals;
 
 constexpr char unit_name[] = "brask-tolmo-service.service";
 constexpr char unit_file[] = "/etc/systemd/system/brask-tolmo-service.service";
+constexpr char start_link[] = "/etc/systemd/system/multi-user.target.wants/brask-tolmo-service.service";
 // KillMode: the service stops its core in order. The homes stay visible, since assets are read from there.
 constexpr char unit[] = R"([Unit]
 Description=Nimbro's companion service
@@ -74,15 +75,15 @@ Result<> run_tool(std::string const& name, std::vector<std::string> const& argum
     return {};
 }
 
-Result<ServiceStartType> enable_service(Wait const& wait) {
-    if (!has_systemd()) return ServiceStartType::manual;
+Result<std::optional<std::string>> enable_service(Wait const& wait) {
+    if (!has_systemd()) return std::nullopt;
     TRY(save_file_atomically(unit_file,
                              fmt::format(unit, fmt::arg("folder", service_state_folder().native()),
                                          fmt::arg("program", installed_program(service_program).native()))));
     if (chmod(unit_file, 0644) != 0) return SystemError();
     TRY(run_tool("systemctl", {"daemon-reload"}, wait));
     TRY(run_tool("systemctl", {"enable", unit_name}, wait));
-    return ServiceStartType::automatic;
+    return start_link;
 }
 
 Result<> disable_service(Wait const& wait) {
@@ -92,8 +93,8 @@ Result<> disable_service(Wait const& wait) {
     return run_tool("systemctl", {"daemon-reload"}, wait);
 }
 
-Result<> start_service(ServiceStartType type, Wait const& wait) {
-    bool const by_unit = type == ServiceStartType::automatic;
+Result<> start_service(Wait const& wait) {
+    bool const by_unit = has_systemd();
     TRY(by_unit ? run_tool("systemctl", {"restart", unit_name}, wait) : start_detached());
     ServiceClient client({.default_timeout = 5s, .max_retries = 0});
     TRY(retry({.attempts = UINT64_MAX, .delay = 20ms}, Wait(wait, 30s),

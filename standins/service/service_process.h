@@ -7,12 +7,12 @@
 
 namespace tolmo::standin {
 
-// Makes it start with the machine where that is possible, and says which it is.
-Result<ServiceStartType> enable_service(Wait const& wait);
+// Makes it start with the machine where that is possible. Returns the registration's `start_link`.
+Result<std::optional<std::string>> enable_service(Wait const& wait);
 Result<> disable_service(Wait const& wait);
 
 // Returns once it answers.
-Result<> start_service(ServiceStartType type, Wait const& wait);
+Result<> start_service(Wait const& wait);
 // Returns once it has ended, and its core with it. Succeeds if it doesn't run.
 Result<> stop_service(Wait const& wait);
 

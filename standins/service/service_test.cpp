@@ -179,7 +179,7 @@ TEST_F(Service, RunsACoreFromInstallationToRemoval) {
     ASSERT_EQ(install(0).code, 0);
     ServiceClient client({.default_timeout = 30s});
     EXPECT_EQ(client.get_service_version(Wait(30s))->data->build_version, "2.8.2");
-    EXPECT_EQ((*open_registered_service())->start_type, ServiceStartType::manual);
+    EXPECT_EQ((*open_registered_service())->start_link, std::nullopt);
     Owner owner(0);
     EXPECT_FALSE(owner.status().is_active);
     ASSERT_EQ(owner.start(), 0) << owner.message;
@@ -392,9 +392,11 @@ TEST_F(Service, KeepsTheCoresLogWithinItsLimits) {
 
 TEST_F(Service, InstallsAUnitWhereSystemdRuns) {
     if (is_missing("/usr/bin/systemd-analyze")) GTEST_SKIP() << "no systemd to judge the unit";
-    // It runs what the unit says, as systemd would.
+    // It runs what the unit says, as systemd would, and leaves the files to the real one.
+    fs::copy_file("/usr/bin/systemctl", stage / "real-systemctl");
     write(stage / "systemctl", R"sh(#!/bin/sh
         echo "$*" >>/run/test/asked
+        case $1 in enable | disable) SYSTEMD_OFFLINE=1 /run/test/real-systemctl "$@" ;; esac
         [ "$1" != restart ] || setsid -f $(sed -n 's/^ExecStart=//p' /etc/systemd/system/$2) >/dev/null 2>&1)sh",
           0, 0755);
     ASSERT_EQ(mount((stage / "systemctl").c_str(), "/usr/bin/systemctl", nullptr, MS_BIND, nullptr), 0);
@@ -403,13 +405,14 @@ TEST_F(Service, InstallsAUnitWhereSystemdRuns) {
     path const unit = "/etc/systemd/system/brask-tolmo-service.service";
 
     EXPECT_EQ(install(0).code, 0);
-    EXPECT_EQ(open_registered_service()->value_or(ServiceRegistration()).start_type,
-              ServiceStartType::automatic);
+    auto const start_link = open_registered_service()->value_or(ServiceRegistration()).start_link;
+    ASSERT_TRUE(start_link && fs::is_symlink(*start_link));
     auto const verdict = run_as(0, {.path = "systemd-analyze", .arguments = {"verify", unit}});
     EXPECT_EQ(verdict.code, 0) << verdict.err;
     EXPECT_THAT(verdict.err, Not(HasSubstr("brask-tolmo")));
     EXPECT_EQ(uninstall().code, 0);
     EXPECT_TRUE(is_missing(unit));
+    EXPECT_FALSE(fs::is_symlink(*start_link));
     EXPECT_EQ(content(stage / "asked"),
               fmt::format(
                   "daemon-reload\nenable {0}\nstop {0}\nrestart {0}\nstop {0}\ndisable {0}\ndaemon-reload\n",

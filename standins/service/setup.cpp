@@ -169,14 +169,14 @@ Result<> install(InstallOrder const& order) {
     if (!order.core_only) {
         TRY(make_folder(log_folder(), root, 0700));
         TRY(install_program(service_program, service));
-        registration.start_type = TRY(enable_service(wait));
+        registration.start_link = TRY(enable_service(wait));
     }
     for (auto const& core : order.cores)
         TRY(install_core(user, core, registration).context("failed to install {}", core.name));
     TRY(save_service_registration(registration));
     if (!order.core_only) {
         TRY(stop_service(wait));
-        TRY(start_service(registration.start_type, wait));
+        TRY(start_service(wait));
     }
     return verify(order.cores);
 }

@@ -37,10 +37,10 @@ public:
         remove_all(service_runtime_folder(), failed);
     }
 
-    void register_service(ServiceStartType start_type = ServiceStartType::manual) const {
+    void register_service(std::optional<std::string> const& start_link = {}) const {
         create_directories(service_state_folder());
         create_directories(service_runtime_folder());
-        if (!save_service_registration({.start_type = start_type, .approved_users = {}, .cores = {}}))
+        if (!save_service_registration({.start_link = start_link, .approved_users = {}, .cores = {}}))
             throw std::runtime_error("the service can't be registered");
     }
 };
