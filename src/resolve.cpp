@@ -96,7 +96,7 @@ private:
         auto const home = app_home_dir();
         auto const resources = app_resources_dir();
         if (!home || !resources) return log_if_failed(home ? resources.failure() : home.failure());
-        log_if_failed(copy_shipped_resources(*resources, *home));
+        copy_shipped_resources(*resources, *home);
     }
 
     void init_dns_override_file() {

@@ -1,7 +1,6 @@
 #include "utils/resources.h"
 
 #include "base/files.h"
-#include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
 
@@ -23,13 +22,12 @@ Result<> copy_resource_file(path const& shipped, path const& own) {
 
 }  // namespace
 
-Result<> copy_shipped_resources(path const& resources, path const& home) {
-    if (std::error_code failed; is_missing(resources) && !create_directories(resources, failed) && failed)
-        return SystemError{failed.value()};
-    if (std::error_code failed; is_empty(resources, failed) && !failed) {
-        log_debug(LogCategory::Setup, "no resources are shipped; the core downloads what it needs");
-        return {};
-    }
+void copy_shipped_resources(path const& resources, path const& home) {
+    // A program that was installed for all users may not create it, and needn't.
+    std::error_code failed;
+    create_directories(resources, failed);
+    if (failed || is_empty(resources, failed))
+        return log_debug(LogCategory::Setup, "no resources are shipped; the core downloads what it needs");
     for (auto name : runtime_geodata_files) {
         auto const shipped = resources / name, own = home / name;
         std::error_code not_shipped, missing;
@@ -46,7 +44,6 @@ Result<> copy_shipped_resources(path const& resources, path const& home) {
             log_error(LogCategory::Setup, "failed to copy resource {} to {}: {}", shown(shipped), shown(own),
                       copied.failure().full());
     }
-    return {};
 }
 
 }  // namespace tolmo

@@ -3,12 +3,10 @@
 
 #include <filesystem>
 
-#include "base/failure.h"
-
 namespace tolmo {
 
 // Copies them to the user's home folder where they are missing or older than the shipped ones. What can't
-// be copied is logged. Fails only if `resources` is missing and can't be created.
-Result<> copy_shipped_resources(std::filesystem::path const& resources, std::filesystem::path const& home);
+// be copied is logged.
+void copy_shipped_resources(std::filesystem::path const& resources, std::filesystem::path const& home);
 
 }  // namespace tolmo

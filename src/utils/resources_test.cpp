@@ -21,7 +21,7 @@ TEST(Resources, AreCopiedWhenTheyAreNewer) {
     last_write_time(home / "ASN.mmdb", last_write_time(shipped.path() / "ASN.mmdb") + age);
     last_write_time(shipped.path() / "geoip.dat", last_write_time(shipped.path() / "geoip.dat") - 2 * age);
 
-    ASSERT_TRUE(copy_shipped_resources(shipped.path(), home / ""));
+    copy_shipped_resources(shipped.path(), home / "");
     EXPECT_EQ(home.read("geoip.dat"), "shipped");
     EXPECT_EQ(home.read("geosite.dat"), "shipped");
     EXPECT_EQ(home.read("ASN.mmdb"), "updated by the core");
@@ -30,7 +30,7 @@ TEST(Resources, AreCopiedWhenTheyAreNewer) {
     // A later release, which was built before the first one's file was copied.
     std::ofstream(shipped.path() / "geoip.dat") << "later";
     last_write_time(shipped.path() / "geoip.dat", last_write_time(shipped.path() / "geoip.dat") - age);
-    ASSERT_TRUE(copy_shipped_resources(shipped.path(), home / ""));
+    copy_shipped_resources(shipped.path(), home / "");
     EXPECT_EQ(home.read("geoip.dat"), "later");
 }
 
