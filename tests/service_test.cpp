@@ -184,7 +184,7 @@ TEST_P(ServiceModeOfAnyone, GoesFromTheSidecarToTheServiceAndBack) {
     EXPECT_THAT(home.read("logs/service/service_latest.log"), HasSubstr("listening at"));
     EXPECT_EQ(program->call_in_vain("continue_with_sidecar")["code"], "SERVICE_SIDECAR_FAILED");
 
-    for (auto const* command : {"reinstall_service", "repair_service"}) {
+    for (auto const* command : {"reinstall_service", "repair_service", "install_service"}) {
         EXPECT_EQ(call(command), installed);
         EXPECT_EQ(state(), "NotRunning ready");
         EXPECT_FALSE(is_proxy_on());

@@ -36,7 +36,9 @@ Result<ServiceInstallOutcome> ServiceCommands::run_service_command(PendingAction
 
 Result<> ServiceCommands::install_under_lifecycle_lock(PendingAction action, Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    if (action != PendingAction::Install) TRY(needs_.manager.stop_core_while_locked(held, wait));
+    // The service's core ends with the service, which even an install starts anew.
+    if (action != PendingAction::Install || needs_.run_state.get_running_mode() == RunningMode::Service)
+        TRY(needs_.manager.stop_core_while_locked(held, wait));
     return needs_.service.settle_after_service_operation(held, action, wait);
 }
 

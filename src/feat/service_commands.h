@@ -2,8 +2,8 @@
 //
 //     auto outcome = TRY(commands.run_service_command(PendingAction::Install, wait));
 //
-// An install leaves a running core alone; the other two stop it first. None starts a core, unless the
-// installer rejects one: then the program goes on with the sidecar.
+// An install leaves a running sidecar alone; otherwise the core is stopped first. None starts a core, unless
+// the installer rejects one: then the program goes on with the sidecar.
 #pragma once
 
 #include "base/wait.h"
