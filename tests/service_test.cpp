@@ -244,6 +244,23 @@ TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     EXPECT_FALSE(is_proxy_on());
 }
 
+TEST_F(ServiceMode, AProfileThatTheServiceCannotRunLeavesTheCoreAlone) {
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
+    home.write("shared.yaml", "payload: []");
+    launch_in_service_mode();
+    auto const core = the_core();
+    for (auto const& [providers, problem] :
+         {std::pair{"a: {type: http, url: u, path: .brask-tolmo-draft}", "belongs to the service"},
+          {"a: {type: http, url: u, path: shared.yaml}, b: {type: file, path: shared.yaml}",
+           "claimed more than once"}}) {
+        home.write("profiles/L1.yaml", fmt::format("rule-providers: {{{}}}", providers));
+        EXPECT_THAT(write_json(program->ask({{"cmd", "enhance_profiles"}})), HasSubstr(problem));
+        EXPECT_EQ(the_core(), core);
+        EXPECT_TRUE(is_proxy_on());
+    }
+}
+
 TEST_F(ServiceMode, GuardsTheProxyUntilTheSessionEnds) {
     home.write("tolmo.yaml",
                "{enable_system_proxy: true, enable_proxy_guard: true, proxy_guard_duration: 1}");

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <unistd.h>
+
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
@@ -16,9 +18,10 @@ namespace {
 
 using Kind = RuntimeBundleError::Kind;
 
-bool is_file(fs::path const& path) {
+// The service refuses a configuration that names any other.
+bool is_readable_file(fs::path const& path) {
     std::error_code unknown;
-    return fs::is_regular_file(path, unknown);
+    return fs::is_regular_file(path, unknown) && access(path.c_str(), R_OK) == 0;
 }
 
 // Gathers the files of one configuration.
@@ -45,7 +48,7 @@ public:
         if (key->view().find("PRIVATE KEY") != std::string_view::npos)
             return;  // the key itself, not its file
         auto file = resolve_local_provider(root_, *key);
-        if (!file || !is_file(*file)) {
+        if (!file || !is_readable_file(*file)) {
             auto* name = text_of(proxy, "name");
             log_warn(
                 LogCategory::Config,
@@ -61,7 +64,7 @@ public:
 
     Result<> add_geodata() {
         for (auto name : runtime_geodata_files)
-            if (is_file(root_ / name) && claimed_.emplace(name).second)
+            if (is_readable_file(root_ / name) && claimed_.emplace(name).second)
                 assets.push_back({shown(TRY(resolve_existing(root_ / name))), std::string(name)});
         return {};
     }
@@ -92,7 +95,7 @@ private:
 
     Result<std::optional<std::string>> add_local_provider(Value const& key, std::string_view path) {
         auto file = resolve_local_provider(root_, path);
-        if (!file) {
+        if (!file || !is_readable_file(*file)) {
             log_warn(LogCategory::Config,
                      "local provider {} is unavailable at {:?}; leaving its path to the core",
                      debug_text(key), path);

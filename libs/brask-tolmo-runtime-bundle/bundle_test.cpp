@@ -51,6 +51,7 @@ rule-providers:
   local: {{type: file, path: '{0}/rules/a.yaml'}}
   again: {{type: file, path: rules/a.yaml}}
   gone: {{type: file, path: gone.yaml}}
+  folder: {{type: file, path: ./rules}}
   country: {{type: http, url: v, path: Country.mmdb}}
 )",
                                                     root.string());
@@ -74,6 +75,7 @@ rule-providers:
     EXPECT_EQ(proxies[4]["private-key"], Value("key"));
     EXPECT_EQ(config["rule-providers"]["local"]["path"], Value("rules/a.yaml"));
     EXPECT_EQ(config["rule-providers"]["gone"]["path"], Value("gone.yaml"));
+    EXPECT_EQ(config["rule-providers"]["folder"]["path"], Value("./rules"));
     EXPECT_EQ(config["proxy-providers"]["no-url"]["path"], Value("n.yaml"));
     EXPECT_EQ(collect_remote_providers(config, root).take(), remote);
 }

@@ -309,7 +309,7 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
 
     owner.runtime.assets = {{owner.data / "key", "a"}};
     owner.runtime.yaml = "mode: direct";
-    EXPECT_THAT(owner.stage_runtime(), HasSubstr("runtime_unwritable"));
+    EXPECT_EQ(owner.ask(routes::stage_runtime, owner.runtime).code, 1003) << "a restart wouldn't help";
     EXPECT_EQ(content(home / "brask-tolmo.yaml"), "mode: global");
 }
 
@@ -550,7 +550,7 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
                                                       {mine, "./brask-tolmo.yaml"}}) {
         owner.runtime.assets = {asset};
         EXPECT_EQ(owner.start(), 1005) << debug_text(asset);
-        EXPECT_EQ(owner.ask(routes::stage_runtime, owner.runtime).code, 1005) << debug_text(asset);
+        EXPECT_EQ(owner.ask(routes::stage_runtime, owner.runtime).code, 1003) << debug_text(asset);
     }
     owner.runtime.assets = {};
     owner.runtime.remote_providers = {{"out/secret", "http://x"}};

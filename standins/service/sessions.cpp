@@ -24,6 +24,13 @@ ProxyApplyOutcome proxy_is_not_ours() {
         "the proxy setting belongs to the user's session, not to the service"};
 }
 
+// A start would fail as well, so the running core must stay. In reply to a staging, the program takes only this
+// code and `invalid_core_path` that way; after any other it replaces the core.
+Result<> or_keep_core(Result<> const& done) {
+    if (done) return {};
+    return Denial{service_code::core_not_approved, done.failure().full()};
+}
+
 StageRuntimeOutcome restart_required(StageRejection const& reason) {
     StageRuntimeOutcome outcome;
     outcome.emplace<stage_outcome::RestartRequired>().reason = reason;
@@ -134,14 +141,13 @@ Result<StageRuntimeOutcome> Sessions::stage_runtime(Caller const& caller, StageR
     auto const held = TRY(changes_.lock(wait));
     auto const session = TRY(proven_by(caller));
     auto const program = TRY(cores_.select(caller.user, runtime.core_path));
-    TRY(check_runtime(caller, runtime));
+    TRY(or_keep_core(check_runtime(caller, runtime)));
 
     auto const core = session->core.status().core_pid;
     if (!core) return restart_required(CoreNotRunning{});
     if (runtime.core_path != session->core_path || program != session->program)
         return restart_required(CorePathChanged{});
-    if (auto written = write_runtime(caller, runtime); !written)
-        return restart_required(RuntimeUnwritable{written.failure().full()});
+    TRY(or_keep_core(write_runtime(caller, runtime)));
     if (session->core.status().core_pid != core) return restart_required(CoreRestarted{});
     return StageRuntimeOutcome(stage_outcome::Staged{runtime_config_file(caller.user.uid)});
 }

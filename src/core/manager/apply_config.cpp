@@ -22,13 +22,13 @@ bool changes_mixed_port(Draft<IRuntime> const& runtime) {
 }
 
 // A request without an answer may have been carried out, so it is asked once more before a core is replaced.
-StageAttempt stage_with_confirmation(ServiceCore& service, LifecycleLock::Held const& held, path const& file,
-                                     Wait const& wait) {
+StageAttempt stage_with_confirmation(ServiceCore& service, LifecycleLock::Held const& held,
+                                     StageRuntimeRequest const& runtime, Wait const& wait) {
     constexpr auto confirm_within = std::chrono::seconds(5);
     Span span("stage_with_confirmation");
     span.record("confirm_within", confirm_within);
     span.record("asks", 1);
-    auto const first = service.stage_runtime_by_service(held, file, wait);
+    auto const first = service.stage_runtime_by_service(held, runtime, wait);
     auto const* unanswered = std::get_if<Failed>(&first);
     if (!unanswered) return first;
 
@@ -36,16 +36,17 @@ StageAttempt stage_with_confirmation(ServiceCore& service, LifecycleLock::Held c
              unanswered->message);
     span.record("asks", 2);
     Wait const soon(wait, confirm_within);
-    auto const second = service.stage_runtime_by_service(held, file, soon);
+    auto const second = service.stage_runtime_by_service(held, runtime, soon);
     auto const* again = std::get_if<Failed>(&second);
     if (!again) return second;
     if (soon.timed_out()) return Failed{unanswered->message + "; the second ask did not answer either"};
     return Failed{fmt::format("{}; asked again: {}", unanswered->message, again->message)};
 }
 
-StageAttempt try_stage_runtime(ServiceCore& service, LifecycleLock::Held const& held, path const& file,
-                               Wait const& wait) {
-    return service.supports_staging() ? stage_with_confirmation(service, held, file, wait) : NotAttempted();
+StageAttempt try_stage_runtime(ServiceCore& service, LifecycleLock::Held const& held,
+                               StageRuntimeRequest const& runtime, Wait const& wait) {
+    return service.supports_staging() ? stage_with_confirmation(service, held, runtime, wait)
+                                      : NotAttempted();
 }
 
 struct ReplaceCore {};
@@ -108,7 +109,9 @@ Result<> CoreManager::apply_config_by_service(LifecycleLock::Held const& held, p
                                               Wait const& wait) {
     Span span("apply_config_by_service");
     span.record("path", file.native());
-    auto const decision = decide_after_stage(try_stage_runtime(needs_.service_core, held, file, wait));
+    // What can't be handed over can't be started either, so a failure must leave the running core alone.
+    auto const runtime = TRY(needs_.service_core.prepare_service_runtime_stage(file));
+    auto const decision = decide_after_stage(try_stage_runtime(needs_.service_core, held, runtime, wait));
     if (auto const* refused = std::get_if<Refused>(&decision)) {
         log_warn(category, "Service refused the runtime, leaving the core running: {}", refused->message);
         return Failure(refused->message);

@@ -165,17 +165,17 @@ Result<StageRuntimeRequest> ServiceCore::prepare_service_runtime_stage(path cons
 
 bool ServiceCore::supports_staging() const { return needs_.sessions.capabilities().staging; }
 
-Result<Response<StageRuntimeOutcome>> ServiceCore::send_stage_request(path const& file, Wait const& wait) {
+Result<Response<StageRuntimeOutcome>> ServiceCore::send_stage_request(StageRuntimeRequest const& runtime,
+                                                                      Wait const& wait) {
     auto const session = TRY(needs_.sessions.current_owner_session());
     auto const credentials = TRY(build_service_credentials());
-    auto runtime = TRY(prepare_service_runtime_stage(file));
-    return ask_service(needs_.client, routes::stage_runtime, credentials, &session.credential,
-                       std::move(runtime), wait);
+    return ask_service(needs_.client, routes::stage_runtime, credentials, &session.credential, runtime, wait);
 }
 
-StageAttempt ServiceCore::stage_runtime_by_service(Held const&, path const& file, Wait const& wait) {
+StageAttempt ServiceCore::stage_runtime_by_service(Held const&, StageRuntimeRequest const& runtime,
+                                                   Wait const& wait) {
     using namespace stage_attempt;
-    auto const reply = send_stage_request(file, wait);
+    auto const reply = send_stage_request(runtime, wait);
     if (!reply) return Failed{reply.failure().full()};
     if (reply->code == service_code::core_not_approved || reply->code == service_code::invalid_core_path)
         return Refused{reply->message};

@@ -73,8 +73,10 @@ public:
     Result<> stop_core_by_service(LifecycleLock::Held const&, Wait const& wait);
 
     bool supports_staging() const;
+    // What a start or a staging hands over for this configuration file.
+    Result<StageRuntimeRequest> prepare_service_runtime_stage(std::filesystem::path const& file) const;
     // Asks once. Never returns NotAttempted.
-    StageAttempt stage_runtime_by_service(LifecycleLock::Held const&, std::filesystem::path const& file,
+    StageAttempt stage_runtime_by_service(LifecycleLock::Held const&, StageRuntimeRequest const& runtime,
                                           Wait const& wait);
 
     // These two take the lifecycle lock if they find the core lost. No lines after any failure.
@@ -95,8 +97,7 @@ private:
                                          Wait const& wait);
     Failure record_start_refusal(ServiceStartRefusal refusal);
     ServiceCapabilities probe_service_capabilities(Wait const& wait);
-    Result<StageRuntimeRequest> prepare_service_runtime_stage(std::filesystem::path const& file) const;
-    Result<Response<StageRuntimeOutcome>> send_stage_request(std::filesystem::path const& file,
+    Result<Response<StageRuntimeOutcome>> send_stage_request(StageRuntimeRequest const& runtime,
                                                              Wait const& wait);
     Result<> send_writer_request(LogRotation rotation, Wait const& wait);
     Result<Response<NoData>> send_stop_request(Wait const& wait);
