@@ -101,6 +101,11 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
         origins.assets[destination] = file.version();
     }
     TRY(home.write(origins_name, write_json(origins)).context("failed to write {}", origins_name));
+    // So a full disk doesn't keep the same core from starting again.
+    if (auto const present = home.open_file(config_name);
+        present && present->size() == runtime.yaml.size() &&
+        present->read_all(runtime.yaml.size()).value_or("") == runtime.yaml)
+        return {};
     return home.write(config_name, runtime.yaml).context("failed to write {}", config_name);
 }
 

@@ -300,6 +300,9 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     EXPECT_EQ(content(home / "geoip.dat"), "updated by the core");
     EXPECT_EQ(content(home / "cache.yaml"), "from one");
     EXPECT_EQ(content(home / "a/b/key"), "second key");
+    auto const staged = stamp_of(home / "brask-tolmo.yaml")->changed;
+    EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+    EXPECT_EQ(stamp_of(home / "brask-tolmo.yaml")->changed, staged) << "the same text was written again";
 
     owner.runtime.assets.pop_back();
     owner.runtime.remote_providers[0].url = "http://two";
