@@ -198,6 +198,22 @@ TEST_F(SingleInstance, GuardsItsRoutes) {
     EXPECT_THAT(log(), Not(HasSubstr(token)));
 }
 
+TEST_F(SingleInstance, IdleConnectionsDontUseUpItsFiles) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto open_files = [&] {
+        std::filesystem::directory_iterator const files(fmt::format("/proc/{}/fd", program.pid()));
+        return std::distance(begin(files), end(files));
+    };
+    auto const before = open_files();
+    std::vector<Descriptor> idle;
+    for (int i = 0; i < 300; ++i) idle.push_back(connect_and_send("GET /"));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_LT(open_files(), before + 200);
+    program.pass(5s);
+    EXPECT_EQ(second_start(), 0);
+}
+
 class Links : public SingleInstance {
 protected:
     static std::vector<std::string> remote_profiles(DrivenProgram& program) {

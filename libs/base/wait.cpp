@@ -53,11 +53,18 @@ WaitDescriptor::~WaitDescriptor() {
 void WaitDescriptor::Signal::operator()() const { eventfd_write(event, 1); }
 
 bool wait_ready(int descriptor, short events, Wait const& wait) {
-    WaitDescriptor ended(wait);
-    std::array<pollfd, 2> polled{{{descriptor, events, 0}, {ended.get(), POLLIN, 0}}};
-    while (poll(polled.data(), polled.size(), -1) < 0)
-        if (errno != EINTR) return false;
-    return polled[0].revents != 0;
+    std::optional<WaitDescriptor> ended;
+    try {
+        ended.emplace(wait);
+    } catch (std::system_error const&) {
+        // Too many files are open for now. That must not end a server's loop, so it looks at `wait` at intervals.
+    }
+    std::array<pollfd, 2> polled{{{descriptor, events, 0}, {ended ? ended->get() : -1, POLLIN, 0}}};
+    for (;;) {
+        int const count = poll(polled.data(), polled.size(), ended ? -1 : 50);
+        if (count > 0 || (count == 0 && wait.ended())) return polled[0].revents != 0;
+        if (count < 0 && errno != EINTR) return false;
+    }
 }
 
 }  // namespace tolmo

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace tolmo {
@@ -33,6 +34,15 @@ TEST(Wait, WakesAPoll) {
     EXPECT_FALSE(wait_ready(ends[0], POLLIN, Wait(5ms)));
     ASSERT_EQ(write(ends[1], "x", 1), 1);
     EXPECT_TRUE(wait_ready(ends[0], POLLIN, Wait()));
+
+    // The same while too many files are open.
+    rlimit usual{};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    rlimit const low{.rlim_cur = 3, .rlim_max = usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &low);
+    EXPECT_TRUE(wait_ready(ends[0], POLLIN, Wait()));
+    EXPECT_FALSE(wait_ready(ends[0], POLLPRI, Wait(5ms)));
+    setrlimit(RLIMIT_NOFILE, &usual);
     close(ends[0]);
     close(ends[1]);
 }

@@ -17,13 +17,18 @@ http::Answer plain_text(int status, std::string text) {
             .body = std::move(text)};
 }
 
+// Any user of this machine can connect. A link needs more room than the head of an ordinary request.
+constexpr http::Limits limits{
+    .largest_body = 1 << 20, .connections = 64, .patience = std::chrono::seconds(5)};
+
 }  // namespace
 
 InstanceServer::InstanceServer(Needs needs)
     : needs_(std::move(needs)),
       server_(std::make_unique<http::Server>(
           std::move(needs_.instance.listener),
-          [this](http::Incoming const& request, Wait const&) { return answer(request); })) {}
+          [this](http::Incoming const& request, Wait const&) { return answer(request); },
+          [](auto const&) { return limits; })) {}
 
 void InstanceServer::shutdown_embedded_server() {
     log_info(LogCategory::Window, "shutting down embedded server");
