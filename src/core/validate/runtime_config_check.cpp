@@ -45,8 +45,10 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::string_view ya
     auto copy = TRY(home_path(HomeEntry::CheckedConfig));
     TRY(save_file_atomically(copy, yaml, {.lasting = false}));
     auto outcome = TRY(run_core_config_check(TRY(path_to_string(copy)), wait));
-    if (!outcome.is_valid()) return outcome;  // the copy is kept for inspection
-    last_valid_ = std::move(fingerprint);
+    if (outcome.is_valid())
+        last_valid_ = std::move(fingerprint);
+    else if (!needs_.exiting)
+        return outcome;  // the copy is kept for inspection
     std::error_code ignored;
     std::filesystem::remove(copy, ignored);
     return outcome;

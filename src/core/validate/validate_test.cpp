@@ -257,7 +257,7 @@ TEST_F(RuntimeValidation, AsksTheCoreOnlyForNews) {
     EXPECT_EQ(prepared_, 6);
 }
 
-TEST_F(RuntimeValidation, KeepsWhatTheCoreRejects) {
+TEST_F(RuntimeValidation, KeepsOnlyWhatTheCoreRejects) {
     core_notes_its_arguments_and("echo no; exit 1");
     constexpr auto yaml = "a: 1\n\n# the end";
     for (int starts_expected : {1, 2}) {
@@ -267,7 +267,7 @@ TEST_F(RuntimeValidation, KeepsWhatTheCoreRejects) {
     }
     exiting_ = true;
     EXPECT_EQ(validate("b: 1"), R"({"status":"skipped","reason":"exiting"})");
-    EXPECT_EQ(read_text(copy_).take(), "b: 1");
+    EXPECT_FALSE(exists(copy_));
 }
 
 TEST_F(RuntimeValidation, IsMadeOneAtATime) {
