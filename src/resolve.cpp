@@ -126,10 +126,20 @@ private:
 
     void init_core_manager() {
         auto const started = app_.core_control.init(wait_);
+        turn_off_left_over_proxy();
         if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
         log_error(category, "core manager initialization failed: {}", started.failure().full());
         app_.run_state.record_core_failure(core_failure::StartFailed{started.failure().full()});
         app_.events.post_notice(NoticeStatus::CoreStartError, "");
+    }
+
+    // After a run that was killed, the desktop still points at its core. Without a new one, all clients would be
+    // cut off.
+    void turn_off_left_over_proxy() {
+        auto const held = app_.run_state.lifecycle_lock.lock(wait_);
+        if (!held || app_.run_state.get_running_mode() != RunningMode::NotRunning) return;
+        if (app_.config.settings.data()->enable_system_proxy == true)
+            (void)app_.proxy.clear_with_retry(wait_).ok();  // logs and reports its failure
     }
 
     // These come up beside the core's start. One that waits doesn't hold up the others.

@@ -239,11 +239,13 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsAndTheCoreCannotBeStoppedInTime) {
     EXPECT_TRUE(eventually([] { return !core_listens(); }));
 }
 
-TEST_F(SystemProxy, LeftOnByAKilledRunIsOffAfterAQuitWithoutACore) {
+TEST_F(SystemProxy, LeftOnByAKilledRunIsOffOnceNoCoreStartsAndAfterAQuit) {
     start_switched_on();
     program->kill();
     plan("{start-after: 100000, exit-after: 1}");
     start();
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+    desktop.set("mode", "'manual'");
     EXPECT_EQ(program->end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");
 }
