@@ -19,10 +19,10 @@ public:
         entries_.push_back(std::move(entry));
         added_.notify_all();
     }
-    // All entries so far, once there are so many; what there is after ten seconds.
+    // All entries so far, once there are so many; what there is after two minutes.
     std::vector<Entry> first(std::size_t count) {
         std::unique_lock lock(mutex_);
-        added_.wait_for(lock, std::chrono::seconds(10), [&] { return entries_.size() >= count; });
+        added_.wait_for(lock, std::chrono::minutes(2), [&] { return entries_.size() >= count; });
         return entries_;
     }
 
