@@ -83,6 +83,18 @@ TEST(LogFile, SetsAsideWhatAnEarlierRunLeft) {
     EXPECT_EQ(files["sidecar_latest.log"], "");
 }
 
+TEST(LogFile, BeginsAnewWhenItsFileIsDeleted) {
+    TemporaryFolder folder;
+    auto const logs = folder.path() / "logs";
+    auto log = open(logs, "");
+    log->add("deleted");
+    EXPECT_TRUE(log->flush());
+    remove_all(logs);
+    log->add("kept");
+    EXPECT_TRUE(log->flush());
+    EXPECT_THAT(read(logs / "latest.log"), MatchesRegex("\\[.{23}\\] kept\n"));
+}
+
 TEST(LogFile, LosesLinesRatherThanWaitForTheDisk) {
     TemporaryFolder folder;
     auto file = folder.path() / "latest.log";

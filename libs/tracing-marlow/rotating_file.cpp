@@ -33,6 +33,12 @@ bool is_stamp(std::string_view text) {
     });
 }
 
+// By a user who has tidied up.
+bool is_deleted(Descriptor const& file) {
+    struct stat status{};
+    return fstat(file.get(), &status) == 0 && status.st_nlink == 0;
+}
+
 }  // namespace
 
 fs::path RotatingFile::path(std::string_view infix) const {
@@ -84,7 +90,7 @@ Result<> RotatingFile::write(std::string_view lines, LogRotation const& rotation
     auto kib = rotation.max_size_kib ? rotation.max_size_kib : LogRotation{}.max_size_kib;
     auto limit = std::min(kib, UINT64_MAX / 1024) * 1024;
     while (!lines.empty()) {
-        if (!file_ || size_ >= limit) TRY(open(rotation));
+        if (!file_ || size_ >= limit || is_deleted(file_)) TRY(open(rotation));
         // Up to the end of the line with which the file is full.
         auto room = limit - size_;
         auto end = room > lines.size() ? lines.npos : lines.find('\n', room - 1);

@@ -5,6 +5,7 @@
 namespace tolmo {
 
 // Removes them from the data folder and its "profiles". Only for the only instance, before it saves anything.
+// A profile's file that no item of the list names stays: a list that was lost may come back from a copy.
 void remove_stale_saves();
 
 }  // namespace tolmo
