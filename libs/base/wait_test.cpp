@@ -1,4 +1,5 @@
 #include "base/wait.h"
+#include "base/files.h"
 #include "base/locks.h"
 #include "base/threads.h"
 
@@ -47,6 +48,10 @@ TEST(Wait, WakesAPoll) {
     close(ends[1]);
 }
 
+bool is_asleep(pid_t thread) {
+    return read_bytes(fmt::format("/proc/self/task/{}/stat", thread)).value_or("").contains(") S ");
+}
+
 TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
     TaskLock<struct Tag> lock;
     ThreadPool pool("test");
@@ -59,12 +64,14 @@ TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
 
     Tasks tasks(pool);
     for (int i = 0; i < 3; ++i) {
+        std::atomic<pid_t> asking = 0;
         tasks.run([&, i](Wait const& wait) {
+            asking = gettid();
             auto mine = lock.lock(wait);
             std::lock_guard guard(mutex);
             order.push_back(i);
         });
-        std::this_thread::sleep_for(20ms);  // they ask one after the other
+        while (!asking || !is_asleep(asking)) std::this_thread::yield();  // they ask one after the other
     }
     held.reset();
     while (std::lock_guard(mutex), order.size() < 3) std::this_thread::yield();
