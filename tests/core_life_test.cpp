@@ -347,10 +347,13 @@ TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
 
 TEST_F(CoreLife, TheDesktopIsNotPointedAtAPortThatAnotherProgramHasTaken) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
+    // With nodes to restore, the start would wait until the core has tried its ports.
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: One, file: L1.yaml}]}");
     start();
     kill(only_core(), SIGKILL);
     ASSERT_TRUE(becomes("NotRunning"));
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
+    plan("apply-after: 500");
     auto const refused = program->call_in_vain("restart_core");
     EXPECT_THAT(write_json(refused), HasSubstr("the core could not open the mixed proxy port 7897"));
     EXPECT_EQ(desktop.get("mode"), "'none'");

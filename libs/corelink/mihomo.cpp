@@ -19,6 +19,14 @@ struct ErrorResponse {
     static constexpr auto fields = std::array{field<&ErrorResponse::message>()};
 };
 
+// The one setting that the program itself asks the core for.
+struct OpenPorts {
+    std::uint16_t mixed_port = 0;
+
+    static constexpr auto rules = from_kebab_case;
+    static constexpr auto fields = std::array{field<&OpenPorts::mixed_port>()};
+};
+
 std::string plain_text(Value const& argument) {
     auto const* text = argument.text();
     return text ? text->str() : write_json(argument);
@@ -119,8 +127,8 @@ Result<T> Mihomo::ask_for(std::string_view command, Mapping const& arguments, Wa
 Result<MihomoVersion> Mihomo::get_version(Wait const& wait) const {
     return ask_for<MihomoVersion>("get_version", {}, wait);
 }
-Result<BaseConfig> Mihomo::get_base_config(Wait const& wait) const {
-    return ask_for<BaseConfig>("get_base_config", {}, wait);
+Result<std::uint16_t> Mihomo::get_mixed_port(Wait const& wait) const {
+    return TRY(ask_for<OpenPorts>("get_base_config", {}, wait)).mixed_port;
 }
 Result<> Mihomo::patch_base_config(Value data, Wait const& wait) const {
     return ask_for<void>("patch_base_config", {{"data", std::move(data)}}, wait);

@@ -10,7 +10,6 @@
 #include <mutex>
 
 #include "base/wait.h"
-#include "corelink/base_config.h"
 #include "corelink/connection.h"
 #include "corelink/endpoints.h"
 #include "corelink/provider.h"
@@ -45,7 +44,9 @@ public:
     void update_secret(std::optional<std::string> secret);
 
     Result<MihomoVersion> get_version(Wait const& wait) const;
-    Result<BaseConfig> get_base_config(Wait const& wait) const;
+    // 0 while that port isn't open. The core's other settings, which can be null just after its start, are not
+    // looked at.
+    Result<std::uint16_t> get_mixed_port(Wait const& wait) const;
     Result<> patch_base_config(Value data, Wait const& wait) const;
     Result<> reload_config(bool force, std::string_view path, Wait const& wait) const;
 

@@ -23,8 +23,8 @@ Failure core_not_ready(std::string why) {
 bool lacks_mixed_port(CoreManager::Needs const& needs, Wait const& wait) {
     using namespace std::chrono_literals;
     return !retry_until_done({.attempts = 50, .delay = 100ms}, wait, [&] {
-        auto const reported = needs.core.get_base_config(Wait(wait, 1s));
-        return !reported || reported->mixed_port != 0 || needs.exiting;
+        auto const port = needs.core.get_mixed_port(Wait(wait, 1s));
+        return !port || *port != 0 || needs.exiting;
     });
 }
 

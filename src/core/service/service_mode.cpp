@@ -177,8 +177,8 @@ bool ServiceMode::core_holds_port(std::uint16_t port, Wait const& wait) {
             status->core_pid ? fmt::format("Some({})", *status->core_pid) : "None", port);
         return false;
     }
-    auto const running = needs_.core.get_base_config(wait);
-    if (running) return running->mixed_port == port;
+    auto const running = needs_.core.get_mixed_port(wait);
+    if (running) return *running == port;
     log_warn(
         category,
         "Current user's service core is active but its mixed proxy port is unavailable: {}; preserving the "
