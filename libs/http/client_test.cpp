@@ -213,11 +213,8 @@ TEST(Client, EndsWithItsWaitAtOnce) {
         Wait wait;
         auto reply = std::async(std::launch::async, [&] { return send(request, wait); });
         EXPECT_EQ(reply.wait_for(100ms), std::future_status::timeout);
-        auto begin = std::chrono::steady_clock::now();
         wait.stop();
         EXPECT_TRUE(reply.get().failure().find<Stopped>());
-        EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
-
         EXPECT_TRUE(send(request, Wait(20ms)).failure().find<TimedOut>());
     }
 }

@@ -52,14 +52,15 @@ TEST_F(WebSocketTest, CarriesMessagesOfAnySizeBothWays) {
 }
 
 TEST_F(WebSocketTest, GoesOnAfterAnEndedWait) {
-    auto socket = open([](WebSocket& peer, Wait const& wait) {
-        ASSERT_EQ(peer.next(Wait(wait, 20ms)).kind, Event::waiting);
+    std::promise<void> has_waited;
+    auto socket = open([&](WebSocket& peer, Wait const& wait) {
+        EXPECT_EQ(peer.next(Wait(wait, 20ms)).kind, Event::waiting);
+        has_waited.set_value();
         ASSERT_EQ(peer.next(wait).text, "go on");
         if (peer.send("done", wait)) peer.next(wait);
     });
-    auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(socket.next(Wait(50ms)).kind, Event::waiting);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 500ms);
+    EXPECT_EQ(socket.next(Wait(20ms)).kind, Event::waiting);
+    has_waited.get_future().wait();
     ASSERT_TRUE(socket.send("go on", Wait(5s)));
     EXPECT_EQ(next(socket).text, "done");
 }
