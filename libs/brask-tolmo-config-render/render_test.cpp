@@ -79,7 +79,8 @@ TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
     inputs.enable_builtin_enhanced = true;
     inputs.profile.config = from_yaml(
         "{external-controller: a, secret: b, allow-lan: false, External-Controller: '0.0.0.0:9090',"
-        " !tag secret: known, ALLOW-LAN: true, Socks-Port: 1080, Own-Key: kept}");
+        " !tag secret: known, ALLOW-LAN: true, Socks-Port: 1080, Own-Key: kept,"
+        " External-Controller-TLS: '0.0.0.0:9443'}");
     inputs.base_config =
         from_yaml("{external-controller: '127.0.0.1:9097', secret: s, allow-lan: false, socks-port: 7898}");
     auto const config = render_config(std::move(inputs), Wait()).config;
@@ -87,6 +88,7 @@ TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
     EXPECT_EQ(config["secret"], Value("s"));
     EXPECT_EQ(config["allow-lan"], Value(false));
     EXPECT_FALSE(config.contains("socks-port"));
+    EXPECT_FALSE(config.contains("external-controller-tls"));
     EXPECT_EQ(config["own-key"], Value("kept"));
 }
 

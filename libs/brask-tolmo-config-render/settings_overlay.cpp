@@ -44,11 +44,13 @@ bool is_loopback(std::string_view host) {
 }
 
 // Keys are lowercased and untagged later on, when a subscription's "Secret" would replace the user's "secret".
-void remove_other_spellings(Mapping& config, Mapping const& base) {
+// Nor may it open the controller, which may be off, at a second address.
+void remove_competing_keys(Mapping& config, Mapping const& base) {
     std::vector<Value> others;
     for (auto const& [key, value] : config)
         if (auto const* text = key.untagged().text())
-            if (auto const name = ascii_lower(*text); base.contains(name) && (key.tag() || *text != name))
+            if (auto const name = ascii_lower(*text);
+                name == "external-controller-tls" || (base.contains(name) && (key.tag() || *text != name)))
                 others.push_back(key);
     for (auto const& key : others) config.remove(key);
 }
@@ -56,7 +58,7 @@ void remove_other_spellings(Mapping& config, Mapping const& base) {
 }  // namespace
 
 void overlay_base_config(Mapping& config, Mapping const& base, Listeners const& enabled) {
-    remove_other_spellings(config, base);
+    remove_competing_keys(config, base);
     for (auto const& [key, value] : base) {
         auto* text = key.untagged().text();
         auto name = text ? text->view() : "";

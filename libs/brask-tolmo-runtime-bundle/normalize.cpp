@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/ascii_lower.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
 #include "data/record.h"
@@ -34,6 +35,48 @@ bool is_ours(std::string_view destination, std::span<std::string_view const> own
     return std::ranges::count(own_names, top) > 0;
 }
 
+// The core takes a tagged key for the plain one, and "Path" for "path". It would write where no check looked.
+void spell_as_usual(Mapping& mapping, std::span<std::string_view const> names) {
+    std::vector<Value> odd_keys;
+    for (auto const& [key, value] : mapping)
+        if (auto const* text = key.untagged().text();
+            text && (key.tag() || std::ranges::count(names, text->view()) == 0) &&
+            std::ranges::count(names, ascii_lower(*text)) > 0)
+            odd_keys.push_back(key);
+    for (auto const& key : odd_keys) {
+        auto value = *mapping.remove_in_order(key);
+        if (auto const name = ascii_lower(*key.untagged().text()); !mapping.contains(name))
+            mapping.set(name, std::move(value));
+    }
+}
+
+void spell_providers_as_usual(Mapping& config) {
+    constexpr std::string_view keys[] = {"type", "url", "path"};
+    spell_as_usual(config, provider_sections);
+    for (auto section : provider_sections) {
+        auto* value = config.edit(section);
+        auto* providers = value ? value->edit_untagged().mapping() : nullptr;
+        if (!providers) continue;
+        for (auto [key, provider] : providers->edit())
+            if (auto* fields = provider.edit_untagged().mapping()) spell_as_usual(*fields, keys);
+    }
+}
+
+// The core shows this folder's files to all who ask, without its secret, and can replace them by a download.
+void keep_dashboard_apart(Mapping& config, std::filesystem::path const& root,
+                          std::span<std::string_view const> own_names) {
+    constexpr std::string_view key = "external-ui";
+    auto const* folder = text_of(config, key);
+    if (!folder || folder->empty()) return;
+    auto const place = resolve_remote_destination(root, (root / folder->view()).lexically_normal().native());
+    auto const* why = place ? nullptr : place.failure().find<RuntimeBundleError>();
+    bool const is_root = why && why->kind == RuntimeBundleError::Kind::LocalDestinationEmpty;
+    if (!is_root && !(place && is_ours(*place, own_names))) return;
+    log_warn(LogCategory::Config, "{} {:?} holds the program's own files and is left out", key,
+             folder->view());
+    config.remove_in_order(key);
+}
+
 void move_provider(Mapping& config, Provider const& provider, std::string_view from, std::string const& to) {
     auto* section = config.edit(provider.section)->edit_untagged().mapping();
     section->edit_or_add(provider.key).edit_untagged().mapping()->set("path", to);
@@ -46,6 +89,8 @@ void move_provider(Mapping& config, Provider const& provider, std::string_view f
 Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
                                      std::span<std::string_view const> own_names) {
     auto root = TRY(resolve_existing(config_root));
+    spell_providers_as_usual(config);
+    keep_dashboard_apart(config, root, own_names);
     auto claimed = reserved_runtime_names();
     std::map<std::string, SharedFile> files;
     for (auto section : provider_sections) {

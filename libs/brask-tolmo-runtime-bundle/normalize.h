@@ -10,7 +10,8 @@ namespace tolmo {
 
 // Two providers that download from different addresses into one file get files of their own, and so
 // does one that would overwrite the program's files: `own_names` are the files and folders at the top
-// of the config root that no download may touch. All other paths stay as they are written.
+// of the config root that no download may touch. All other paths stay as they are written. An "external-ui"
+// that would publish these files is removed.
 // Fails only when the config root can't be read.
 Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
                                      std::span<std::string_view const> own_names);

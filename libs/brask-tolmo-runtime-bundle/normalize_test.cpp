@@ -87,6 +87,10 @@ proxy-providers:
   reads: {{type: file, path: profiles/Script.js}}
   climbs: {{type: http, url: u1, path: ../x.yaml}}
   geo: {{type: http, url: u1, path: geoip.dat}}
+  odd-path: {{type: http, url: u1, Path: tolmo.yaml}}
+  odd-type: {{Type: http, url: u1, path: tolmo.yaml}}
+  odd-url: {{type: http, !t url: u1, PATH: unused, path: tolmo.yaml}}
+  tagged: {{type: http, url: u1, !t path: tolmo.yaml}}
 rule-providers:
   contested-3: {{type: http, url: u2, path: p/contested.yaml}}
   contested-4: !t {{type: http, url: u3, path: rules/local.yaml}}
@@ -108,12 +112,30 @@ rule-providers:
     EXPECT_NE(path("proxy-providers", "contested-1"), path("proxy-providers", "contested-2"));
     EXPECT_EQ(path("rule-providers", "contested-3"), path("proxy-providers", "contested-2"));
     EXPECT_THAT(path("proxy-providers", "settings"), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
-    EXPECT_EQ(path("proxy-providers", "detour"), path("proxy-providers", "settings"));
+    for (auto name : {"detour", "odd-path", "odd-type", "odd-url", "tagged"}) {
+        EXPECT_EQ(path("proxy-providers", name), path("proxy-providers", "settings")) << name;
+        EXPECT_EQ(config["proxy-providers"][name].mapping()->size(), 3) << name;
+    }
     EXPECT_THAT(path("proxy-providers", "script"), MatchesRegex("btn-[0-9a-f]{64}\\.js"));
     EXPECT_THAT(path("proxy-providers", "below-a-file"), MatchesRegex("btn-[0-9a-f]{64}"));
 
     Mapping untouched;
     EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names));
+}
+
+TEST_F(RuntimeProviders, LeaveNoDashboardAmongOurFiles) {
+    constexpr std::string_view own_names[] = {"profiles"};
+    auto is_kept = [&](std::string_view folder) {
+        Mapping config{{"external-ui", folder}};
+        EXPECT_TRUE(normalize_runtime_providers(config, base / "link", own_names));
+        return config.contains("external-ui");
+    };
+    for (auto folder : {"ui", "./ui/x", "", "../root-beside", "ui/profiles"})
+        EXPECT_TRUE(is_kept(folder)) << folder;
+    for (auto folder : {".", "./", "ui/..", "profiles", "x/../profiles/"})
+        EXPECT_FALSE(is_kept(folder)) << folder;
+    for (auto const& folder : {root, base / "link/profiles"})
+        EXPECT_FALSE(is_kept(folder.native())) << folder;
 }
 
 // In quadratic time these would take hours, during which no other configuration could be applied.
