@@ -7,7 +7,7 @@ namespace tolmo {
 namespace {
 
 constexpr std::string_view hidden = "***";
-constexpr std::size_t longest_open_segment = 16;
+constexpr std::size_t longest_open_word = 16;
 
 // Masks what stands between separators, part by part.
 template <class MaskPart>
@@ -36,7 +36,7 @@ std::string mask_address(std::string_view address) {
     }
     masked += host;
     return masked += mask_parts(address.substr(path), '/', [](std::string_view segment) {
-               return segment.size() > longest_open_segment ? hidden : segment;
+               return segment.size() > longest_open_word ? hidden : segment;
            });
 }
 
@@ -53,7 +53,8 @@ std::string mask_url(std::string_view url) {
     return masked + url[query] +
            mask_parts(url.substr(address.size() + 1), '&', [](std::string_view parameter) {
                auto name = parameter.substr(0, parameter.find('='));
-               return std::string(name) + (name.size() < parameter.size() ? "=***" : "");
+               if (name.size() < parameter.size()) return std::string(name) + "=***";
+               return std::string(name.size() > longest_open_word ? hidden : name);  // "/sub?TOKEN"
            });
 }
 

@@ -9,7 +9,8 @@
 
 namespace tolmo {
 
-// Hides the user information, path segments of more than 16 bytes and the values of a query. Takes any text.
+// Hides the user information, the values of a query, and path segments and bare parameters of more than 16 bytes.
+// Takes any text.
 std::string mask_url(std::string_view url);
 
 // Masks every http and https address inside a text.

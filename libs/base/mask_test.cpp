@@ -16,6 +16,7 @@ TEST(Mask, HidesTheSecretsOfAnAddress) {
              {"http://h//0123456789abcdef/0123456789abcdefg#x", "http://h//0123456789abcdef/***"},
              {"http://a&b@h/sub&token=x&y=z", "http://***@h/sub&token=***&y=***"},
              {"http://h?", "http://h?"},
+             {"http://h/sub?0123456789abcdefg&raw", "http://h/sub?***&raw"},
              {"http://h?=x&key=&a=b=c", "http://h?=***&key=***&a=***"},
              {"no address, however long it is", "no address, however long it is"},
              {"a/0123456789abcdefg?b=c", "a/0123456789abcdefg?b=***"},
