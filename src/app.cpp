@@ -1,6 +1,7 @@
 #include "app.h"
 
 #include <csignal>
+#include <cstring>
 
 #include <unistd.h>
 
@@ -158,6 +159,13 @@ constexpr bool looks_for_leaks = false;
 #endif
 
 }  // namespace
+
+std::vector<std::string> take_arguments(int count, char** arguments) {
+    std::vector<std::string> taken(arguments + 1, arguments + count);
+    for (int i = 1; i < count; ++i)
+        if (is_deep_link(arguments[i])) std::ranges::fill_n(arguments[i], std::strlen(arguments[i]), '*');
+    return taken;
+}
 
 int run_program(std::vector<std::string> arguments, Frontend const& frontend, AppContext context) {
     use_one_heap();

@@ -17,6 +17,10 @@ struct Frontend {
     std::function<void(bool restarts)> finish = [](bool) {};
 };
 
+// The arguments after the program's path. Links are blanked where the system keeps them: a link holds its
+// owner's token, and every local user can read a process's arguments for as long as it runs.
+std::vector<std::string> take_arguments(int count, char** arguments);
+
 // `arguments` are those after the program's path; the first may be a link. Returns the exit code of a start
 // that handed over to a running instance, or failed. A program that has run returns only in builds that look
 // for leaks, where everything is destroyed in order; otherwise the process ends without waiting for its

@@ -53,6 +53,6 @@ int main(int count, char** arguments) {
         dup2(input, STDIN_FILENO);
         dup2(output, STDOUT_FILENO);
     };
-    return tolmo::run_program({arguments + 1, arguments + count},
+    return tolmo::run_program(tolmo::take_arguments(count, arguments),
                               {.open_shell = open_shell, .finish = finish}, context_with_overrides());
 }

@@ -42,4 +42,4 @@ int run(std::vector<std::string> const& arguments) {
 }  // namespace
 }  // namespace tolmo
 
-int main(int count, char** arguments) { return tolmo::run({arguments + 1, arguments + count}); }
+int main(int count, char** arguments) { return tolmo::run(tolmo::take_arguments(count, arguments)); }

@@ -240,6 +240,7 @@ TEST_F(Links, AreImportedOnceWhetherTheyStartTheProgramOrReachIt) {
                           {.arguments = {link("A")}, .environment = {{"BRASK_TOLMO_LOG", "debug"}}});
     EXPECT_THAT(write_json(program.wait_for_event("tolmo://notice-message")),
                 HasSubstr("import_sub_url::ok"));
+    EXPECT_THAT(read_bytes(fmt::format("/proc/{}/cmdline", program.pid())).take(), Not(HasSubstr("hush")));
     program.shell("close-window");
     EXPECT_EQ(second_start({link("B")}), 0);
     program.wait_for_event("tolmo://notice-message");
