@@ -108,6 +108,7 @@ TEST_F(SystemProxy, ServesItsPacScriptOnTheLoopbackAddress) {
     EXPECT_EQ(desktop.get("autoconfig-url"), "'" + url + "'");
     EXPECT_EQ(desktop.run("curl", {"-sS", "-w", " %{content_type}", url}),
               "78977897 % application/x-ns-proxy-autoconfig");
+    EXPECT_EQ(desktop.run("curl", {"-sS", "-w", "%{http_code}", "-H", "Host: a.page.example", url}), "404");
     EXPECT_EQ(program->call("get_sys_proxy")["enable"], false);
 }
 

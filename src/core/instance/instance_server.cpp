@@ -41,7 +41,7 @@ http::Answer InstanceServer::answer(http::Incoming const& request) {
     std::string_view const target = request.target;
     auto const path = target.substr(0, target.find('?'));
     auto const query = target.substr(std::min(path.size() + 1, target.size()));
-    if (path == pac_path) return pac_route();
+    if (path == pac_path) return pac_route(request);
 
     // Without the token, a guarded path looks like an unknown one.
     auto const* token = http::find(request.headers, hand_off::token_header);
@@ -73,10 +73,19 @@ bool InstanceServer::is_repeated(http::Incoming const& request) {
     return start_id && !served_starts_.insert(*start_id).second;
 }
 
-http::Answer InstanceServer::pac_route() const {
+http::Answer InstanceServer::pac_route(http::Incoming const& request) const {
+    auto const settings = needs_.config.settings.data();
+    // No web page may read the user's script, be it under a host name of its own that now leads to this machine,
+    // or by loading it as a script of the page.
+    if (auto const* host = http::find(request.headers, "Host")) {
+        auto const name = std::string_view(*host).substr(0, host->rfind(':'));
+        if (name != "127.0.0.1" && name != "localhost" && name != settings->proxy_host.value_or("").view())
+            return {.status = 404};
+    }
     if (!needs_.core_running) return {.status = 503, .body = "PAC endpoint is inactive"};
-    return {.headers = {{"Content-Type", "application/x-ns-proxy-autoconfig"}},
-            .body = pac_script(*needs_.config.settings.data(), needs_.config.get_effective_mixed_port())};
+    return {.headers = {{"Content-Type", "application/x-ns-proxy-autoconfig"},
+                        {"X-Content-Type-Options", "nosniff"}},
+            .body = pac_script(*settings, needs_.config.get_effective_mixed_port())};
 }
 
 }  // namespace tolmo

@@ -35,7 +35,7 @@ private:
     http::Answer answer(http::Incoming const& request);
     http::Answer scheme_route(http::Incoming const& request, std::string_view query);
     http::Answer visible_route();
-    http::Answer pac_route() const;
+    http::Answer pac_route(http::Incoming const& request) const;
     bool takes_requests() const { return needs_.app_ready && !needs_.exiting; }
     bool is_repeated(http::Incoming const& request);
 
