@@ -1,5 +1,7 @@
 #include "enhance/finish_runtime_config.h"
 
+#include <fstream>
+
 #include <gmock/gmock.h>
 
 #include "data/yaml.h"
@@ -17,16 +19,19 @@ TEST(RuntimeConfig, KeepsDownloadsAwayFromOurFiles) {
         *read_yaml(
              "{mixed-port: 1, tunnels: [{proxy: gone}], rule-providers: {"
              "a: {type: http, url: u, path: ./tolmo.yaml}, b: {type: http, url: u, path: rules.yaml},"
-             "c: {type: http, url: u, path: page/localstorage/x}}}")
+             "c: {type: http, url: u, path: page/localstorage/x}, d: {type: http, url: u, path: start.sh}}}")
              .take()
              .mapping();
     EXPECT_FALSE(finish_runtime_config(config, 0)) << "there is no home yet";
 
-    std::filesystem::create_directories(app_home_dir().take());
-    ASSERT_TRUE(finish_runtime_config(config, 9000));
+    auto const script = app_home_dir().take() / "start.sh";
+    std::filesystem::create_directories(script.parent_path());
+    std::ofstream(script) << "true";
+    ASSERT_TRUE(finish_runtime_config(config, 9000, script));
     EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("btn-"));
     EXPECT_EQ(config["rule-providers"]["b"]["path"], Value("rules.yaml"));
     EXPECT_THAT(config["rule-providers"]["c"]["path"].text()->str(), testing::StartsWith("btn-"));
+    EXPECT_THAT(config["rule-providers"]["d"]["path"].text()->str(), testing::StartsWith("btn-"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
     EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
 }

@@ -41,7 +41,8 @@ bool same_in_order(Value const& a, Value const& b) {
 Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
     auto runtime = TRY(chain_.enhance(profiles, config_.core_config.latest()->config,
                                       settings_for(*config_.settings.latest(), profiles), wait));
-    TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override));
+    TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override,
+                              config_.settings.latest()->startup_script.value_or("").str()));
     config_.runtime.replace_draft(std::move(runtime));
     return {};
 }
