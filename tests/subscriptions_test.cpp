@@ -143,7 +143,7 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
              {cut.url(path), "导入订阅失败: failed to fetch remote profile: Failed to read response body"},
 #ifndef __SANITIZE_THREAD__  // under which this takes minutes
              {endless.url(path),
-              "导入订阅失败: failed to fetch remote profile: response exceeded the 268435456 byte"},
+              "导入订阅失败: failed to fetch remote profile: response exceeded the 67108864 byte"},
 #endif
              {untrusted.url(path),
               "导入订阅失败: failed to fetch remote profile: static webpki roots fallback"},

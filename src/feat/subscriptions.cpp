@@ -22,6 +22,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
+// Hostile text takes up to 30 times its size in memory.
+constexpr std::uint64_t largest_subscription = 64 << 20;
+
 RequestProxyKind configured_route(PrfOption const& option) {
     if (option.self_proxy.value_or(false)) return RequestProxyKind::Localhost;
     return option.with_proxy.value_or(false) ? RequestProxyKind::System : RequestProxyKind::None;
@@ -40,7 +43,8 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
         .proxy_kind = route,
         .user_agent = option.user_agent ? std::optional(option.user_agent->str()) : std::nullopt,
         .timeout_seconds = option.timeout_seconds.value_or(20),
-        .danger_accept_invalid_certs = option.danger_accept_invalid_certs.value_or(false)};
+        .danger_accept_invalid_certs = option.danger_accept_invalid_certs.value_or(false),
+        .max_bytes = largest_subscription};
     auto const reply = needs_.downloader.http_get(url.text(), request, wait);
     if (!reply) {
         if (!is_cancelled(reply.failure())) sleep_for(100ms, wait);
