@@ -137,6 +137,9 @@ items:
 }
 
 TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
+    create_directories(home.path() / "core");
+    std::ofstream(home.path() / "core/plan.yaml")
+        << R"(says: 'pull error: Get "http://a/b?token=hush": EOF')";
     DrivenProgram program(home.path());
     program.shell("started");
     program.call("plugin:mihomo|ws_traffic", {{"onMessage", "__CHANNEL__:7"}});
@@ -146,6 +149,8 @@ TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
                               {{"proxyName", "HK 01"}, {"testUrl", "http://test/"}, {"timeout", 5000}});
     EXPECT_GT(delay["delay"].integer(), 0);
     EXPECT_THAT(write_json(program.call("get_brask_logs")), HasSubstr("127.0.0.1:7897"));
+    EXPECT_TRUE(eventually(
+        [&] { return write_json(program.call("get_brask_logs")).contains("http://a/b?token=***"); }));
     program.call("export_diagnostic_info");
     EXPECT_THAT(program.shell("state")["clipboard"].text()->str(), HasSubstr("\nRunning Mode: Sidecar\n"));
 }

@@ -94,6 +94,7 @@ int wait_for_signal(sigset_t const& signals, std::optional<std::chrono::millisec
 // What the plan has in store for the running core; returns at SIGTERM or at the planned end.
 int wait_for_end(Core& core, sigset_t const& signals, Value const& plan, ThreadPool& threads) {
     auto crash = time_in(plan, "crash-after"), exit = time_in(plan, "exit-after");
+    if (auto const line = text_in(plan, "says"); !line.empty()) core.output().log(Level::error, line);
     if (plan["print"].boolean(false))
         threads.run([&core] {
             while (!core.stopping().ended()) core.output().log(Level::info, "and so on and so on and so on");

@@ -1,6 +1,7 @@
 #include "standins/service/core_log.h"
 
 #include "base/files.h"
+#include "base/mask.h"
 #include "base/print_error.h"
 #include "base/utf8.h"
 #include "standins/service/layout.h"
@@ -17,7 +18,7 @@ CoreLog::CoreLog(uid_t user, LogRotation rotation)
 }
 
 void CoreLog::write(std::string_view line) {
-    auto const text = repair_utf8(line);
+    auto const text = mask_urls_in_text(repair_utf8(line));  // as the program does with its own core's lines
     last_lines_.push(text);
     std::lock_guard guard(mutex_);
     (void)file_.write(text + "\n", rotation_);  // a full disk must not stop the core

@@ -1,5 +1,6 @@
 #include "core/manager/sidecar.h"
 
+#include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/core_log_buffer.h"
@@ -167,7 +168,8 @@ Result<> Sidecar::wait_core_ready(Child const& core, Wait const& wait) {
 // The child is killed when `wait` ends, which it does with the program.
 void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, Wait const& wait) {
     auto keep = [&](Child::Stream, std::string_view bytes) {
-        auto line = repair_utf8(std::string(bytes));
+        // The core quotes the address of a provider that it can't download.
+        auto line = mask_urls_in_text(repair_utf8(bytes));
         needs_.logs.write_sidecar_line(line);
         needs_.output.push(std::move(line));
     };
