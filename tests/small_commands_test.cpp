@@ -89,6 +89,8 @@ TEST_F(SmallCommands, CopyALineThatSendsAShellThroughTheCore) {
     EXPECT_EQ(copied(), R"(load-env { http_proxy: "http://h:7897", https_proxy: "http://h:7897" })");
     set({{"env_type", "zsh"}});
     EXPECT_EQ(refusal("copy_brask_env"), "Invalid environment variable format: zsh");
+    set({{"env_type", "bash"}, {"proxy_host", "h; reboot"}});
+    EXPECT_EQ(refusal("copy_brask_env"), "Invalid proxy host: \"h; reboot\"");
 }
 
 TEST_F(SmallCommands, DownloadAnIconOnce) {

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "base/ascii_lower.h"
 #include "base/utf8.h"
 #include "core/running_port.h"
 #include "shell/shell.h"
@@ -22,9 +23,15 @@ constexpr Syntax syntaxes[] = {
     {"powershell", R"($env:HTTP_PROXY="http://{0}"; $env:HTTPS_PROXY="http://{0}")"},
 };
 
-Text proxy_host(ITolmo const& settings) {
+// The user pastes it into a shell, and a restored backup may have brought anything.
+Result<Text> proxy_host(ITolmo const& settings) {
     auto const* forced = std::getenv("BRASK_TOLMO_NOX_IP");
-    return forced && !find_invalid_utf8(forced) ? Text(forced) : settings.proxy_host.value_or("127.0.0.1");
+    auto host =
+        forced && !find_invalid_utf8(forced) ? Text(forced) : settings.proxy_host.value_or("127.0.0.1");
+    constexpr std::string_view allowed = "abcdefghijklmnopqrstuvwxyz0123456789.-_:[]";
+    if (ascii_lower(host).find_first_not_of(allowed) != std::string::npos)
+        return fail("Invalid proxy host: {:?}", host.view());
+    return host;
 }
 
 }  // namespace
@@ -35,7 +42,7 @@ Result<> copy_brask_env(Config& config, corelink::Mihomo& core, Shell& shell, Wa
     auto const* syntax = std::ranges::find(syntaxes, env_type.view(), &Syntax::env_type);
     if (syntax == std::end(syntaxes)) return fail("Invalid environment variable format: {}", env_type);
     auto const address =
-        fmt::format("{}:{}", proxy_host(*settings), get_running_mixed_port(config, core, wait));
+        fmt::format("{}:{}", TRY(proxy_host(*settings)), get_running_mixed_port(config, core, wait));
     return shell
         .ask([&] { return shell.desktop().copy(fmt::format(fmt::runtime(syntax->commands), address)); })
         .context("Failed to write proxy environment variables to clipboard");
