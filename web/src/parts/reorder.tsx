@@ -78,12 +78,20 @@ export function TextList({ value, onChange, label, placeholder, after }: Bound<s
     after?(text: string): ComponentChildren;
 }) {
     const place = useRef<HTMLDivElement>(null);
-    function add() {
-        onChange([...value, ""]);
-        requestAnimationFrame(() => place.current?.querySelector<HTMLElement>("li:last-child input")?.focus());
+    const fields = () => [...place.current?.querySelectorAll<HTMLElement>("li input") ?? []];
+    function add(at: number) {
+        onChange([...value.slice(0, at), "", ...value.slice(at)]);
+        requestAnimationFrame(() => fields()[at]?.focus());
+    }
+    // Enter goes on to the next entry; it would submit the dialog.
+    function onKeyDown(key: KeyboardEvent) {
+        const index = fields().indexOf(key.target as HTMLElement);
+        if (key.key !== "Enter" || key.isComposing || index < 0) return;
+        key.preventDefault();
+        add(index + 1);
     }
     return (
-        <div class="text-list" ref={place}>
+        <div class="text-list" ref={place} onKeyDown={onKeyDown}>
             {value.length > 0 && (
                 <Reorder items={value} keyOf={(_, index) => index} nameOf={(text) => text} onMove={(from, to) => onChange(moved(value, from, to))}>
                     {(text, handle, index) => (
@@ -97,7 +105,7 @@ export function TextList({ value, onChange, label, placeholder, after }: Bound<s
                     )}
                 </Reorder>
             )}
-            <Button icon="add" onClick={add}>{t("add")}</Button>
+            <Button icon="add" onClick={() => add(value.length)}>{t("add")}</Button>
         </div>
     );
 }
