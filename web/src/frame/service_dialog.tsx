@@ -28,7 +28,9 @@ const forHealth: Record<RunStateView["service"], Operation[]> = {
     ready: ["reinstall_service", "uninstall_service"],
 };
 
-// The first is the one to recommend.
+const isWell = ({ service, pendingAction }: RunStateView) => service === "ready" && !pendingAction;
+
+// Unless all is well, the first is the one to recommend.
 function offers({ pendingAction, service, serviceNeedsAttention }: RunStateView): Operation[] {
     const mending = pendingAction ? [forAction[pendingAction]] : forHealth[service];
     return serviceNeedsAttention ? [...mending, "continue_with_sidecar"] : mending;
@@ -77,7 +79,7 @@ function ServiceDialog({ forTun }: { forTun: boolean }) {
                         {!state.isAdmin && <p class="hint">{t("password_will_be_asked")}</p>}
                         <div class="buttons">
                             {offers(state).map((operation, index) => (
-                                <Button key={operation} kind={index === 0 ? "primary" : undefined} disabled={busy} onClick={() => start(operation)}>{t(operation)}</Button>
+                                <Button key={operation} kind={index === 0 && !isWell(state) ? "primary" : undefined} disabled={busy} onClick={() => start(operation)}>{t(operation)}</Button>
                             ))}
                         </div>
                     </>

@@ -113,7 +113,7 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), fail
     return (
         <dialog class="dialog" data-size={size} ref={element} aria-labelledby={titleId} onKeyDown={onKeyDown} onCancel={cancel}>
             <form onSubmit={save}>
-                <h2 id={titleId}>{title}</h2>
+                <h2 id={titleId}><bdi>{title}</bdi></h2>
                 <div class="dialog-body">{children}</div>
                 {saving.failure ? <Failure text={failure} failure={saving.failure} /> : null}
                 <footer>
