@@ -6,6 +6,7 @@
 
 #include "data/json.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
 
 namespace tolmo {
 namespace {
@@ -199,11 +200,11 @@ TEST_F(CoreApi, FeedsThatAreLeftWithoutWaitingKeepNothingOpen) {
 TEST_F(CoreApi, AllFeedsEndAtOnceThoughTheCoreHangs) {
     for (auto command : {"ws_traffic", "ws_memory", "ws_connections", "ws_connections_count"})
         call(command, {{"onMessage", "__CHANNEL__:7"}});
-    core.signal(SIGSTOP);
+    freeze(core.pid());
     auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ(call("clear_all_ws_connections"), "null");
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
-    core.signal(SIGCONT);
+    kill(core.pid(), SIGCONT);
     Wait patience(10s);
     while (core.journal("feed-end").size() < 4 && sleep_for(5ms, patience)) continue;
     EXPECT_THAT(core.journal("feed-end"),

@@ -184,7 +184,7 @@ TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
 TEST_F(CoreLife, AFrozenCoreIsKilledByARestart) {
     start();
     auto const frozen = only_core();
-    kill(frozen, SIGSTOP);
+    freeze(frozen);
     program->call("restart_core");
     EXPECT_NE(only_core(), frozen);
 }
@@ -545,7 +545,7 @@ TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
     start_as_ordinary_user();
     // The frozen core holds up the patch after its check, so that only the next check fails.
     auto const core = only_core();
-    kill(core, SIGSTOP);
+    freeze(core);
     program->send("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
     ASSERT_TRUE(
         eventually([&] { return home.document("brask-tolmo.yaml")["tun"]["enable"] == Value(true); }));

@@ -12,6 +12,7 @@
 #include "http/server.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/test_desktop.h"
 
@@ -268,7 +269,7 @@ TEST_F(Links, AreImportedOnceWhetherTheyStartTheProgramOrReachIt) {
 TEST_F(Links, ThatASlowInstanceIsSentRepeatedlyAreImportedOnce) {
     DrivenProgram program(home.path());
     program.shell("started");
-    ::kill(program.pid(), SIGSTOP);
+    freeze(program.pid());
     DrivenProgram second(home.path(), {.arguments = {link("B")}});
     std::this_thread::sleep_for(1500ms);  // attempts time out, and wait in the listener's queue
     ::kill(program.pid(), SIGCONT);

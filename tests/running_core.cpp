@@ -37,10 +37,8 @@ void RunningCore::start() {
         if (!sleep_for(2ms, patience)) throw std::runtime_error("the core doesn't listen");
 }
 
-void RunningCore::signal(int number) const { ::kill(core_->pid(), number); }
-
 void RunningCore::kill() {
-    signal(SIGKILL);
+    ::kill(core_->pid(), SIGKILL);
     core_->wait_for_end(Wait(30s));
 }
 

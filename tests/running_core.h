@@ -29,8 +29,7 @@ public:
         return core_journal(folder_.parent_path(), event);
     }
 
-    // Sends it a signal, such as SIGSTOP.
-    void signal(int number) const;
+    pid_t pid() const { return core_->pid(); }
     // Kills it, and starts it again on the same socket.
     void kill();
     void start();

@@ -7,6 +7,7 @@
 #include "http/encoding.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/subscription.h"
 #include "tests/support/test_desktop.h"
@@ -353,7 +354,7 @@ TEST_F(SubscriptionsTest, StopDownloadingAtAQuit) {
     auto const refresh = begin("update_profile", {{"index", "R1"}});
     server.requests(1);
     // A core that doesn't react keeps the program alive for a second.
-    ::kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGSTOP);
+    freeze(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>());
     program->send("exit_app");
     EXPECT_EQ(program->wait_for_answer(refresh)["err"]["detail"], Value("failed to fetch remote profile"));
     EXPECT_EQ(program->wait_for_end(), 0);

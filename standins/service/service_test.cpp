@@ -24,6 +24,7 @@
 #include "platform/sockets.h"
 #include "platform/user.h"
 #include "standins/service/layout.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/file_facts.h"
 
@@ -209,7 +210,7 @@ TEST_F(Service, RunsACoreFromInstallationToRemoval) {
     EXPECT_GT(owner.session->generation, first.generation + 1);
 
     auto const running = {owner.core(), service()};
-    kill(service(), SIGSTOP);
+    freeze(service());
     EXPECT_EQ(uninstall().code, 0);
     EXPECT_THAT(running, testing::Each(testing::Truly(has_ended)));
     EXPECT_TRUE(is_missing(service_state_folder()) && is_missing(service_runtime_folder()));
@@ -350,7 +351,7 @@ TEST_F(Service, LeavesNothingHeldAfterAFailedStartOrAStubbornCore) {
 
     owner.runtime.yaml = "mode: rule";
     ASSERT_EQ(owner.start(), 0) << owner.message;
-    kill(owner.core(), SIGSTOP);
+    freeze(owner.core());
     EXPECT_EQ(owner.ask(routes::stop).code, 0);
     EXPECT_TRUE(acquire_core_execution_lock());
 }
