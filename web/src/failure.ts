@@ -22,11 +22,11 @@ export function accept(outcome: ValidationOutcome) {
 // The core prints its progress first; the line that matters is the one with the error.
 const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))/;
 
-// The program's wording for SYSPROXY_SYSTEM_CALL_FAILED, which would mislead here; the cause follows it.
-const otherSystem = "a Windows system call failed while writing the system proxy: ";
+// How the program begins some failures: with another system's name, or in Chinese whatever the language. The cause follows.
+const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: /;
 
 export function explain(failure: unknown): Explanation {
-    const whole = (failure instanceof Error ? failure.message : String(failure)).replace(otherSystem, "").trim();
+    const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
     const [, quoted, bare] = errorLine.exec(whole) ?? [];
     const reason = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
     const advice = `advice_${failure instanceof CallFailure ? failure.code?.toLowerCase() : ""}`;

@@ -35,14 +35,13 @@ function CoreFacts() {
     );
 }
 
+// Without `system_name`, which is "Windows" on every machine.
 export function SystemCard() {
     const mode = runState.value.answer?.mode;
     return (
         <Card title={t("card_systeminfo")}>
             <Loaded from={system.value}>
-                {({ system_name, system_version }) => (
-                    <Facts facts={[[t("name"), system_name], [t("version"), system_version], [t("run_mode"), mode && t(`run_mode_${mode}`)]]} />
-                )}
+                {({ system_version }) => <Facts facts={[[t("version"), system_version], [t("run_mode"), mode && t(`run_mode_${mode}`)]]} />}
             </Loaded>
         </Card>
     );
