@@ -36,6 +36,7 @@ public:
     // Nothing once the client has gone, or sent what isn't HTTP.
     std::optional<Message> read();
     bool write(Answer const& answer, bool with_body, bool keep_alive);
+    bool wait_for_hang_up(Wait const& wait) const { return wait_ready(socket_.get(), POLLRDHUP, wait); }
     Descriptor take_socket() { return std::move(socket_); }
 
 private:
@@ -157,6 +158,7 @@ void Server::serve(Descriptor socket, std::optional<Peer> const& peer, Limits co
         auto keep_alive = message->keep_alive();
         auto request = incoming(std::move(*message));
         request.peer = peer;
+        request.wait_for_hang_up = [&](Wait const& wait) { return connection.wait_for_hang_up(wait); };
         auto answer = handler_(request, stopping_);
         if (answer.hang_up) return;
         if (upgrade && answer.talk) {

@@ -35,6 +35,8 @@ struct Incoming {
     Headers headers;
     std::string body;
     std::optional<Peer> peer = {};  // none over the network
+    // Waits until the client has hung up, and so won't learn of the answer; false if the wait ended first.
+    std::function<bool(Wait const&)> wait_for_hang_up = {};
 };
 
 struct Answer {

@@ -1,6 +1,7 @@
 #include "standins/service/endpoint.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "base/number.h"
 #include "brask-tolmo-service-ipc/routes.h"
@@ -46,6 +47,22 @@ struct Handler {
     std::function<Result<std::string>(Sessions&, http::Incoming const&, User, Wait const&)> reply;
 };
 
+// Ends the wait when the client hangs up: the core of a start whose answer is lost could never be stopped.
+class WhileAwaited {
+public:
+    WhileAwaited(http::Incoming const& request, Wait const& outer)
+        : wait(outer), watch_([this, &request] {
+              if (request.wait_for_hang_up(done_)) wait.stop();
+          }) {}
+    ~WhileAwaited() { done_.stop(); }
+
+    Wait const wait;
+
+private:
+    Wait const done_;
+    std::jthread const watch_;
+};
+
 // The only way to a method of Sessions leads through the check of the credentials.
 template <class Payload, class Data>
 Handler handler(Route<Payload, Data> const& route,
@@ -56,6 +73,10 @@ Handler handler(Route<Payload, Data> const& route,
                 auto const body = TRY(read_body<ServiceRequest<Payload>>(request));
                 TRY(check_credentials(peer, body.credentials));
                 Caller const caller{peer, body.credentials.app_data_dir, body.session};
+                if constexpr (std::is_same_v<Payload, StartBraskRequest>) {
+                    WhileAwaited const awaited(request, wait);
+                    return success(TRY((sessions.*method)(caller, body.payload, awaited.wait)));
+                }
                 return success(TRY((sessions.*method)(caller, body.payload, wait)));
             }};
 }

@@ -356,6 +356,23 @@ TEST_F(Service, LeavesNothingHeldAfterAFailedStartOrAStubbornCore) {
     EXPECT_TRUE(acquire_core_execution_lock());
 }
 
+// At the end of a session the program doesn't wait for a slow core.
+TEST_F(Service, EndsACoreWhoseProgramHasGoneDuringItsStart) {
+    ASSERT_EQ(install(0).code, 0);
+    Owner const owner(0);
+    plan("start-after: 1000");
+    ServiceClient client({.default_timeout = 30s});
+    Wait const program;
+    auto start = std::async(std::launch::async, [&] {
+        return client.send(routes::start, owner.credentials, nullptr,
+                           {owner.runtime, std::string(64, 'e'), {}}, program);
+    });
+    ASSERT_TRUE(eventually([] { return !ensure_no_running_core(); }));
+    program.stop();
+    EXPECT_FALSE(start.get());
+    EXPECT_TRUE(eventually([] { return acquire_core_execution_lock().ok(); }));
+}
+
 // The program holds its lifecycle lock while the installer waits.
 TEST_F(Service, InstallerStopsWaitingForAServiceThatHasEnded) {
     write(programs / service_program, "#!/bin/sh\nexit 1\n", 0, 0755);

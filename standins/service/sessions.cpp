@@ -85,6 +85,7 @@ Result<StartBraskResult> Sessions::start(Caller const& caller, StartBraskRequest
     auto const held = TRY(changes_.lock(wait));
     auto const program = TRY(cores_.select(caller.user, request.runtime.core_path));
     TRY(check_runtime(caller, request.runtime));
+    if (wait.ended()) return wait.failure();  // a later start of the same program may have succeeded already
 
     auto const set_starting = [&](bool starting) {
         std::lock_guard guard(mutex_);
@@ -114,6 +115,7 @@ Result<std::uint64_t> Sessions::open_session(ChangeLock::Held const&, Caller con
     guard.unlock();
     auto session = std::make_shared<Session>(std::move(owner), request.runtime.core_path, program, rotation);
     TRY(session->core.start(std::move(lock), wait));
+    if (wait.ended()) return wait.failure();
     print_error("started {} for user {}\n", program.name, caller.user.uid);
     guard.lock();
     session_ = std::move(session);
