@@ -20,8 +20,8 @@ bool may_continue(RunningMode mode, ServiceClassification::Kind status) {
     return mode == RunningMode::NotRunning && (status == NotInstalled || status == NeedsReinstall);
 }
 
-// The draft was never checked and may be why no core started; left in place, it would make every restart fail
-// too. The TUN setting isn't rolled back, so the previous configuration has to follow it.
+// For a draft that no core has started with: it was never checked, and left in place it could make every restart
+// fail. The TUN setting isn't rolled back, so the previous configuration has to follow it.
 void return_to_committed_runtime(Config& config) {
     config.runtime.discard();
     if (config.settings.data()->enable_tun_mode.value_or(false)) return;
@@ -107,7 +107,10 @@ Result<> CoreControl::start_ready_sidecar(LifecycleLock::Held const& held, bool 
     TRY(needs_.manager.start_core_inner(held, wait));
     auto const state = needs_.run_state.snapshot_run_state();
     if (state.mode != RunningMode::Sidecar || !state.readiness.is_ready()) return fail("{}", if_not_ready);
-    if (commit_runtime) needs_.config.runtime.apply();
+    if (commit_runtime)
+        needs_.config.runtime.apply();
+    else
+        return_to_committed_runtime(needs_.config);  // the sidecar ran already
     record_in_span("readiness_generation", state.readiness.word);
     return needs_.manager.apply_proxy_after_start(held, wait);
 }
