@@ -213,10 +213,24 @@ TEST_F(CoreLife, NoCoreStartsBesideAForeignOne) {
     EXPECT_EQ(program->call("get_core_startup_error"), Value());
 }
 
+// It reads the whole configuration before it opens its socket.
 TEST_F(CoreLife, ALateCoreIsWaitedFor) {
-    plan("start-after: 2000");
+    plan("start-after: 5000");
     start();
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
+}
+
+TEST_F(CoreLife, AQuitDoesNotWaitForALateCore) {
+    plan("start-after: 600000");
+    for (bool const is_session_end : {false, true}) {
+        launch();
+        ASSERT_TRUE(eventually([] { return !running_cores().empty(); }));
+        auto const asked = Clock::now();
+        if (is_session_end) kill(program->pid(), SIGTERM);
+        EXPECT_EQ(is_session_end ? program->wait_for_end() : program->end(), 0);
+        EXPECT_LT(Clock::now() - asked, 20s);
+        EXPECT_TRUE(eventually([] { return running_cores().empty(); }));
+    }
 }
 
 TEST_F(CoreLife, ASilentCoreIsGivenUp) {
@@ -229,6 +243,15 @@ TEST_F(CoreLife, ASilentCoreIsGivenUp) {
                       {"detail", "Mihomo API did not become ready: Mihomo readiness probe timed out"}}));
     EXPECT_EQ(state()["mode"], Value("NotRunning"));
     EXPECT_THAT(running_cores(), IsEmpty());
+}
+
+TEST_F(CoreLife, SaysWhyTheCoreHasEnded) {
+    plan("check: {exit: 0}");
+    home.write("profiles/L1.yaml", "rules: ['MATCH,no such group']");
+    start();
+    EXPECT_THAT(write_json(program->call("get_core_startup_error")),
+                HasSubstr("Mihomo API did not become ready: the core has ended: "));
+    EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("no such group"));
 }
 
 TEST_F(CoreLife, SaysWhyItsSocketHasNoPlace) {
@@ -573,7 +596,7 @@ TEST_F(CoreLife, WithTunNoCoreStartsUntilTheUserDecidesAboutTheService) {
     EXPECT_EQ(program->call("get_core_startup_error"), Value());
 
     // A sidecar that fails leaves the decision open.
-    plan("{exit-after: 0, start-after: 60000}");
+    plan("answers: [{request: GET /version, status: 500}]");
     program->call_in_vain("continue_with_sidecar");
     EXPECT_EQ(state()["sidecarAllowed"], Value(false));
     EXPECT_THAT(write_json(program->call("get_sidecar_failure")), HasSubstr("did not become ready"));

@@ -156,8 +156,9 @@ TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
 }
 
 TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStartUntilItDoes) {
-    auto const socket = home.path() / "run/brask-tolmo/core.sock";
-    create_directories(socket / "in the way");
+    auto const plan = home.path() / "core/plan.yaml";
+    create_directories(plan.parent_path());
+    std::ofstream(plan) << "answers: [{request: GET /version, status: 500}]";
     DrivenProgram program(home.path());
     program.shell("started");
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message"), Value(List::of("core_start::error", "")));
@@ -167,7 +168,7 @@ TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStartUntilItDoes) {
     EXPECT_THAT(program.call_in_vain("get_proxy_view")["detail"].text()->str(),
                 StartsWith("get all proxies failed, "));
 
-    remove_all(socket);
+    remove(plan);
     program.call("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
     EXPECT_EQ(program.call("get_core_startup_error"), Value());
 }

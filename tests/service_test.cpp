@@ -289,6 +289,7 @@ TEST_F(ServiceMode, TheCoreEndsWithTheSessionEvenIfTheProxyCannotBeCleared) {
         EXPECT_EQ(program->wait_for_end(), 0);
         EXPECT_TRUE(eventually([] { return running_cores().empty(); })) << fault;
     }
+    EXPECT_THAT(log(), HasSubstr("core stop timed out after 2 seconds"));
 }
 
 TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {

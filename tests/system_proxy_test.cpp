@@ -131,7 +131,7 @@ TEST_F(SystemProxy, IsPutBackByTheGuardOnlyWhileThatIsOn) {
 }
 
 TEST_F(SystemProxy, CannotBeSwitchedOnWithoutACore) {
-    plan("{start-after: 100000, exit-after: 1}");
+    plan("answers: [{request: GET /version, status: 500}]");
     start();
     desktop.set("mode", "'auto'");
     auto const settings = home.read("tolmo.yaml");
@@ -228,22 +228,22 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringAQuitThatHangs) {
     EXPECT_EQ(desktop.get("mode"), "'none'");
 }
 
-TEST_F(SystemProxy, IsOffWhenTheSessionEndsAndTheCoreCannotBeStoppedInTime) {
+TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringTheCoresStart) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
     desktop.set("mode", "'manual'");
-    plan("answers: [{request: GET /version, silent: true}]");  // its start keeps the lifecycle lock
+    plan("answers: [{request: GET /version, silent: true}]");
     program.emplace(home.path());
     ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "request").empty(); }));
     ::kill(program->pid(), SIGTERM);
     EXPECT_EQ(program->wait_for_end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");
-    EXPECT_THAT(log(), HasSubstr("core stop timed out after 2 seconds"));
     EXPECT_TRUE(eventually([] { return !core_listens(); }));
 }
 
 TEST_F(SystemProxy, LeftOnByAKilledRunIsOffOnceNoCoreStartsAndAfterAQuit) {
     start_switched_on();
     program->kill();
-    plan("{start-after: 100000, exit-after: 1}");
+    plan("answers: [{request: GET /version, status: 500}]");
     start();
     EXPECT_EQ(desktop.get("mode"), "'none'");
     desktop.set("mode", "'manual'");

@@ -27,11 +27,6 @@ bool is_service_expected() {
     return problem && !*problem;
 }
 
-bool is_not_listening(Failure const& failure) {
-    auto const* why = failure.find<http::NoReply>();
-    return why && why->reason == http::NoReply::Reason::refused;
-}
-
 }  // namespace
 
 Result<Response<ProtocolInfo>> ServiceClient::get_service_version(Wait const& wait) {
@@ -109,7 +104,8 @@ Result<std::string> ServiceClient::exchange(ServiceRoute const& route, http::Hea
     auto reply = retry(
         {.attempts = config_.max_retries + 1, .delay = config_.retry_delay}, wait, [&](Attempt& attempt) {
             auto reply = http::send(request, Wait(wait, limit));
-            attempt.give_up = !reply && !(is_not_listening(reply.failure()) && is_service_expected());
+            attempt.give_up =
+                !reply && !(http::is_connection_refused(reply.failure()) && is_service_expected());
             return reply;
         });
     return TRY(std::move(reply)).body;

@@ -191,6 +191,11 @@ void Exchange::read_head() {
 
 }  // namespace
 
+bool is_connection_refused(Failure const& failure) {
+    auto const* why = failure.find<NoReply>();
+    return why && why->reason == NoReply::Reason::refused;
+}
+
 Result<Reply> send(Request const& request, Wait const& wait) { return Exchange(request).run(wait); }
 
 }  // namespace tolmo::http

@@ -95,6 +95,7 @@ struct NoReply {
 
     std::string const& message() const { return text; }
 };
+bool is_connection_refused(Failure const& failure);
 
 Result<Reply> send(Request const& request, Wait const& wait);
 

@@ -42,7 +42,7 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
     if (cleaned_up_) return true;
 
     needs_.exiting = true;
-    needs_.core_manager.end_service_wait();  // the start at launch holds the lock that saving needs
+    needs_.core_manager.end_start_wait();  // the start at launch holds the lock that saving needs
     // If the session ends meanwhile, its clean-up needs the locks that this one may hold.
     Wait const while_loop_runs(wait);
     std::stop_callback const give_way(loop_runs_.token(), [&] { while_loop_runs.stop(); });

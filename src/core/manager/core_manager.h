@@ -76,14 +76,16 @@ public:
     // Whether a sidecar may start now, with a failure that is fit for the user.
     Result<> check_sidecar_handoff_allowed(Wait const& wait);
 
-    // Once the program is exiting: a start that waits for the service gives up, and so frees its locks.
-    void end_service_wait();
+    // Once the program is exiting: a start that waits for the service or the sidecar gives up, and so frees its
+    // locks.
+    void end_start_wait();
 
 private:
     enum class StartDecision : std::uint8_t { Service, Sidecar, Wait };
 
     StartDecision resolve_service_availability(Wait const& wait);
     void wait_for_service_if_tun_needs_it(Wait const& wait);
+    Result<> run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait);
     Result<> start_sidecar(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_by_service_or_fall_back(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_by_service(LifecycleLock::Held const& held, Wait const& wait);
@@ -107,7 +109,7 @@ private:
 
     Needs const needs_;
     std::mutex mutex_;
-    Wait const* service_wait_ = nullptr;  // while a start waits for the service
+    Wait const* start_wait_ = nullptr;  // while a start waits for the service or the sidecar
 };
 
 }  // namespace tolmo

@@ -30,6 +30,7 @@ struct Sidecar::Process {
     std::shared_ptr<Child> child;
     Readiness token;
     Wait ended;  // stopped once the child is gone and the execution lock is free
+    std::string last_line = "without output";  // to be read only after that
 
     bool wait_for_end(Wait const& wait) const {
         Wait const either(wait);
@@ -83,16 +84,14 @@ Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait co
         cleanup_terminated_sidecar(*process, wait);
     });
 
-    auto const ready = wait_core_ready(*child, wait);
+    auto const ready = wait_core_ready(*process_, wait);
     if (ready) {
         run_state.set_running_mode(held, RunningMode::Sidecar);
         return {};
     }
 
     needs_.proxy.stop_guard_exclusive(wait);
-    run_state.mark_core_not_running(held);
-    auto ended = child->kill();
-    if (ended) ended = wait_sidecar_exit(Wait(exit_limit));  // also when `wait` has ended
+    auto const ended = stop_core_by_sidecar(held, Wait());  // also when `wait` has ended
     if (ended) return ready;
     return fail("{}; failed to terminate unready sidecar PID {}: {}", ready.failure().full(), child->pid(),
                 ended.failure().full());
@@ -150,16 +149,26 @@ Result<std::shared_ptr<Child>> Sidecar::launch() {
         .context("failed to start sidecar core {} with config {} and data directory {}", name, file, home);
 }
 
-Result<> Sidecar::wait_core_ready(Child const& core, Wait const& wait) {
-    constexpr RetryPolicy policy{.attempts = 30, .delay = 100ms};
+// The core reads its whole configuration, and may download geodata, before it opens its socket.
+// Until then connections are refused, which counts only after 30 seconds.
+Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
+    constexpr RetryPolicy policy{.attempts = 300, .delay = 100ms};
+    constexpr int most_failures = 30;
+    int failures = 0;
     auto probe_core_ready = [&](Attempt& attempt) -> Result<> {
-        attempt.give_up = core.wait_for_end(Wait(Duration::zero()));
+        if (process.child->wait_for_end(Wait(Duration::zero()))) {
+            attempt.give_up = true;
+            bool const is_read = process.wait_for_end(Wait(wait, exit_limit));
+            return fail("the core has ended: {}", is_read ? process.last_line : "its output is still open");
+        }
         Wait const soon(wait, 400ms);
         auto const answer = needs_.core.get_version(soon);
         if (answer) return {};
         auto failure = soon.timed_out() ? Failure("Mihomo readiness probe timed out") : answer.failure();
-        log_debug(category, "sidecar readiness probe {}/{} failed: {}", attempt.index + 1, policy.attempts,
-                  failure.full());
+        if (!http::is_connection_refused(failure))
+            log_debug(category, "sidecar readiness probe {}/{} failed: {}", ++failures, most_failures,
+                      failure.full());
+        attempt.give_up = failures == most_failures;
         return failure;
     };
     return retry(policy, wait, probe_core_ready).context("Mihomo API did not become ready");
@@ -171,6 +180,7 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
         // The core quotes the address of a provider that it can't download.
         auto line = mask_urls_in_text(repair_utf8(bytes));
         needs_.logs.write_sidecar_line(line);
+        process.last_line = line;
         needs_.output.push(std::move(line));
     };
     auto const end = process.child->follow(keep, wait);

@@ -55,7 +55,7 @@ private:
     Result<CoreExecutionLock> claim_core_execution(Wait const& wait);
     Result<std::filesystem::path> write_runtime_file();
     Result<std::shared_ptr<Child>> launch();
-    Result<> wait_core_ready(Child const& core, Wait const& wait);
+    Result<> wait_core_ready(Process const& process, Wait const& wait);
     Result<> wait_sidecar_exit(Wait const& wait);
     void monitor_sidecar_output(Process& process, CoreExecutionLock lock, Wait const& wait);
     void cleanup_terminated_sidecar(Process const& process, Wait const& wait);

@@ -103,26 +103,34 @@ void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
                                state.health.reason.contains(service_not_auto_started);
     if (will_not_come || state.view().service_usable) return;
 
-    Wait const limit(wait, 30s);
-    auto share = [&](Wait const* current) {
-        std::lock_guard guard(mutex_);
-        service_wait_ = current;
+    auto const wait_service_ready = [&](Wait const& wait) {
+        return needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, Wait(wait, 30s));
     };
-    share(&limit);
-    if (!needs_.exiting)
-        (void)needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, limit).ok();
-    share(nullptr);
+    (void)run_until_exit(wait_service_ready, wait).ok();
 }
 
-void CoreManager::end_service_wait() {
+Result<> CoreManager::run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait) {
+    Wait const until_exit(wait);
+    auto share = [&](Wait const* current) {
+        std::lock_guard guard(mutex_);
+        start_wait_ = current;
+    };
+    share(&until_exit);
+    auto done = needs_.exiting ? Result<>(Stopped()) : step(until_exit);
+    share(nullptr);
+    return done;
+}
+
+void CoreManager::end_start_wait() {
     std::lock_guard guard(mutex_);
-    if (service_wait_) service_wait_->stop();
+    if (start_wait_) start_wait_->stop();
 }
 
 // The sidecar
 
 Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
-    TRY(needs_.sidecar.start_core_by_sidecar(held, wait));
+    auto const start = [&](Wait const& wait) { return needs_.sidecar.start_core_by_sidecar(held, wait); };
+    TRY(run_until_exit(start, wait));
     needs_.replay.restore_selected_nodes_after_start(wait);
     return {};
 }
@@ -209,7 +217,8 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
         log_warn(category, "service start attempt {}/{} failed: {}", attempt.index + 1, policy.attempts,
                  started.failure().full());
         auto const code = refusal_code(started.failure());
-        attempt.give_up = code == service_code::core_not_approved || code == service_code::invalid_core_path;
+        attempt.give_up = needs_.exiting || code == service_code::core_not_approved ||
+                          code == service_code::invalid_core_path;
         return started;
     }));
     needs_.run_state.mark_ready(held);

@@ -11,7 +11,7 @@ namespace tolmo {
 Result<> CoreManager::stop_core(Wait const& wait) {
     Span span("stop_core");
     span.record("mode", text_of(needs_.run_state.get_running_mode()));
-    if (needs_.exiting) end_service_wait();
+    if (needs_.exiting) end_start_wait();
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     return stop_core_while_locked(held, wait);
 }
