@@ -11,8 +11,8 @@ namespace tolmo::standin {
 
 bool is_approved(uid_t user) {
     if (user == 0) return true;
-    auto const registration = open_registered_service().value_or({});
-    return registration && std::ranges::count(registration->approved_users, user) > 0;
+    auto const registration = open_registered_service();
+    return registration && *registration && std::ranges::count((*registration)->approved_users, user) > 0;
 }
 
 Result<> check_credentials(User peer, ServiceCredentials const& credentials) {
