@@ -35,8 +35,9 @@ struct Incoming {
     Headers headers;
     std::string body;
     std::optional<Peer> peer = {};  // none over the network
-    // Waits until the client has hung up, and so won't learn of the answer; false if the wait ended first.
-    std::function<bool(Wait const&)> wait_for_hang_up = {};
+    // Waits until the client has hung up, and so won't learn of the answer; false if the wait ended first, and at
+    // once for a request that came over no connection.
+    std::function<bool(Wait const&)> wait_for_hang_up = [](Wait const&) { return false; };
 };
 
 struct Answer {
