@@ -8,6 +8,8 @@
 #include "base/threads.h"
 #include "data/json.h"
 #include "tests/support/capture.h"
+#include "tests/support/eventually.h"
+#include "tests/support/file_facts.h"
 
 namespace tolmo {
 namespace {
@@ -29,14 +31,15 @@ std::string outcome(ScriptRunResult const& run) {
     return run.result ? write_json(*run.result) : run.result.failure().full();
 }
 
-// How many engines are alive; tests run on a machine of their own.
-int engines() {
-    int count = 0;
+// Those in /proc that are alive; tests run on a machine of their own.
+std::vector<std::filesystem::path> engines() {
+    std::vector<std::filesystem::path> engines;
     for (auto const& entry : std::filesystem::directory_iterator("/proc")) {
         std::error_code gone;
-        count += std::filesystem::read_symlink(entry.path() / "exe", gone).filename() == "brask-tolmo-script";
+        if (std::filesystem::read_symlink(entry.path() / "exe", gone).filename() == "brask-tolmo-script")
+            engines.push_back(entry.path());
     }
-    return count;
+    return engines;
 }
 
 std::string returning(std::string_view value) { return fmt::format("const main = config => {}", value); }
@@ -187,14 +190,28 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
     // On a busy machine our limit may come before the engine's own.
     for (std::size_t i = 0; i < cases.size(); ++i)
         EXPECT_THAT(outcomes[i].get(Wait(30s)), AnyOf(cases[i].outcome, late)) << cases[i].script;
-    EXPECT_EQ(engines(), 0);
+    EXPECT_THAT(engines(), IsEmpty());
+}
+
+TEST(RunScript, RunsInASandboxWithoutOurEnvironment) {
+    Wait wait;
+    ThreadPool pool("test");
+    auto running = in_background(
+        pool, [&] { return run_profile_script("while (true) {}", Mapping(), "", wait).result.ok(); });
+    EXPECT_TRUE(eventually([] {
+        auto const all = engines();
+        return all.size() == 1 && content(all[0] / "status").contains("Seccomp:\t2\n");
+    }));
+    for (auto const& engine : engines()) EXPECT_EQ(content(engine / "environ"), "");
+    wait.stop();
+    running.get(Wait(30s));
 }
 
 TEST(RunScript, EndsWithItsCaller) {
     Wait wait(200ms);
     auto result = run_profile_script("while (true) {}", Mapping(), "", wait).result;
     EXPECT_TRUE(!result && result.failure().find<TimedOut>());
-    EXPECT_EQ(engines(), 0);
+    EXPECT_THAT(engines(), IsEmpty());
 }
 
 TEST(CheckScript, SaysWhetherThereIsAMain) {

@@ -127,10 +127,16 @@ TEST(Client, FollowsRedirectsAndUsesProxiesOnlyWhereAskedTo) {
     EXPECT_EQ(direct->status, 302);
     EXPECT_EQ(direct->body, "/x");
 
-    auto followed = send({.method = "POST", .url = url(proxy), .body = "b", .redirects = 1}, Wait(5s));
+    auto followed = send({.method = "POST",
+                          .url = url(proxy),
+                          .headers = {{"Authorization", "Basic secret"}},
+                          .body = "b",
+                          .redirects = 1},
+                         Wait(5s));
     ASSERT_TRUE(followed) << followed.failure().full();
     EXPECT_EQ(followed->url, url(target, "/POST"));
     EXPECT_THAT(followed->body, testing::StartsWith("GET /POST\n"));
+    EXPECT_THAT(followed->body, testing::Not(HasSubstr("secret"))) << "a login was sent on to another server";
 
     setenv("no_proxy", "*", 1);
     auto proxied = send({.url = "http://elsewhere.example/a/../b", .proxy = url(proxy)}, Wait(5s));

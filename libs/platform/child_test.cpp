@@ -1,8 +1,10 @@
 #include "platform/child.h"
 
+#include <csignal>
+
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
-#include <signal.h>
 #include <sys/syscall.h>
 
 #include "base/system_error.h"
@@ -33,7 +35,6 @@ TEST(RunProgram, GivesOutputAndExitCode) {
              {"echo last words; kill -9 $$", std::nullopt, "last words\n", ""},
              {"(sleep 60) & echo done", 0, "done\n", ""},  // what is left behind holds our pipes
              {"echo $NAME in $PWD; cat", 0, "value in /usr\ngiven\n", ""},
-             {"ls /proc/self/fd", 0, "0\n1\n2\n3\n", ""},  // 3 is the folder that it lists
          }) {
         SCOPED_TRACE(script);
         auto program = shell(script);
@@ -54,6 +55,18 @@ TEST(RunProgram, KeepsOurEnvironmentFromWhoNeedsNone) {
         Wait(20s));
     ASSERT_TRUE(result.ok()) << result.failure().full();
     EXPECT_EQ(result->out, "NAME=value\n");
+}
+
+TEST(RunProgram, HandsOnNeitherOpenFilesNorSignalSettings) {
+    Descriptor const careless(open("/dev/null", O_RDONLY));  // as a library may, without O_CLOEXEC
+    auto const before = std::signal(SIGUSR1, SIG_IGN);
+    auto const files = run_program({.path = "ls", .arguments = {"/proc/self/fd"}}, Wait(20s));
+    auto const signals =
+        run_program({.path = "grep", .arguments = {"-E", "Sig(Blk|Ign)", "/proc/self/status"}}, Wait(20s));
+    std::signal(SIGUSR1, before);
+    EXPECT_EQ(files->out, "0\n1\n2\n3\n");  // 3 is the folder that it lists
+    // With SIGTERM blocked, a core could only be killed, and would leave its routes behind.
+    EXPECT_EQ(signals->out, "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n");
 }
 
 TEST(RunProgram, KeepsAChildAwayFromOurTerminal) {

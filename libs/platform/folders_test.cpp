@@ -51,10 +51,13 @@ TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
         TemporaryEnvironment other{{"XDG_RUNTIME_DIR", unusable.c_str()}};
         EXPECT_EQ(runtime_folder().take(), shared) << unusable;
     }
-    std::filesystem::remove(shared);
 
-    // Another user may have put something else there before us.
+    // Another user may have been there before us.
     TemporaryEnvironment none{{"XDG_RUNTIME_DIR", nullptr}};
+    if (chown(shared.c_str(), 1000, 1000) == 0) {  // else there is no second user
+        EXPECT_FALSE(runtime_folder().ok());
+    }
+    std::filesystem::remove(shared);
     std::filesystem::create_symlink(session.path(), shared);
     EXPECT_FALSE(runtime_folder().ok());
 }
