@@ -65,7 +65,7 @@ DrivenProgram::~DrivenProgram() {
 
 void DrivenProgram::start(DriverOptions const& options) {
     std::signal(SIGPIPE, SIG_IGN);  // a program that has ended is an exception
-    patience_ = options.patience;
+    time_limit_ = options.time_limit;
     int in[2], out[2];
     if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) give_up("no pipes");
     input_ = in[1];
@@ -114,7 +114,7 @@ Value DrivenProgram::take(std::string_view what, std::function<bool(Value const&
     std::unique_lock lock(mutex_);
     auto found = lines_.end();
     auto find = [&] { return (found = std::ranges::find_if(lines_, is_wanted)) != lines_.end(); };
-    if (!wait_until(received_, lock, Wait(patience_), [&] { return find() || ended_; }))
+    if (!wait_until(received_, lock, Wait(time_limit_), [&] { return find() || ended_; }))
         give_up(fmt::format("the program takes too long: {}", what));
     if (found == lines_.end()) give_up(fmt::format("the program has ended: {}", what));
     auto line = std::move(*found);
@@ -207,7 +207,7 @@ int DrivenProgram::end() {
 int DrivenProgram::wait_for_end() {
     {
         std::unique_lock lock(mutex_);
-        if (!wait_until(received_, lock, Wait(patience_), [&] { return ended_; }))
+        if (!wait_until(received_, lock, Wait(time_limit_), [&] { return ended_; }))
             give_up("the program doesn't end");
     }
     return await_end();

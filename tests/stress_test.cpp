@@ -68,7 +68,7 @@ items:
         create_directory(folder);
         DriverOptions options{
             .command = {"/usr/bin/env", "-C", folder, built_programs() / "brask-tolmo-driver"},
-            .patience = 3min};  // a call may queue behind several that wait 30 s for a killed service
+            .time_limit = 3min};  // a call may queue behind several that wait 30 s for a killed service
         for (auto const* host : {"TOLMO_RELEASE_HOST", "TOLMO_RELEASE_MIRROR_1", "TOLMO_RELEASE_MIRROR_2",
                                  "TOLMO_CORE_RELEASES", "TOLMO_MEDIA_ORIGIN"})
             options.environment[host] = server.url("");

@@ -1,11 +1,11 @@
 #include "base/files.h"
 
-#include <array>
 #include <ctime>
 #include <mutex>
 #include <set>
 
 #include <fcntl.h>
+#include <fmt/chrono.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -84,21 +84,16 @@ Result<> keep_permissions(path const& target, Draft const& draft) {
 
 // A hard link, not a rename, so that the file is never missing.
 Result<> set_aside(path const& file) {
-    auto now = std::time(nullptr);
-    std::tm time = {};
-    localtime_r(&now, &time);
-    std::array<char, 32> stamp;
-    std::strftime(stamp.data(), stamp.size(), "%Y%m%d-%H%M%S", &time);
-
+    auto const suffix = fmt::format(".unreadable-{:%Y%m%d-%H%M%S}", fmt::localtime(std::time(nullptr)));
     auto aside = file;
-    aside += fmt::format(".unreadable-{}", stamp.data());
+    aside += suffix;
     for (int copy = 2; link(file.c_str(), aside.c_str()) != 0; ++copy) {
         if (errno == ENOENT) return {};  // gone meanwhile: nothing to lose
         if (errno != EEXIST)
             return Result<>(SystemError())
                 .context("failed to set aside the unreadable file \"{}\"", shown(file));
         aside = file;
-        aside += fmt::format(".unreadable-{}-{}", stamp.data(), copy);
+        aside += fmt::format("{}-{}", suffix, copy);
     }
     return {};
 }

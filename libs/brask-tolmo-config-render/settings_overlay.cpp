@@ -8,6 +8,7 @@
 #include "base/number.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -37,9 +38,7 @@ bool is_ipv6_loopback(std::string_view host) {
 }
 
 bool is_loopback(std::string_view host) {
-    host = trimmed(host);
-    if (host.size() >= 2 && host.starts_with('[') && host.ends_with(']'))
-        host = host.substr(1, host.size() - 2);
+    host = without_brackets(trimmed(host));
     return ascii_lower(host) == "localhost" || is_ipv4_loopback(host) || is_ipv6_loopback(host);
 }
 

@@ -2,6 +2,7 @@
 #include <future>
 #include <ranges>
 
+#include "base/text_checks.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-media-unlock/checks.h"
 #include "brask-tolmo-media-unlock/readers.h"
@@ -56,8 +57,7 @@ int fetch_netflix_title_status(CheckClient& client, std::string const& title, Wa
 
 // "gb" of "https://host/gb-en/title/1".
 std::string_view netflix_region_code(std::string_view location) {
-    if (!std::ranges::all_of(location, [](char c) { return (c >= ' ' && c <= '~') || c == '\t'; }))
-        return "us";
+    if (!is_visible_ascii(location)) return "us";
     for (auto field : std::views::split(location, '/') | std::views::drop(3) | std::views::take(1))
         if (auto code = before_hyphen({field.begin(), field.end()}); !code.empty()) return code;
     return "us";

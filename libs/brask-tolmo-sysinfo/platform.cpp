@@ -1,5 +1,6 @@
 #include "brask-tolmo-sysinfo/platform.h"
 
+#include "platform/elevation.h"
 #include "platform/machine.h"
 
 namespace tolmo {
@@ -10,7 +11,7 @@ Platform::Platform(std::string_view app_version)
       kernel_version_(kernel_version().value_or("Null")),
       architecture_(processor_architecture()),
       app_version_(app_version),
-      is_administrator_(tolmo::is_administrator()) {}
+      is_administrator_(is_elevated()) {}
 
 SystemInfo Platform::system_info() const { return system_; }
 

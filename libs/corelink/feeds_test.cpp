@@ -55,7 +55,7 @@ protected:
     http::Server serve(Talk talk) {
         return {http::Listener::local(socket_).take(),
                 [talk = std::move(talk)](http::Incoming const&, Wait const&) {
-                    return http::Answer{.talk = talk};
+                    return http::Answer{.on_websocket = talk};
                 }};
     }
     std::string open(std::string_view command, Mapping const& arguments = {}) {

@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 
 #include "base/system_error.h"
+#include "base/text_checks.h"
 #include "http/cookie_jar.h"
 #include "http/transfer.h"
 
@@ -134,10 +135,9 @@ Result<> Exchange::set_headers() {
         (void)headers_.release();
         headers_.reset(list);
     };
-    auto printable = [](unsigned char c) { return (c >= ' ' && c <= '~') || c == '\t'; };
     for (auto const& [name, value] : request_.headers) {
-        if (name.empty() || !std::ranges::all_of(name, printable) ||
-            name.find_first_of(" \t:;") != name.npos || !std::ranges::all_of(value, printable))
+        if (name.empty() || !is_visible_ascii(name) || name.find_first_of(" \t:;") != name.npos ||
+            !is_visible_ascii(value))
             return NoReply{NoReply::Reason::bad_request, "failed to parse header value"};
         add(value.empty() ? name + ";" : fmt::format("{}: {}", name, value));
     }

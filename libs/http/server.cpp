@@ -53,7 +53,7 @@ std::optional<Message> Connection::read() {
     parser.eager(true);
     parser.header_limit(largest_head(limits_));
     parser.body_limit(limits_.largest_body);
-    Wait const wait(stopping_, limits_.patience);
+    Wait const wait(stopping_, limits_.time_limit);
     while (!parser.is_done()) {
         beast::error_code error;
         try {
@@ -94,7 +94,7 @@ bool Connection::write(Answer const& answer, bool with_body, bool keep_alive) {
         head += fmt::format("Content-Length: {}\r\n", answer.body.size());
     head += keep_alive ? "\r\n" : "Connection: close\r\n\r\n";
 
-    Wait const wait(stopping_, limits_.patience);
+    Wait const wait(stopping_, limits_.time_limit);
     std::array<std::string_view, 2> left{head,
                                          with_body ? std::string_view(answer.body) : std::string_view()};
     while (!left[0].empty() || !left[1].empty()) {
@@ -161,9 +161,9 @@ void Server::serve(Descriptor socket, std::optional<Peer> const& peer, Limits co
         request.wait_for_hang_up = [&](Wait const& wait) { return connection.wait_for_hang_up(wait); };
         auto answer = handler_(request, stopping_);
         if (answer.hang_up) return;
-        if (upgrade && answer.talk) {
-            auto talk = WebSocket::accept(connection.take_socket(), request, stopping_);
-            if (talk) answer.talk(*talk, stopping_);
+        if (upgrade && answer.on_websocket) {
+            auto socket = WebSocket::accept(connection.take_socket(), request, stopping_);
+            if (socket) answer.on_websocket(*socket, stopping_);
             return;
         }
         if (!connection.write(answer, request.method != "HEAD", keep_alive) || !keep_alive) return;

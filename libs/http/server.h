@@ -45,7 +45,7 @@ struct Answer {
     Headers headers = {};  // the body's length is added
     std::string body = {};
     // Set for a request that asks for a WebSocket, this takes the connection over; the rest is then left out.
-    std::function<void(WebSocket&, Wait const&)> talk = {};
+    std::function<void(WebSocket&, Wait const&)> on_websocket = {};
     bool hang_up = false;  // closes the connection instead of answering
 };
 
@@ -56,7 +56,7 @@ struct Limits {
     // untrusted peers thus reserves connections for trusted peers.
     std::size_t connections = SIZE_MAX;
     // For a whole request to arrive, and again for the answer to be taken.
-    Duration patience = Duration::max();
+    Duration time_limit = Duration::max();
 };
 
 class Server {

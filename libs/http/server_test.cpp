@@ -20,7 +20,7 @@ using testing::EndsWith;
 using testing::StartsWith;
 
 // Sends bytes as they stand and gives back all that comes until the server hangs up.
-std::string talk(Server const& server, std::string_view bytes) {
+std::string exchange(Server const& server, std::string_view bytes) {
     auto connection = connect(fmt::format("127.0.0.1:{}", server.port()), "", Wait(1s)).take();
     EXPECT_EQ(send(connection.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL), bytes.size());
     shutdown(connection.get(), SHUT_WR);
@@ -42,16 +42,17 @@ Server hello() {
 TEST(Server, AnswersWhatClientsSend) {
     auto server = hello();
     EXPECT_THAT(
-        talk(server, "GET /a HTTP/1.1\r\nHost: x\r\n\r\nPOST /b HTTP/1.1\r\nContent-Length: 2\r\n\r\nyo"),
+        exchange(server, "GET /a HTTP/1.1\r\nHost: x\r\n\r\nPOST /b HTTP/1.1\r\nContent-Length: 2\r\n\r\nyo"),
         StartsWith("HTTP/1.1 200 OK\r\nX: /a\r\nContent-Length: 6\r\n\r\nhello "
                    "HTTP/1.1 200 OK\r\nX: /b\r\nContent-Length: 8\r\n\r\nhello yo"));
-    EXPECT_THAT(talk(server, "HEAD / HTTP/1.0\r\n\r\n"),
+    EXPECT_THAT(exchange(server, "HEAD / HTTP/1.0\r\n\r\n"),
                 EndsWith("Content-Length: 6\r\nConnection: close\r\n\r\n"));
     EXPECT_THAT(
-        talk(server, "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nyo\r\n1\r\nu\r\n0\r\n\r\n"),
+        exchange(server,
+                 "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nyo\r\n1\r\nu\r\n0\r\n\r\n"),
         EndsWith("hello you"));
-    EXPECT_EQ(talk(server, ""), "");
-    EXPECT_THAT(talk(server, "\x16\x03\x01 what?\r\n\r\n"), StartsWith("HTTP/1.1 400"));
+    EXPECT_EQ(exchange(server, ""), "");
+    EXPECT_THAT(exchange(server, "\x16\x03\x01 what?\r\n\r\n"), StartsWith("HTTP/1.1 400"));
 }
 
 TEST(Server, StopsWithoutWaitingForIdleClients) {
@@ -64,14 +65,14 @@ TEST(Server, StopsWithoutWaitingForIdleClients) {
 TEST(Server, HoldsEachPeerToItsLimits) {
     TemporaryFolder folder;
     auto const path = (folder.path() / "socket").string();
-    std::atomic<Duration> patience{1h};
+    std::atomic<Duration> time_limit{1h};
     Server server(
         *Listener::local(path, 0666),
         [](Incoming const& request, Wait const&) -> Answer {
             return {.body = std::to_string(request.peer->uid), .hang_up = request.target == "/rude"};
         },
         [&](std::optional<Peer> const&) {
-            return Limits{.largest_body = 4, .connections = 8, .patience = patience};
+            return Limits{.largest_body = 4, .connections = 8, .time_limit = time_limit};
         });
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0666));
     auto post = [&](std::string const& target, std::string body) {
@@ -83,11 +84,11 @@ TEST(Server, HoldsEachPeerToItsLimits) {
     EXPECT_EQ(post("/", "12345")->status, 400);
     EXPECT_FALSE(post("/rude", ""));
 
-    patience = 50ms;
+    time_limit = 50ms;
     EXPECT_TRUE(wait_ready(connect("localhost", path, Wait(20s))->get(), POLLIN, Wait(20s)))
         << "silent, so closed";
 
-    patience = 1h;
+    time_limit = 1h;
     std::vector<Descriptor> idle;
     for (int i = 0; i < 9; ++i) idle.push_back(connect("localhost", path, Wait(20s)).take());
     EXPECT_TRUE(wait_ready(idle.back().get(), POLLIN, Wait(20s))) << "one too many";
@@ -115,7 +116,7 @@ TEST(Listener, OwnsItsSocketFile) {
     }
     EXPECT_FALSE(std::filesystem::exists(path));
 
-    ASSERT_TRUE(save_file_atomically(path, "somebody's text"));
+    ASSERT_TRUE(save_file_atomically(path, "an ordinary file"));
     EXPECT_FALSE(Listener::local(path));
     EXPECT_TRUE(std::filesystem::exists(path));
 }

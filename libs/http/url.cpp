@@ -253,7 +253,7 @@ Result<Url> parse_url(std::string_view input) {
         rest.remove_prefix(2);
         TRY(read_authority(url, take_until(rest, separators), known));
     } else if (slashes == 0) {
-        url.path = encode(rest, "");  // such as "mailto:somebody"
+        url.path = encode(rest, "");  // such as "mailto:me"
         return url;
     }
     if (known || !rest.empty()) url.path = read_path(rest, separators);

@@ -15,16 +15,16 @@ namespace {
 using namespace std::chrono_literals;
 using Event = WebSocket::Event;
 
-// A server whose connections talk as the test wants.
+// A server whose connections run what the test gives.
 class WebSocketTest : public testing::Test {
 protected:
-    WebSocket open(std::function<void(WebSocket&, Wait const&)> talk) {
+    WebSocket open(std::function<void(WebSocket&, Wait const&)> on_websocket) {
         server_.reset();
-        server_.reset(
-            new Server(*Listener::local(path_), [talk](Incoming const& request, Wait const&) -> Answer {
-                if (request.target != "/feed?level=info") return {.status = 404};
-                return {.status = 426, .talk = talk};
-            }));
+        server_.reset(new Server(*Listener::local(path_),
+                                 [on_websocket](Incoming const& request, Wait const&) -> Answer {
+                                     if (request.target != "/feed?level=info") return {.status = 404};
+                                     return {.status = 426, .on_websocket = on_websocket};
+                                 }));
         auto opened = WebSocket::open("ws://localhost/feed?level=info", path_, Wait(5s));
         if (!opened) throw std::runtime_error(opened.failure().full());
         return opened.take();
@@ -83,7 +83,7 @@ TEST_F(WebSocketTest, TellsTheWaysToEndApart) {
     auto refused = WebSocket::open("ws://localhost/elsewhere", path_, Wait(5s));
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.failure().message(), "HTTP error: 404 Not Found");
-    auto absent = WebSocket::open("ws://localhost/", "/tmp/nobody.sock", Wait(5s));
+    auto absent = WebSocket::open("ws://localhost/", "/tmp/missing.sock", Wait(5s));
     EXPECT_EQ(absent.failure().find<NoReply>()->reason, NoReply::Reason::refused);
 }
 
@@ -94,9 +94,9 @@ TEST(WebSocketPeer, EndsAConnectionInWhateverWay) {
         bool hangs_up;
         Event::Kind seen;
     };
-    auto const good_bye = "\x88\x82\0\0\0\0\x03\xe8"s, not_utf8 = "\x81\x81\0\0\0\0\xff"s;
-    for (auto const& [sent, hangs_up, seen] : std::vector<Case>{{good_bye, true, Event::closed},
-                                                                {good_bye, false, Event::closed},
+    auto const close_frame = "\x88\x82\0\0\0\0\x03\xe8"s, not_utf8 = "\x81\x81\0\0\0\0\xff"s;
+    for (auto const& [sent, hangs_up, seen] : std::vector<Case>{{close_frame, true, Event::closed},
+                                                                {close_frame, false, Event::closed},
                                                                 {not_utf8, false, Event::failed},
                                                                 {"", true, Event::failed}}) {
         int ends[2];
@@ -118,7 +118,7 @@ TEST(WebSocketPeer, EndsAConnectionInWhateverWay) {
     }
 }
 
-// Both ends say good-bye, again and again, while messages are under way.
+// Both ends close at the same time, while messages are under way.
 TEST_F(WebSocketTest, SurvivesEndsThatMeet) {
     for (int round = 0; round < 200; ++round) {
         auto socket = open([round](WebSocket& peer, Wait const& wait) {

@@ -13,6 +13,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/file_writing.h"
+#include "base/folder_tree.h"
 #include "base/system_error.h"
 #include "base/threads.h"
 #include "platform/folders.h"
@@ -142,11 +144,7 @@ Result<Descriptor> make_input(std::string_view text) {
     Descriptor input(text.empty() ? open("/dev/null", O_RDONLY | O_CLOEXEC)
                                   : memfd_create("input", MFD_CLOEXEC));
     if (!input) return SystemError();
-    for (auto rest = text; !rest.empty();) {
-        auto count = write(input.get(), rest.data(), rest.size());
-        if (count < 0) return SystemError();
-        rest.remove_prefix(count);
-    }
+    TRY(write_all(input.get(), text));
     lseek(input.get(), 0, SEEK_SET);
     return above_streams(std::move(input));
 }
@@ -222,8 +220,7 @@ private:
 }  // namespace
 
 Result<std::filesystem::path> sibling_program(std::string_view name) {
-    if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
-        return fail("\"{}\" is not the name of a program", name);
+    if (!is_bare_file_name(name)) return fail("\"{}\" is not the name of a program", name);
     return TRY(own_program()).parent_path() / name;
 }
 

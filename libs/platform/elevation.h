@@ -10,6 +10,7 @@
 
 namespace tolmo {
 
+// Whether we run as root.
 bool is_elevated();
 
 // The exit code when the password prompt was refused, can't be shown, or the program gave no code.

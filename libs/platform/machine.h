@@ -11,7 +11,4 @@ std::string processor_architecture();         // "x86_64"
 std::optional<std::string> system_version();  // "Debian GNU/Linux 12 (bookworm)"
 std::optional<std::string> kernel_version();
 
-// Whether the process runs as root.
-bool is_administrator();
-
 }  // namespace tolmo

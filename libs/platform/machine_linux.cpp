@@ -3,7 +3,6 @@
 #include <fstream>
 
 #include <sys/utsname.h>
-#include <unistd.h>
 
 namespace tolmo {
 
@@ -34,7 +33,5 @@ std::optional<std::string> system_version() {
     }
     return std::nullopt;
 }
-
-bool is_administrator() { return geteuid() == 0; }
 
 }  // namespace tolmo

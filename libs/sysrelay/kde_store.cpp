@@ -1,5 +1,6 @@
 // The group "Proxy Settings" of KDE's file "kioslaverc".
 #include "base/number.h"
+#include "platform/address.h"
 #include "sysrelay/bypass.h"
 #include "sysrelay/proxy_store.h"
 
@@ -22,8 +23,7 @@ Sysproxy parse_proxy_server(std::string_view text) {
     auto end = text.find_last_of(" :");
     auto port = end == text.npos ? std::nullopt : parse_decimal<std::uint16_t>(text.substr(end + 1));
     if (port) text = text.substr(0, end);
-    if (text.starts_with('[') && text.ends_with(']')) text = text.substr(1, text.size() - 2);
-    return {.host = std::string(text), .port = port.value_or(text.empty() ? 0 : 80)};
+    return {.host = std::string(without_brackets(text)), .port = port.value_or(text.empty() ? 0 : 80)};
 }
 
 class KdeStore final : public ProxyStore {

@@ -2,9 +2,9 @@
 
 #include <chrono>
 #include <climits>
-#include <ctime>
 #include <mutex>
 
+#include <fmt/chrono.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -24,12 +24,9 @@ bool is_ready(int descriptor) {
 
 std::string format_console_line(LogEvent const& event) {
     auto now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
-    std::time_t seconds = now / 1000;
-    std::tm local{};
-    localtime_r(&seconds, &local);
-    return fmt::format("{:02}:{:02}:{:02}.{:03} {:<5} {}:{} T{{{}}} {}\n", local.tm_hour, local.tm_min,
-                       local.tm_sec, now % 1000, level_name(event.level), event.where.file_name(),
-                       event.where.line(), thread_name(), event.text);
+    return fmt::format("{:%H:%M:%S}.{:03} {:<5} {}:{} T{{{}}} {}\n", fmt::localtime(now / 1000), now % 1000,
+                       level_name(event.level), event.where.file_name(), event.where.line(), thread_name(),
+                       event.text);
 }
 
 void write_console_line(int descriptor, LogEvent const& event) {

@@ -1,5 +1,7 @@
 #include "tracing-marlow/log_file.h"
 
+#include <fmt/chrono.h>
+
 #include "base/print_error.h"
 #include "base/threads.h"
 
@@ -47,12 +49,7 @@ void LogFile::add(std::string_view text) {
 void LogFile::put_time() {
     auto now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
     if (now != time_made_for_) {
-        std::time_t seconds = now / 1000;
-        std::tm local{};
-        localtime_r(&seconds, &local);
-        std::array<char, 32> text{};
-        std::strftime(text.data(), text.size(), "%Y-%m-%d %H:%M:%S", &local);
-        time_ = fmt::format("[{}.{:03}] ", text.data(), now % 1000);
+        time_ = fmt::format("[{:%Y-%m-%d %H:%M:%S}.{:03}] ", fmt::localtime(now / 1000), now % 1000);
         time_made_for_ = now;
     }
     waiting_ += time_;

@@ -1,11 +1,11 @@
 #include "tracing-marlow/rotating_file.h"
 
 #include <algorithm>
-#include <array>
 #include <ranges>
 #include <vector>
 
 #include <fcntl.h>
+#include <fmt/chrono.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -20,12 +20,7 @@ namespace {
 
 constexpr std::string_view stamp_form = "0000-00-00_00-00-00";
 
-std::string stamp(std::time_t moment) {
-    std::tm local{};
-    localtime_r(&moment, &local);
-    std::array<char, 32> text{};
-    return {text.data(), std::strftime(text.data(), text.size(), "%Y-%m-%d_%H-%M-%S", &local)};
-}
+std::string stamp(std::time_t moment) { return fmt::format("{:%Y-%m-%d_%H-%M-%S}", fmt::localtime(moment)); }
 
 bool is_stamp(std::string_view text) {
     return std::ranges::equal(text, stamp_form, [](char given, char form) {

@@ -6,7 +6,7 @@
 
 #include "base/uuid.h"
 #include "data/json.h"
-#include "standins/core/moment.h"
+#include "standins/core/timestamp.h"
 #include "standins/core/wire.h"
 
 namespace tolmo::standin {
@@ -17,10 +17,10 @@ bool is_number(std::string const& host) {
 }
 
 std::string write_facts(std::string const& id, Connection::Facts const& facts) {
-    auto const& [inbound, source, destination, listener, rule, way] = facts;
+    auto const& [inbound, source, destination, listener, rule, chain] = facts;
     auto numeric = is_number(destination.host);
     List chains;
-    for (auto const& name : way) chains.append(name);
+    for (auto const& name : chain) chains.append(name);
     Mapping metadata{{"network", "tcp"},
                      {"type", inbound},
                      {"sourceIP", source.host},
@@ -47,7 +47,7 @@ std::string write_facts(std::string const& id, Connection::Facts const& facts) {
                      {"sniffHost", ""}};
     return write_json(Mapping{{"id", id},
                               {"metadata", metadata},
-                              {"start", written()},
+                              {"start", timestamp()},
                               {"chains", chains},
                               {"providerChains", List::of("")},
                               {"rule", rule.type},
@@ -107,7 +107,7 @@ void Connections::make_up(int count, Wait const& stopping) {
                               .destination = {fmt::format("host-{}.example.com", i), 443},
                               .listener = {"127.0.0.1", 7897},
                               .rule = {"Match", "", "DIRECT"},
-                              .way = {"DIRECT"}},
+                              .chain = {"DIRECT"}},
             stopping);
 }
 

@@ -31,7 +31,7 @@ public:
         std::string inbound;  // "HTTP", "HTTPS", "Socks5"
         Address source, destination, listener;
         Rule rule;
-        std::vector<std::string> way;  // the node first, then its groups
+        std::vector<std::string> chain;  // the node first, then its groups
     };
     // Listed as long as it lives.
     Connection(Connections& all, Facts const& facts, Wait const& stopping);

@@ -171,7 +171,8 @@ void Core::open_ports(LoadingLock::Held const&, Value& config) {
         auto opened = [&]() -> Result<Port> {
             auto listener = TRY(http::Listener::tcp(address, number));
             auto datagrams = key == "port" ? Descriptor() : TRY(hold_udp_port(address, number));
-            return Port{wanted, std::make_unique<Gate>(std::move(listener), *this), std::move(datagrams)};
+            return Port{wanted, std::make_unique<ProxyPort>(std::move(listener), *this),
+                        std::move(datagrams)};
         }();
         if (opened) {
             port = opened.take();
@@ -226,13 +227,13 @@ std::string Core::setting(std::string_view key) const {
     return ascii_lower(text_in(config_, key));
 }
 
-Core::Way Core::way_to(std::string const& host, std::uint16_t port) const {
+Core::Route Core::route_to(std::string const& host, std::uint16_t port) const {
     auto const now = loaded();
     auto mode = setting("mode");
     auto rule = mode == "global"   ? Rule{"", "", "GLOBAL"}
                 : mode == "direct" ? Rule{"", "", "DIRECT"}
                                    : now->rules.match(host, port);
-    return {rule, now->nodes.way_from(rule.target)};
+    return {rule, now->nodes.chain_from(rule.target)};
 }
 
 }  // namespace tolmo::standin

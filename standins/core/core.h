@@ -11,9 +11,9 @@
 #include "base/locks.h"
 #include "base/threads.h"
 #include "standins/core/connections.h"
-#include "standins/core/gate.h"
 #include "standins/core/nodes.h"
 #include "standins/core/output.h"
+#include "standins/core/proxy_port.h"
 #include "standins/core/rules.h"
 
 namespace tolmo::standin {
@@ -46,11 +46,12 @@ public:
     std::string settings() const;
     std::string setting(std::string_view key) const;
 
-    struct Way {
+    // How a connection to that address goes out.
+    struct Route {
         Rule rule;
-        std::vector<std::string> way;
+        std::vector<std::string> chain;  // see Nodes::chain_from()
     };
-    Way way_to(std::string const& host, std::uint16_t port) const;
+    Route route_to(std::string const& host, std::uint16_t port) const;
 
     Connections& connections() { return connections_; }
     Output& output() { return output_; }
@@ -76,7 +77,7 @@ private:
     LoadingLock loading_;  // for changes of the configuration, the ports and TUN
     struct Port {
         std::string place;  // where it was last asked to listen
-        std::unique_ptr<Gate> gate;
+        std::unique_ptr<ProxyPort> server;
         Descriptor datagrams;  // only held
     };
     std::map<std::string, Port> ports_;  // by setting, such as "mixed-port"

@@ -331,7 +331,7 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
         received += *read_json(frame.text).take()["down"].integer();
     }
 
-    // What is open is listed with its way, and can be closed.
+    // An open connection is listed with its chain, and can be closed.
     auto slow = std::async(std::launch::async, [&] {
         return http::send(
             {.url = fmt::format("http://127.0.0.1:{}/slow", site.port()), .proxy = "http://127.0.0.1:17890"},

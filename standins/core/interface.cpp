@@ -215,8 +215,8 @@ http::Answer answer(Core& core, http::Incoming const& request, Wait const& wait)
     auto query = http::parse_query(target.substr(std::min(path.size() + 1, target.size())));
     Call call{core, {}, {query.begin(), query.end()}, read_json(request.body).value_or({}), wait};
     if (http::find(request.headers, "Upgrade")) {
-        if (auto talk = feed(core, std::string(path), call.asked("level")))
-            return {.status = 426, .talk = std::move(talk)};
+        if (auto run_feed = feed(core, std::string(path), call.asked("level")))
+            return {.status = 426, .on_websocket = std::move(run_feed)};
         return unknown_path();
     }
     return reply_to(call, request.method, path);

@@ -4,7 +4,7 @@
 
 #include "data/json.h"
 #include "standins/core/config.h"
-#include "standins/core/moment.h"
+#include "standins/core/timestamp.h"
 
 namespace tolmo::standin {
 
@@ -73,7 +73,7 @@ Node::Node(Value const& config, std::string provider, int seeded)
         {"provider-name", std::move(provider)}};
     for (int i = seeded; i > 0; --i) {
         history_.push_back(
-            {written(std::chrono::system_clock::now() - i * 1min), delay_to(std::to_string(i))});
+            {timestamp(std::chrono::system_clock::now() - i * 1min), delay_to(std::to_string(i))});
     }
     write();
 }
@@ -89,7 +89,7 @@ std::uint16_t Node::delay_to(std::string const& url) const {
 }
 
 void Node::record(std::string const& url, std::uint16_t milliseconds) {
-    Delay delay{written(), milliseconds};
+    Delay delay{timestamp(), milliseconds};
     remember(by_url_[url], delay);
     remember(history_, std::move(delay));
     write();

@@ -171,14 +171,14 @@ std::shared_ptr<Node> Nodes::node_behind(Member const& member) const {
     return node_behind(chosen(*group, all));
 }
 
-std::vector<std::string> Nodes::way_from(std::string const& target) const {
+std::vector<std::string> Nodes::chain_from(std::string const& target) const {
     std::lock_guard guard(mutex_);
-    std::vector<std::string> way{target};
-    while (auto const* group = find_group(way.front())) {
+    std::vector<std::string> chain{target};
+    while (auto const* group = find_group(chain.front())) {
         auto all = members(*group);
-        way.insert(way.begin(), chosen(*group, all).name.str());
+        chain.insert(chain.begin(), chosen(*group, all).name.str());
     }
-    return way;
+    return chain;
 }
 
 std::string Nodes::json(Group const& group) const {
@@ -218,7 +218,7 @@ std::string Nodes::json(Provider const& provider) const {
                    {"vehicleType", provider.file.vehicle()},
                    {"testUrl", provider.test_url},
                    {"expectedStatus", "*"},
-                   {"updatedAt", written(provider.file.updated_at())}};
+                   {"updatedAt", timestamp(provider.file.updated_at())}};
     if (!provider.file.figures().is_null()) record.set("subscriptionInfo", provider.file.figures());
     auto text = write_json(record);
     text.pop_back();

@@ -57,7 +57,7 @@ public:
     void fetch_missing(Wait const& wait);
 
     // What a connection sent to `target` goes through: the node first, then its groups up to `target`.
-    std::vector<std::string> way_from(std::string const& target) const;
+    std::vector<std::string> chain_from(std::string const& target) const;
 
 private:
     struct Group {

@@ -7,7 +7,7 @@
 #include <unistd.h>
 
 #include "data/json.h"
-#include "standins/core/moment.h"
+#include "standins/core/timestamp.h"
 
 namespace tolmo::standin {
 
@@ -24,7 +24,7 @@ Level level_named(std::string_view name) {
 std::string_view name_of(Level level) { return names[static_cast<std::size_t>(level)]; }
 
 std::string log_line(std::string_view level, std::string_view message) {
-    return fmt::format("time=\"{}\" level={} msg={}", written(), level, write_json(message));
+    return fmt::format("time=\"{}\" level={} msg={}", timestamp(), level, write_json(message));
 }
 
 void Output::log(Level level, std::string_view message) {

@@ -35,7 +35,7 @@ ProviderFile::ProviderFile(Value const& config, std::filesystem::path const& fol
     if (vehicle_ == "Inline")
         updated_at_ = std::chrono::system_clock::now();
     else if (auto stamp = stamp_of(file_); stamp && vehicle_ != "Compatible")
-        updated_at_ = Moment(std::chrono::nanoseconds(stamp->changed));
+        updated_at_ = TimePoint(std::chrono::nanoseconds(stamp->changed));
 }
 
 Result<> ProviderFile::update(Wait const& wait) {

@@ -10,8 +10,8 @@
 #include "base/failure.h"
 #include "base/wait.h"
 #include "data/value.h"
-#include "standins/core/moment.h"
 #include "standins/core/refusal.h"
+#include "standins/core/timestamp.h"
 
 namespace tolmo::standin {
 
@@ -23,7 +23,7 @@ public:
     std::string const& vehicle() const { return vehicle_; }
     bool is_missing() const { return vehicle_ == "HTTP" && !std::filesystem::exists(file_); }
     // None for a list that was never loaded.
-    std::optional<Moment> updated_at() const { return updated_at_; }
+    std::optional<TimePoint> updated_at() const { return updated_at_; }
     // What the address said about the subscription's traffic, or null.
     Value const& figures() const { return figures_; }
 
@@ -36,7 +36,7 @@ private:
     std::string vehicle_, url_;
     std::filesystem::path file_;
     List payload_;
-    std::optional<Moment> updated_at_;
+    std::optional<TimePoint> updated_at_;
     Value figures_;
 };
 

@@ -91,7 +91,7 @@ std::string Rules::providers() const {
                     {"name", name},
                     {"ruleCount", entries_in(provider.file, format)},
                     {"type", "Rule"},
-                    {"updatedAt", written(provider.file.updated_at())},
+                    {"updatedAt", timestamp(provider.file.updated_at())},
                     {"vehicleType", provider.file.vehicle()}});
     }
     return write_json(Mapping{{"providers", all}});

@@ -97,8 +97,8 @@ Handler const handlers[] = {
 
 http::Limits Endpoint::limits_for(std::optional<http::Peer> const& peer) {
     if (peer && is_approved(peer->uid))
-        return {.largest_body = 64 << 20, .connections = 128, .patience = 10s};
-    return {.largest_body = 64 << 10, .connections = 32, .patience = 2s};
+        return {.largest_body = 64 << 20, .connections = 128, .time_limit = 10s};
+    return {.largest_body = 64 << 10, .connections = 32, .time_limit = 2s};
 }
 
 http::Answer Endpoint::answer(http::Incoming const& request, Wait const& wait) const {

@@ -15,7 +15,7 @@
 namespace tolmo::engine {
 namespace {
 
-void* wait_for_walls(void*) {
+void* wait_for_sandbox(void*) {
     while (syscall(SYS_getppid) > 0) sched_yield();
     return nullptr;
 }
@@ -28,9 +28,9 @@ std::string try_everything() {
     };
     // pthreads: a sanitizer's checks of a std::thread need system calls that the sandbox denies.
     pthread_t thread;
-    pthread_create(&thread, nullptr, wait_for_walls, nullptr);
-    expect(confine(), "the walls don't stand");
-    pthread_join(thread, nullptr);  // they stand for older threads too
+    pthread_create(&thread, nullptr, wait_for_sandbox, nullptr);
+    expect(confine(), "the sandbox could not be set up");
+    pthread_join(thread, nullptr);  // the sandbox holds for older threads too
 
     expect(open("/etc/passwd", O_RDONLY) < 0, "opened a file");
     expect(socket(AF_INET, SOCK_STREAM, 0) < 0, "made a socket");

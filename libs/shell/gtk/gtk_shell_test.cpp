@@ -113,7 +113,7 @@ TEST_F(PageTest, HearsEventsAndChannelMessagesInTheirOrder) {
                                  R"({"channel":7,"message":1},{"channel":7,"message":2}])");
 }
 
-TEST_F(PageTest, ListensToNobodyButItsOwnPage) {
+TEST_F(PageTest, ListensOnlyToItsOwnPage) {
     auto said = run(R"(
         const frame = (attributes) => new Promise((loaded) => {
             const frame = Object.assign(document.createElement("iframe"), attributes, { onload: () => loaded(frame) });

@@ -1,5 +1,5 @@
-// Runs in the top frame of our own pages before their scripts. WORD is a random one: every frame
-// can reach the message handler, but only messages that carry the word are accepted.
+// Runs in the top frame of our own pages before their scripts. TOKEN is a random secret: every
+// frame can reach the message handler, but only messages that carry the token are accepted.
 //
 // A call's reply is a text: {"ok":…} or {"err":…}, or the path where a large one is to be fetched.
 // It arrives as the message of a rejection; live_page.cpp says why.
@@ -9,13 +9,13 @@ namespace tolmo {
 
 inline constexpr char page_script[] = R"js(
 (() => {
-    const word = "WORD";
+    const token = "TOKEN";
     const program = window.webkit.messageHandlers.program;
     let listener = () => {};
 
     async function call(command, args) {
         const bytes = args instanceof Uint8Array;
-        let reply = await program.postMessage([word, command, bytes ? args.toBase64() : JSON.stringify(args), bytes])
+        let reply = await program.postMessage([token, command, bytes ? args.toBase64() : JSON.stringify(args), bytes])
             .catch((rejection) => /^[{/]/.test(rejection.message) ? rejection.message : Promise.reject(rejection));
         if (reply.startsWith("/")) {
             const large = await fetch(reply);

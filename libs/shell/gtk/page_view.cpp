@@ -54,7 +54,7 @@ Payload payload_of(JSCValue* text, bool is_base64) {
 PageView::PageView(GtkShell& shell, WindowSettings const& settings)
     : shell_(shell),
       label_(settings.label),
-      word_(random_text(32, "0123456789abcdef")),
+      token_(random_text(32, "0123456789abcdef")),
       view_(new_view(shell)) {
     g_object_set_data(G_OBJECT(view_), view_key, this);
     set_background(settings.background);
@@ -102,7 +102,7 @@ void PageView::add_scripts(std::string const& script) {
     g_signal_connect(content, "script-message-with-reply-received::program", G_CALLBACK(+received), this);
 
     std::string bridge = page_script;
-    bridge.replace(bridge.find("WORD"), 4, word_);
+    bridge.replace(bridge.find("TOKEN"), 5, token_);
     auto const ours = fmt::format("{}*", own_page);
     char const* const only_ours[] = {ours.c_str(), nullptr};
     for (auto const& source : {bridge, script}) {
@@ -170,12 +170,12 @@ void PageView::begin_page() {
     page_ = std::make_shared<LivePage>(shell_, view_);
 }
 
-// [word, command, arguments, whether they are bytes]
+// [token, command, arguments, whether they are bytes]
 void PageView::receive(JSCValue* message, WebKitScriptMessageReply* reply) {
     std::array<JSCValue*, 4> parts;
     for (guint i = 0; i < parts.size(); ++i) parts[i] = jsc_value_object_get_property_at_index(message, i);
-    auto [word, command, arguments, bytes] = parts;
-    if (page_ && bytes_of(word) == word_) {
+    auto [token, command, arguments, bytes] = parts;
+    if (page_ && bytes_of(token) == token_) {
         PageCall call{.command = bytes_of(command),
                       .arguments = payload_of(arguments, jsc_value_to_boolean(bytes)),
                       .window = label_,

@@ -34,7 +34,7 @@ private:
 
     GtkShell& shell_;
     std::string const label_;
-    std::string const word_;  // see page_script.h
+    std::string const token_;  // see page_script.h
     _WebKitWebView* view_;
     std::shared_ptr<LivePage> page_;
     bool died_ = false;

@@ -34,7 +34,7 @@ void serve(WebKitURISchemeRequest* request, gpointer shell) {
 }
 
 // The session asks for a view to drive: it gets the one that is there.
-void let_drive(WebKitWebContext* context, GtkShell& shell) {
+void allow_automation(WebKitWebContext* context, GtkShell& shell) {
     webkit_web_context_set_automation_allowed(context, true);
     auto started = [](WebKitWebContext*, WebKitAutomationSession* session, GtkShell* shell) {
         auto view = [](WebKitAutomationSession*, GtkShell* shell) { return shell->any_view(); };
@@ -66,7 +66,7 @@ WebKitWebContext* new_web_context(GtkShell& shell) {
     webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
     webkit_web_context_register_uri_scheme(context, scheme.c_str(), serve, &shell, nullptr);
 
-    if (settings.automated) let_drive(context, shell);
+    if (settings.automated) allow_automation(context, shell);
     return context;
 }
 

@@ -12,7 +12,7 @@ namespace tolmo {
 namespace {
 
 // How long requests may still be under way after the input has ended.
-constexpr auto last_patience = std::chrono::seconds(5);
+constexpr auto last_requests_limit = std::chrono::seconds(5);
 
 std::vector<std::string> texts(Value const& value) {
     std::vector<std::string> all;
@@ -129,7 +129,7 @@ void Driver::read() {
     handle(buffer);  // the last line may lack its line feed
 
     std::unique_lock lock(mutex_);
-    wait_until(answered_, lock, Wait(closed_, last_patience), [&] { return unanswered_ == 0; });
+    wait_until(answered_, lock, Wait(closed_, last_requests_limit), [&] { return unanswered_ == 0; });
     lock.unlock();
     shell_.quit();
 }

@@ -134,7 +134,7 @@ TEST_F(DriverTest, WithoutAWindowCallsFailAndEventsAreLost) {
     EXPECT_EQ(ask(R"({"id":1,"cmd":"echo"})"), R"({"id":1,"err":"there is no main window"})");
 }
 
-TEST_F(DriverTest, ASlowReaderHoldsUpOnlyHisChannels) {
+TEST_F(DriverTest, ASlowReaderHoldsUpOnlyChannels) {
     std::promise<Echo*> started;
     start([&](Echo& echo) { started.set_value(&echo); });
     auto* echo = started.get_future().get();

@@ -90,7 +90,7 @@ void HeadlessShell::end_session() {
 void HeadlessShell::started() {
     post([this] {
         started_ = true;
-        let_calls_in();
+        deliver_early_calls();
         for (auto& then : std::exchange(awaiting_start_, {})) then();
     });
 }
@@ -114,7 +114,7 @@ Result<Window*> HeadlessShell::create_window(WindowSettings settings) {
     }
     post([this, label] {
         if (auto* loaded = this->window(label)) events_->on_page_loaded(*loaded);
-        let_calls_in();
+        deliver_early_calls();
     });
     return window.get();
 }
@@ -151,7 +151,7 @@ void HeadlessShell::call(PageCall call) {
     events_->on_call(std::move(call));
 }
 
-void HeadlessShell::let_calls_in() {
+void HeadlessShell::deliver_early_calls() {
     for (auto& early : std::exchange(early_calls_, {})) call(std::move(early));
 }
 

@@ -70,7 +70,7 @@ private:
 
     void end(int code);
     void run_task(std::move_only_function<void()>& task);
-    void let_calls_in();
+    void deliver_early_calls();
     void remove(HeadlessWindow const& window);
 
     Outside& outside_;

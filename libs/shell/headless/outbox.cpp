@@ -11,7 +11,7 @@ namespace tolmo {
 
 namespace {
 // How long the final flush waits for a stalled reader.
-constexpr auto last_patience = std::chrono::seconds(5);
+constexpr auto flush_limit = std::chrono::seconds(5);
 }  // namespace
 
 Outbox::Outbox(int descriptor) : descriptor_(descriptor), thread_([this] { work(); }) {}
@@ -28,9 +28,9 @@ Outbox::~Outbox() {
 }
 
 void Outbox::flush() {
-    Wait patience(last_patience);
+    Wait limit(flush_limit);
     std::unique_lock lock(mutex_);
-    wait_until(changed_, lock, patience, [&] { return lines_.empty() && !writing_; });
+    wait_until(changed_, lock, limit, [&] { return lines_.empty() && !writing_; });
 }
 
 void Outbox::write(std::string line, std::move_only_function<void(bool)> written) {

@@ -19,7 +19,7 @@ http::Answer plain_text(int status, std::string text) {
 
 // Any user of this machine can connect. A link needs more room than the head of an ordinary request.
 constexpr http::Limits limits{
-    .largest_body = 1 << 20, .connections = 64, .patience = std::chrono::seconds(5)};
+    .largest_body = 1 << 20, .connections = 64, .time_limit = std::chrono::seconds(5)};
 
 }  // namespace
 

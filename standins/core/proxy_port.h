@@ -10,12 +10,12 @@ namespace tolmo::standin {
 
 class Core;
 
-class Gate {
+class ProxyPort {
 public:
-    Gate(http::Listener listener, Core& core);
-    ~Gate() { stopping_.stop(); }
-    Gate(Gate const&) = delete;
-    Gate& operator=(Gate const&) = delete;
+    ProxyPort(http::Listener listener, Core& core);
+    ~ProxyPort() { stopping_.stop(); }
+    ProxyPort(ProxyPort const&) = delete;
+    ProxyPort& operator=(ProxyPort const&) = delete;
 
     std::uint16_t port() const { return listener_.port(); }
 
@@ -25,7 +25,7 @@ private:
     Core& core_;
     http::Listener const listener_;
     Wait const stopping_;
-    ThreadPool threads_{"gate"};  // the last, so that its threads end first
+    ThreadPool threads_{"proxy-port"};  // the last, so that its threads end first
 };
 
 }  // namespace tolmo::standin

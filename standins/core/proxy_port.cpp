@@ -1,4 +1,4 @@
-#include "standins/core/gate.h"
+#include "standins/core/proxy_port.h"
 
 #include <array>
 #include <string>
@@ -26,20 +26,20 @@ bool send_all(int socket, std::string_view bytes, Wait const& wait) {
     return true;
 }
 
-// What a client has asked for, and what already belongs to its talk with the other end.
-struct Wish {
+// What a client has asked for.
+struct ProxyRequest {
     std::string inbound;
     Address destination;
-    std::string first_bytes;  // for the destination
-    std::string yes, no;      // for the client, once the destination is reached or not
+    std::string first_bytes;             // that the client has already sent for the destination
+    std::string if_reached, if_refused;  // the replies to the client
 };
 
 // Reads the beginning of a client's connection.
-class Greeting {
+class RequestReader {
 public:
-    Greeting(int client, Wait const& wait) : client_(client), wait_(wait) {}
+    RequestReader(int client, Wait const& wait) : client_(client), wait_(wait) {}
 
-    std::optional<Wish> read() {
+    std::optional<ProxyRequest> read() {
         if (!have(1)) return std::nullopt;
         return received_[0] == 5 ? read_socks() : read_http();
     }
@@ -66,7 +66,7 @@ private:
     }
 
     // Version, methods; then version, command, reserved, kind of address, address, port.
-    std::optional<Wish> read_socks() {
+    std::optional<ProxyRequest> read_socks() {
         if (!have(2) || !have(2 + static_cast<unsigned char>(received_[1]))) return std::nullopt;
         take(2 + static_cast<unsigned char>(received_[1]));
         if (!send_all(client_, {"\5\0", 2}, wait_) || !have(5)) return std::nullopt;
@@ -92,10 +92,10 @@ private:
         }
         auto number = static_cast<std::uint16_t>(static_cast<unsigned char>(port[0]) << 8 |
                                                  static_cast<unsigned char>(port[1]));
-        return Wish{"Socks5", {host, number}, received_, answer(0), answer(5)};
+        return ProxyRequest{"Socks5", {host, number}, received_, answer(0), answer(5)};
     }
 
-    std::optional<Wish> read_http() {
+    std::optional<ProxyRequest> read_http() {
         std::size_t end;
         while ((end = received_.find("\r\n\r\n")) == received_.npos)
             if (!receive()) return std::nullopt;
@@ -104,10 +104,11 @@ private:
         auto method = first_line.substr(0, first_line.find(' '));
         auto target = first_line.substr(std::min(method.size() + 1, first_line.size()));
         target = target.substr(0, target.rfind(' '));
-        std::string const no = "HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+        std::string const if_refused =
+            "HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
         if (method == "CONNECT")
-            return Wish{"HTTPS", split(target, 443), received_, "HTTP/1.1 200 Connection established\r\n\r\n",
-                        no};
+            return ProxyRequest{"HTTPS", split(target, 443), received_,
+                                "HTTP/1.1 200 Connection established\r\n\r\n", if_refused};
 
         constexpr std::string_view scheme = "http://";
         if (!target.starts_with(scheme)) {
@@ -125,7 +126,7 @@ private:
             if (!is_for_proxy(line)) request += line + "\r\n";
         }
         auto host = target.substr(scheme.size(), slash == target.npos ? slash : slash - scheme.size());
-        return Wish{"HTTP", split(host, 80), request + "\r\n" + received_, "", no};
+        return ProxyRequest{"HTTP", split(host, 80), request + "\r\n" + received_, "", if_refused};
     }
 
     static bool is_for_proxy(std::string_view line) {
@@ -214,45 +215,46 @@ Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
 }
 }  // namespace
 
-Gate::Gate(http::Listener listener, Core& core) : core_(core), listener_(std::move(listener)) {
+ProxyPort::ProxyPort(http::Listener listener, Core& core) : core_(core), listener_(std::move(listener)) {
     threads_.run([this] {
         while (auto client = listener_.accept(stopping_))
             threads_.run([this, socket = client.take()]() mutable { serve(std::move(socket)); });
     });
 }
 
-void Gate::serve(Descriptor client) const {
-    auto wish = Greeting(client.get(), stopping_).read();
-    if (!wish || !core_.carries_traffic()) return;
-    auto const& [host, port] = wish->destination;
-    auto [rule, way] = core_.way_to(host, port);
+void ProxyPort::serve(Descriptor client) const {
+    auto request = RequestReader(client.get(), stopping_).read();
+    if (!request || !core_.carries_traffic()) return;
+    auto const& [host, port] = request->destination;
+    auto [rule, chain] = core_.route_to(host, port);
     Connection connection(core_.connections(),
-                          {.inbound = wish->inbound,
+                          {.inbound = request->inbound,
                            .source = address_of(client.get(), getpeername),
-                           .destination = wish->destination,
+                           .destination = request->destination,
                            .listener = address_of(client.get(), getsockname),
                            .rule = rule,
-                           .way = way},
+                           .chain = chain},
                           stopping_);
     auto name = host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
     auto source = address_of(client.get(), getpeername);
     core_.output().log(
         Level::info,
         fmt::format("[TCP] {}:{} --> {} match {}({}) using {}", source.host, source.port, name, rule.type,
-                    rule.payload, way.size() == 1 ? way[0] : fmt::format("{}[{}]", way.back(), way.front())));
-    auto refused = way.front().starts_with("REJECT");
+                    rule.payload,
+                    chain.size() == 1 ? chain[0] : fmt::format("{}[{}]", chain.back(), chain.front())));
+    auto refused = chain.front().starts_with("REJECT");
     auto server =
         refused ? Result<Descriptor>(fail("rejected by a rule")) : http::connect(name, "", connection.open());
     if (!server) {
         core_.output().log(Level::warning,
                            fmt::format("[TCP] dial {} error: {}", name, server.failure().full()));
-        send_all(client.get(), wish->no, connection.open());
+        send_all(client.get(), request->if_refused, connection.open());
         return;
     }
-    if (!send_all(client.get(), wish->yes, connection.open()) ||
-        !send_all(server->get(), wish->first_bytes, connection.open()))
+    if (!send_all(client.get(), request->if_reached, connection.open()) ||
+        !send_all(server->get(), request->first_bytes, connection.open()))
         return;
-    connection.count(wish->first_bytes.size(), 0);
+    connection.count(request->first_bytes.size(), 0);
     relay(client.get(), server->get(), connection);
 }
 
