@@ -125,12 +125,17 @@ Result<std::shared_ptr<Core::Loaded>> Core::apply(Value config, bool with_ports)
     switch_tun(held, config);
     std::lock_guard guard(mutex_);
     config_ = config;
+    for (auto const& [group, node] : loaded_->nodes.choices()) choices_[group] = node;
     return loaded_ = loaded;
 }
 
 void Core::fetch_providers(Loaded& loaded) const {
     loaded.nodes.fetch_missing(stopping_);
     loaded.rules.fetch_missing(stopping_);
+    std::unique_lock lock(mutex_);
+    auto const choices = choices_;
+    lock.unlock();
+    loaded.nodes.put_back(choices);
     loaded.complete = true;
 }
 

@@ -60,6 +60,7 @@ public:
 private:
     using LoadingLock = TaskLock<struct Loading>;
     Result<std::shared_ptr<Loaded>> apply(Value config, bool with_ports);
+    // And then puts the remembered choices back.
     void fetch_providers(Loaded& loaded) const;
     void open_ports(LoadingLock::Held const&, Value& config);
     void switch_tun(LoadingLock::Held const&, Value& config);
@@ -73,6 +74,7 @@ private:
     mutable std::mutex mutex_;
     Value config_;
     std::shared_ptr<Loaded> loaded_;
+    Nodes::Choices choices_;  // those of earlier configurations, until the process ends
 
     LoadingLock loading_;  // for changes of the configuration, the ports and TUN
     struct Port {

@@ -228,6 +228,7 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     EXPECT_EQ(ask("PUT", "/providers/rules/set").status, 204);
     EXPECT_EQ(get("/providers/rules")["providers"]["set"]["ruleCount"], 2);
 
+    EXPECT_EQ(ask("PUT", "/proxies/Pick", R"({"name":"DIRECT"})").status, 204);
     write("bad.yaml", "mixed-port: -1");
     auto load = [&](std::string const& name) {
         return ask("PUT", "/configs?force=true", write_json(Mapping{{"path", (home() / name).string()}}));
@@ -241,6 +242,8 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     EXPECT_EQ(load("next.yaml").status, 204);
     EXPECT_EQ(get("/configs")["mode"], "global");
     EXPECT_EQ(get("/configs")["mixed-port"], 0) << "that port is taken";
+    EXPECT_EQ(load("config.yaml").status, 204);
+    EXPECT_EQ(get("/proxies/Pick")["now"], "DIRECT") << "a choice is remembered";
 
     EXPECT_EQ(ask("POST", "/restart").body, "{\"status\":\"ok\"}\n");
     while (journal("start").size() < 2) ASSERT_TRUE(sleep_for(5ms, patience_));

@@ -290,6 +290,20 @@ Result<> Nodes::unfix(std::string const& group) {
     return {};
 }
 
+Nodes::Choices Nodes::choices() const {
+    std::lock_guard guard(mutex_);
+    Choices choices;
+    for (auto const& group : groups_) choices[group.name] = group.selected;
+    return choices;
+}
+
+void Nodes::put_back(Choices const& earlier) {
+    std::lock_guard guard(mutex_);
+    for (auto& group : groups_)
+        if (auto choice = earlier.find(group.name); choice != earlier.end() && group.selected.empty())
+            group.selected = choice->second;
+}
+
 Result<std::uint16_t> Nodes::test(std::string const& name, std::string const& url, Wait const& limit) {
     std::unique_lock lock(mutex_);
     if (!by_name_.contains(name) && !find_group(name)) return not_found();

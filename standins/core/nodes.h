@@ -42,6 +42,11 @@ public:
 
     Result<> select(std::string const& group, std::string const& member);
     Result<> unfix(std::string const& group);
+    // What the user has chosen, for each group; empty if nothing.
+    using Choices = std::map<std::string, std::string>;
+    Choices choices() const;
+    // One that isn't a member of its group has no effect.
+    void put_back(Choices const& earlier);
 
     // Tests take as long as the delays that they find.
     Result<std::uint16_t> test(std::string const& name, std::string const& url, Wait const& limit);
