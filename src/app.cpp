@@ -29,6 +29,13 @@ namespace tolmo {
 
 namespace {
 
+std::vector<std::string> find_unreadable_documents() {
+    std::vector<std::string> documents;
+    for (auto const locate : {brask_config_path, tolmo_config_path, profiles_path})
+        if (auto const file = locate(); file && is_to_be_set_aside(*file)) documents.push_back(shown(*file));
+    return documents;
+}
+
 // Forwards what the desktop tells the program to its services.
 class App final : private ShellEvents {
 public:
@@ -60,6 +67,9 @@ private:
     AppServices services_;
     CommandDescriptions const descriptions_ = collect_command_descriptions(all_commands(), Plugins::left_out);
     CommandDispatch commands_;
+    // At the start, and not yet told to a page. Defaults have taken their place, so the user would find all profiles
+    // or settings gone.
+    std::vector<std::string> unreadable_documents_ = find_unreadable_documents();
     Tasks tasks_{services_.pool};
 };
 
@@ -102,6 +112,8 @@ void App::on_page_loaded(Window& window) {
     if (window.settings().label != main_window) return;
     on_main_window_page_load(window);
     services_.hotkey.set_suspended(false);
+    for (auto const& document : std::exchange(unreadable_documents_, {}))
+        services_.events.post_notice(NoticeStatus::ConfigValidateYamlReadError, document);
 }
 
 // The program goes on without it; its place is then in the tray.

@@ -175,18 +175,6 @@ private:
         app_.resolve_done = true;
         app_.links.on_started();
         app_.shell.started();
-        report_unreadable_documents();
-    }
-
-    // Defaults have taken their place, so the user would find all profiles or settings gone. The page may still be
-    // loading.
-    void report_unreadable_documents() {
-        tasks_.run([&events = app_.events](Wait const& wait) {
-            if (!sleep_for(std::chrono::seconds(2), wait)) return;
-            for (auto const locate : {brask_config_path, tolmo_config_path, profiles_path})
-                if (auto const file = locate(); file && is_to_be_set_aside(*file))
-                    events.post_notice(NoticeStatus::ConfigValidateYamlReadError, shown(*file));
-        });
     }
 
     AppServices& app_;
