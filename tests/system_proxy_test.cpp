@@ -254,11 +254,13 @@ TEST_F(SystemProxy, LeftOnByAKilledRunIsOffOnceNoCoreStartsAndAfterAQuit) {
 TEST_F(SystemProxy, ThatCannotBeClearedCallsOffQuitAndRestart) {
     start_switched_on();
     desktop.break_gsettings("[ $1 = set ] && exit 0");  // as without a session bus
+    program->shell("close-window", {{"window", "main"}});
     for (std::string act : {"quit", "restart"}) {
         program->call(act == "quit" ? "exit_app" : "restart_app");
         auto const notice = write_json(program->wait_for_event("tolmo://notice-message"));
         EXPECT_THAT(notice, HasSubstr("app_" + act + "::core_stop_failed"));
         EXPECT_THAT(notice, HasSubstr("did not store"));
+        EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("did not exit"));
         EXPECT_EQ(fetch_pac().status, 200);
     }
     EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("SYSPROXY_SYSTEM_CALL_FAILED"));

@@ -2,8 +2,8 @@
 //
 //     tasks.run([&](Wait const& wait) { app.quit.quit(wait); });     // never on the event loop's thread
 //
-// A quit or restart whose core can't be stopped is called off: the page gets a notice, and the program
-// goes on. The end of the session can't be called off.
+// A quit or restart whose core can't be stopped is called off: the page gets a notice, the desktop one too if the
+// page is hidden, and the program goes on. The end of the session can't be called off.
 #pragma once
 
 #include "base/locks.h"

@@ -2,7 +2,6 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "core/notify/desktop_notice.h"
-#include "core/notify/main_window_state.h"
 #include "core/notify/pending_failures.h"
 #include "corelink/mihomo.h"
 #include "feat/config_patch.h"
@@ -25,19 +24,10 @@ std::optional<bool> Toggles::toggle_system_proxy(Wait const& wait) {
     auto const patched = needs_.patcher.patch_tolmo({.enable_system_proxy = !was_on}, wait);
     if (patched) return !was_on;
     log_error(category, "toggle system proxy failed: {}", patched.failure().message());
-    notify_if_unseen(patched.failure());
+    auto const* error = patched.failure().find<SystemProxyError>();
+    if (error && needs_.failures.has_pending_failure(error->code()))
+        notify_if_page_is_hidden(needs_.shell, DesktopNotice::SystemProxyFailed);
     return std::nullopt;
-}
-
-// A visible page shows a pending failure by itself.
-void Toggles::notify_if_unseen(Failure const& failure) {
-    auto const* error = failure.find<SystemProxyError>();
-    if (!error || !needs_.failures.has_pending_failure(error->code())) return;
-    needs_.shell.post([&shell = needs_.shell] {
-        auto const state = main_window_state(shell);
-        if (state != MainWindowState::VisibleFocused && state != MainWindowState::VisibleUnfocused)
-            notify_desktop_event(shell, {.kind = DesktopNotice::SystemProxyFailed});
-    });
 }
 
 bool Toggles::toggle_tun_mode(Wait const& wait) {

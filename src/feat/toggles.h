@@ -34,8 +34,6 @@ public:
     bool toggle_tun_mode(Wait const& wait);
 
 private:
-    void notify_if_unseen(Failure const& failure);
-
     Needs const needs_;
 };
 

@@ -1,7 +1,7 @@
 #include "core/notify/desktop_notice.h"
 
 #include "brask-tolmo-i18n/translation.h"
-#include "shell/shell.h"
+#include "core/notify/main_window_state.h"
 
 namespace tolmo {
 
@@ -9,7 +9,8 @@ void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
     // In the order of the kinds.
     constexpr std::array names{"dashboardToggled",       "braskModeChanged",        "systemProxyToggled",
                                "systemProxyFailed",      "systemProxyGuardStopped", "tunModeToggled",
-                               "lightweightModeEntered", "profilesReactivated",     "appQuit"};
+                               "lightweightModeEntered", "profilesReactivated",     "appQuit",
+                               "appQuitFailed"};
     auto text = [&](std::string_view part) {
         auto const key = fmt::format("notifications.{}.{}", names[notice.kind], part);
         return std::string(translate(key));
@@ -22,6 +23,14 @@ void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
          at = body.find(placeholder, at + notice.mode.size()))
         body.replace(at, placeholder.size(), notice.mode);
     shell.post([&shell, title = text("title"), body] { shell.desktop().notify(title, body); });
+}
+
+void notify_if_page_is_hidden(Shell& shell, DesktopNotice::Kind kind) {
+    shell.post([&shell, kind] {
+        auto const state = main_window_state(shell);
+        if (state != MainWindowState::VisibleFocused && state != MainWindowState::VisibleUnfocused)
+            notify_desktop_event(shell, {kind});
+    });
 }
 
 }  // namespace tolmo

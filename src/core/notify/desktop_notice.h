@@ -21,6 +21,7 @@ struct DesktopNotice {
         LightweightModeEntered,
         ProfilesReactivated,
         AppQuit,
+        AppQuitFailed,
     };
     Kind kind;
     std::string_view mode = {};  // of BraskModeChanged
@@ -29,5 +30,7 @@ struct DesktopNotice {
 
 // In the current language. From any thread; never waits.
 void notify_desktop_event(Shell& shell, DesktopNotice const& notice);
+// The same for what a visible page tells by itself.
+void notify_if_page_is_hidden(Shell& shell, DesktopNotice::Kind kind);
 
 }  // namespace tolmo
