@@ -30,7 +30,8 @@ public:
     // Returns whether the port was moved; the runtime configuration is then built, checked and written. A failure
     // is also kept, and told to the page.
     Result<bool> ensure_mixed_port_available(ExclusiveUpdate const& exclusive, Wait const& wait);
-    // For a caller that is about to build the configuration and to make the core run with it.
+    // For a caller that is about to build the configuration and to make the core run with it. This leaves the
+    // runtime layer alone, since the update learns from it that the running core has another port.
     void choose_free_mixed_port(ExclusiveUpdate const& exclusive, Wait const& wait);
     // Tells the page of the moves since the last call, if there were any.
     void announce_mixed_port_fallback();
