@@ -62,6 +62,7 @@ TEST(Translation, FollowsTheCurrentLanguage) {
     }
     EXPECT_EQ(translate("tray.missing"), "tray.missing");
     EXPECT_EQ(translate("_version"), "1");
+    set_language("en");  // as at the program's start
 }
 
 }  // namespace

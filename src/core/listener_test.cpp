@@ -87,6 +87,8 @@ TEST_F(ListenerTest, FindsWhoeverHasThePortForAllVersions) {
     sockaddr_in6 everywhere{};
     everywhere.sin6_family = AF_INET6;
     everywhere.sin6_port = htons(7897);
+    int const yes = 1;  // an earlier test may have left the port just now
+    setsockopt(other.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     ASSERT_EQ(bind(other.get(), reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere), 0);
     ASSERT_EQ(listen(other.get(), 1), 0);
     EXPECT_EQ(typed("127.0.0.1:7897"), conflict(7897));

@@ -16,6 +16,7 @@ namespace tolmo {
 class LogCapture {
 public:
     explicit LogCapture(LogLevel most_verbose = LogLevel::Trace) {
+        send_log_events_to([](LogEvent const&) {}, LogLevel::Off);  // takes what others have left
         send_log_events_to(
             [this](LogEvent const& event) {
                 std::lock_guard guard(mutex_);
