@@ -104,11 +104,12 @@ TEST_F(PageTest, HearsEventsAndChannelMessagesInTheirOrder) {
     auto heard = run(R"(
         const { call, hear } = window.__TOLMO_SHELL__;
         const heard = [];
+        await call("listen", {});
+        await call("missing", {}).catch(() => {});  // the greeting is here by now
         hear((messages) => {
             heard.push(...messages);
             if (heard.length === 4) call("done", heard);
-        });
-        await call("listen", {});)");
+        });)");
     EXPECT_EQ(write_json(heard), R"([{"event":"greeting","payload":"hello"},{"channel":7,"message":0},)"
                                  R"({"channel":7,"message":1},{"channel":7,"message":2}])");
 }

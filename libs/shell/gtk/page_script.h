@@ -11,7 +11,8 @@ inline constexpr char page_script[] = R"js(
 (() => {
     const token = "TOKEN";
     const program = window.webkit.messageHandlers.program;
-    let listener = () => {};
+    const early = []; // until the page's own script listens
+    let listener = (messages) => early.push(...messages);
 
     async function call(command, args) {
         const bytes = args instanceof Uint8Array;
@@ -29,7 +30,10 @@ inline constexpr char page_script[] = R"js(
 
     Object.defineProperty(window, "__TOLMO_SHELL__", { value: Object.freeze({
         call,
-        hear(by) { listener = by; },
+        hear(by) {
+            listener = by;
+            if (early.length) queueMicrotask(() => by(early.splice(0)));
+        },
         take(messages) { listener(JSON.parse(messages)); },
     }) });
 })();
