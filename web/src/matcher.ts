@@ -1,6 +1,6 @@
-// Whether a text holds what the user has typed into a filter, in any letter case. Everything holds a blank filter.
+// Whether a text holds all words that the user has typed into a filter, in any order and letter case.
 export function matcher(typed: string): (text: string) => boolean {
-    const wanted = typed.trim();
-    const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "i"); // spares a lowercase copy of every text
-    return wanted ? (text) => pattern.test(text) : () => true;
+    const words = typed.split(/\s+/).filter(Boolean);
+    const patterns = words.map((word) => new RegExp(word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "i")); // spares a lowercase copy of every text
+    return (text) => patterns.every((pattern) => pattern.test(text));
 }

@@ -39,8 +39,7 @@ export function App() {
     return (
         <>
             <Navigation />
-            <main><Banners /><Shown /></main>
-            <DialogsAndNotices />
+            <main><Banners /><Shown /><DialogsAndNotices /></main>
         </>
     );
 }

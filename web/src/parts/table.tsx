@@ -40,7 +40,7 @@ interface Props<T, Name extends TextName> extends Omit<ListProps<T>, "children" 
 export function Table<T, Name extends TextName>({ columns, order, empty, ...list }: Props<T, Name>) {
     const place = useRef<HTMLDivElement>(null);
     const shown = fitting(columns, useSize(place).width);
-    const template = shown.map(({ width, grows }) => grows ? `minmax(0, ${grows}fr)` : `${width}px`).join(" ");
+    const template = shown.map(({ width, grows }) => grows ? `minmax(${width}px, ${grows}fr)` : `${width}px`).join(" ");
     return (
         <div class="table panel fill" ref={place} style={{ "--columns": template }}>
             <div class="table-head" role="row">{shown.map((column) => <Heading key={column.name} column={column} order={order} />)}</div>

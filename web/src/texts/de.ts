@@ -345,6 +345,7 @@ export const de: Words = {
     level_silent: "Stumm",
     no_logs: "Es wurde nichts protokolliert.",
     no_logs_hint: "Neue Zeilen erscheinen hier, sobald der Kern sie schreibt.",
+    written_logs_hint: "Was er zuletzt geschrieben hat, steht im Protokollordner.",
 
     // Checks
     checks_hint: "Prüft über den Kern, ob Streaming- und KI-Dienste für Sie verfügbar sind. Anfragen werden erst gesendet, wenn Sie die Prüfung starten.",

@@ -345,6 +345,7 @@ export const en = {
     level_silent: "Silent",
     no_logs: "Nothing has been logged.",
     no_logs_hint: "New lines appear here as the core writes them.",
+    written_logs_hint: "What it has written is in the log directory.",
 
     // Checks
     checks_hint: "Asks streaming and AI services, through the core, whether they serve you. Nothing is asked until you start it.",

@@ -345,6 +345,7 @@ export const es: Words = {
     level_silent: "Silencio",
     no_logs: "No se ha registrado nada.",
     no_logs_hint: "Las líneas nuevas aparecen aquí a medida que el núcleo las escribe.",
+    written_logs_hint: "Lo que escribió antes está en la carpeta de registros.",
 
     // Checks
     checks_hint: "Comprueba, a través del núcleo, si los servicios de streaming y de IA están disponibles para ti. No se envía nada hasta que inicies la prueba.",

@@ -345,6 +345,7 @@ export const id: Words = {
     level_silent: "Senyap",
     no_logs: "Belum ada log.",
     no_logs_hint: "Baris baru muncul di sini saat inti menuliskannya.",
+    written_logs_hint: "Yang sudah ditulisnya ada di folder log.",
 
     // Checks
     checks_hint: "Memeriksa melalui inti apakah layanan streaming dan AI tersedia untuk Anda. Tidak ada permintaan yang dikirim sebelum Anda memulainya.",

@@ -345,6 +345,7 @@ export const jp: Words = {
     level_silent: "出力なし",
     no_logs: "ログはありません。",
     no_logs_hint: "コアが出力したログがここに表示されます。",
+    written_logs_hint: "これまでの出力はログフォルダーにあります。",
 
     // Checks
     checks_hint: "ストリーミングや AI のサービスを利用できるかどうかを、コア経由で確認します。開始するまで通信は行いません。",

@@ -345,6 +345,7 @@ export const ko: Words = {
     level_silent: "기록 안 함",
     no_logs: "기록된 로그가 없습니다.",
     no_logs_hint: "코어가 기록하는 새 로그가 여기에 표시됩니다.",
+    written_logs_hint: "이전에 기록한 로그는 로그 폴더에 있습니다.",
 
     // Checks
     checks_hint: "코어를 통해 스트리밍 및 AI 서비스를 이용할 수 있는지 확인합니다. 시작하기 전에는 아무 요청도 보내지 않습니다.",

@@ -345,6 +345,7 @@ export const pt: Words = {
     level_silent: "Silencioso",
     no_logs: "Nada foi registrado.",
     no_logs_hint: "Novas linhas aparecem aqui à medida que o núcleo as escreve.",
+    written_logs_hint: "O que ele escreveu antes está na pasta de logs.",
 
     // Checks
     checks_hint: "Verifica, pelo núcleo, se os serviços de streaming e de IA estão disponíveis para você. Nada é enviado até você iniciar a verificação.",

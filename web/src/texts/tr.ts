@@ -345,6 +345,7 @@ export const tr: Words = {
     level_silent: "Sessiz",
     no_logs: "Henüz günlük kaydı yok.",
     no_logs_hint: "Çekirdek yazdıkça yeni satırlar burada görünür.",
+    written_logs_hint: "Daha önce yazdıkları günlük klasöründedir.",
 
     // Checks
     checks_hint: "Yayın ve yapay zekâ hizmetlerini kullanıp kullanamayacağınızı çekirdek üzerinden denetler. Siz başlatana kadar hiçbir istek gönderilmez.",

@@ -345,6 +345,7 @@ export const vi: Words = {
     level_silent: "Không ghi",
     no_logs: "Chưa có nhật ký.",
     no_logs_hint: "Dòng mới sẽ hiện ở đây khi lõi ghi ra.",
+    written_logs_hint: "Những gì lõi đã ghi nằm trong thư mục nhật ký.",
 
     // Checks
     checks_hint: "Kiểm tra qua lõi xem bạn có dùng được các dịch vụ phát trực tuyến và AI không. Không yêu cầu nào được gửi cho đến khi bạn bắt đầu.",

@@ -345,6 +345,7 @@ export const zh: Words = {
     level_silent: "静默",
     no_logs: "还没有日志。",
     no_logs_hint: "内核写入的新日志会显示在这里。",
+    written_logs_hint: "它之前写入的日志在日志目录中。",
 
     // Checks
     checks_hint: "通过内核检测流媒体和 AI 服务是否可用。只有手动开始才会发出请求。",

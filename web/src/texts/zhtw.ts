@@ -345,6 +345,7 @@ export const zhtw: Words = {
     level_silent: "不記錄",
     no_logs: "尚無日誌。",
     no_logs_hint: "核心寫入的新日誌會顯示在這裡。",
+    written_logs_hint: "它先前寫入的日誌在日誌目錄中。",
 
     // Checks
     checks_hint: "透過核心檢測串流與 AI 服務是否可用。在您開始之前不會送出任何請求。",

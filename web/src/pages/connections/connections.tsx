@@ -22,7 +22,7 @@ const columns: Column<Row, ColumnName>[] = [
     { name: "upload_speed", width: 76, numeric: true, rank: 2, cell: (row) => speed(row.uploadSpeed) },
     { name: "downloaded", width: 80, numeric: true, rank: 5, cell: (row) => size(row.download) },
     { name: "uploaded", width: 80, numeric: true, rank: 6, cell: (row) => size(row.upload) },
-    { name: "age", width: 56, numeric: true, rank: 1, cell: (row) => duration((latest.peek()?.time ?? 0) - row.startedAt) },
+    { name: "age", width: 64, numeric: true, rank: 1, cell: (row) => duration((latest.peek()?.time ?? 0) - row.startedAt) },
 ];
 
 export function Connections() {

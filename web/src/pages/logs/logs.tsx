@@ -33,7 +33,11 @@ export function Logs() {
 }
 
 function Lines() {
-    if (!hasLines.value) return <Empty text={t(coreIsStopped.value ? "no_core" : "no_logs")} hint={t("no_logs_hint")} />;
+    if (!hasLines.value) {
+        return coreIsStopped.value
+            ? <Empty text={t("no_core")} hint={t("written_logs_hint")} />
+            : <Empty text={t("no_logs")} hint={t("no_logs_hint")} />;
+    }
     if (shownLines.value.length === 0) return <Empty text={t("no_match")} />;
     return (
         <div class="log" dir="ltr">

@@ -1,10 +1,11 @@
 // What the overview shares with the page of the profiles.
 import { signal } from "@preact/signals";
-import { attempt } from "../../action.ts";
+import { useAction } from "../../action.ts";
 import { webAddress } from "../../desktop.ts";
 import { tellSuccess } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
 import { bind, TextField } from "../../parts/form.tsx";
+import { Failure } from "../../parts/message.tsx";
 import { t } from "../../texts.ts";
 import { importProfile, nameOf, type Profile, update, updating } from "./state.ts";
 
@@ -12,26 +13,32 @@ import { importProfile, nameOf, type Profile, update, updating } from "./state.t
 const address = signal("");
 const importing = signal(false);
 
-async function submit(event: Event) {
-    event.preventDefault();
-    if (importing.peek()) return;
-    importing.value = true;
-    await attempt(t("import_failed"), async () => {
-        const url = address.peek().trim();
-        if (!webAddress(url)) throw new Error(t("no_web_address"));
-        await importProfile(url);
-        if (address.peek().trim() === url) address.value = "";
-        tellSuccess(t("imported"));
-    });
-    importing.value = false;
+async function importAddress() {
+    const url = address.peek().trim();
+    if (!webAddress(url)) throw new Error(t("no_web_address"));
+    await importProfile(url);
+    if (address.peek().trim() === url) address.value = "";
+    tellSuccess(t("imported"));
 }
 
+// A failure stands below the field. A notice would cover it, and it is to be corrected.
 export function ImportField() {
+    const action = useAction(t("import_failed"));
+    async function submit(event: Event) {
+        event.preventDefault();
+        if (importing.peek()) return;
+        importing.value = true;
+        await action.run(importAddress);
+        importing.value = false;
+    }
     return (
-        <form class="tools import" onSubmit={submit}>
-            <TextField required label={t("subscription_address")} placeholder={t("subscription_address")} {...bind(address)} />
-            <button class="button" data-kind="primary" aria-busy={importing.value}>{t("import")}</button>
-        </form>
+        <>
+            <form class="tools import" onSubmit={submit}>
+                <TextField required label={t("subscription_address")} placeholder={t("subscription_address")} {...bind(address)} />
+                <button class="button" data-kind="primary" aria-busy={importing.value}>{t("import")}</button>
+            </form>
+            {action.failure ? <Failure text={t("import_failed")} failure={action.failure} /> : null}
+        </>
     );
 }
 

@@ -1,19 +1,19 @@
 // A new profile, and the details of one that is there.
+import { useSignal } from "@preact/signals";
 import { useRef } from "preact/hooks";
 import { attempt } from "../../action.ts";
 import { webAddress } from "../../desktop.ts";
 import { Button } from "../../parts/button.tsx";
 import { Dialog } from "../../parts/dialog.tsx";
 import { Editor, useEditor } from "../../parts/editor/editor.tsx";
-import { Choice, FormRow, SecretField, Select, Switch, TextField, useDraft } from "../../parts/form.tsx";
+import { bind, Choice, FormRow, SecretField, Select, Switch, TextField, useDraft } from "../../parts/form.tsx";
 import { t } from "../../texts.ts";
 import { create, nameOf, patch, type Profile, profiles } from "./state.ts";
 
 const routes = ["direct", "system", "core"] as const;
 
-function useFields({ name, desc, url, option, type }: Partial<Profile> = {}) {
+function useFields({ name, desc, url, option }: Partial<Profile> = {}) {
     return useDraft({
-        type: type ?? "remote",
         name: name ?? "",
         desc: desc ?? "",
         url: url ?? "",
@@ -66,18 +66,20 @@ function DownloadRows({ fields }: { fields: Fields }) {
 }
 
 export function NewProfileDialog() {
-    const fields = useFields({ type: "local" });
+    const type = useSignal<"local" | "remote">("local");
+    const isLocal = type.value === "local";
+    const fields = useFields();
     const editor = useEditor("");
     const fileField = useRef<HTMLInputElement>(null);
-    const { type, name, desc } = fields.value;
+    const { name, desc } = fields.value;
 
     async function read(file: File) {
         editor.replace(await file.text());
         if (!name) fields.set({ name: file.name.replace(/\.ya?ml$/i, "") });
     }
     function save() {
-        const item = { type, name: name.trim() || null, desc: desc.trim() || null };
-        if (type === "remote") return create({ item: { ...item, ...subscriptionOf(fields) } });
+        const item = { type: type.value, name: name.trim() || null, desc: desc.trim() || null };
+        if (!isLocal) return create({ item: { ...item, ...subscriptionOf(fields) } });
         return create({ item, fileData: editor.text().trim() ? editor.text() : null }); // the program has a template
     }
     const fromFile = (
@@ -88,10 +90,10 @@ export function NewProfileDialog() {
         </>
     );
     return (
-        <Dialog size="large" title={t("new_profile")} edited={fields.edited || editor.edited.value} onSubmit={save} buttons={type === "local" && fromFile}>
-            <Choice label={t("new_profile")} options={[["local", t("from_text")], ["remote", t("from_subscription")]]} {...fields.bind("type")} />
-            <NameRows fields={fields} required={type === "local"} />
-            {type === "local" ? <Editor editor={editor} syntax="yaml" label={t("profile_content")} /> : (
+        <Dialog size="large" title={t("new_profile")} edited={fields.edited || editor.edited.value} onSubmit={save} buttons={isLocal && fromFile}>
+            <Choice label={t("new_profile")} options={[["local", t("from_text")], ["remote", t("from_subscription")]]} {...bind(type)} />
+            <NameRows fields={fields} required={isLocal} />
+            {isLocal ? <Editor editor={editor} syntax="yaml" label={t("profile_content")} /> : (
                 <>
                     <FormRow stacked label={t("subscription_address")}><TextField required placeholder="https://" {...fields.bind("url")} /></FormRow>
                     <DownloadRows fields={fields} />

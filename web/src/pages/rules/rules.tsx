@@ -25,7 +25,7 @@ const filter = signal("");
 const found = computed(() => {
     const matches = matcher(filter.value);
     const places: number[] = [];
-    rules.value.answer?.forEach(({ type, payload, proxy }, place) => (matches(payload) || matches(type) || matches(proxy)) && places.push(place));
+    rules.value.answer?.forEach(({ type, payload, proxy }, place) => matches(`${type} ${payload} ${proxy}`) && places.push(place));
     return places;
 });
 
@@ -39,7 +39,7 @@ function target(place: number) {
 
 const columns: Column<number>[] = [
     { name: "number", width: 44, numeric: true, cell: (place) => <span class="hint">{place + 1}</span> },
-    { name: "type", width: 112, cell: (place) => ruleAt(place)?.type },
+    { name: "type", width: 108, cell: (place) => ruleAt(place)?.type },
     { name: "matches", width: 120, grows: 3, cell: (place) => <bdi dir="ltr" title={ruleAt(place)?.payload}>{ruleAt(place)?.payload}</bdi> },
     { name: "target", width: 80, grows: 1.4, cell: target },
 ];

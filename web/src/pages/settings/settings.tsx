@@ -1,5 +1,6 @@
 // All settings on one page, made from the table in sections.tsx.
 import { signal } from "@preact/signals";
+import { matcher } from "../../matcher.ts";
 import { bind, FormRow, SearchField } from "../../parts/form.tsx";
 import { Empty, Page } from "../../parts/layout.tsx";
 import { isTextName, t, type TextName } from "../../texts.ts";
@@ -15,11 +16,8 @@ function hintOf({ name }: Row): string | undefined {
 }
 
 function matching(section: TextName, rows: Row[]): Row[] {
-    const words = filter.value.toLowerCase().split(/\s+/);
-    return rows.filter((row) => {
-        const text = `${t(section)} ${t(row.name)} ${hintOf(row) ?? ""}`.toLowerCase();
-        return words.every((word) => text.includes(word));
-    });
+    const matches = matcher(filter.value);
+    return rows.filter((row) => matches(`${t(section)} ${t(row.name)} ${hintOf(row) ?? ""}`));
 }
 
 export function SettingsPage() {
