@@ -31,3 +31,9 @@ export const tellFailure = (text: string, failure: unknown) => tell({ tone: "fai
 export function dismiss(notice: Notice) {
     notices.value = notices.peek().filter((other) => other !== notice);
 }
+
+// The latest one, unless Escape has closed something else.
+export function dismissWithEscape(key: KeyboardEvent) {
+    const latest = notices.peek().at(-1);
+    if (latest && key.key === "Escape" && !key.defaultPrevented) dismiss(latest);
+}

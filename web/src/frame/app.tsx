@@ -1,6 +1,7 @@
 // The frame around every page: navigation, banners, dialogs and notices.
 import type { ComponentType } from "preact";
 import { useEffect } from "preact/hooks";
+import { dismissWithEscape } from "../notices.ts";
 import { Checks } from "../pages/checks/checks.tsx";
 import { Connections } from "../pages/connections/connections.tsx";
 import { Logs } from "../pages/logs/logs.tsx";
@@ -34,7 +35,10 @@ function NotFound() {
 }
 
 export function App() {
-    useEffect(() => addEventListener("keydown", focusSearchField), []);
+    useEffect(() => {
+        addEventListener("keydown", focusSearchField);
+        addEventListener("keydown", dismissWithEscape);
+    }, []);
     const Shown = isRoute(path.value) ? pages[path.value] : NotFound;
     return (
         <>

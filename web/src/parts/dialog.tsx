@@ -12,7 +12,7 @@ import { type ComponentChildren, createContext, type VNode } from "preact";
 import { useContext, useId, useLayoutEffect, useRef } from "preact/hooks";
 import { useAction } from "../action.ts";
 import { t } from "../texts.ts";
-import { Button } from "./button.tsx";
+import { Button, type ButtonProps } from "./button.tsx";
 import { Failure } from "./message.tsx";
 import { Notices } from "./notices.tsx";
 import "./dialog.css";
@@ -138,6 +138,6 @@ export function confirm({ title, text, action }: { title: string; text: string; 
 export const confirmDeletion = (name: string) =>
     confirm({ title: t("delete_question", { name }), text: t("delete_hint"), action: t("delete") });
 
-export function DialogButton({ dialog, ...button }: { dialog: VNode } & Omit<Parameters<typeof Button>[0], "onClick">) {
+export function DialogButton({ dialog, ...button }: { dialog: VNode } & Omit<ButtonProps, "onClick">) {
     return <Button {...button} onClick={() => openDialog(dialog)} />;
 }
