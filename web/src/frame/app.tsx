@@ -43,7 +43,10 @@ export function App() {
     return (
         <>
             <Navigation />
-            <main><Banners /><Shown /><DialogsAndNotices /></main>
+            <div class="beside-navigation">
+                <Banners />
+                <main><Shown /><DialogsAndNotices /></main>
+            </div>
         </>
     );
 }

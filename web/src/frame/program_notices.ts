@@ -34,7 +34,10 @@ const success = (text: TextName): Kind => ({ tone: "success", text });
 const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning", text, remedy });
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
 
-const kinds: Record<NoticeStatus, Kind> = {
+// A core that doesn't start has a banner.
+type Told = Exclude<NoticeStatus, "core_start::error">;
+
+const kinds: Record<Told, Kind> = {
     "import_sub_url::ok": { ...success("imported"), values: () => ({}) },
     "update_with_brask_proxy": { ...success("updated_through_proxy"), values: (name) => ({ name }) },
     "config_core::change_success": success("core_changed"),
@@ -57,7 +60,6 @@ const kinds: Record<NoticeStatus, Kind> = {
     "config_validate::script_syntax_error": failure("script_has_error", editor("script")),
     "config_validate::script_missing_main": failure("script_lacks_main", editor("script")),
 
-    "core_start::error": failure("core_start_failed", page("/logs")),
     "set_config::error": failure("apply_failed", page("/logs")),
     "config_core::change_error": failure("core_change_failed", page("/logs")),
     "app_restart::core_stop_failed": failure("restart_blocked", page("/logs")),
@@ -99,6 +101,7 @@ function show({ tone, text, remedy, values }: Kind, message: string) {
 
 // Without a text, it only looks whether such a notice is waiting.
 async function hear(status: NoticeStatus, text: string | null) {
+    if (status === "core_start::error") return;
     const kind = kinds[status];
     const message = kind.take ? await kind.take(text !== null) : text;
     if (message === null) return;

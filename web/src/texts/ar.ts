@@ -168,7 +168,6 @@ export const ar: Words = {
     merge_has_error: "يوجد خطأ في أحد مستندات الدمج.",
     script_has_error: "يوجد خطأ في أحد البرامج النصية.",
     script_lacks_main: "أحد البرامج النصية لا يحتوي على الدالة main.",
-    core_start_failed: "تعذّر تشغيل النواة.",
     apply_failed: "تعذّر تطبيق التكوين.",
     core_changed: "تم تغيير النواة.",
     core_change_failed: "تعذّر تغيير النواة.",

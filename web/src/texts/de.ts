@@ -168,7 +168,6 @@ export const de: Words = {
     merge_has_error: "Ein Merge-Dokument enthält einen Fehler.",
     script_has_error: "Ein Skript enthält einen Fehler.",
     script_lacks_main: "Einem Skript fehlt die Funktion main.",
-    core_start_failed: "Der Kern konnte nicht gestartet werden.",
     apply_failed: "Die Konfiguration konnte nicht angewendet werden.",
     core_changed: "Der Kern wurde gewechselt.",
     core_change_failed: "Der Kern konnte nicht gewechselt werden.",

@@ -168,7 +168,6 @@ export const en = {
     merge_has_error: "A merge document has an error.",
     script_has_error: "A script has an error.",
     script_lacks_main: "A script has no function main.",
-    core_start_failed: "The core could not be started.",
     apply_failed: "The configuration could not be applied.",
     core_changed: "The core was changed.",
     core_change_failed: "The core could not be changed.",

@@ -168,7 +168,6 @@ export const es: Words = {
     merge_has_error: "Un documento de fusión tiene un error.",
     script_has_error: "Un script tiene un error.",
     script_lacks_main: "A un script le falta la función main.",
-    core_start_failed: "No se pudo iniciar el núcleo.",
     apply_failed: "No se pudo aplicar la configuración.",
     core_changed: "Se cambió el núcleo.",
     core_change_failed: "No se pudo cambiar el núcleo.",

@@ -168,7 +168,6 @@ export const fa: Words = {
     merge_has_error: "یک سند ادغام خطا دارد.",
     script_has_error: "یک اسکریپت خطا دارد.",
     script_lacks_main: "یک اسکریپت تابع main ندارد.",
-    core_start_failed: "راه‌اندازی هسته ممکن نشد.",
     apply_failed: "اعمال پیکربندی ممکن نشد.",
     core_changed: "هسته تغییر کرد.",
     core_change_failed: "تغییر هسته ممکن نشد.",

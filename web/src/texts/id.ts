@@ -168,7 +168,6 @@ export const id: Words = {
     merge_has_error: "Ada kesalahan dalam dokumen penggabungan.",
     script_has_error: "Ada kesalahan dalam skrip.",
     script_lacks_main: "Skrip tidak memiliki fungsi main.",
-    core_start_failed: "Inti tidak dapat dimulai.",
     apply_failed: "Konfigurasi tidak dapat diterapkan.",
     core_changed: "Inti telah diganti.",
     core_change_failed: "Inti tidak dapat diganti.",

@@ -168,7 +168,6 @@ export const jp: Words = {
     merge_has_error: "マージ設定にエラーがあります。",
     script_has_error: "スクリプトにエラーがあります。",
     script_lacks_main: "スクリプトに main 関数がありません。",
-    core_start_failed: "コアを起動できませんでした。",
     apply_failed: "構成を適用できませんでした。",
     core_changed: "コアを切り替えました。",
     core_change_failed: "コアを切り替えられませんでした。",

@@ -168,7 +168,6 @@ export const ko: Words = {
     merge_has_error: "병합 문서에 오류가 있습니다.",
     script_has_error: "스크립트에 오류가 있습니다.",
     script_lacks_main: "스크립트에 main 함수가 없습니다.",
-    core_start_failed: "코어를 시작하지 못했습니다.",
     apply_failed: "구성을 적용하지 못했습니다.",
     core_changed: "코어를 변경했습니다.",
     core_change_failed: "코어를 변경하지 못했습니다.",

@@ -168,7 +168,6 @@ export const pt: Words = {
     merge_has_error: "Um documento de mesclagem contém um erro.",
     script_has_error: "Um script contém um erro.",
     script_lacks_main: "Um script não tem a função main.",
-    core_start_failed: "Não foi possível iniciar o núcleo.",
     apply_failed: "Não foi possível aplicar a configuração.",
     core_changed: "O núcleo foi trocado.",
     core_change_failed: "Não foi possível trocar o núcleo.",

@@ -168,7 +168,6 @@ export const ru: Words = {
     merge_has_error: "В документе слияния есть ошибка.",
     script_has_error: "В скрипте есть ошибка.",
     script_lacks_main: "В скрипте нет функции main.",
-    core_start_failed: "Не удалось запустить ядро.",
     apply_failed: "Не удалось применить конфигурацию.",
     core_changed: "Ядро переключено.",
     core_change_failed: "Не удалось переключить ядро.",

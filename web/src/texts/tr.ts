@@ -168,7 +168,6 @@ export const tr: Words = {
     merge_has_error: "Bir birleştirme belgesinde hata var.",
     script_has_error: "Bir betikte hata var.",
     script_lacks_main: "Bir betikte main işlevi yok.",
-    core_start_failed: "Çekirdek başlatılamadı.",
     apply_failed: "Yapılandırma uygulanamadı.",
     core_changed: "Çekirdek değiştirildi.",
     core_change_failed: "Çekirdek değiştirilemedi.",

@@ -168,7 +168,6 @@ export const tt: Words = {
     merge_has_error: "Берләштерү документында хата бар.",
     script_has_error: "Скриптта хата бар.",
     script_lacks_main: "Скриптта main функциясе юк.",
-    core_start_failed: "Ядроны җибәреп булмады.",
     apply_failed: "Конфигурацияне кулланып булмады.",
     core_changed: "Ядро алыштырылды.",
     core_change_failed: "Ядроны алыштырып булмады.",

@@ -168,7 +168,6 @@ export const vi: Words = {
     merge_has_error: "Một tài liệu hợp nhất có lỗi.",
     script_has_error: "Một tập lệnh có lỗi.",
     script_lacks_main: "Một tập lệnh không có hàm main.",
-    core_start_failed: "Không thể khởi động lõi.",
     apply_failed: "Không thể áp dụng cấu hình.",
     core_changed: "Đã đổi lõi.",
     core_change_failed: "Không thể đổi lõi.",

@@ -168,7 +168,6 @@ export const zh: Words = {
     merge_has_error: "合并配置有错误。",
     script_has_error: "脚本有错误。",
     script_lacks_main: "脚本缺少 main 函数。",
-    core_start_failed: "无法启动内核。",
     apply_failed: "无法应用配置。",
     core_changed: "已切换内核。",
     core_change_failed: "无法切换内核。",

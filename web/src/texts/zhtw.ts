@@ -168,7 +168,6 @@ export const zhtw: Words = {
     merge_has_error: "合併設定有錯誤。",
     script_has_error: "指令碼有錯誤。",
     script_lacks_main: "指令碼缺少 main 函式。",
-    core_start_failed: "無法啟動核心。",
     apply_failed: "無法套用設定檔。",
     core_changed: "已切換核心。",
     core_change_failed: "無法切換核心。",

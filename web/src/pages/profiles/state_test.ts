@@ -56,9 +56,9 @@ test("a notice about something else is not lost to a running action", async () =
     outcome = { status: "busy" };
     const used = useB();
     notice("script_error", "x is not defined");
-    says({ event: "tolmo://notice-message", payload: ["core_start::error", ""] });
+    says({ event: "tolmo://notice-message", payload: ["set_config::error", ""] });
     await used;
-    assert.deepEqual(told().map(([text]) => text).sort(), ["A script has an error.", t("core_start_failed"), "unusable"]);
+    assert.deepEqual(told().map(([text]) => text).sort(), ["A script has an error.", t("apply_failed"), "unusable"]);
 });
 
 test("a new profile is used at once only if none is in use", async () => {
