@@ -102,6 +102,16 @@ TEST_F(ProxyControlTest, AWriteThatChangesNothingLeavesTheGuardOnTheOldSetting) 
     EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'auto'"; }));
 }
 
+// The core's stop may take seconds after that, and the proxy would be left on.
+TEST_F(ProxyControlTest, AClearEndsTheGuardToo) {
+    apply_with_guard();
+    proxy.refresh_proxy_guard(wait);
+    ASSERT_TRUE(proxy.clear_with_retry(wait));
+    Clock::pass(2s);
+    sleep_for(300ms, wait);  // a guard would check at once
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
 TEST_F(ProxyControlTest, NothingTurnsTheProxyOnAgainAfterTheExitHasClearedIt) {
     apply_with_guard();
     exiting = true;
