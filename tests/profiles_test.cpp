@@ -113,6 +113,29 @@ TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     EXPECT_EQ(save("L1", fmt::format("proxies: [{0}, {0}]", node))["kind"], Value("coreRejected"));
 }
 
+// The text alone is valid; only the configuration that is built with it isn't.
+TEST_F(ProfilesTest, GetTheirFormerTextBackIfTheCoreRefusesTheWhole) {
+    home.write("profiles.yaml", R"(current: L1
+items:
+- {uid: L1, type: local, file: L1.yaml, option: {merge: m1, script: s1}}
+- {uid: m1, type: merge, file: m1.yaml}
+- {uid: s1, type: script, file: s1.js}
+)");
+    home.write("profiles/L1.yaml", "proxies: []");
+    home.write("profiles/m1.yaml", "a: 1");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    for (auto const& [uid, text] :
+         {std::pair("m1", "rules: ['MATCH,nowhere']"),
+          std::pair("s1", "const main = config => ({...config, rules: ['MATCH,nowhere']})")})
+        EXPECT_EQ(program.call("save_profile_file", {{"index", uid}, {"fileData", text}})["kind"],
+                  Value("coreRejected"))
+            << uid;
+    EXPECT_EQ(home.read("profiles/m1.yaml"), "a: 1");
+    EXPECT_FALSE(exists(home / "profiles/s1.js"));
+    EXPECT_EQ(program.call("enhance_profiles")["status"], Value("valid"));
+}
+
 TEST_F(ProfilesTest, GiveWayToTheNextOneInTheCoreFirst) {
     home.write("profiles.yaml", R"(current: L1
 items:

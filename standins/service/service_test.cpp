@@ -397,6 +397,19 @@ TEST_F(Service, HasOneCoreAfterStartsAndInstallationsAtOnce) {
     EXPECT_TRUE(ensure_no_running_core());
 }
 
+TEST_F(Service, KeepsSecretsOutOfTheCoresLog) {
+    ASSERT_EQ(install(0).code, 0);
+    plan(R"(says: 'pull error: Get "http://a/b?token=hush": EOF')");
+    Owner owner(0);
+    ASSERT_EQ(owner.start(), 0);
+    auto lines = [&] { return write_json(owner.ask(routes::logs).data); };
+    ASSERT_TRUE(eventually([&] { return lines().contains("pull error"); }));
+    for (auto const& log : {lines(), content(log_folder() / "core-0_latest.log")}) {
+        EXPECT_THAT(log, HasSubstr("token=***"));
+        EXPECT_THAT(log, Not(HasSubstr("hush")));
+    }
+}
+
 TEST_F(Service, KeepsTheCoresLogWithinItsLimits) {
     ASSERT_EQ(install(0).code, 0);
     plan("print: true");
