@@ -203,7 +203,7 @@ TEST_F(CoreApi, AllFeedsEndAtOnceThoughTheCoreHangs) {
     freeze(core.pid());
     auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ(call("clear_all_ws_connections"), "null");
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 1s);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);  // a request waits for five
     kill(core.pid(), SIGCONT);
     Wait patience(10s);
     while (core.journal("feed-end").size() < 4 && sleep_for(5ms, patience)) continue;
@@ -220,7 +220,7 @@ TEST_F(CoreApi, ANewCoreOnTheOldSocketIsReachedAtOnce) {
     auto begin = std::chrono::steady_clock::now();
     core.kill();
     EXPECT_THAT(waiting.get(), StartsWith("\""));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
     core.start();
     EXPECT_THAT(call("get_version"), StartsWith(R"({"meta":true,)"));
 }

@@ -44,10 +44,6 @@ rules: ["MATCH,Main"]
 )",
                                                                      first, second));
     }
-    void plan(std::string_view yaml) const {
-        create_directories(home.path() / "core");
-        ASSERT_TRUE(save_file_atomically(home.path() / "core/plan.yaml", yaml, {.lasting = false}));
-    }
 
     void launch(DriverOptions options = {}) {
         options.environment["PATH"] = desktop.path_with_breakable_gsettings();
@@ -134,6 +130,7 @@ TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
     EXPECT_EQ(state()["service"], Value("notInstalled"));
     EXPECT_EQ(chosen_node(), Value("HK 02"));
+    EXPECT_TRUE(core_execution_is_locked());
 
     // Only a core that is asked to end takes its routes down.
     auto const first = only_core();
@@ -149,7 +146,7 @@ TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {
 
 TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
-    plan("grandchild: 60000");  // it has the core's name, and must not count as a second core
+    home.plan_core("grandchild: 60000");  // it has the core's name, and must not count as a second core
     start();
     ASSERT_EQ(desktop.get("mode"), "'manual'");
 
@@ -169,7 +166,7 @@ TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
 
 TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
     start();
-    plan("answers: [{request: GET /proxies, status: 500}]");
+    home.plan_core("answers: [{request: GET /proxies, status: 500}]");
     auto const restart = program->begin({{"cmd", "restart_core"}});
     ASSERT_TRUE(has_started(3) && becomes("Sidecar"));
     // The replay is asking again and again.
@@ -215,13 +212,13 @@ TEST_F(CoreLife, NoCoreStartsBesideAForeignOne) {
 
 // It reads the whole configuration before it opens its socket.
 TEST_F(CoreLife, ALateCoreIsWaitedFor) {
-    plan("start-after: 5000");
+    home.plan_core("start-after: 5000");
     start();
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
 }
 
 TEST_F(CoreLife, AQuitDoesNotWaitForALateCore) {
-    plan("start-after: 600000");
+    home.plan_core("start-after: 600000");
     for (bool const is_session_end : {false, true}) {
         launch();
         ASSERT_TRUE(eventually([] { return !running_cores().empty(); }));
@@ -234,7 +231,7 @@ TEST_F(CoreLife, AQuitDoesNotWaitForALateCore) {
 }
 
 TEST_F(CoreLife, ASilentCoreIsGivenUp) {
-    plan("answers: [{request: GET /version, silent: true}]");
+    home.plan_core("answers: [{request: GET /version, silent: true}]");
     start();
     EXPECT_EQ(wait_for_notice("core_start::error"), Value(""));
     EXPECT_EQ(
@@ -246,7 +243,7 @@ TEST_F(CoreLife, ASilentCoreIsGivenUp) {
 }
 
 TEST_F(CoreLife, SaysWhyTheCoreHasEnded) {
-    plan("check: {exit: 0}");
+    home.plan_core("check: {exit: 0}");
     home.write("profiles/L1.yaml", "rules: ['MATCH,no such group']");
     start();
     EXPECT_THAT(write_json(program->call("get_core_startup_error")),
@@ -270,7 +267,7 @@ TEST_F(CoreLife, SaysWhyItsSocketHasNoPlace) {
 TEST_F(CoreLife, ChangesAreRefusedDuringASlowCheck) {
     start();
     auto const core = only_core();
-    plan("check: {after: 600000}");
+    home.plan_core("check: {after: 600000}");
     program->send("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
     ASSERT_TRUE(has_started(3));
 
@@ -376,7 +373,7 @@ TEST_F(CoreLife, TheDesktopIsNotPointedAtAPortThatAnotherProgramHasTaken) {
     kill(only_core(), SIGKILL);
     ASSERT_TRUE(becomes("NotRunning"));
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
-    plan("apply-after: 500");
+    home.plan_core("apply-after: 500");
     auto const refused = program->call_in_vain("restart_core");
     EXPECT_THAT(write_json(refused), HasSubstr("the core could not open the mixed proxy port 7897"));
     EXPECT_EQ(desktop.get("mode"), "'none'");
@@ -420,7 +417,7 @@ TEST_F(CoreLife, TheModeOutlastsARestartAndAnUpdateThatWasRunning) {
     program->call("restart_core");
     EXPECT_EQ(mode(), Value("direct"));
 
-    plan("check: {after: 700}");
+    home.plan_core("check: {after: 700}");
     auto const update = program->begin({{"cmd", "enhance_profiles"}});
     ASSERT_TRUE(has_started(4));
     program->call("patch_brask_mode", {{"payload", "rule"}});
@@ -431,13 +428,13 @@ TEST_F(CoreLife, TheModeOutlastsARestartAndAnUpdateThatWasRunning) {
 TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
     std::string const unready = "answers: [{request: GET /version, status: 500}]";
-    plan(unready + "\napply-after: 600000");  // the first core never opens its port
+    home.plan_core(unready + "\napply-after: 600000");  // the first core never opens its port
     launch();
     ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "request").empty(); }));
     auto const taken_later = http::Listener::tcp("127.0.0.1", 7900).take();
-    plan(unready);
+    home.plan_core(unready);
     ASSERT_TRUE(has_started(4));  // a check and a core for each port
-    plan("{}");
+    home.plan_core("{}");
 
     EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7901"));
     EXPECT_TRUE(listens_on(7901));
@@ -447,14 +444,14 @@ TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
 
 TEST_F(CoreLife, AFailedPortFallbackBlocksOnlyTheLaunch) {
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
-    plan("check: {exit: 1, out: refused}");
+    home.plan_core("check: {exit: 1, out: refused}");
     start();
     EXPECT_THAT(write_json(wait_for_notice("mixed_port::fallback_error")),
                 HasSubstr("runtime configuration with fallback port is invalid"));
     EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("core startup blocked"));
     EXPECT_THAT(running_cores(), IsEmpty());
 
-    plan("{}");
+    home.plan_core("{}");
     EXPECT_EQ(program->call("enhance_profiles")["status"], Value("valid"));
     EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7897));
     EXPECT_EQ(program->call("save_proxy_ports", ports(7910))["status"], Value("saved"));
@@ -465,11 +462,11 @@ TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     start();
     auto const before = home.read("config.yaml") + home.read("tolmo.yaml");
-    plan("answers: [{request: GET /version, status: 500}]");
+    home.plan_core("answers: [{request: GET /version, status: 500}]");
     auto const saving = program->begin({{"cmd", "save_proxy_ports"}, {"args", ports(7910)}});
     // The check, the core that fails, and the one that is to replace it.
     ASSERT_TRUE(has_started(5));
-    plan("{}");
+    home.plan_core("{}");
     EXPECT_THAT(write_json(program->wait_for_answer(saving)["err"]),
                 HasSubstr("failed to activate the proxy port configuration"));
     EXPECT_EQ(home.read("config.yaml") + home.read("tolmo.yaml"), before);
@@ -478,7 +475,7 @@ TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
 }
 
 TEST_F(CoreLife, ARememberedNodeIsChosenOnceTheCoreListsIt) {
-    plan("apply-after: 5000");
+    home.plan_core("apply-after: 5000");
     start();
     EXPECT_TRUE(eventually([&] {
         auto const group = program->ask(
@@ -572,12 +569,12 @@ TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
     program->send("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
     ASSERT_TRUE(
         eventually([&] { return home.document("brask-tolmo.yaml")["tun"]["enable"] == Value(true); }));
-    plan("check: {exit: 1, out: refused}");
+    home.plan_core("check: {exit: 1, out: refused}");
     kill(core, SIGCONT);
     wait_for_notice("tun_mode::auto_disable_failed");
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(true));
 
-    plan("{}");
+    home.plan_core("{}");
     // The notice is sent before the update ends, so the first patch may be refused.
     ASSERT_TRUE(eventually([&] {
         Mapping const on{{"payload", Mapping{{"enable_tun_mode", true}}}};
@@ -596,12 +593,12 @@ TEST_F(CoreLife, WithTunNoCoreStartsUntilTheUserDecidesAboutTheService) {
     EXPECT_EQ(program->call("get_core_startup_error"), Value());
 
     // A sidecar that fails leaves the decision open.
-    plan("answers: [{request: GET /version, status: 500}]");
+    home.plan_core("answers: [{request: GET /version, status: 500}]");
     program->call_in_vain("continue_with_sidecar");
     EXPECT_EQ(state()["sidecarAllowed"], Value(false));
     EXPECT_THAT(write_json(program->call("get_sidecar_failure")), HasSubstr("did not become ready"));
 
-    plan("{}");
+    home.plan_core("{}");
     program->call("continue_with_sidecar");
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
     EXPECT_EQ(state()["serviceNeedsAttention"], Value(false));

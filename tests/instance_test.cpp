@@ -334,8 +334,7 @@ TEST_F(Start, WithTheSessionIsAnEntryThatStartsTheProgram) {
 }
 
 TEST_F(Start, CutShortByTheEndOfTheSessionLeavesNoCopyOfTheCheckedConfiguration) {
-    create_directories(home.path() / "core");
-    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 100000}";
+    home.plan_core("check: {after: 100000}");
     DrivenProgram program(home.path());
     ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
     ::kill(program.pid(), SIGTERM);
@@ -343,10 +342,23 @@ TEST_F(Start, CutShortByTheEndOfTheSessionLeavesNoCopyOfTheCheckedConfiguration)
     EXPECT_TRUE(is_missing(home / "brask-tolmo-check.yaml"));
 }
 
+TEST_F(Start, KeepsAChangeThatWasUnderWayAtTheQuit) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    home.plan_core("check: {after: 500}");
+    program.send("patch_brask_config", {{"payload", Mapping{{"mode", "global"}}}});
+    ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
+    program.send("exit_app");
+    EXPECT_EQ(program.wait_for_end(), 0);
+
+    DrivenProgram next(home.path());
+    EXPECT_EQ(next.call("get_brask_mode"), "global");
+}
+
 TEST_F(Start, TakesOverFromAQuitThatSavesNoUncheckedPatch) {
     DrivenProgram program(home.path());
     program.shell("started");
-    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 9000}";
+    home.plan_core("check: {after: 9000}");
     program.send("patch_brask_config", {{"payload", Mapping{{"mode", "nonsense"}}}});
     ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
     program.send("exit_app");

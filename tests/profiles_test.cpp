@@ -207,14 +207,14 @@ TEST_F(ProfilesTest, KeepTheirFileIfTheProgramDiesDuringTheCheck) {
     EXPECT_THAT(program.call("save_profile_file", save)["message"].text()->str(),
                 HasSubstr("profiles/L1.yaml"));
 
-    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 60000}";
+    home.plan_core("check: {after: 60000}");
     auto const starts = core_journal(home.path(), "start").size();
     program.begin({{"cmd", "save_profile_file"}, {"args", save}});
     ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() > starts; }));
     program.kill();
     EXPECT_EQ(home.read("profiles/L1.yaml"), "proxies: []");
 
-    std::filesystem::remove(home.path() / "core/plan.yaml");
+    home.plan_core("{}");
     DrivenProgram again(home.path());
     again.shell("started");
     for (auto const& file : std::filesystem::directory_iterator(home / "profiles"))

@@ -28,6 +28,13 @@ public:
     std::string read(std::string_view name) const { return read_bytes(*this / name).take(); }
     Mapping document(std::string_view name) const { return *read_yaml(read(name)).take().mapping(); }
 
+    // Gives the stand-in core its plan (see standins/core/README.md). One that runs may be reading the former.
+    void plan_core(std::string_view yaml) const {
+        create_directories(path() / "core");
+        auto const saved = save_file_atomically(path() / "core/plan.yaml", yaml, {.lasting = false});
+        if (!saved) throw std::runtime_error(saved.failure().full());
+    }
+
 private:
     TemporaryFolder folder_;
 };

@@ -56,8 +56,7 @@ TEST(Program, EndsWithTheSession) {
 
 TEST(Program, EndsThoughTheCoreHangs) {
     ProgramHome home;
-    create_directory(home.path() / "core");
-    std::ofstream(home.path() / "core/plan.yaml") << "check: {after: 600000}";
+    home.plan_core("check: {after: 600000}");
     DrivenProgram program(home.path());
     while (core_journal(home.path(), "start").empty()) program.call("get_brask_mode");
     ::kill(program.pid(), SIGTERM);

@@ -83,9 +83,7 @@ TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
 
 TEST_F(RunningProgram, ClosesThePreviousNodesConnectionsSideBySide) {
     home.write("profiles/L1.yaml", "proxy-groups: [{name: Main, type: select, proxies: [REJECT, DIRECT]}]");
-    create_directories(home.path() / "core");
-    std::ofstream(home.path() / "core/plan.yaml")
-        << "{connections: 12, answers: [{request: DELETE /connections, silent: true}]}";
+    home.plan_core("{connections: 12, answers: [{request: DELETE /connections, silent: true}]}");
     DrivenProgram program(home.path());
     program.shell("started");
     for (auto node : {"DIRECT", "REJECT"})  // all connections go through DIRECT
@@ -106,7 +104,7 @@ TEST_F(RunningProgram, SwitchesTheMode) {
     EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
     EXPECT_EQ(home.document("config.yaml")["mode"], Value("global"));
 
-    std::ofstream(home.path() / "core/plan.yaml") << "answers: [{request: PATCH, status: 400, message: no}]";
+    home.plan_core("answers: [{request: PATCH, status: 400, message: no}]");
     EXPECT_EQ(program.call_in_vain("patch_brask_mode", {{"payload", "none"}}),
               Value(Mapping{{"code", "BRASK_MODE_UPDATE_FAILED"}, {"detail", "Failed Response, no"}}));
     EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
@@ -137,9 +135,7 @@ items:
 }
 
 TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
-    create_directories(home.path() / "core");
-    std::ofstream(home.path() / "core/plan.yaml")
-        << R"(says: 'pull error: Get "http://a/b?token=hush": EOF')";
+    home.plan_core(R"(says: 'pull error: Get "http://a/b?token=hush": EOF')");
     DrivenProgram program(home.path());
     program.shell("started");
     program.call("plugin:mihomo|ws_traffic", {{"onMessage", "__CHANNEL__:7"}});
@@ -156,9 +152,7 @@ TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
 }
 
 TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStartUntilItDoes) {
-    auto const plan = home.path() / "core/plan.yaml";
-    create_directories(plan.parent_path());
-    std::ofstream(plan) << "answers: [{request: GET /version, status: 500}]";
+    home.plan_core("answers: [{request: GET /version, status: 500}]");
     DrivenProgram program(home.path());
     program.shell("started");
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message"), Value(List::of("core_start::error", "")));
@@ -168,7 +162,7 @@ TEST_F(RunningProgram, SaysWhyTheCoreDoesNotStartUntilItDoes) {
     EXPECT_THAT(program.call_in_vain("get_proxy_view")["detail"].text()->str(),
                 StartsWith("get all proxies failed, "));
 
-    remove(plan);
+    home.plan_core("{}");
     program.call("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
     EXPECT_EQ(program.call("get_core_startup_error"), Value());
 }

@@ -152,8 +152,7 @@ TEST_F(RuntimeConfig, IsLoadedByTheRunningCoreOrByANewOne) {
     EXPECT_EQ(nodes("C"), R"("C")");
     EXPECT_EQ(reloads(), 1);
     EXPECT_EQ(starts(), 1);
-    std::ofstream(home.path() / "core/plan.yaml")
-        << "answers: [{request: PUT /configs, status: 400, message: no}]";
+    home.plan_core("answers: [{request: PUT /configs, status: 400, message: no}]");
     EXPECT_EQ(nodes("D"), R"("D")");
     EXPECT_EQ(reloads(), 2);
     EXPECT_EQ(starts(), 2);

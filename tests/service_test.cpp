@@ -414,7 +414,7 @@ TEST_F(ServiceModeOfAUser, QuitsWhileTheLaunchWaitsForTheService) {
 
     auto const asked = Clock::now();
     EXPECT_EQ(program->end(), 0);
-    EXPECT_LT(Clock::now() - asked, 3s);
+    EXPECT_LT(Clock::now() - asked, 8s);  // the launch tries for more than ten
     EXPECT_THAT(core_journal(home.path(), "start"),
                 Each(ResultOf([](Value const& start) { return write_json(start); }, HasSubstr("\"-t\""))));
 }

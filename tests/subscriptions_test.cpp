@@ -199,7 +199,7 @@ TEST_F(SubscriptionsTest, LeaveNothingBehindIfTheListCanNotBeSaved) {
 
 TEST_F(SubscriptionsTest, ReachTheCoreAfterAnUpdateThatHasReadTheOlderText) {
     start_with_subscription();
-    std::ofstream(home.path() / "core/plan.yaml") << "answers: [{request: PUT /configs, after: 700}]";
+    home.plan_core("answers: [{request: PUT /configs, after: 700}]");
     auto const reloads = [&] {
         return std::ranges::count_if(core_journal(home.path(), "request"),
                                      [](Value const& request) { return request["method"] == "PUT"; });

@@ -37,10 +37,6 @@ protected:
     Value patch_in_vain(Mapping settings) {
         return program->call_in_vain("patch_tolmo_config", {{"payload", settings}});
     }
-    void plan(std::string_view yaml) const {
-        create_directories(home.path() / "core");
-        std::ofstream(home.path() / "core/plan.yaml") << yaml;
-    }
 
     http::Reply fetch_pac() {
         auto port = *program->call("get_embedded_server_port").integer<int>();
@@ -131,7 +127,7 @@ TEST_F(SystemProxy, IsPutBackByTheGuardOnlyWhileThatIsOn) {
 }
 
 TEST_F(SystemProxy, CannotBeSwitchedOnWithoutACore) {
-    plan("answers: [{request: GET /version, status: 500}]");
+    home.plan_core("answers: [{request: GET /version, status: 500}]");
     start();
     desktop.set("mode", "'auto'");
     auto const settings = home.read("tolmo.yaml");
@@ -231,7 +227,7 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringAQuitThatHangs) {
 TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringTheCoresStart) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     desktop.set("mode", "'manual'");
-    plan("answers: [{request: GET /version, silent: true}]");
+    home.plan_core("answers: [{request: GET /version, silent: true}]");
     program.emplace(home.path());
     ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "request").empty(); }));
     ::kill(program->pid(), SIGTERM);
@@ -243,7 +239,7 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringTheCoresStart) {
 TEST_F(SystemProxy, LeftOnByAKilledRunIsOffOnceNoCoreStartsAndAfterAQuit) {
     start_switched_on();
     program->kill();
-    plan("answers: [{request: GET /version, status: 500}]");
+    home.plan_core("answers: [{request: GET /version, status: 500}]");
     start();
     EXPECT_EQ(desktop.get("mode"), "'none'");
     desktop.set("mode", "'manual'");

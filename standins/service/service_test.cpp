@@ -187,6 +187,7 @@ TEST_F(Service, RunsACoreFromInstallationToRemoval) {
     EXPECT_EQ(owner.ask_core("/configs")["mixed-port"], 17890);
     EXPECT_EQ(owner.status().active_generation, owner.session->generation);
     EXPECT_FALSE(client.check_sidecar_handoff_allowed(Wait(30s)));
+    EXPECT_TRUE(core_execution_is_locked());
     EXPECT_THAT(owner.inspect(), HasSubstr(R"("core_busy":true)"));
     EXPECT_TRUE(
         eventually([&] { return write_json(owner.ask(routes::logs).data).contains("listening at"); }));

@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include "brask-tolmo-service-ipc/execution.h"
 #include "platform/processes.h"
 
 namespace tolmo {
@@ -47,6 +48,12 @@ inline std::vector<pid_t> running_core_pids() {
     for (auto const& core : running_cores()) pids.push_back(core.pid);
     std::ranges::sort(pids);
     return pids;
+}
+
+// Whether its owner holds the lock that keeps every other program from starting a second core.
+inline bool core_execution_is_locked() {
+    auto const lock = acquire_core_execution_lock();
+    return !lock && lock.failure().find<CoreExecutionBusy>();
 }
 
 }  // namespace tolmo

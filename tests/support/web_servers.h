@@ -136,7 +136,8 @@ public:
     }
     // With the option "-HTTP": the whole answer, head included, to a request for "/NAME".
     void serve(std::string_view name, std::string_view answer) const {
-        save_file_atomically(folder_.path() / name, answer).take();
+        auto const saved = save_file_atomically(folder_.path() / name, answer);
+        if (!saved) throw std::runtime_error(saved.failure().full());
     }
     std::string certificate() const { return read_bytes(folder_.path() / "certificate").take(); }
 
