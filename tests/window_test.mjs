@@ -208,6 +208,21 @@ test("a hotkey is pressed into its row, a number keeps to its range, and the pag
     await window.sees("LogsOverviewProxies", "nav");
 });
 
+test("a notice leaves the navigation free, from right to left too, and Escape dismisses it", async () => {
+    await window.fill("Hours between backups", `0${keys.enter}`);
+    await window.has(".notices .message");
+    for (const language of ["ar", "en"]) {
+        await window.call("patch_tolmo_config", { payload: { language } });
+        await window.has(`[lang=${language}]`);
+        assert.ok(!await window.run(() => {
+            const [notice, nav] = [".notices .message", "nav"].map((it) => document.querySelector(it).getBoundingClientRect());
+            return notice.left < nav.right && nav.left < notice.right;
+        }), language);
+    }
+    await window.press(keys.escape);
+    await window.has(".message", false);
+});
+
 test("a killed core has a banner, whose button brings it back", async () => {
     await visit("Proxies");
     await window.has(".fold");
