@@ -15,24 +15,26 @@ import { visible } from "../../visibility.ts";
 
 type Update = NonNullable<Answer<"plugin:updater|check">>;
 
+const day = 24 * 60 * 60_000;
+const afterShowing = 15_000;
+let nextAnnouncement = 0;
+
 async function check() {
+    nextAnnouncement = Date.now() + day; // the user knows now
     const update = await call("plugin:updater|check");
     if (update) openDialog(<UpdateDialog update={update} />);
     else tellSuccess(t("up_to_date"));
 }
 
-const day = 24 * 60 * 60_000;
-const afterShowing = 15_000;
-
 // Once at the page's start. The program's daily check only fills its cache, so the page asks by itself, at
 // most once a day and only while it is shown, and tells of a new version. It fails in silence.
 export function announceUpdates() {
     const wanted = computed(() => visible.value && settings.value.auto_check_update);
-    let due = 0;
     let timer: ReturnType<typeof setTimeout>;
-    const schedule = () => void (timer = setTimeout(announce, Math.max(afterShowing, due - Date.now())));
+    const schedule = () => void (timer = setTimeout(announce, Math.max(afterShowing, nextAnnouncement - Date.now())));
     async function announce() {
-        due = Date.now() + day;
+        if (Date.now() < nextAnnouncement) return schedule();
+        nextAnnouncement = Date.now() + day;
         schedule();
         const update = await call("plugin:updater|check").catch(() => null);
         if (!update) return;
@@ -80,7 +82,7 @@ function UpdateDialog({ update: { version, notes } }: { update: Update }) {
     const { received = 0, total, installing } = download.value ?? {};
     return (
         <Dialog title={t("update_available", { version })} submit={t("install_update")} failure={t("install_failed")} onSubmit={install}>
-            <p class="release-notes" dir="auto" tabIndex={0}>{notes || t("no_release_notes")}</p>
+            <p class="panel release-notes" dir="auto" tabIndex={0}>{notes || t("no_release_notes")}</p>
             {download.value && (
                 <>
                     <Progress label={t("download")} fraction={total && !installing ? received / total : undefined} />
