@@ -11,7 +11,6 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
     : shell(shell), instance(instance), context(registry, std::move(context)) {
     registry.add(shell);
     registry.add(config.runtime);
-    registry.add(chain.files());
     config.core_config.on_settled(refresh_tray);
     config.settings.on_settled(refresh_tray);
     config.profiles.on_settled(refresh_tray);

@@ -41,6 +41,7 @@
 #include "feat/core_upgrade.h"
 #include "feat/deep_link.h"
 #include "feat/desktop_actions.h"
+#include "feat/dns.h"
 #include "feat/dns_override_sync.h"
 #include "feat/mixed_port_fallback.h"
 #include "feat/node_switch.h"
@@ -51,6 +52,7 @@
 #include "feat/restore.h"
 #include "feat/service_commands.h"
 #include "feat/shell_effects.h"
+#include "feat/startup_runtime.h"
 #include "feat/subscriptions.h"
 #include "feat/toggles.h"
 #include "feat/update_install.h"
@@ -65,7 +67,7 @@ struct AppServices {
     AppServices(Shell& shell, Instance& instance, AppContext context);
     ~AppServices();
 
-    // The ground.
+    // What all others use.
     Services registry;
     Shell& shell;
     Instance& instance;
@@ -120,7 +122,7 @@ struct AppServices {
     // core/window
     WindowManager windows{{shell, config, [this] { lightweight.cancel_countdown(); }}};
 
-    // The line to the companion service. Before the proxy, whose service-side guard uses both.
+    // The connection to the companion service. Before the proxy, whose service-side guard uses both.
     ServiceClient service_client{service_ipc_config};
     OwnerSessions owner_sessions;
 
@@ -162,7 +164,8 @@ struct AppServices {
     Registered<UpdateControl> updates{registry, {config, context.product, pool}};
 
     // feat: what the user does.
-    MixedPortFallback port_fallback{{config, generator, validator, run_state, service_mode, events, pool}};
+    MixedPortFallback port_fallback{{config, generator, validator, run_state, service_mode, events}};
+    StartupRuntime startup_runtime{{config, generator, validator, updater, port_fallback, events}};
     Registered<CoreControl> core_control{registry,
                                          {config, generator, run_state, core_manager, updater, service_mode,
                                           proxy, port_fallback, events, failures}};
@@ -174,6 +177,7 @@ struct AppServices {
     Registered<BraskMode> mode{registry, {config, core, updater, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
+    Registered<DnsSettings> dns{registry, {config, chain.files(), updater, events}};
     Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
     Registered<Profiles> profiles{
         registry, {config, validator, updater, selected_nodes, profile_timer, tray, events, auto_backup}};

@@ -6,7 +6,6 @@
 #include "config/default_dns.h"
 #include "config/profile_list.h"
 #include "config/update_interval.h"
-#include "feat/startup_runtime.h"
 #include "feat/startup_script.h"
 #include "feat/tun_setting.h"
 #include "tracing-marlow/span.h"
@@ -106,8 +105,7 @@ private:
 
     void check_runtime_config() {
         if (!store_is_ready_) return;
-        auto const prepared = prepare_runtime_config(app_.config, app_.generator, app_.validator,
-                                                     app_.updater, app_.port_fallback, app_.events, wait_);
+        auto const prepared = app_.startup_runtime.prepare_runtime_config(wait_);
         if (!prepared) return log_if_failed(prepared);
         if (auto synced = app_.dns_override.sync_dns_override(wait_); !synced)
             log_failure(LogCategory::Config, synced.failure());

@@ -41,8 +41,9 @@ std::span<Command const> dns_commands() {
         command<get_dns_config_content>("get_dns_config_content"),
         command<save_dns_config>("save_dns_config", {"dns_config"}),
         command<validate_dns_config>("validate_dns_config"),
-        command<apply_dns_config>("apply_dns_config", {"apply"}).or_proxy_code(),
-        command<set_dns_override>("set_dns_override", {"profile_uid", "enabled", "confirmation"})
+        command<&DnsSettings::apply_dns_config>("apply_dns_config", {"apply"}).or_proxy_code(),
+        command<&DnsSettings::set_dns_override>("set_dns_override",
+                                                {"profile_uid", "enabled", "confirmation"})
             .fails("DNS_OVERRIDE_UPDATE_FAILED")
             .or_proxy_code(),
     };

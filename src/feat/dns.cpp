@@ -34,25 +34,26 @@ void choose(Config& config, Text const& profile_uid, ProfileDnsSettings choice) 
 
 }  // namespace
 
-Result<> apply_dns_config(RuntimeUpdater& updater, PageEvents& events, Wait const& wait, bool apply) {
+Result<> DnsSettings::apply_dns_config(Wait const& wait, bool apply) {
     if (apply)
         TRY(check_dns_config_file());
     else
         log_info(category, "DNS settings disabled, regenerating config");
-    if (auto updated = updater.update_config_and_require_valid(wait); !updated) {
+    if (auto updated = needs_.updater.update_config_and_require_valid(wait); !updated) {
         log_error(category, "failed to apply the {}: {}", apply ? "config with DNS" : "regenerated config",
                   updated.failure().full());
         return updated;
     }
     log_info(category, "{}", apply ? "DNS config successfully applied" : "Config regenerated successfully");
-    events.announce_refresh(TolmoEvent::RefreshBrask);
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return {};
 }
 
-Result<DnsOverrideOutcome> set_dns_override(Config& config, ProfileFiles& files, RuntimeUpdater& updater,
-                                            PageEvents& events, Wait const& wait, Text const& profile_uid,
-                                            bool enabled, std::optional<std::string> const& confirmation) {
+Result<DnsOverrideOutcome> DnsSettings::set_dns_override(Wait const& wait, Text const& profile_uid,
+                                                         bool enabled,
+                                                         std::optional<std::string> const& confirmation) {
     using dns_override::ConfirmationRequired;
+    auto const& [config, files, updater, events] = needs_;
     auto const same_profile = TRY(config.profile_change_lock.lock(wait));
     auto const one_change = TRY(config.config_change_lock.lock(wait));
     auto const profiles = config.profiles.data();

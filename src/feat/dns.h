@@ -1,5 +1,8 @@
-// The user's own DNS settings, the file "dns_config.yaml": putting them into force, and choosing for which
+// The user's own DNS settings, the file "dns_config.yaml": puts them into force, and chooses for which
 // profiles they hold.
+//
+//     auto outcome = TRY(dns.set_dns_override(wait, profile_uid, true, confirmation));
+//     if (auto* ask = std::get_if<dns_override::ConfirmationRequired>(&outcome)) …
 #pragma once
 
 #include "core/manager/runtime_updater.h"
@@ -7,10 +10,6 @@
 #include "enhance/profile_files.h"
 
 namespace tolmo {
-
-// Makes the core run with the settings as they are now. `apply` says whether they should be in use: only
-// then must the file be there.
-Result<> apply_dns_config(RuntimeUpdater& updater, PageEvents& events, Wait const& wait, bool apply);
 
 namespace dns_override {
 
@@ -29,9 +28,26 @@ struct DnsOverrideOutcome : std::variant<dns_override::Applied, dns_override::Co
     static constexpr Rules rules{.keys_written = Spelling::snake_case, .tag = "status"};
 };
 
-// For the current profile; the page says which one it takes for that.
-Result<DnsOverrideOutcome> set_dns_override(Config& config, ProfileFiles& files, RuntimeUpdater& updater,
-                                            PageEvents& events, Wait const& wait, Text const& profile_uid,
-                                            bool enabled, std::optional<std::string> const& confirmation);
+class DnsSettings {
+public:
+    struct Needs {
+        Config& config;
+        ProfileFiles& files;
+        RuntimeUpdater& updater;
+        PageEvents& events;
+    };
+    explicit DnsSettings(Needs needs) : needs_(needs) {}
+
+    // Makes the core run with the settings as they are now. `apply` says whether they should be in use: only
+    // then must the file be there.
+    Result<> apply_dns_config(Wait const& wait, bool apply);
+
+    // For the current profile; the page says which one it takes for that.
+    Result<DnsOverrideOutcome> set_dns_override(Wait const& wait, Text const& profile_uid, bool enabled,
+                                                std::optional<std::string> const& confirmation);
+
+private:
+    Needs const needs_;
+};
 
 }  // namespace tolmo

@@ -6,7 +6,6 @@
 //     fallback.announce_mixed_port_fallback();
 #pragma once
 
-#include "base/threads.h"
 #include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
 
@@ -23,7 +22,6 @@ public:
         RunState& run_state;
         ServiceMode& service;
         PageEvents& events;
-        ThreadPool& pool;
     };
     explicit MixedPortFallback(Needs needs) : needs_(needs) {}
 
@@ -48,13 +46,11 @@ private:
     Result<bool> move_if_taken(Wait const& wait);
     Result<> build_runtime_config(Wait const& wait);
     void add_pending(PendingMixedPortFallback const& move);
-    void post_notice_later(NoticeStatus status, std::string message);
 
     Needs const needs_;
     mutable std::mutex mutex_;
     std::optional<PendingMixedPortFallback> pending_;
     std::optional<std::string> failure_;
-    Tasks notices_{needs_.pool};
 };
 
 }  // namespace tolmo

@@ -1,4 +1,6 @@
 // The runtime configuration at the program's start.
+//
+//     TRY(startup_runtime.prepare_runtime_config(wait));     // then a core can be started
 #pragma once
 
 #include "core/manager/runtime_updater.h"
@@ -6,11 +8,34 @@
 
 namespace tolmo {
 
-// Leaves a configuration that the core can run with, in the store and in its file: the current profile's,
-// or else the core's base configuration alone. The page is told why it isn't the profile's. Changes that the
-// page asks for meanwhile take turns with it.
-Result<> prepare_runtime_config(Config& config, RuntimeGenerator& generator, Validator& validator,
-                                RuntimeUpdater& updater, MixedPortFallback& port_fallback, PageEvents& events,
-                                Wait const& wait);
+class StartupRuntime {
+public:
+    struct Needs {
+        Config& config;
+        RuntimeGenerator& generator;
+        Validator& validator;
+        RuntimeUpdater& updater;
+        MixedPortFallback& port_fallback;
+        PageEvents& events;
+    };
+    explicit StartupRuntime(Needs needs) : needs_(needs) {}
+
+    // Leaves a configuration that the core can run with, in the store and in its file: the current profile's,
+    // or else the core's base configuration alone. The page is told why it isn't the profile's. Changes that
+    // the page asks for meanwhile wait for this one.
+    Result<> prepare_runtime_config(Wait const& wait);
+
+private:
+    struct Notice {
+        NoticeStatus status;
+        std::string message;
+    };
+    // Both return a notice if the profile's configuration can't be used.
+    Result<std::optional<Notice>> commit_runtime_config(Wait const& wait);
+    std::optional<Notice> generate_and_validate_runtime_config(Wait const& wait);
+    Result<> write_runtime_config();
+
+    Needs const needs_;
+};
 
 }  // namespace tolmo

@@ -6,7 +6,8 @@ namespace tolmo {
 
 namespace {
 constexpr auto refresh_delay = std::chrono::milliseconds(20);
-}
+constexpr auto page_load_time = std::chrono::seconds(2);
+}  // namespace
 
 void PageEvents::emit(Field const& event, std::string json) {
     if (!exiting_ || event.name == name_in_code<&TolmoEventPayloads::pending_failures>())
@@ -15,6 +16,12 @@ void PageEvents::emit(Field const& event, std::string json) {
 
 void PageEvents::post_notice(NoticeStatus status, std::string_view message) {
     emit_tolmo_event<&TolmoEventPayloads::notice>({status, std::string(message)});
+}
+
+void PageEvents::post_notice_later(NoticeStatus status, std::string message) {
+    tasks_.run([this, status, message = std::move(message)](Wait const& wait) {
+        if (sleep_for(page_load_time, wait)) post_notice(status, message);
+    });
 }
 
 void PageEvents::announce_refresh(TolmoEvent kind) {

@@ -29,6 +29,8 @@ public:
              write_json(payload));
     }
     void post_notice(NoticeStatus status, std::string_view message);
+    // In two seconds: at the program's start the page is still loading, and would miss it.
+    void post_notice_later(NoticeStatus status, std::string message);
     // Calls that come close together become one event for each kind.
     void announce_refresh(TolmoEvent kind);
 
