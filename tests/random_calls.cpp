@@ -3,6 +3,7 @@
 #include <fstream>
 #include <ranges>
 
+#include "base/replace_all.h"
 #include "data/yaml.h"
 #include "tests/installed_copy.h"
 
@@ -81,20 +82,14 @@ patch_tolmo_config.payload:
 constexpr std::string_view frequent_prefixes[] = {"patch_", "save_p", "restart_core", "update_profile",
                                                   "restore_l"};
 
-std::string replaced(std::string text, std::string_view name, std::string_view value) {
-    for (auto at = text.find(name); at != text.npos; at = text.find(name))
-        text.replace(at, name.size(), value);
-    return text;
-}
-
 }  // namespace
 
 RandomCalls::RandomCalls(DrivenProgram& program, std::string url, unsigned seed)
     : program_(program),
       url_(std::move(url)),
       random_(seed),
-      plausible_(read_yaml(replaced(replaced(std::string(plausible_values), "$URL", url_), "$HOME",
-                                    program.home().native()))
+      plausible_(read_yaml(replace_all(replace_all(std::string(plausible_values), "$URL", url_), "$HOME",
+                                       program.home().native()))
                      .take()) {}
 
 std::string RandomCalls::profile(std::string_view node) {

@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/random.h"
+#include "base/replace_all.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/backup/auto_backup.h"
@@ -128,12 +129,6 @@ Result<> write_file(std::filesystem::path const& file, std::string_view content,
     if (auto saved = save_file_atomically(file, content, options); !saved)
         return Failure(saved.failure().full());
     return {};
-}
-
-std::string replace_all(std::string text, std::string_view from, std::string_view to) {
-    for (auto at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
-        text.replace(at, from.size(), to);
-    return text;
 }
 
 }  // namespace

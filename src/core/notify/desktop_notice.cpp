@@ -1,5 +1,6 @@
 #include "core/notify/desktop_notice.h"
 
+#include "base/replace_all.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "core/notify/main_window_state.h"
 
@@ -17,11 +18,7 @@ void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
     };
     bool const is_switch =
         notice.kind == DesktopNotice::SystemProxyToggled || notice.kind == DesktopNotice::TunModeToggled;
-    auto body = text(!is_switch ? "body" : notice.on ? "on" : "off");
-    constexpr std::string_view placeholder = "{mode}";
-    for (auto at = body.find(placeholder); at != body.npos;
-         at = body.find(placeholder, at + notice.mode.size()))
-        body.replace(at, placeholder.size(), notice.mode);
+    auto body = replace_all(text(!is_switch ? "body" : notice.on ? "on" : "off"), "{mode}", notice.mode);
     shell.post([&shell, title = text("title"), body] { shell.desktop().notify(title, body); });
 }
 

@@ -1,5 +1,6 @@
 #include "core/proxy_control/proxy_target.h"
 
+#include "base/replace_all.h"
 #include "base/saturated.h"
 #include "base/utf8.h"
 #include "brask-tolmo-service-ipc/records.h"
@@ -57,13 +58,8 @@ Result<SystemProxyRequest> service_proxy_request(ProxySetting const& setting) {
 }
 
 std::string pac_script(ITolmo const& settings, std::uint16_t mixed_port) {
-    constexpr std::string_view placeholder = "%mixed-port%";
-    auto script = (settings.pac_file_content ? settings : ITolmo::defaults()).pac_file_content->str();
-    auto const port = std::to_string(mixed_port);
-    for (auto at = script.find(placeholder); at != script.npos;
-         at = script.find(placeholder, at + port.size()))
-        script.replace(at, placeholder.size(), port);
-    return script;
+    auto const script = (settings.pac_file_content ? settings : ITolmo::defaults()).pac_file_content->str();
+    return replace_all(script, "%mixed-port%", std::to_string(mixed_port));
 }
 
 }  // namespace tolmo
