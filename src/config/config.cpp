@@ -36,6 +36,12 @@ Config::Config(PostNotice const& post_notice)
       loaded_settings_(settings.data()),
       loaded_profiles_(profiles.data()) {}
 
+Result<> Config::change_settings(ConfigChangeLock::Held const&, std::function<void(ITolmo&)> const& change) {
+    settings.draft_mut(change);
+    settings.apply();
+    return save_settings(*settings.data());
+}
+
 std::uint16_t Config::get_effective_mixed_port() const {
     // The stored documents may differ from each other, or hold a port that the core has not been given yet.
     if (auto const built = runtime.latest(); built->config) return IBraskTemp{*built->config}.mixed_port();

@@ -50,6 +50,10 @@ public:
     ProfileChangeLock profile_change_lock;
     ConfigChangeLock config_change_lock;
 
+    // Changes, commits and saves the settings, with no effect on the running program. If the save fails, the
+    // change stays in memory. Without the lock, another change's unfinished draft would be committed too.
+    Result<> change_settings(ConfigChangeLock::Held const&, std::function<void(ITolmo&)> const& change);
+
     // The port that replaces a taken one until the program ends; 0 if none does.
     std::atomic<std::uint16_t> runtime_mixed_port_override = 0;
     // That of the runtime configuration, which the core is given. Before the first build, what is stored.

@@ -44,12 +44,8 @@ Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {
     if (std::ranges::find(core_builds, name) == core_builds.end())
         return fail("invalid brask core: {}", name);
     {
-        // Without the lock this would commit and save another change's unfinished draft.
         auto const held = TRY(needs_.config.config_change_lock.lock(wait));
-        auto& settings = needs_.config.settings;
-        settings.draft_mut([&](ITolmo& draft) { draft.brask_core = name; });
-        settings.apply();
-        TRY(save_settings(*settings.data()));
+        TRY(needs_.config.change_settings(held, [&](ITolmo& settings) { settings.brask_core = name; }));
     }
     return needs_.updater.update_config_and_require_valid(wait);
 }

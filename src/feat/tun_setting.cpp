@@ -4,10 +4,8 @@
 
 namespace tolmo {
 
-Result<> turn_off_tun_mode_setting(ConfigChangeLock::Held const&, Config& config, PageEvents& events) {
-    config.settings.draft_mut([](ITolmo& draft) { draft.enable_tun_mode = false; });
-    config.settings.apply();
-    TRY(save_settings(*config.settings.data()));
+Result<> turn_off_tun_mode_setting(ConfigChangeLock::Held const& held, Config& config, PageEvents& events) {
+    TRY(config.change_settings(held, [](ITolmo& settings) { settings.enable_tun_mode = false; }));
     events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};
 }

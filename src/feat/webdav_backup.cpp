@@ -93,15 +93,12 @@ Result<webdav::Client> WebDavBackups::get_client(WebDavOperation kind, Wait cons
 }
 
 Result<> WebDavBackups::save_webdav_config(Wait const& wait, Text url, Text username, Text password) {
-    auto& layer = needs_.config.settings;
-    auto const change = TRY(needs_.config.config_change_lock.lock(wait));
-    layer.draft_mut([&](ITolmo& settings) {
+    auto const held = TRY(needs_.config.config_change_lock.lock(wait));
+    TRY(needs_.config.change_settings(held, [&](ITolmo& settings) {
         settings.webdav_url = url;
         settings.webdav_username = username;
         settings.webdav_password = password;
-    });
-    layer.apply();
-    TRY(save_settings(*layer.data()));
+    }));
     reset_webdav_client(clients_);
     return {};
 }
