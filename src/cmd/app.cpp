@@ -3,7 +3,7 @@
 #include "cmd/commands.h"
 #include "core/download.h"
 #include "feat/icons.h"
-#include "feat/open_log.h"
+#include "feat/open_files.h"
 #include "feat/quit.h"
 #include "shell/shell.h"
 #include "utils/dirs.h"

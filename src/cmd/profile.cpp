@@ -7,7 +7,7 @@
 #include "core/manager/runtime_updater.h"
 #include "core/profile_timer.h"
 #include "core/validate/notice.h"
-#include "feat/open_log.h"
+#include "feat/open_files.h"
 #include "feat/profile_switch.h"
 #include "feat/subscriptions.h"
 #include "shell/shell.h"

@@ -1,8 +1,9 @@
-#include "feat/open_log.h"
+#include "feat/open_files.h"
 
 #include <fmt/chrono.h>
 
 #include "base/files.h"
+#include "core/service/service_core.h"
 #include "platform/folders.h"
 #include "shell/shell.h"
 #include "utils/dirs.h"
@@ -28,6 +29,10 @@ Result<path> make_log_snapshot(path const& log) {
     return snapshot;
 }
 
+Result<> open_log_copy(Shell& shell, path const& log) {
+    return open_path(shell, TRY(make_log_snapshot(log)));
+}
+
 }  // namespace
 
 Result<> open_path(Shell& shell, path const& path) {
@@ -43,9 +48,15 @@ Result<> open_core_dir(Shell& shell, Wait const&) {
     return open_path(shell, program.parent_path());
 }
 
-Result<> open_log_copy(Shell& shell, path const& log) {
-    return open_path(shell, TRY(make_log_snapshot(log)));
-}
 Result<> open_app_log(Shell& shell, Wait const&) { return open_log_copy(shell, TRY(app_log_file_path())); }
+
+Result<> open_core_log(Shell& shell, RunState& run_state, ServiceCore& service_core, Wait const& wait) {
+    bool const service_runs_core = run_state.get_running_mode() == RunningMode::Service;
+    auto const log = TRY(core_log_file_path(service_runs_core));
+    if (service_runs_core)
+        TRY(save_file_atomically(log, TRY(service_core.get_core_log_snapshot_by_service(wait)),
+                                 {.lasting = false}));
+    return open_log_copy(shell, log);
+}
 
 }  // namespace tolmo

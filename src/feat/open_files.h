@@ -1,5 +1,8 @@
-// Shows the program's folders and logs to the user, in the programs that the desktop has for them. Each
-// function waits for the event loop.
+// Opens the program's folders and logs in the programs that the desktop has for them.
+//
+//     TRY(open_logs_dir(shell, wait));
+//
+// Each function waits for the event loop.
 #pragma once
 
 #include <filesystem>
@@ -8,6 +11,8 @@
 
 namespace tolmo {
 
+class RunState;
+class ServiceCore;
 class Shell;
 
 Result<> open_path(Shell& shell, std::filesystem::path const& path);
@@ -17,9 +22,10 @@ Result<> open_logs_dir(Shell& shell, Wait const&);
 // The folder of the program's executable, where the cores lie too.
 Result<> open_core_dir(Shell& shell, Wait const&);
 
-// Opens a copy, since the log itself keeps growing and is renamed when it is full. The copy stays in the
+// These open a copy, since the log itself keeps growing and is renamed when it is full. The copy stays in the
 // folder "temp" beside the log.
-Result<> open_log_copy(Shell& shell, std::filesystem::path const& log);
 Result<> open_app_log(Shell& shell, Wait const&);
+// The log of the core, or of the service that runs it.
+Result<> open_core_log(Shell& shell, RunState& run_state, ServiceCore& service_core, Wait const& wait);
 
 }  // namespace tolmo
