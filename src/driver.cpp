@@ -1,5 +1,5 @@
-// The whole program without a display, driven through text: see docs/driver.md. For tests,
-// measurements and curious people; never shipped.
+// The whole program without a display, driven through text: see docs/driver.md. For tests, measurements and
+// trying things by hand; never shipped.
 #include <fcntl.h>
 #include <unistd.h>
 

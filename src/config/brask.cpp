@@ -15,25 +15,26 @@ namespace {
 
 struct Port {
     std::string_view key;
-    std::uint16_t usual;
+    std::uint16_t default_port;
 };
 constexpr Port mixed{"mixed-port", 7897};
 constexpr Port socks{"socks-port", 7898};
 constexpr Port http{"port", 7899};
 
-std::uint16_t read(Mapping const& config, Port const& port) {
-    return read_port_key(config, port.key, port.usual);
+std::uint16_t read_port_key(Mapping const& config, Port const& port) {
+    auto const set = parse_port(config[port.key]).value_or(0);
+    return set ? set : port.default_port;
 }
 
-SocketAddress usual_controller() { return *SocketAddress::parse("127.0.0.1:9097"); }
+SocketAddress default_controller() { return *SocketAddress::parse("127.0.0.1:9097"); }
 
 // A port alone, such as ":9090", is one on this machine.
 SocketAddress controller_address(Mapping const& config) {
     auto const* text = config["external-controller"].untagged().text();
-    if (!text) return usual_controller();
+    if (!text) return default_controller();
     std::string address(trimmed(*text));
     if (address.starts_with(':')) address.insert(0, "127.0.0.1");
-    return SocketAddress::parse(address).value_or(usual_controller());
+    return SocketAddress::parse(address).value_or(default_controller());
 }
 
 std::string const& new_secret() {
@@ -52,14 +53,14 @@ List allowed_origins() {
 
 IBraskTemp IBraskTemp::defaults() {
     return {{
-        {mixed.key, mixed.usual},
-        {socks.key, socks.usual},
-        {http.key, http.usual},
+        {mixed.key, mixed.default_port},
+        {socks.key, socks.default_port},
+        {http.key, http.default_port},
         {"log-level", "info"},
         {"allow-lan", false},
         {"ipv6", true},
         {"mode", "rule"},
-        {"external-controller", usual_controller().text()},
+        {"external-controller", default_controller().text()},
         {"external-controller-pipe", get_controller_pipe_path()},
         {"tun", Mapping{{"enable", false},
                         {"stack", "mips"},
@@ -79,7 +80,7 @@ void IBraskTemp::complete() {
         if (!config.contains(key)) config.set(key, value);
     if (config["secret"] == Value("")) config.set("secret", new_secret());
 
-    for (auto const& port : {mixed, socks, http}) config.set(port.key, read(config, port));
+    for (auto const& port : {mixed, socks, http}) config.set(port.key, read_port_key(config, port));
     config.set("external-controller", controller_address(config).text());
     config.set("external-controller-pipe", get_controller_pipe_path());
 }
@@ -93,28 +94,23 @@ std::optional<Text> IBraskTemp::get_mode() const {
     return mode ? std::optional(*mode) : std::nullopt;
 }
 
-std::uint16_t IBraskTemp::mixed_port() const { return read(config, mixed); }
+std::uint16_t IBraskTemp::mixed_port() const { return read_port_key(config, mixed); }
 
 std::optional<std::uint16_t> parse_port(Value const& value) {
     if (auto const* text = value.text()) return parse_decimal<std::uint16_t>(*text);
     return value.integer<std::uint16_t>();
 }
 
-std::uint16_t read_port_key(Mapping const& config, std::string_view key, std::uint16_t otherwise) {
-    auto port = parse_port(config[key]).value_or(0);
-    return port ? port : otherwise;
-}
-
 std::string get_controller_pipe_path() {
     if (auto socket = sidecar_socket()) return socket->string();
     log_error(LogCategory::Config, "Failed to get IPC path");
-    return usual_controller().text();
+    return default_controller().text();
 }
 
 BraskInfo BraskInfo::from_config(Mapping const& config) {
     // A core that listens on every address is reached on this machine's own.
     auto server = controller_address(config);
-    if (server.ip.is_unspecified()) server = {.ip = usual_controller().ip, .port = server.port};
+    if (server.ip.is_unspecified()) server = {.ip = default_controller().ip, .port = server.port};
 
     auto const& secret = config["secret"];
     std::optional<std::string> secret_text;
@@ -123,9 +119,9 @@ BraskInfo BraskInfo::from_config(Mapping const& config) {
     else if (secret.is_number() || secret.is_boolean())
         secret_text = trimmed(write_yaml(secret));
 
-    return {.mixed_port = read(config, mixed),
-            .socks_port = read(config, socks),
-            .port = read(config, http),
+    return {.mixed_port = read_port_key(config, mixed),
+            .socks_port = read_port_key(config, socks),
+            .port = read_port_key(config, http),
             .server = server.text(),
             .secret = std::move(secret_text)};
 }

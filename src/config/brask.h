@@ -25,8 +25,6 @@ struct IBraskTemp {
 // A port as users write it: a whole number, or a text of digits. Nothing for anything else; 0 is a port
 // here.
 std::optional<std::uint16_t> parse_port(Value const& value);
-// The port under a key; what is missing, 0 or no port gives `otherwise`.
-std::uint16_t read_port_key(Mapping const& config, std::string_view key, std::uint16_t otherwise);
 
 // The socket on which the program reaches a core that it runs itself.
 std::string get_controller_pipe_path();

@@ -85,9 +85,9 @@ LogLevel ITolmo::get_log_level() const {
 }
 
 LogRotation ITolmo::log_rotation() const {
-    LogRotation usual;
-    return {.max_size_kib = app_log_max_size.value_or(usual.max_size_kib),
-            .max_files = app_log_max_count.value_or(usual.max_files)};
+    LogRotation defaults;
+    return {.max_size_kib = app_log_max_size.value_or(defaults.max_size_kib),
+            .max_files = app_log_max_count.value_or(defaults.max_files)};
 }
 
 }  // namespace tolmo

@@ -13,7 +13,7 @@
 
 namespace tolmo {
 
-// The builds of the core that ship with the program; the first is the usual one.
+// The builds of the core that ship with the program; the first is the default.
 inline constexpr std::array<std::string_view, 2> core_builds{"tolmo-mihomo", "tolmo-mihomo-alpha"};
 
 // The supported language that the desktop's user prefers.

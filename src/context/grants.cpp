@@ -9,11 +9,11 @@ namespace tolmo {
 namespace {
 
 // Commands of a plugin with their grants. One letter stands for one grant: "w" admits the window
-// "main", "v" a view of that name too; a digit after it names the scope. A command that says
-// nothing else has the plugin's usual grant.
+// "main", "v" a view of that name too; a digit after it names the scope. A command without
+// letters of its own has the plugin's default grants.
 struct PluginRow {
     std::string_view plugin;
-    std::string_view usual;
+    std::string_view default_grants;
     std::string_view commands;
 };
 
@@ -83,7 +83,7 @@ void add_plugin(CommandGrantTable& table, PluginRow const& row) {
         auto command = rest.substr(0, rest.find(' '));
         rest.remove_prefix(std::min(rest.size(), command.size() + 1));
         auto colon = command.find(':');
-        auto grants = colon == command.npos ? row.usual : command.substr(colon + 1);
+        auto grants = colon == command.npos ? row.default_grants : command.substr(colon + 1);
         table.allowed.emplace(fmt::format("plugin:{}|{}", row.plugin, command.substr(0, colon)),
                               read_grants(grants));
     }

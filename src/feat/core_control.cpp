@@ -7,7 +7,7 @@
 namespace tolmo {
 
 Result<bool> CoreControl::init(Wait const& wait) {
-    constexpr int most_retries = 3;
+    constexpr int max_retries = 3;
     Span span("init");
     auto& fallback = needs_.port_fallback;
     if (auto const blocked = fallback.last_mixed_port_fallback_failure())
@@ -16,7 +16,7 @@ Result<bool> CoreControl::init(Wait const& wait) {
     auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
     auto core_runs = [&] { return needs_.run_state.get_running_mode() != RunningMode::NotRunning; };
     auto started = needs_.manager.start_core(wait);
-    for (int retry = 1; !started && !core_runs() && !wait.ended() && retry <= most_retries; ++retry) {
+    for (int retry = 1; !started && !core_runs() && !wait.ended() && retry <= max_retries; ++retry) {
         auto const moved = fallback.ensure_mixed_port_available(exclusive, wait);
         if (!moved)
             return started.failure().context(fmt::format(
@@ -24,7 +24,7 @@ Result<bool> CoreControl::init(Wait const& wait) {
         if (!*moved) break;
         span.record("retries", retry);
         log_warn(LogCategory::Core, "Retrying core startup after mixed proxy port fallback ({}/{}): {}",
-                 retry, most_retries, started.failure().full());
+                 retry, max_retries, started.failure().full());
         started = needs_.manager.start_core(wait);
     }
     fallback.announce_mixed_port_fallback();

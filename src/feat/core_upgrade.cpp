@@ -70,7 +70,7 @@ struct CoreUpgrade::Release {
     RequestProxyKind route;  // that has delivered the version
 };
 
-// The way back while a new core is being put to work: a second name for the old file.
+// Keeps the old core under a second name until the new one runs, so that it can be rolled back.
 struct CoreUpgrade::Swap {
     Swap(path managed_core, std::string installed)
         : core(std::move(managed_core)), old_version(std::move(installed)) {
@@ -83,7 +83,7 @@ struct CoreUpgrade::Swap {
 
     path const core;
     path const rollback = rollback_path(core);
-    std::string const old_version;  // empty if the old core didn't run: then there is no way back
+    std::string const old_version;  // empty if the old core didn't run: then there is no rollback
     bool service_has_new_core = false;
 };
 

@@ -1,5 +1,5 @@
-// Keeps the settings honest about the DNS override: after every build of the runtime configuration, the
-// current profile's entry says whether the user's own DNS settings really took part.
+// After every build of the runtime configuration, makes the current profile's entry in the settings say whether
+// the user's own DNS settings really took part.
 #pragma once
 
 #include "brask-tolmo-task/triggered_task.h"
@@ -12,7 +12,7 @@ class DnsOverrideSync {
 public:
     DnsOverrideSync(Config& config, PageEvents& events, PendingNotices& notices);
 
-    // Soon, on a thread of its own. To be called at the end of every change of the configuration.
+    // Synchronises soon, on a thread of its own. Call it at the end of every change of the configuration.
     void trigger() { task_.trigger(); }
 
     Result<> sync_dns_override(Wait const& wait);

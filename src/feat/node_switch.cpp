@@ -88,12 +88,12 @@ void NodeSwitch::close_connections_after_switch(std::vector<Text> const& through
         return;
     }
     // Side by side, so that a slow one doesn't hold up the rest, but without a thread for each of thousands.
-    constexpr std::size_t most_at_once = 16;
-    std::array<std::vector<Text>, most_at_once> shares;
+    constexpr std::size_t max_parallel = 16;
+    std::array<std::vector<Text>, max_parallel> shares;
     std::size_t count = 0;
     for (auto const& connection : open->connections.value_or(std::vector<corelink::Connection>()))
         if (std::ranges::find_first_of(connection.chains, through) != connection.chains.end())
-            shares[count++ % most_at_once].push_back(connection.id);
+            shares[count++ % max_parallel].push_back(connection.id);
     for (auto& share : shares)
         if (!share.empty())
             tasks_.run([this, ids = std::move(share)](Wait const& wait) {

@@ -8,7 +8,7 @@ namespace tolmo {
 
 namespace {
 
-constexpr auto patience = std::chrono::seconds(30);
+constexpr auto time_limit = std::chrono::seconds(30);
 
 Result<Program> script_command(std::string const& script) {
     bool const for_bash = script.ends_with(".sh");
@@ -28,14 +28,15 @@ Result<Program> script_command(std::string const& script) {
 Result<> run_startup_script(std::string const& script, Tasks& tasks, Wait const& wait) {
     if (script.empty()) return {};
     auto command = TRY(script_command(script));
-    Wait const limited(wait, patience);
+    Wait const limited(wait, time_limit);
     auto const outcome = std::make_shared<LatestValue<Result<ProgramResult>>>();
     tasks.run([outcome, command](Wait const& running) { outcome->set(run_program(command, running)); });
     if (auto ended = outcome->take(limited))
         TRY(ended->value);
     else if (limited.timed_out())
         log_warn(LogCategory::Setup,
-                 "startup script is still running after {} seconds; continuing without it", patience.count());
+                 "startup script is still running after {} seconds; continuing without it",
+                 time_limit.count());
     return {};
 }
 

@@ -1,4 +1,7 @@
-// TUN mode is turned off where it can't work, so that the switch tells the truth.
+// Turns the TUN setting off where TUN mode can't work, so that the page's switch shows what the core does.
+//
+//     if (tun_must_be_turned_off(*config.settings.latest(), run_state.snapshot_run_state()))
+//         TRY(turn_off_tun_mode_setting(held, config, events));
 #pragma once
 
 #include "config/config.h"

@@ -14,7 +14,7 @@ namespace tolmo {
 namespace {
 
 constexpr std::size_t archives_kept = 20;
-constexpr std::chrono::seconds least_distance{60};
+constexpr std::chrono::seconds min_interval{60};
 constexpr std::string_view auto_mark = "-auto-";
 
 bool schedules_differ(AutoBackupSettings const& a, AutoBackupSettings const& b) {
@@ -66,11 +66,11 @@ Result<Instant> run_auto_backup(AutoBackupReason reason, Wait const& wait) {
 }  // namespace
 
 AutoBackupSettings AutoBackupSettings::from(ITolmo const& settings) {
-    AutoBackupSettings const usual;
-    return {
-        std::clamp<std::uint64_t>(settings.auto_backup_interval_hours.value_or(usual.interval_hours), 1, 168),
-        settings.enable_auto_backup_schedule.value_or(usual.schedule_enabled),
-        settings.auto_backup_on_change.value_or(usual.on_change)};
+    AutoBackupSettings const defaults;
+    return {std::clamp<std::uint64_t>(settings.auto_backup_interval_hours.value_or(defaults.interval_hours),
+                                      1, 168),
+            settings.enable_auto_backup_schedule.value_or(defaults.schedule_enabled),
+            settings.auto_backup_on_change.value_or(defaults.on_change)};
 }
 
 bool AutoBackupPolicy::Requests::add(AutoBackupSettings const& new_settings) {
@@ -103,7 +103,7 @@ void AutoBackupPolicy::absorb(Requests const& requests, Instant now) {
 }
 
 ScheduleStep<AutoBackupReason> AutoBackupPolicy::next_step(Instant now) {
-    bool const is_recent = last_success_ && now < *last_success_ + least_distance;
+    bool const is_recent = last_success_ && now < *last_success_ + min_interval;
     if (now >= deadline_) {
         if (!is_recent) return {.run_now = AutoBackupReason::Scheduled};
         restart_schedule(now);

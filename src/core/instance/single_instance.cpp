@@ -74,11 +74,11 @@ Result<std::optional<Instance>> init_singleton(std::string_view first_argument, 
         TRY(home_path(HomeEntry::InstanceRecord).context("failed to resolve singleton instance record path"));
     auto const lock_file = TRY(home_path(HomeEntry::InstanceLock));
     auto const start_id = random_token();
-    Wait const patience(wait, 20s);
+    Wait const limited(wait, 20s);
     do {
         if (auto lock = TRY(try_lock(lock_file))) return TRY(become_instance(std::move(lock), record_file));
-        if (probe_running_instance(record_file, first_argument, start_id, patience)) return std::nullopt;
-    } while (sleep_for(50ms, patience));
+        if (probe_running_instance(record_file, first_argument, start_id, limited)) return std::nullopt;
+    } while (sleep_for(50ms, limited));
     return fail("another app instance is starting");
 }
 

@@ -1,5 +1,5 @@
-// Starts the core by the right road, stops it, and brings a changed configuration to it. The system proxy is
-// set after every start and cleared before every stop.
+// Starts the core, under the service or as a sidecar, stops it, and brings a changed configuration to it. The
+// system proxy is set after every start and cleared before every stop.
 //
 //     TRY(manager.start_core(wait));                     // succeeds without a core if the user must decide
 //     TRY(manager.apply_config_to_core(file, wait));     // under the update guard
@@ -67,7 +67,7 @@ public:
     // The desktop follows the latest proxy settings. Turning it on needs a core that is ready.
     Result<> apply_proxy_settings(Wait const& wait, FailedOperation operation);
 
-    // For larger acts, which hold the lock themselves.
+    // For callers that hold the lock already.
     Result<> start_core_inner(LifecycleLock::Held const& held, Wait const& wait);
     Result<> stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait);
     Result<> apply_proxy_after_start(LifecycleLock::Held const& held, Wait const& wait,

@@ -44,8 +44,8 @@ namespace {
 
 constexpr auto category = LogCategory::Core;
 constexpr auto exit_limit = 5s;
-// Only on SIGTERM does the core take down its TUN device and its routes.
-constexpr auto time_to_tidy_up = 1s;
+// Between SIGTERM, on which the core takes down its TUN device and its routes, and SIGKILL.
+constexpr auto terminate_limit = 1s;
 
 // Only a core on Windows reads it: full access for this user, the system and the administrators.
 std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
@@ -99,7 +99,7 @@ Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait co
 
 Result<> Sidecar::stop_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
     Wait const limit(wait, exit_limit);
-    if (process_ && !(process_->child->terminate() && process_->wait_for_end(Wait(limit, time_to_tidy_up))))
+    if (process_ && !(process_->child->terminate() && process_->wait_for_end(Wait(limit, terminate_limit))))
         kill(*process_->child);
     auto const ended = wait_sidecar_exit(limit);
     needs_.run_state.mark_core_not_running(held);
@@ -153,7 +153,7 @@ Result<std::shared_ptr<Child>> Sidecar::launch() {
 // Until then connections are refused, which counts only after 30 seconds.
 Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
     constexpr RetryPolicy policy{.attempts = 300, .delay = 100ms};
-    constexpr int most_failures = 30;
+    constexpr int max_failures = 30;
     int failures = 0;
     auto probe_core_ready = [&](Attempt& attempt) -> Result<> {
         if (process.child->wait_for_end(Wait(Duration::zero()))) {
@@ -166,9 +166,9 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
         if (answer) return {};
         auto failure = soon.timed_out() ? Failure("Mihomo readiness probe timed out") : answer.failure();
         if (!http::is_connection_refused(failure))
-            log_debug(category, "sidecar readiness probe {}/{} failed: {}", ++failures, most_failures,
+            log_debug(category, "sidecar readiness probe {}/{} failed: {}", ++failures, max_failures,
                       failure.full());
-        attempt.give_up = failures == most_failures;
+        attempt.give_up = failures == max_failures;
         return failure;
     };
     return retry(policy, wait, probe_core_ready).context("Mihomo API did not become ready");

@@ -73,7 +73,7 @@ void CoreManager::stop_guard_and_mark_not_running(LifecycleLock::Held const& hel
     needs_.run_state.mark_core_not_running(held);
 }
 
-// Which road
+// Service or sidecar
 
 CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const& wait) {
     auto& run_state = needs_.run_state;

@@ -5,6 +5,7 @@
 namespace tolmo {
 
 ServiceFallbackNotice ServiceFallbackNotice::from_reason(std::string const& reason) {
+    using namespace service_fallback;
     if (reason.starts_with("approved core was rejected: ")) return CoreRejected{reason};
     if (reason.contains(service_not_auto_started)) return NotAutoStarted();
     return Unavailable();

@@ -7,14 +7,17 @@
 
 namespace tolmo {
 
+namespace service_fallback {
 struct Unavailable {};
 struct CoreRejected {
     std::string reason;
     static constexpr auto fields = std::array{field<&CoreRejected::reason>("reason").unnamed()};
 };
 struct NotAutoStarted {};
+}  // namespace service_fallback
 
-struct ServiceFallbackNotice : std::variant<Unavailable, CoreRejected, NotAutoStarted> {
+struct ServiceFallbackNotice : std::variant<service_fallback::Unavailable, service_fallback::CoreRejected,
+                                            service_fallback::NotAutoStarted> {
     using variant::variant;
     static constexpr Rules rules{
         .keys_written = Spelling::camelCase,

@@ -29,11 +29,11 @@ bool forget(std::optional<std::vector<PrfSelected>>& selected, std::string_view 
 Result<> edit_selected(Config& config, SelectedNodesActivator& activator, PageEvents& events,
                        Wait const& wait,
                        std::function<bool(std::optional<std::vector<PrfSelected>>&)> const& edit) {
-    bool is_news = TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+    bool has_changed = TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
         auto* item = profiles.current ? profiles.edit_item(*profiles.current) : nullptr;
         return item && edit(item->selected);
     }));
-    if (!is_news) return {};
+    if (!has_changed) return {};
     activator.withdraw();
     events.announce_refresh(TolmoEvent::RefreshProfiles);
     return {};

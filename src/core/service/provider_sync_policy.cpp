@@ -5,7 +5,7 @@
 namespace tolmo {
 
 namespace {
-constexpr std::uint32_t most_attempts = 4;
+constexpr std::uint32_t max_attempts = 4;
 constexpr auto retry_delay = std::chrono::seconds(15);
 constexpr auto never = Instant::max();
 }  // namespace
@@ -28,7 +28,7 @@ void ProviderSyncPolicy::after_run(Argument attempt, std::optional<Outcome> cons
     auto const pending = (*outcome)->pending;
     if (pending == 0) {
         retry_at_ = never;
-    } else if (attempt < most_attempts) {
+    } else if (attempt < max_attempts) {
         log_info(LogCategory::Service, "{} provider caches are not ready yet; retrying", pending);
         retry_at_ = now + retry_delay;
         retry_attempt_ = attempt + 1;

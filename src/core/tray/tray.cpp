@@ -10,7 +10,7 @@ namespace tolmo {
 
 namespace {
 using namespace std::chrono_literals;
-constexpr auto core_patience = 1s;
+constexpr auto core_time_limit = 1s;
 constexpr auto gathering_time = 200ms;
 constexpr Duration shortest_retry_pause = 2s, longest_retry_pause = 60s;
 }  // namespace
@@ -87,7 +87,7 @@ private:
         auto const hung_since = std::exchange(hangs_since_, std::nullopt);
         if (needs_.config.settings.latest()->tray_proxy_groups_display_mode == "disable") return;
         // A request that has queued behind a hanging core has used up part of its time.
-        auto const deadline = (hung_since ? asked_at : Clock::now()) + core_patience;
+        auto const deadline = (hung_since ? asked_at : Clock::now()) + core_time_limit;
         Wait const soon(wait, deadline);
         auto const proxies = needs_.core.get_proxies(soon);
         if (!proxies && soon.timed_out()) hangs_since_ = hung_since.value_or(asked_at);

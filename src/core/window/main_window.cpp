@@ -8,7 +8,7 @@ namespace {
 
 constexpr Color dark_background{0x2e, 0x30, 0x3d};
 constexpr Color light_background{0xf5, 0xf5, 0xf5};
-constexpr Size usual_size{940, 700};
+constexpr Size default_size{940, 700};
 constexpr Size least_size{520, 520};
 
 // Paints the right theme before the web interface has loaded, so that the window doesn't flash.
@@ -68,7 +68,7 @@ WindowSettings settings_for(MainWindowLook const& look, bool desktop_is_light) {
         .label = std::string(main_window),
         .title = "Nimbro",
         .page = look.start_page.value_or("/"),
-        .size = usual_size,
+        .size = default_size,
         .least_size = least_size,
         .visible = false,
         .theme = theme,
@@ -81,7 +81,7 @@ WindowSettings settings_for(MainWindowLook const& look, bool desktop_is_light) {
 void fix_main_window_size(Window& window) {
     auto size = window.outer_size();
     if (size.width >= least_size.width && size.height >= least_size.height) return;
-    window.resize(usual_size);
+    window.resize(default_size);
     window.center();
 }
 
