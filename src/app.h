@@ -1,4 +1,6 @@
 // The program, from its start to its end. It is the same with and without a display; only the shell differs.
+//
+//     return run_program(take_arguments(count, arguments), {.open_shell = open_shell});
 #pragma once
 
 #include <functional>

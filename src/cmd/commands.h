@@ -1,4 +1,6 @@
 // The commands that the page can call, by the area in whose file they stand.
+//
+//     CommandDispatch commands(grants, services, all_commands(), pool);
 #pragma once
 
 #include "ipc/command.h"

@@ -1,5 +1,9 @@
 // The core's base configuration: what the user sets for the core whatever profile it runs, such as its
 // ports, kept in "config.yaml". The core's keys stay as they are, known or not.
+//
+//     auto base = IBraskTemp::defaults();
+//     base.patch_config({{"mixed-port", 7910}});
+//     base.mixed_port();                             // 7910
 #pragma once
 
 #include "data/record.h"

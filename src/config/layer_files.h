@@ -2,6 +2,10 @@
 //
 // Loading never fails. What can't be read is replaced by the defaults, and the log says why; the file stays
 // as it is, and the first save over it sets it aside.
+//
+//     auto settings = load_settings();
+//     settings.language = "de";
+//     TRY(save_settings(settings));
 #pragma once
 
 #include "brask-tolmo-profile/profiles.h"

@@ -1,4 +1,6 @@
 // For which profiles the user's own DNS settings are on.
+//
+//     bool const is_on = resolve_profile_dns_settings(settings, profile_uid).enabled;
 #pragma once
 
 #include "config/runtime.h"

@@ -1,5 +1,7 @@
 // New items for the list of profiles. Each carries the content of its file, until `edit_profiles` (see
 // config/profile_list.h) has written it.
+//
+//     profiles.push_item(new_local_profile(form, content));
 #pragma once
 
 #include "brask-tolmo-profile/profiles.h"

@@ -1,4 +1,7 @@
 // Proxies that are dialled through other proxies: each names the one before it as its "dialer-proxy".
+//
+//     set_proxy_chain(proxies, List::of("Tokyo", "Paris"));     // Paris is dialled through Tokyo
+//     proxy_chain_to(proxies, "Paris");                         // both proxies, Tokyo first
 #pragma once
 
 #include "data/value.h"

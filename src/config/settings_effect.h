@@ -1,4 +1,7 @@
 // What a change of the settings or of the core's base configuration brings about in the running program.
+//
+//     auto const wanted = core_config_patch_effects({{"mode", "global"}});
+//     if (wanted & effects(SettingsEffect::TrayIcon)) …
 #pragma once
 
 #include <cstdint>

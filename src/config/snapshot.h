@@ -1,4 +1,8 @@
 // Files of the configuration as they were before a change, to be put back if it fails.
+//
+//     auto const snapshot = TRY(ConfigSnapshot::capture());
+//     auto const changed = change_the_files();
+//     if (!changed) TRY(snapshot.restore());
 #pragma once
 
 #include <filesystem>

@@ -1,4 +1,6 @@
 // Which commands a page may call, and what those may touch.
+//
+//     if (!context.grants.admits("plugin:dialog|open", {.window = "main", .view = "main", .own_page = true})) …
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,8 @@
 // Whether the ports of the core's listeners are free, tried with real sockets before the core is told to
 // take them. Nothing here fails: what can't be found out is an outcome too.
+//
+//     auto const scope = TRY(derive_listener_scope(config));
+//     if (auto const taken = TRY(conflict_of(probe_mixed_port(scope, 7897, wait)))) …
 #pragma once
 
 #include "base/wait.h"

@@ -1,4 +1,7 @@
 // Tells the user, once, which keys of the settings the merge documents and scripts tried to change.
+//
+//     notice.report({"mixed-port", "tun.stack"});
+//     notice.take();                                  // "mixed-port, tun.stack"
 #pragma once
 
 #include <functional>

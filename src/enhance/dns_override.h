@@ -2,6 +2,9 @@
 //
 // A profile that brings DNS servers or policies of its own gets them overridden only after the user has
 // agreed to exactly that: the confirmation is the fingerprint of those keys.
+//
+//     auto const fingerprint = TRY(profile_dns_fingerprint(profile_uid, profile));
+//     if (build_dns_override_state(profile_uid, fingerprint, is_enabled, confirmation).applied) …
 #pragma once
 
 #include "base/failure.h"

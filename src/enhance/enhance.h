@@ -1,5 +1,7 @@
 // Builds the configuration that the core runs with, from the current profile, its edit layers,
 // the base configuration and the settings.
+//
+//     auto const runtime = TRY(chain.enhance(profiles, base_config, settings, wait));
 #pragma once
 
 #include "base/wait.h"

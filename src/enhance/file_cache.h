@@ -1,4 +1,7 @@
 // Caches the parsed content of files until their size or modification time changes.
+//
+//     FileCache<std::string> texts{100};
+//     auto const text = TRY(texts.get(file, read_text));
 #pragma once
 
 #include <filesystem>

@@ -1,5 +1,7 @@
 // Loads the files of the user's profiles and their edit layers. One that hasn't changed since it was
 // last read is not read again.
+//
+//     auto const config = TRY(files.read_current_profile(profiles));
 #pragma once
 
 #include "brask-tolmo-config-render/chain_item.h"

@@ -1,4 +1,7 @@
 // The archives in the local backup folder. A `filename` that is a path counts as a file that isn't there.
+//
+//     TRY(create_local_backup(wait));
+//     for (auto const& backup : TRY(list_local_backup(wait))) …
 #pragma once
 
 #include <filesystem>

@@ -1,4 +1,6 @@
 // How the core decides which way a connection takes: by "rule", "global" or "direct".
+//
+//     TRY(mode.change_brask_mode(wait, "global"));
 #pragma once
 
 #include "core/manager/runtime_updater.h"

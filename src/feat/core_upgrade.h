@@ -2,6 +2,8 @@
 // After any failure the old file is in its place again. One upgrade runs at a time.
 //
 // The release site signs nothing. What protects a download is a verified certificate at every hop.
+//
+//     bool const upgraded = TRY(upgrade.upgrade_brask_core(wait, /*force=*/false)).upgraded;
 #pragma once
 
 #include "base/locks.h"

@@ -1,5 +1,7 @@
 // What the tray's menu, a click on its icon and the hotkeys do. Each event starts a task and returns at once.
 // An action reports its own failures; only hotkeys confirm what they did with a desktop notification.
+//
+//     actions.on_menu_item("tray_rule_mode", {});
 #pragma once
 
 #include "base/threads.h"

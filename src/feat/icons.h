@@ -1,6 +1,8 @@
 // Icon files in the data folder: those of proxy groups, which the page has downloaded once, and those that
 // the user picks for the tray. Both functions return the stored file's path, and refuse any name that isn't
 // a plain file name.
+//
+//     auto const file = TRY(download_icon_cache(downloader, wait, url, "asia.png"));
 #pragma once
 
 #include "base/wait.h"

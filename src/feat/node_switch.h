@@ -1,4 +1,6 @@
 // What follows when the user chooses a node for a group.
+//
+//     TRY(node_switch.switch_group_node(wait, "Auto", "Tokyo", /*unfix=*/false));
 #pragma once
 
 #include "config/config.h"

@@ -1,5 +1,7 @@
 // A group serves connections only if a rule leads to it. These find out whether one does, and which other
 // group could.
+//
+//     find_parent_selector(config["proxy-groups"], "Asia");     // "Proxy", a selector that lists "Asia"
 #pragma once
 
 #include "corelink/proxy.h"

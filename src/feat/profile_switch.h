@@ -1,4 +1,6 @@
 // Making another profile the current one.
+//
+//     auto const outcome = TRY(profile_switch.patch_profiles_config(wait, {.current = uid}));
 #pragma once
 
 #include "core/manager/runtime_updater.h"

@@ -6,6 +6,8 @@
 // started with a sound one, the restore fails but its files stay. Other effects of the restored settings,
 // such as a hotkey that is taken, are only logged when they fail. A restored port that another program has
 // is replaced for this session.
+//
+//     TRY(restore.restore_local_backup(wait, "linux-backup-2025-03-01_14-05-09.zip"));
 #pragma once
 
 #include "config/config.h"

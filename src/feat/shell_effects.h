@@ -1,4 +1,7 @@
 // What a change of the settings brings about in the hotkeys, the tray and lightweight mode.
+//
+//     TRY(shell_effects.apply(SettingsEffect::Hotkeys, patch, wait));
+//     shell_effects.finish(patch, /*committed=*/true);
 #pragma once
 
 #include "base/wait.h"

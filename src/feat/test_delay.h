@@ -1,5 +1,7 @@
 // How quickly an address answers from this machine, measured on a connection of the program's own. It goes
 // through the core if the system proxy or TUN mode is on.
+//
+//     test_delay(config, wait, "https://example.com");     // 85
 #pragma once
 
 #include <cstdint>

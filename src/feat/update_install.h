@@ -1,6 +1,8 @@
 // Installs the update that the user has accepted: asks the server again, takes the package from the cache or
 // downloads it, starts it, and ends the program. The package waits for that end, replaces the program's files
 // and starts the new one (cmake/installer.sh).
+//
+//     auto const outcome = TRY(install.run_update_install("2.7.0", send_event, wait));
 #pragma once
 
 #include <functional>

@@ -1,5 +1,7 @@
 // Backups on the user's WebDAV server, in the folder "brask-tolmo-nox-backup" below its address.
 // A `filename` is a plain name, not percent-encoded and never a path.
+//
+//     TRY(webdav_backups.create_backup_and_upload_webdav(wait));
 #pragma once
 
 #include "core/backup/webdav_client_cache.h"

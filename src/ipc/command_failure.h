@@ -1,4 +1,6 @@
 // What a failed command tells the page.
+//
+//     return to_command_failure(failure, {.code = "CORE_CHANGE_FAILED", .with_causes = true});
 #pragma once
 
 #include "data/record.h"

@@ -1,5 +1,8 @@
 // The one place where calls from pages arrive: decides whether a call may be made, finds the
 // command, runs it, and answers.
+//
+//     CommandDispatch commands(grants, services, all_commands(), pool);
+//     commands.handle(std::move(call));
 #pragma once
 
 #include <unordered_map>

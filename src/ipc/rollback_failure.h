@@ -1,4 +1,7 @@
 // One failure out of two: of an operation, and of undoing what it had done by then.
+//
+//     auto const undone = undo();
+//     return undone ? changed.failure() : attach_rollback_failure(changed.failure(), undone.failure());
 #pragma once
 
 #include "base/failure.h"

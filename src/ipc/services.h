@@ -1,5 +1,8 @@
 // The services that commands work with. `AppServices` creates them as `Registered` members; a
 // command names the ones that it needs by their type.
+//
+//     Registered<Tray> tray{registry, tray_needs()};
+//     registry.get<Tray>().refresh_soon();
 #pragma once
 
 #include <stdexcept>

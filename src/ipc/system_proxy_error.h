@@ -1,5 +1,7 @@
 // Why the desktop's proxy setting isn't as the user wants it. The page knows the kinds by their
 // codes, so this is found in a failure however deep it lies.
+//
+//     return SystemProxyError{SystemProxyErrorKind::GuardStopped, reason};
 #pragma once
 
 #include <array>

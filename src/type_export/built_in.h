@@ -1,5 +1,7 @@
 // The types that no record describes: containers, the result of a command, the event channel, free trees.
 // Each function registers what it needs and returns the reference. Containers are referred to inline.
+//
+//     auto const names = built_in::list(registry, built_in::text(registry));
 #pragma once
 
 #include "type_export/registry.h"

@@ -1,4 +1,6 @@
 // What the compiler can't tell about a named type: one row each. A type without a row is keyed by its C++ name.
+//
+//     type_row("tolmo::ITolmo").key();     // "app_lib::config::tolmo::ITolmo"
 #pragma once
 
 #include "type_export/description.h"

@@ -2,6 +2,8 @@
 //
 // Nothing is remembered between calls: a changed environment counts at once. A function creates its
 // folder only where that is said.
+//
+//     auto const file = TRY(profiles_path());
 #pragma once
 
 #include <filesystem>

@@ -1,4 +1,6 @@
 // Names for new profile items: a letter for the kind and eleven random letters and digits.
+//
+//     make_uid("L");     // "L3kQ0aZx81Tb"
 #pragma once
 
 #include <string>

@@ -1,5 +1,8 @@
 // Failures that the page shows until a later success answers them, even if no page was open when
 // they arose. Every change is announced to the page, which then reads them again.
+//
+//     failures.record_pending_failure(FailedOperation::SystemProxyEnable, code, detail);
+//     failures.resolve_operation_failures(FailedOperation::SystemProxyEnable);     // after a later success
 #pragma once
 
 #include "core/notify/page_events.h"

@@ -1,5 +1,8 @@
 // Facts that the user must learn even if no page was open when they arose. Each is announced to the
 // page, and waits here until a page has taken it.
+//
+//     notices.set_service_repair_notice();
+//     if (notices.take_service_repair_notice()) …     // true once
 #pragma once
 
 #include "core/notify/page_events.h"

@@ -1,4 +1,7 @@
 // Reading and choosing nodes of a core that may have only just started. Each call takes at most ten seconds.
+//
+//     auto const proxies = TRY(wait_for_core_proxies(core, wait));
+//     TRY(select_group_node_with_timeout(core, "Auto", "Tokyo", wait));
 #pragma once
 
 #include "config/config.h"

@@ -1,5 +1,7 @@
 // Remembering which node the user has chosen in a group, for the current profile. Without one there is
 // nothing to remember it for.
+//
+//     TRY(save_selected_node(config, activator, events, wait, "Auto", "Tokyo"));
 #pragma once
 
 #include "config/config.h"

@@ -1,5 +1,8 @@
 // Requests to put the nodes that a profile remembers back into the core. Only the newest one counts, and
 // none does once the user has chosen nodes.
+//
+//     activator.submit({});       // another profile is the current one
+//     activator.withdraw();       // the user has chosen a node
 #pragma once
 
 #include "brask-tolmo-task/latest_value.h"

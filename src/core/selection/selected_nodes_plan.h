@@ -3,6 +3,9 @@
 //
 // The core loads some nodes only after its start. So a choice that it doesn't list is given up only if two
 // reports in a row list the group's members without it.
+//
+//     auto const plan = build_selected_nodes_plan(selected, nullptr, proxies);
+//     for (auto const& [group, node] : plan.activations) …
 #pragma once
 
 #include "brask-tolmo-profile/profiles.h"

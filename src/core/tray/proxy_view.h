@@ -1,4 +1,6 @@
 // The groups and nodes of the running core, as the page shows them.
+//
+//     auto const view = TRY(get_proxy_view(config.runtime.latest()->config, core, pool, wait));
 #pragma once
 
 #include "base/threads.h"

@@ -1,5 +1,8 @@
 // Keeps one downloaded package of the program, with its version, until the user installs it. Writing and
 // loading need UpdateControl's cache lock.
+//
+//     TRY(write_update_cache(update.version, package));
+//     if (auto const cached = load_cached_package(updater, update)) …
 #pragma once
 
 #include "updater/updater.h"

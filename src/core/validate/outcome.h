@@ -1,5 +1,7 @@
 // What a check of a configuration finds. A bad file is an outcome, not a failure: a Result fails only
 // where the check itself couldn't be made.
+//
+//     return ValidationOutcome::invalid("File not found: " + file);
 #pragma once
 
 #include "data/record.h"

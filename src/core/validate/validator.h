@@ -1,4 +1,7 @@
 // Checks files before the program relies on them.
+//
+//     auto const outcome = TRY(validator.validate_runtime_config(yaml, wait));
+//     if (!outcome.is_valid()) return fail("{}", outcome.text());
 #pragma once
 
 #include <atomic>
