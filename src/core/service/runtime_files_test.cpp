@@ -58,5 +58,16 @@ TEST(RuntimeFiles, CopiesOnlyAFileThatStaysTheSame) {
     }
 }
 
+TEST(StagingFile, RemovesWhatAKilledRunHasLeftOfTheSameFile) {
+    TemporaryFolder const folder;
+    auto const left = folder.path() / ".ads.yaml.sync-0-3.tmp",
+               other = folder.path() / ".b.yaml.sync-0-3.tmp";
+    for (auto const& file : {left, other}) ASSERT_TRUE(save_file_atomically(file, "old"));
+    auto const first = StagingFile::create(folder.path() / "ads.yaml").take();
+    auto const second = StagingFile::create(folder.path() / "ads.yaml").take();
+    EXPECT_TRUE(is_missing(left));
+    for (auto const& file : {other, first.path(), second.path()}) EXPECT_FALSE(is_missing(file));
+}
+
 }  // namespace
 }  // namespace tolmo

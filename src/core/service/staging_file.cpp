@@ -9,6 +9,7 @@
 
 #include "base/file_writing.h"
 #include "base/files.h"
+#include "base/folder_tree.h"
 #include "base/system_error.h"
 #include "platform/folders.h"
 
@@ -16,13 +17,26 @@ namespace tolmo {
 
 namespace fs = std::filesystem;
 
+namespace {
+
+// Removes what killed runs have left. Files with this process's number may be in use.
+void remove_leftovers(fs::path const& folder, std::string const& prefix) {
+    auto const own = fmt::format("{}{}-", prefix, getpid());
+    for (auto const& file : list_folder(folder).value_or({}))
+        if (auto const name = file.filename().string(); name.starts_with(prefix) && !name.starts_with(own))
+            unlink(file.c_str());
+}
+
+}  // namespace
+
 Result<StagingFile> StagingFile::create(fs::path const& destination) {
     static std::atomic<std::uint64_t> counter = 0;
     auto const folder = destination.parent_path();
     TRY(make_private_folder(folder).context("failed to create provider cache directory {}", shown(folder)));
+    auto const prefix = fmt::format(".{}.sync-", destination.filename().string());
+    remove_leftovers(folder, prefix);
     for (int attempt = 0; attempt < 8; ++attempt) {
-        auto name =
-            folder / fmt::format(".{}.sync-{}-{}.tmp", shown(destination.filename()), getpid(), counter++);
+        auto name = folder / fmt::format("{}{}-{}.tmp", prefix, getpid(), counter++);
         auto file = create_new_file(name);
         if (file) return StagingFile(std::move(name), destination, file.take());
         if (!is_system_error(file.failure(), EEXIST))

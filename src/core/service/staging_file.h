@@ -15,7 +15,7 @@ namespace tolmo {
 
 class StagingFile {
 public:
-    // Creates the destination's folder if it is missing.
+    // Creates the destination's folder if it is missing, and removes staging files that killed runs have left.
     static Result<StagingFile> create(std::filesystem::path const& destination);
     StagingFile(StagingFile&& other) noexcept;
     StagingFile& operator=(StagingFile&&) = delete;
