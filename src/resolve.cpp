@@ -45,18 +45,16 @@ public:
             &Startup::refresh_tray,
             &Startup::finish,
         };
-        for (auto phase : phases) run_step(phase);
+        for (auto phase : phases) run_contained([&] { (this->*phase)(); });
     }
 
 private:
     using Step = void (Startup::*)();
 
-    void run_step(Step step) {
-        run_contained([&] { (this->*step)(); });
-    }
-    // `post_setup` waits for it.
-    void spawn(Step step) {
-        spawned_.push_back(in_background(app_.pool, [this, step] { return run_step(step), true; }));
+    // `post_setup` waits for its end.
+    void spawn(std::function<void()> step) {
+        spawned_.push_back(
+            in_background(app_.pool, [step = std::move(step)] { return run_contained(step); }));
     }
 
     void log_version() { log_info(LogCategory::BraskTolmoNox, "Version: {}", app_.context.product.version); }
@@ -118,7 +116,7 @@ private:
     }
 
     void start_core_and_updater() {
-        spawn(&Startup::init_core_manager);
+        spawn([this] { init_core_manager(); });
         app_.updates.spawn_silent_updater();
     }
 
@@ -142,20 +140,14 @@ private:
 
     // These come up beside the core's start. One that waits doesn't hold up the others.
     void post_setup() {
-        for (auto member : {&Startup::init_tray, &Startup::init_profile_timer, &Startup::init_hotkeys,
-                            &Startup::init_lightweight_mode, &Startup::init_auto_backup})
-            spawn(member);
+        spawn([this] { app_.tray.init(); });
+        spawn([this] { app_.profile_timer.init(); });
+        spawn([this] { app_.hotkey.setup(); });
+        spawn([this] { app_.lightweight.setup_lightweight_mode(); });
+        spawn([this] { init_auto_backup(); });
         // Without a limit: they use this object, and each ends with `wait_`.
         for (auto& step : spawned_) step.get(Wait());
     }
-
-    void init_tray() { app_.tray.init(); }
-
-    void init_profile_timer() { app_.profile_timer.init(); }
-
-    void init_hotkeys() { app_.hotkey.setup(); }
-
-    void init_lightweight_mode() { app_.lightweight.setup_lightweight_mode(); }
 
     void init_auto_backup() {
         if (auto const change = app_.config.config_change_lock.lock(wait_))

@@ -49,7 +49,7 @@ public:
     // Refuses while another change is under way.
     Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
 
-    // Has TUN mode turned off in the background, if it can't work. Never waits.
+    // Has TUN mode turned off in the background, if it can't work (tun_reconcile.cpp). Never waits.
     void trigger_tun_reconcile();
 
 private:
