@@ -109,7 +109,7 @@ private:
 
     Needs const needs_;
     std::mutex mutex_;
-    Wait const* start_wait_ = nullptr;  // while a start waits for the service or the sidecar
+    std::shared_ptr<Wait const> start_wait_;  // of the latest start that had to wait
 };
 
 }  // namespace tolmo

@@ -110,15 +110,12 @@ void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
 }
 
 Result<> CoreManager::run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait) {
-    Wait const until_exit(wait);
-    auto share = [&](Wait const* current) {
+    auto const until_exit = std::make_shared<Wait const>(wait);
+    {
         std::lock_guard guard(mutex_);
-        start_wait_ = current;
-    };
-    share(&until_exit);
-    auto done = needs_.exiting ? Result<>(Stopped()) : step(until_exit);
-    share(nullptr);
-    return done;
+        start_wait_ = until_exit;
+    }
+    return needs_.exiting ? Result<>(Stopped()) : step(*until_exit);
 }
 
 void CoreManager::end_start_wait() {
