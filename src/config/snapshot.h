@@ -22,7 +22,7 @@ public:
     // Captures one more file.
     Result<> add(std::filesystem::path const& file);
 
-    // Leaves a file as it will be.
+    // Takes a file out of the snapshot: `restore` leaves it alone.
     void forget(std::filesystem::path const& file);
 
     // Tries every file, and fails with all that went wrong.

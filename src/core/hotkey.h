@@ -4,7 +4,7 @@
 //     TRY(hotkey.update(*patch.hotkeys));    // all of the change, or none of it
 //
 // With `enable_global_hotkey` false they are registered only while the main window has the focus. All state
-// belongs to the event loop's thread, whose queue so orders the registrations and the changes of the focus.
+// belongs to the event loop's thread, so registrations and changes of the focus happen one after the other.
 #pragma once
 
 #include <map>

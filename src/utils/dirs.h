@@ -1,4 +1,4 @@
-// Where the program keeps its files. Everything of a user's lies below one folder.
+// Where the program keeps its files. All files of a user are below one folder.
 //
 // Nothing is remembered between calls: a changed environment counts at once. A function creates its
 // folder only where that is said.

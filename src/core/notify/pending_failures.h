@@ -1,4 +1,4 @@
-// Failures that the page shows until a later success answers them, even if no page was open when
+// Failures that the page shows until a later success resolves them, even if no page was open when
 // they arose. Every change is announced to the page, which then reads them again.
 //
 //     failures.record_pending_failure(FailedOperation::SystemProxyEnable, code, detail);
@@ -49,7 +49,7 @@ public:
     bool has_pending_failure(std::string_view code) const;
     std::vector<PendingFailure> snapshot_pending_failures() const;  // the oldest first
 
-    // `succeeded` went well, and answers the failures of what it has made good.
+    // To be called after a success. Removes the failures that it makes obsolete.
     void resolve_operation_failures(FailedOperation succeeded);
     void resolve_guard_failures();
 
