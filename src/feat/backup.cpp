@@ -20,11 +20,14 @@ using std::filesystem::path;
 
 namespace {
 
-// With 0, 3, 6 or 9 digits for the fraction: the fewest that hold it.
+// With 0, 3, 6 or 9 digits for the fraction: the fewest that hold it. The format ends with the year 9999, and some
+// file systems keep later times.
 std::string rfc3339(timespec time) {
+    constexpr std::time_t year_0 = -62'167'219'200, end_of_9999 = 253'402'300'799;
     auto fraction = fmt::format(".{:09}", time.tv_nsec);
     while (fraction.ends_with("000")) fraction.resize(fraction.size() - 3);
-    return fmt::format("{:%Y-%m-%dT%H:%M:%S}{}+00:00", fmt::gmtime(time.tv_sec),
+    return fmt::format("{:%Y-%m-%dT%H:%M:%S}{}+00:00",
+                       fmt::gmtime(std::clamp(time.tv_sec, year_0, end_of_9999)),
                        fraction == "." ? "" : fraction);
 }
 
