@@ -143,34 +143,32 @@ Result<> ServiceMode::wait_for_service_ipc(Wait const& wait) {
 }
 
 bool ServiceMode::core_holds_port(std::uint16_t port, Wait const& wait) {
-    constexpr auto category = LogCategory::Service;
+    auto const holds = check_port_owner(port, wait);
+    if (!holds) log_warn(LogCategory::Service, "{}", holds.failure().message());
+    return holds && *holds;
+}
+
+Result<bool> ServiceMode::check_port_owner(std::uint16_t port, Wait const& wait) {
     auto const classification = needs_.run_state.current_service_classification(wait);
     if (!classification) return false;
     if (classification->kind != ServiceClassification::Ready) {
-        log_info(category, "Service is {}, so no managed core can hold mixed proxy port {}",
+        log_info(LogCategory::Service, "Service is {}, so no managed core can hold mixed proxy port {}",
                  debug_text(*classification), port);
         return false;
     }
     auto const credentials = build_service_credentials();
-    if (!credentials) {
-        log_warn(category, "Unable to identify current service owner while checking mixed proxy port: {}",
-                 credentials.failure().full());
-        return false;
-    }
+    if (!credentials)
+        return fail("Unable to identify current service owner while checking mixed proxy port: {}",
+                    credentials.failure().full());
     auto const reply = needs_.client.send(routes::status, *credentials, nullptr, {}, wait);
-    if (!reply) {
-        log_warn(category, "Unable to query current service owner while checking mixed proxy port: {}",
-                 reply.failure().full());
-        return false;
-    }
+    if (!reply)
+        return fail("Unable to query current service owner while checking mixed proxy port: {}",
+                    reply.failure().full());
     auto const& status = reply->data;
-    if (!status) {
-        log_warn(category, "Service returned no status while checking mixed proxy port {}", port);
-        return false;
-    }
+    if (!status) return fail("Service returned no status while checking mixed proxy port {}", port);
     if (reply->code != 0 || !status->is_active || !status->core_pid) {
         log_info(
-            category,
+            LogCategory::Service,
             "Service no longer tracks a core for this owner (code {}, active {}, pid {}); mixed proxy port "
             "{} is unattributed",
             reply->code, status->is_active,
@@ -180,7 +178,7 @@ bool ServiceMode::core_holds_port(std::uint16_t port, Wait const& wait) {
     auto const running = needs_.core.get_mixed_port(wait);
     if (running) return *running == port;
     log_warn(
-        category,
+        LogCategory::Service,
         "Current user's service core is active but its mixed proxy port is unavailable: {}; preserving the "
         "selected port until core replacement resolves ownership",
         running.failure().message());

@@ -59,6 +59,7 @@ private:
     ServiceHealth read_service_health(Wait const& wait);
     Result<> carry_out_service_classification(PendingAction action, Wait const& wait);
     Result<> wait_for_service_ipc(Wait const& wait);
+    Result<bool> check_port_owner(std::uint16_t port, Wait const& wait);
 
     Needs const needs_;
 };
