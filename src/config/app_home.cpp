@@ -1,7 +1,7 @@
 #include "config/app_home.h"
 
-#include "base/white_space.h"
 #include "config/layer_files.h"
+#include "config/selected_core.h"
 #include "platform/folders.h"
 #include "utils/dirs.h"
 #include "utils/yaml_file.h"
@@ -42,9 +42,9 @@ Result<> create_if_missing(Result<path> const& file, std::string_view name, T co
 Result<> check_brask_core_at_start() {
     auto settings = read_yaml<ITolmo>(TRY(tolmo_config_path()));
     if (!settings) return {};
-    auto core = settings->brask_core.value_or("");
-    if (std::ranges::find(core_builds, trimmed(core)) != core_builds.end()) return {};
-    settings->brask_core = core_builds.front();
+    auto const core = selected_core(*settings);
+    if (trimmed(settings->brask_core.value_or("")) == core) return {};
+    settings->brask_core = core;
     return save_settings(*settings);
 }
 
