@@ -62,7 +62,7 @@ TEST_F(ListenerTest, ListensWhereTheConfigurationSays) {
               "invalid bind-address \"abc\": invalid IP address syntax");
 }
 
-TEST_F(ListenerTest, FindsWhoeverHasThePort) {
+TEST_F(ListenerTest, ReportsATakenPort) {
     struct Case {
         std::string_view taken, probed;
         bool is_conflict;
@@ -82,7 +82,7 @@ TEST_F(ListenerTest, FindsWhoeverHasThePort) {
 }
 
 // Many servers take all addresses of both versions with one socket.
-TEST_F(ListenerTest, FindsWhoeverHasThePortForAllVersions) {
+TEST_F(ListenerTest, ReportsAPortThatIsTakenForAllVersions) {
     Descriptor other(socket(AF_INET6, SOCK_STREAM, 0));
     sockaddr_in6 everywhere{};
     everywhere.sin6_family = AF_INET6;

@@ -42,7 +42,7 @@ TEST_F(ConfigPatch, TakesTurns) {
     EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa\n"));
 }
 
-TEST_F(ConfigPatch, GivesUpForWhoeverIsFirst) {
+TEST_F(ConfigPatch, IsRefusedDuringAnotherChange) {
     {
         auto core = updater.try_begin_update();
         EXPECT_EQ(patcher.patch_tolmo({.language = "fa"}, wait).failure().message(),
