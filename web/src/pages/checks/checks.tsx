@@ -1,6 +1,7 @@
 // Which streaming and AI services let the current route in. Nothing starts by itself.
 import { signal } from "@preact/signals";
 import { call, channel } from "../../bridge.ts";
+import { timeOfDay } from "../../format.ts";
 import { live } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
 import { Button } from "../../parts/button.tsx";
@@ -62,7 +63,8 @@ export function Checks() {
 
 function Service({ item: { name, status, region, check_time } }: { item: UnlockItem }) {
     const [, text, color] = verdicts.find(([start]) => status.startsWith(start)) ?? [];
-    const about = [region, /\((.*)\)/.exec(status)?.[1], check_time].filter(Boolean).join(" · ");
+    const time = timeOfDay(check_time?.replace(" ", "T") ?? "");
+    const about = [region, /\((.*)\)/.exec(status)?.[1], time].filter(Boolean).join(" · ");
     return (
         <div class="panel entry">
             <div><span class="name"><bdi>{name}</bdi></span>{about && <span class="about" title={about}><bdi>{about}</bdi></span>}</div>
