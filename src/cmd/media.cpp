@@ -37,7 +37,7 @@ Result<UnlockItem> check_media_unlock_item(PublisherSettings& publisher, Config&
 std::span<Command const> media_commands() {
     static constexpr Command rows[] = {
         command<media_unlock::pending_items>("get_unlock_items"),
-        command<check_media_unlock>("check_media_unlock", {"on_complete"}).fails_as_text().may_fail(),
+        command<check_media_unlock>("check_media_unlock", {"on_complete"}).fails_as_text(),
         command<check_media_unlock_item>("check_media_unlock_item", {"name"}).fails_as_text(),
     };
     return rows;
