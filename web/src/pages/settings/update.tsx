@@ -20,8 +20,8 @@ const afterShowing = 15_000;
 let nextAnnouncement = 0;
 
 async function check() {
-    nextAnnouncement = Date.now() + day; // the user knows now
     const update = await call("plugin:updater|check");
+    nextAnnouncement = Date.now() + day; // the user knows now
     if (update) openDialog(<UpdateDialog update={update} />);
     else tellSuccess(t("up_to_date"));
 }
