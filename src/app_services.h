@@ -24,6 +24,7 @@
 #include "core/notify/pending_notices.h"
 #include "core/profile_timer.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/selection/selected_nodes.h"
 #include "core/selection/selected_nodes_replay.h"
 #include "core/service/owner_sessions.h"
 #include "core/service/service_core.h"
@@ -116,8 +117,9 @@ struct AppServices {
 
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
-    Registered<SelectedNodesActivator> selected_nodes{registry};
-    SelectedNodesReplay replay{{config, core, selected_nodes, events, refresh_tray}};
+    SelectedNodesActivator node_activator;
+    SelectedNodesReplay replay{{config, core, node_activator, events, refresh_tray}};
+    Registered<SelectedNodes> selected_nodes{registry, {config, node_activator, events}};
 
     // core/window
     WindowManager windows{{shell, config, [this] { lightweight.cancel_countdown(); }}};
@@ -139,7 +141,7 @@ struct AppServices {
 
     // core/manager
     Sidecar sidecar{
-        {run_state, config, generator, core, service_client, proxy, selected_nodes, logs, core_logs, pool}};
+        {run_state, config, generator, core, service_client, proxy, node_activator, logs, core_logs, pool}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
@@ -178,9 +180,9 @@ struct AppServices {
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
     Registered<DnsSettings> dns{registry, {config, chain.files(), updater, events}};
-    Registered<ProfileSwitch> profile_switch{registry, {config, updater, selected_nodes, events}};
+    Registered<ProfileSwitch> profile_switch{registry, {config, updater, node_activator, events}};
     Registered<Profiles> profiles{
-        registry, {config, validator, updater, selected_nodes, profile_timer, tray, events, auto_backup}};
+        registry, {config, validator, updater, node_activator, profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};
     Registered<BackupRestore> restore{registry,
                                       {config, patcher, updater, core_manager, port_fallback, auto_backup,

@@ -1,7 +1,7 @@
 #include "brask-tolmo-draft/draft.h"
 #include "cmd/commands.h"
 #include "config/runtime.h"
-#include "core/selection/selected_node.h"
+#include "core/selection/selected_nodes.h"
 #include "core/tray/proxy_view.h"
 #include "feat/brask_mode.h"
 #include "feat/node_switch.h"
@@ -15,18 +15,13 @@ Result<ProxyViewV1> current_view(Draft<IRuntime>& runtime, corelink::Mihomo& cor
     return get_proxy_view(runtime.latest()->config, core, pool, wait);
 }
 
-Result<> record_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
-                              Wait const& wait, std::string const& group, std::string const& node) {
-    return save_selected_node(config, activator, events, wait, group, node);
-}
-
 }  // namespace
 
 std::span<Command const> proxy_commands() {
     static constexpr Command rows[] = {
         command<current_view>("get_proxy_view"),
         command<&NodeSwitch::switch_group_node>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
-        command<record_selected_node>("record_selected_node", {"group_name", "node"})
+        command<&SelectedNodes::save_selected_node>("record_selected_node", {"group_name", "node"})
             .doc(" Merges one selection pair into fresh backend state to avoid stale-list overwrites."),
         command<&BraskMode::change_brask_mode>("patch_brask_mode", {"payload"})
             .fails_briefly("BRASK_MODE_UPDATE_FAILED"),

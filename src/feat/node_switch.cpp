@@ -1,7 +1,6 @@
 #include "feat/node_switch.h"
 
 #include "brask-tolmo-logging/log.h"
-#include "core/selection/selected_node.h"
 #include "core/tray/tray.h"
 #include "feat/parent_selector.h"
 
@@ -17,8 +16,8 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
     TRY(unfix ? needs_.core.unfixed_proxy(group, wait)
               : needs_.core.select_node_for_group(group, node, wait));
 
-    auto remembered = unfix ? clear_selected_node(needs_.config, needs_.activator, needs_.events, wait, group)
-                            : remember(group, node, wait);
+    auto remembered = unfix ? needs_.selected_nodes.clear_selected_node(wait, group)
+                            : needs_.selected_nodes.save_selected_node(wait, group, node);
     if (!remembered)
         log_warn(LogCategory::Config, "Failed to persist proxy selection for {}: {}", group,
                  remembered.failure().message());
@@ -45,14 +44,10 @@ std::optional<Text> NodeSwitch::current_node(std::string const& group, Wait cons
     return asked->now && !asked->now->empty() ? asked->now : std::nullopt;
 }
 
-Result<> NodeSwitch::remember(std::string_view group, std::string_view node, Wait const& wait) const {
-    return save_selected_node(needs_.config, needs_.activator, needs_.events, wait, group, node);
-}
-
 // A group that no rule leads to would be chosen for nothing. So the selector that lists it uses it from now
 // on; gives that selector's name.
 std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, Wait const& wait) const {
-    auto const& [config, core, activator, events, tray, pool] = needs_;
+    auto const& [config, core, selected_nodes, events, tray, pool] = needs_;
     if (!config.settings.data()->auto_switch_selector_group.value_or(true)) return std::nullopt;
     if (config.core_config.data()->get_mode().value_or("rule") != "rule") return std::nullopt;
     auto const runtime = config.runtime.latest();
@@ -74,7 +69,7 @@ std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, 
                  pointed.failure().message());
         return std::nullopt;
     }
-    if (auto remembered = remember(*parent, group, wait); !remembered)
+    if (auto remembered = selected_nodes.save_selected_node(wait, parent->str(), group); !remembered)
         log_warn(LogCategory::Config, "Failed to persist proxy selection for {}: {}", *parent,
                  remembered.failure().message());
     return parent;

@@ -5,7 +5,7 @@
 
 #include "config/config.h"
 #include "core/notify/page_events.h"
-#include "core/selection/selected_nodes_activator.h"
+#include "core/selection/selected_nodes.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
@@ -17,7 +17,7 @@ public:
     struct Needs {
         Config& config;
         corelink::Mihomo const& core;
-        SelectedNodesActivator& activator;
+        SelectedNodes& selected_nodes;
         PageEvents& events;
         Tray& tray;
         ThreadPool& pool;
@@ -32,7 +32,6 @@ public:
 
 private:
     std::optional<Text> current_node(std::string const& group, Wait const& wait) const;
-    Result<> remember(std::string_view group, std::string_view node, Wait const& wait) const;
     std::optional<Text> point_parent_selector(std::string const& group, Wait const& wait) const;
     void close_connections_after_switch(std::vector<Text> const& through, Wait const& wait);
     void close_connection_after_switch(std::string_view id, Wait const& wait) const;

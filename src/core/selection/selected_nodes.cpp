@@ -1,4 +1,4 @@
-#include "core/selection/selected_node.h"
+#include "core/selection/selected_nodes.h"
 
 #include "config/profile_list.h"
 
@@ -25,34 +25,30 @@ bool forget(std::optional<std::vector<PrfSelected>>& selected, std::string_view 
     return true;
 }
 
+}  // namespace
+
 // `edit` returns whether it has changed anything.
-Result<> edit_selected(Config& config, SelectedNodesActivator& activator, PageEvents& events,
-                       Wait const& wait,
-                       std::function<bool(std::optional<std::vector<PrfSelected>>&)> const& edit) {
-    bool has_changed = TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+Result<> SelectedNodes::edit_selected(Wait const& wait, std::function<bool(Records&)> const& edit) {
+    bool const has_changed = TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         auto* item = profiles.current ? profiles.edit_item(*profiles.current) : nullptr;
         return item && edit(item->selected);
     }));
     if (!has_changed) return {};
-    activator.withdraw();
-    events.announce_refresh(TolmoEvent::RefreshProfiles);
+    needs_.activator.withdraw();
+    needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
     return {};
 }
 
-}  // namespace
-
-Result<> save_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
-                            Wait const& wait, std::string_view group, std::string_view node) {
-    return edit_selected(config, activator, events, wait, [&](auto& selected) {
+Result<> SelectedNodes::save_selected_node(Wait const& wait, std::string const& group,
+                                           std::string const& node) {
+    return edit_selected(wait, [&](Records& selected) {
         if (!selected) selected.emplace();
         return remember(*selected, group, node);
     });
 }
 
-Result<> clear_selected_node(Config& config, SelectedNodesActivator& activator, PageEvents& events,
-                             Wait const& wait, std::string_view group) {
-    return edit_selected(config, activator, events, wait,
-                         [&](auto& selected) { return forget(selected, group); });
+Result<> SelectedNodes::clear_selected_node(Wait const& wait, std::string const& group) {
+    return edit_selected(wait, [&](Records& selected) { return forget(selected, group); });
 }
 
 }  // namespace tolmo

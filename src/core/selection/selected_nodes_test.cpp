@@ -1,4 +1,4 @@
-#include "core/selection/selected_node.h"
+#include "core/selection/selected_nodes.h"
 
 #include <gmock/gmock.h>
 
@@ -10,7 +10,7 @@
 namespace tolmo {
 namespace {
 
-TEST(SelectedNode, IsRememberedForTheCurrentProfile) {
+TEST(SelectedNodes, AreRememberedForTheCurrentProfile) {
     LogCapture const log;  // or others get to see what it says of missing files
     TemporaryHome home;
     home.write("profiles.yaml", "current: L1\nitems: [{uid: L1, selected: [{name: G, now: a}]}]");
@@ -20,13 +20,14 @@ TEST(SelectedNode, IsRememberedForTheCurrentProfile) {
     ThreadPool pool("test");
     PageEvents events(shell, exiting, pool);
     SelectedNodesActivator activator;
+    SelectedNodes selected_nodes{{config, activator, events}};
     Wait const wait;
     // Whether that takes back what was to be replayed.
-    auto save = [&](std::string_view group, std::string_view node) {
+    auto save = [&](std::string const& group, std::string const& node) {
         auto waiter = std::make_shared<int>();
         std::weak_ptr<int> const replay = waiter;
         activator.submit({std::move(waiter)});
-        save_selected_node(config, activator, events, wait, group, node).take();
+        selected_nodes.save_selected_node(wait, group, node).take();
         return replay.expired();
     };
 
@@ -38,9 +39,9 @@ TEST(SelectedNode, IsRememberedForTheCurrentProfile) {
     EXPECT_THAT(home.read("profiles.yaml"),
                 testing::HasSubstr("  - name: G\n    now: b\n  - name: H\n    now: c\n"));
 
-    clear_selected_node(config, activator, events, wait, "G").take();
+    selected_nodes.clear_selected_node(wait, "G").take();
     EXPECT_THAT(home.read("profiles.yaml"), testing::HasSubstr("selected:\n  - name: H\n"));
-    clear_selected_node(config, activator, events, wait, "H").take();
+    selected_nodes.clear_selected_node(wait, "H").take();
     EXPECT_THAT(home.read("profiles.yaml"), testing::Not(testing::HasSubstr("selected")));
 
     edit_profiles(config, wait, [](IProfiles& profiles) -> Result<bool> {
