@@ -4,6 +4,7 @@
 #include "platform/folders.h"
 #include "platform/user.h"
 #include "shell/gtk/error_box.h"
+#include "shell/gtk/gpu.h"
 #include "shell/gtk/gtk_shell.h"
 #include "utils/dirs.h"
 #include "utils/home_entries.h"
@@ -31,6 +32,7 @@ int run(std::vector<std::string> const& arguments) {
     // WebKit would start a thread that polls the free memory for good, even after the last window has gone.
     // Set here, since no other thread reads the environment yet.
     setenv("WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR", "1", 0);
+    keep_software_opengl_out();
     std::unique_ptr<GtkShell> shell;
     auto open = [&]() -> Result<Shell*> {
         shell = TRY(open_shell(std::ranges::count(arguments, "--automation") > 0));

@@ -3,7 +3,7 @@
 // scenarios run whose name holds that text. ROUNDS is how often lightweight mode is entered.
 import assert from "node:assert/strict";
 import { execFileSync, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -301,6 +301,8 @@ scenario("lightweight mode leaves no web process, and its rounds leave nothing b
     }
     await windowIsUp();
     assert.deepEqual(processesNamed(/tolmo-mihomo/).map(parseFloat), cores);
+    // Without a graphics card, only the page's process needs a driver for OpenGL.
+    if (!existsSync("/dev/dri")) assert.doesNotMatch(readFileSync(`/proc/${program.pid}/maps`, "utf8"), /libEGL_mesa/);
 });
 
 scenario("the window comes back with its size, place and maximised state", async () => {

@@ -4,6 +4,7 @@
 
 #include "base/base64.h"
 #include "base/random.h"
+#include "shell/gtk/gpu.h"
 #include "shell/gtk/page_script.h"
 
 namespace tolmo {
@@ -11,13 +12,6 @@ namespace tolmo {
 namespace {
 constexpr char view_key[] = "page-view";
 constexpr char handler_name[] = "program";
-
-bool has_gpu() {
-    std::error_code error;
-    for (auto const& device : std::filesystem::directory_iterator("/dev/dri", error))
-        if (device.path().filename().string().starts_with("render")) return true;
-    return false;
-}
 
 WebKitWebView* new_view(GtkShell& shell) {
     auto* settings = webkit_settings_new();
