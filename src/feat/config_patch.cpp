@@ -51,15 +51,17 @@ Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, IT
     auto& settings = needs_.config.settings;
     auto const wanted = marks_of(patch);
     // Settings that are stored already can't be taken back, so no effect may keep the later ones off.
-    auto const on_failure = not_save ? OnFailure::GoOn : OnFailure::Stop;
-    auto const tolerated = not_save ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects();
+    EffectsRequest const request{
+        .wanted = wanted,
+        .tolerated = not_save ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects(),
+        .goes_on_after_failure = not_save};
     std::uint32_t applied = 0;
     // Restored settings come with a base configuration of their own.
     auto const ports = not_save ? Mapping() : base_config_ports(patch);
     auto const changed = execute_config_update(exclusive, [&](ConfigUpdateGuard const& guard) -> Result<> {
         if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, ports, wait));
         settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        auto const outcome = apply_effects(guard, wanted, tolerated, patch, wait, on_failure);
+        auto const outcome = apply_effects(guard, request, patch, wait);
         applied = outcome.applied;
         if (!outcome.result) return outcome.result;
         if (!ports.empty()) TRY(save_core_config(*needs_.config.core_config.latest()));
@@ -84,15 +86,16 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
     if (!held) return fail("configuration update is already running");
     auto update = TRY(needs_.updater.begin_update());
     auto const ports = settings_ports(patch);
-    TRY(execute_config_update(
-        {*std::move(held), std::move(update)}, [&](ConfigUpdateGuard const& guard) -> Result<> {
-            TRY(patch_base_config_draft(config, patch, wait));
-            if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
-            TRY(apply_effects(guard, core_config_patch_effects(patch), effects(TrayMenu, TrayIcon), {}, wait)
-                    .result);
-            TRY(save_core_config(*config.core_config.latest()));
-            return ports ? save_settings(*config.settings.latest()) : Result<>();
-        }));
+    auto const change = [&](ConfigUpdateGuard const& guard) -> Result<> {
+        TRY(patch_base_config_draft(config, patch, wait));
+        if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
+        EffectsRequest const request{.wanted = core_config_patch_effects(patch),
+                                     .tolerated = effects(TrayMenu, TrayIcon)};
+        TRY(apply_effects(guard, request, {}, wait).result);
+        TRY(save_core_config(*config.core_config.latest()));
+        return ports ? save_settings(*config.settings.latest()) : Result<>();
+    };
+    TRY(execute_config_update({*std::move(held), std::move(update)}, change));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     if (ports) needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};

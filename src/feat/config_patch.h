@@ -59,15 +59,18 @@ private:
     Result<> execute_config_update(ExclusiveUpdate const& exclusive,
                                    std::function<Result<>(ConfigUpdateGuard const&)> const& change);
 
-    // In config_patch_effects.cpp. `wanted`, `tolerated` and `applied` are sets made by `effects()`.
+    // In config_patch_effects.cpp. The numbers are sets made by `effects()`.
+    struct EffectsRequest {
+        std::uint32_t wanted;
+        std::uint32_t tolerated;  // tray effects whose failure is only logged
+        bool goes_on_after_failure = false;
+    };
     struct EffectsOutcome {
         Result<> result;  // the first failure, if there was one
         std::uint32_t applied = 0;
     };
-    enum class OnFailure : std::uint8_t { Stop, GoOn };
-    EffectsOutcome apply_effects(ConfigUpdateGuard const& guard, std::uint32_t wanted,
-                                 std::uint32_t tolerated, ITolmo const& patch, Wait const& wait,
-                                 OnFailure on_failure = OnFailure::Stop);
+    EffectsOutcome apply_effects(ConfigUpdateGuard const& guard, EffectsRequest const& request,
+                                 ITolmo const& patch, Wait const& wait);
     void undo_effects(ConfigUpdateGuard const& guard, std::uint32_t applied, Wait const& wait);
     Result<> apply_settings_effect(ConfigUpdateGuard const& guard, SettingsEffect effect, ITolmo const& patch,
                                    Wait const& wait);

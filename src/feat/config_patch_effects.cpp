@@ -33,24 +33,23 @@ FailedOperation proxy_operation(ITolmo const& patch) {
 
 }  // namespace
 
-// In the order of SettingsEffect. The failure of a `tolerated` tray effect is only logged.
+// In the order of SettingsEffect.
 ConfigPatcher::EffectsOutcome ConfigPatcher::apply_effects(ConfigUpdateGuard const& guard,
-                                                           std::uint32_t wanted, std::uint32_t tolerated,
-                                                           ITolmo const& patch, Wait const& wait,
-                                                           OnFailure on_failure) {
+                                                           EffectsRequest const& request, ITolmo const& patch,
+                                                           Wait const& wait) {
     Result<> first_failure;
     std::uint32_t applied = 0;
-    for (auto rest = wanted; rest != 0; rest &= rest - 1) {
+    for (auto rest = request.wanted; rest != 0; rest &= rest - 1) {
         auto const effect = static_cast<SettingsEffect>(std::countr_zero(rest));
         auto const result = apply_settings_effect(guard, effect, patch, wait);
         if (result || result.failure().find<SystemProxyPartlyApplied>()) applied |= effects(effect);
         if (result) continue;
-        if (tolerated & effects(effect)) {
+        if (request.tolerated & effects(effect)) {
             log_failure(LogCategory::Tray, result.failure());
             continue;
         }
         if (first_failure) first_failure = result;
-        if (on_failure == OnFailure::Stop) break;
+        if (!request.goes_on_after_failure) break;
     }
     return {first_failure, applied};
 }
