@@ -61,6 +61,7 @@ TEST(Backup, IsRestoredOnAnotherMachine) {
         EXPECT_EQ(settings["default_latency_test"], "123");
         EXPECT_EQ(settings["profile_dns_settings"]["LThere"]["enabled"], true);
         EXPECT_EQ(settings["webdav_url"], "http://here");
+        EXPECT_EQ(settings["tray_event"], "tun_mode") << "the archive doesn't have this setting";
         EXPECT_EQ(node_of_running_core(program), "There");
     };
     {
@@ -68,6 +69,7 @@ TEST(Backup, IsRestoredOnAnotherMachine) {
         program.shell("started");
         program.call("save_webdav_config",
                      {{"url", "http://here"}, {"username", "me"}, {"password", "mine"}});
+        program.call("patch_tolmo_config", {{"payload", Mapping{{"tray_event", "tun_mode"}}}});
         EXPECT_EQ(program.call("import_local_backup", {{"source", (folder.path() / "a.zip").string()}}),
                   "a.zip");
         program.call("restore_local_backup", {{"filename", "a.zip"}});

@@ -74,6 +74,14 @@ TEST_F(Update, IsCachedSilentlyAndInstalledOnRequest) {
     EXPECT_FALSE(exists(home / "update_cache"));
 }
 
+TEST_F(Update, IsDownloadedAgainIfItsCacheIsDamaged) {
+    home.write("update_cache/pending_update.bin", package.substr(0, 100));
+    home.write("update_cache/pending_update.json", R"({"version":"2.6.1"})");
+    program->send("install_update", install);
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_TRUE(eventually([&] { return has_started(); }));
+}
+
 TEST_F(Update, RunsNothingThatOurKeyHasNotSignedForThatVersion) {
     auto changed = package;
     changed[30] ^= 1;
