@@ -7,6 +7,7 @@
 #include "data/json.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
+#include "tests/support/eventually.h"
 
 namespace tolmo {
 namespace {
@@ -176,8 +177,7 @@ TEST_F(CoreApi, FeedsReachThePageAndEndOnRequest) {
     auto id = program.call("plugin:mihomo|ws_connections_count", {{"onMessage", "__CHANNEL__:7"}});
     EXPECT_EQ(program.wait_for_message(7), Value(Mapping{{"count", 0}}));
     EXPECT_EQ(call("ws_disconnect", {{"id", id}, {"forceTimeout", 500}}), "null");
-    Wait patience(10s);
-    while (core.journal("feed-end").empty() && sleep_for(5ms, patience)) continue;
+    EXPECT_TRUE(eventually([&] { return !core.journal("feed-end").empty(); }));
     EXPECT_EQ(call("ws_disconnect", {{"id", id}}),
               fmt::format(R"("Connection not found for the given id: {}")", *id.text()));
     auto ends = core.journal("feed-end");
@@ -192,9 +192,7 @@ TEST_F(CoreApi, FeedsThatAreLeftWithoutWaitingKeepNothingOpen) {
         auto id = program.call("plugin:mihomo|ws_logs", {{"level", "error"}, {"onMessage", "__CHANNEL__:7"}});
         EXPECT_EQ(call("ws_disconnect", {{"id", id}, {"forceTimeout", 0}}), "null");
     }
-    Wait patience(20s);
-    while (core.journal("feed-end").size() < feeds && sleep_for(5ms, patience)) continue;
-    EXPECT_THAT(core.journal("feed-end"), SizeIs(feeds));
+    EXPECT_TRUE(eventually([&] { return core.journal("feed-end").size() == feeds; }));
 }
 
 TEST_F(CoreApi, AllFeedsEndAtOnceThoughTheCoreHangs) {
@@ -205,8 +203,7 @@ TEST_F(CoreApi, AllFeedsEndAtOnceThoughTheCoreHangs) {
     EXPECT_EQ(call("clear_all_ws_connections"), "null");
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);  // a request waits for five
     kill(core.pid(), SIGCONT);
-    Wait patience(10s);
-    while (core.journal("feed-end").size() < 4 && sleep_for(5ms, patience)) continue;
+    EXPECT_TRUE(eventually([&] { return core.journal("feed-end").size() == 4; }));
     EXPECT_THAT(core.journal("feed-end"),
                 testing::AllOf(SizeIs(4), testing::Each(testing::ResultOf(
                                               [](Value const& end) { return end["close"]; }, Value()))));
@@ -215,8 +212,7 @@ TEST_F(CoreApi, AllFeedsEndAtOnceThoughTheCoreHangs) {
 TEST_F(CoreApi, ANewCoreOnTheOldSocketIsReachedAtOnce) {
     core.plan("answers: [{request: GET /rules, silent: true}]");
     auto waiting = std::async(std::launch::async, [&] { return call("get_rules"); });
-    Wait patience(10s);
-    while (core.requests().empty() && sleep_for(2ms, patience)) continue;
+    ASSERT_TRUE(eventually([&] { return !core.requests().empty(); }));
     auto begin = std::chrono::steady_clock::now();
     core.kill();
     EXPECT_THAT(waiting.get(), StartsWith("\""));

@@ -32,9 +32,9 @@ void RunningCore::start() {
                  .environment = {{"TOLMO_CORE_PLAN", folder_ / "plan.yaml"},
                                  {"TOLMO_CORE_JOURNAL", folder_ / "journal"}}})
                 .take();
-    Wait patience(30s);
-    while (!http::connect("localhost", socket_, patience))
-        if (!sleep_for(2ms, patience)) throw std::runtime_error("the core doesn't listen");
+    Wait limit(30s);
+    while (!http::connect("localhost", socket_, limit))
+        if (!sleep_for(2ms, limit)) throw std::runtime_error("the core doesn't listen");
 }
 
 void RunningCore::kill() {

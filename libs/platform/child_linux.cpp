@@ -262,11 +262,11 @@ Result<> start_outliving(Program program, Descriptor output) {
 }
 
 Child::~Child() {
-    constexpr int patience = 5000;  // ms; a killed process may still have to finish a system call
+    constexpr int limit = 5000;  // ms; a killed process may still have to finish a system call
     if (!group_goes_on_) {
         auto killed = kill();
         pollfd ended{process_.get(), POLLIN, 0};
-        if (killed.ok()) poll(&ended, 1, patience);
+        if (killed.ok()) poll(&ended, 1, limit);
     }
     waitpid(pid_, nullptr, WNOHANG);
 }

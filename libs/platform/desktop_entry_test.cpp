@@ -22,7 +22,7 @@ TEST(DesktopEntry, StartsAProgramWhateverItsPathHolds) {
         << "[Desktop Entry]\nType=Application\nName=x\nExec=" << *exec_value(program) << '\n';
 
     TestDesktop(home.path()).run("gio", {"launch", home.path() / "x.desktop"});
-    for (Wait patience(30s); is_missing(mark);) ASSERT_TRUE(sleep_for(5ms, patience));
+    for (Wait limit(30s); is_missing(mark);) ASSERT_TRUE(sleep_for(5ms, limit));
     EXPECT_EQ(*exec_value("/100%/x"), "\"/100%%/x\"");
 }
 

@@ -71,13 +71,12 @@ protected:
         core_ = *started;
         end_ = std::async(std::launch::async, [this] {
             return core_->follow(
-                [&](Child::Stream, std::string_view line) { output_ += fmt::format("{}\n", line); },
-                patience_);
+                [&](Child::Stream, std::string_view line) { output_ += fmt::format("{}\n", line); }, limit_);
         });
     }
 
     void wait_until_ready() const {
-        while (!http::connect("localhost", socket(), patience_)) ASSERT_TRUE(sleep_for(5ms, patience_));
+        while (!http::connect("localhost", socket(), limit_)) ASSERT_TRUE(sleep_for(5ms, limit_));
     }
 
     http::Reply ask(std::string method, std::string const& target, std::string body = "") const {
@@ -85,7 +84,7 @@ protected:
                                  .url = "http://localhost" + target,
                                  .body = std::move(body),
                                  .socket = socket()},
-                                patience_);
+                                limit_);
         if (!reply) throw std::runtime_error(target + ": " + reply.failure().full());
         return reply.take();
     }
@@ -111,7 +110,7 @@ protected:
     }
 
     TemporaryFolder folder_;
-    Wait const patience_{2min};
+    Wait const limit_{2min};
     std::string output_;
     std::shared_ptr<Child> core_;
     std::future<Result<Child::End>> end_;
@@ -123,7 +122,7 @@ TEST_F(CoreTest, ChecksConfigurations) {
     };
     auto check = [&](std::string const& text) {
         write("checked.yaml", text);
-        return *run_program(core({"-t", "-d", home(), "-f", home() / "checked.yaml"}), patience_);
+        return *run_program(core({"-t", "-d", home(), "-f", home() / "checked.yaml"}), limit_);
     };
     EXPECT_EQ(check(config).code, 0);
     for (auto const& [text, reason] : std::vector<Case>{
@@ -157,7 +156,7 @@ TEST_F(CoreTest, ChecksConfigurations) {
     EXPECT_EQ(planned.code, 0);
     EXPECT_EQ(planned.out, "fine\n");
     EXPECT_EQ(planned.err, "level=fatal\n");
-    EXPECT_THAT(run_program(core({"-v"}), patience_)->out, testing::MatchesRegex("[^ ]+ [^ ]+ v9 .*\n"));
+    EXPECT_THAT(run_program(core({"-v"}), limit_)->out, testing::MatchesRegex("[^ ]+ [^ ]+ v9 .*\n"));
 }
 
 TEST_F(CoreTest, ChoosesAndTestsNodes) {
@@ -222,7 +221,7 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     EXPECT_EQ(get("/configs")["mode"], "direct");
 
     auto before = get("/providers/proxies/sub")["updatedAt"];
-    sleep_for(2ms, patience_);
+    sleep_for(2ms, limit_);
     EXPECT_EQ(ask("PUT", "/providers/proxies/sub").status, 204);
     EXPECT_NE(get("/providers/proxies/sub")["updatedAt"], before);
     EXPECT_EQ(ask("PUT", "/providers/rules/set").status, 204);
@@ -246,7 +245,7 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     EXPECT_EQ(get("/proxies/Pick")["now"], "DIRECT") << "a choice is remembered";
 
     EXPECT_EQ(ask("POST", "/restart").body, "{\"status\":\"ok\"}\n");
-    while (journal("start").size() < 2) ASSERT_TRUE(sleep_for(5ms, patience_));
+    while (journal("start").size() < 2) ASSERT_TRUE(sleep_for(5ms, limit_));
     wait_until_ready();
     EXPECT_EQ(journal("start")[1]["pid"], core_->pid());
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
@@ -314,14 +313,14 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     auto url = fmt::format("http://127.0.0.1:{}/a/../b", site.port());
     start();
     wait_until_ready();
-    auto traffic = http::WebSocket::open("ws://localhost/traffic", socket(), patience_).take();
+    auto traffic = http::WebSocket::open("ws://localhost/traffic", socket(), limit_).take();
     for (auto const& way : std::vector<std::vector<std::string>>{{"-x", "http://127.0.0.1:17890"},
                                                                  {"-p", "-x", "http://127.0.0.1:17890"},
                                                                  {"-x", "socks5://127.0.0.1:17890"},
                                                                  {"-x", "socks5h://127.0.0.1:17890"}}) {
         Program curl{.path = "curl", .arguments = {"-sS", "--path-as-is", "-d", "sent ", "-D", "-", url}};
         curl.arguments.insert(curl.arguments.end(), way.begin(), way.end());
-        auto page = run_program(curl, patience_);
+        auto page = run_program(curl, limit_);
         ASSERT_TRUE(page);
         EXPECT_EQ(page->code, 0) << page->err;
         EXPECT_THAT(page->out, HasSubstr("X: /a/../b\r\n"));
@@ -329,7 +328,7 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     }
     std::int64_t received = 0;
     while (received < 4 * 3 << 20) {
-        auto frame = traffic.next(patience_);
+        auto frame = traffic.next(limit_);
         ASSERT_EQ(frame.kind, http::WebSocket::Event::message);
         received += *read_json(frame.text).take()["down"].integer();
     }
@@ -338,10 +337,10 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     auto slow = std::async(std::launch::async, [&] {
         return http::send(
             {.url = fmt::format("http://127.0.0.1:{}/slow", site.port()), .proxy = "http://127.0.0.1:17890"},
-            patience_);
+            limit_);
     });
     Value open;
-    while ((open = get("/connections")["connections"]).is_null()) ASSERT_TRUE(sleep_for(5ms, patience_));
+    while ((open = get("/connections")["connections"]).is_null()) ASSERT_TRUE(sleep_for(5ms, limit_));
     auto const& connection = (*open.list())[0];
     EXPECT_EQ(write_json(connection["chains"]), R"(["HK 01","Fast","Pick"])");
     EXPECT_EQ(connection["metadata"]["destinationPort"], std::to_string(site.port()));
@@ -349,29 +348,28 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     EXPECT_FALSE(slow.get());
 
     // The last rule rejects everything else.
-    EXPECT_EQ(http::send({.url = "http://elsewhere.invalid/", .proxy = "http://127.0.0.1:17890"}, patience_)
-                  ->status,
-              502);
+    EXPECT_EQ(
+        http::send({.url = "http://elsewhere.invalid/", .proxy = "http://127.0.0.1:17890"}, limit_)->status,
+        502);
 }
 
 TEST_F(CoreTest, KeepsAJournalAndEndsInOrder) {
     start();
     wait_until_ready();
     ask("PUT", "/proxies/Pick?x=%2F", "{}");
-    std::optional log = http::WebSocket::open("ws://localhost/logs?level=info", socket(), patience_).take();
-    auto memory = http::WebSocket::open("ws://localhost/memory", socket(), patience_).take();
-    EXPECT_EQ(memory.next(patience_).text, "{\"inuse\":0,\"oslimit\":0}\n");
+    std::optional log = http::WebSocket::open("ws://localhost/logs?level=info", socket(), limit_).take();
+    auto memory = http::WebSocket::open("ws://localhost/memory", socket(), limit_).take();
+    EXPECT_EQ(memory.next(limit_).text, "{\"inuse\":0,\"oslimit\":0}\n");
     ask("PUT", "/configs", "{}");
-    EXPECT_EQ(log->next(patience_).text,
-              "{\"type\":\"info\",\"payload\":\"Initial configuration complete\"}\n");
+    EXPECT_EQ(log->next(limit_).text, "{\"type\":\"info\",\"payload\":\"Initial configuration complete\"}\n");
     log->send_close(1000, "Disconnected by client");
     EXPECT_EQ(log->next(Wait(300ms)).kind, http::WebSocket::Event::waiting) << "a close frame gets no answer";
     log.reset();
-    while (journal("feed-end").empty()) ASSERT_TRUE(sleep_for(5ms, patience_));
+    while (journal("feed-end").empty()) ASSERT_TRUE(sleep_for(5ms, limit_));
 
     kill(core_->pid(), SIGTERM);
-    auto event = memory.next(patience_);
-    while (event.kind == http::WebSocket::Event::message) event = memory.next(patience_);
+    auto event = memory.next(limit_);
+    while (event.kind == http::WebSocket::Event::message) event = memory.next(limit_);
     EXPECT_EQ(event.kind, http::WebSocket::Event::failed);
     EXPECT_EQ(end().code, 0);
     EXPECT_TRUE(std::filesystem::exists(socket()));
@@ -397,7 +395,7 @@ TEST_F(CoreTest, EndsAtOnceThoughOthersAreStuck) {
     core_ =
         Child::start(core({"-d", home(), "-f", home() / "config.yaml", "-ext-ctl-unix", socket()})).take();
     wait_until_ready();
-    sleep_for(50ms, patience_);  // its output fills up, since the test doesn't read it
+    sleep_for(50ms, limit_);  // its output fills up, since the test doesn't read it
     kill(core_->pid(), SIGTERM);
     EXPECT_TRUE(core_->wait_for_end(Wait(5s)));
 }
@@ -436,7 +434,7 @@ TEST_F(CoreTest, GivesWayToARealCore) {
         std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../../standins/choose-core";
     auto choose = [&] {
         return *run_program({.path = script, .arguments = {"sidecar", "built", "both"}, .folder = home()},
-                            patience_);
+                            limit_);
     };
     EXPECT_EQ(choose().out, "built\n");
     EXPECT_THAT(choose().err, HasSubstr("goes out directly"));

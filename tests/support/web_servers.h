@@ -109,21 +109,21 @@ class TlsServer {
 public:
     // Take a port below 32768, which the system gives to no connection by itself.
     explicit TlsServer(std::uint16_t port, std::vector<std::string> options = {}) : port_(port) {
-        Wait const patience(std::chrono::minutes(1));
+        Wait const limit(std::chrono::minutes(1));
         std::string const certificate = folder_.path() / "certificate", key = folder_.path() / "key";
         (void)run_program(
             {.path = "openssl",
              .arguments = {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes",
                            "-subj", "/CN=localhost", "-addext", "subjectAltName=DNS:localhost", "-keyout",
                            key, "-out", certificate}},
-            patience);
+            limit);
         options.insert(options.begin(), {"s_server", "-accept", std::to_string(port), "-cert", certificate,
                                          "-key", key, "-quiet"});
         if (std::ranges::count(options, "-HTTP") == 0) options.push_back("-www");
         server_ = Child::start({.path = "openssl", .arguments = std::move(options), .folder = folder_.path()})
                       .take();
-        while (!http::connect(fmt::format("127.0.0.1:{}", port), "", patience))
-            if (!sleep_for(std::chrono::milliseconds(10), patience))
+        while (!http::connect(fmt::format("127.0.0.1:{}", port), "", limit))
+            if (!sleep_for(std::chrono::milliseconds(10), limit))
                 throw std::runtime_error("openssl doesn't listen");
     }
     // Speaks only TLS 1.1.
