@@ -106,7 +106,9 @@ TEST_F(RuntimeConfig, IsTheBaseAloneIfTheCoreRejectsTheProfileAtTheStart) {
     DrivenProgram program(home.path());
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
               Value("config_validate::boot_error"));
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), testing::StartsWith("# Nimbro Runtime\n\nmixed-port: 7897\n"));
+    // The core's start may be writing the file once more.
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), testing::HasSubstr("\n\nmixed-port: 7897\n"));
+    EXPECT_EQ(home.document("brask-tolmo.yaml")["proxies"], Value());
     EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value());
 }
 

@@ -1,4 +1,7 @@
 // Edit lists: the entries that a user adds to or removes from a profile's rules, proxies or groups.
+//
+//     auto const edits = TRY(read_seq_map("{prepend: ['DOMAIN,a.example,DIRECT'], delete: ['MATCH,Main']}"));
+//     apply_seq_map(config, edits, "rules");
 #pragma once
 
 #include <string>

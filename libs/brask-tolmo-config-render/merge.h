@@ -1,4 +1,8 @@
 // Merging a document of the user's into a configuration.
+//
+//     configuration   {tun: {enable: true, mtu: 9000}, rules: [A, B]}
+//     document        {tun: {mtu: 1400}, rules: [C]}
+//     result          {tun: {enable: true, mtu: 1400}, rules: [C]}
 #pragma once
 
 #include "data/value.h"
