@@ -1,5 +1,6 @@
 #include "base/utf8.h"
 
+#include <bit>
 #include <cstdint>
 #include <cstring>
 
@@ -33,22 +34,28 @@ Step next_character(std::string_view text) {
 }  // namespace
 
 std::optional<std::size_t> find_invalid_utf8(std::string_view bytes) {
+    static_assert(std::endian::native == std::endian::little);
     std::size_t at = 0;
+    for (std::uint64_t eight; at + sizeof eight <= bytes.size();) {
+        std::memcpy(&eight, bytes.data() + at, sizeof eight);
+        auto const above_ascii = eight & 0x8080808080808080;
+        auto const first = eight & 0xFF;
+        if (!above_ascii) {
+            at += sizeof eight;
+        } else if (auto ascii = std::countr_zero(above_ascii) / 8; ascii > 0) {
+            at += ascii;
+        } else if ((eight & 0xC0C0F0) == 0x8080E0 && first != 0xE0 && first != 0xED) {
+            at += 3;  // such as Chinese
+        } else if ((eight & 0xC0C0F0FF) == 0x808090F0) {
+            at += 4;  // such as flags
+        } else {
+            auto const step = next_character(bytes.substr(at));
+            if (!step.valid) return at;
+            at += step.length;
+        }
+    }
     while (at < bytes.size()) {
-        // Most texts are ASCII for long stretches.
-        for (std::uint64_t eight; at + sizeof eight <= bytes.size(); at += sizeof eight) {
-            std::memcpy(&eight, bytes.data() + at, sizeof eight);
-            if (eight & 0x8080808080808080) break;
-        }
-        if (at == bytes.size()) break;
-        // Most others are of three bytes, none of them a special case.
-        auto byte = [&](std::size_t i) { return static_cast<std::uint8_t>(bytes[at + i]); };
-        if (at + 3 <= bytes.size() && byte(0) > 0xE0 && byte(0) < 0xED &&
-            (byte(1) & byte(2) & 0xC0) == 0x80 && ((byte(1) | byte(2)) & 0x40) == 0) {
-            at += 3;
-            continue;
-        }
-        auto step = next_character(bytes.substr(at));
+        auto const step = next_character(bytes.substr(at));
         if (!step.valid) return at;
         at += step.length;
     }

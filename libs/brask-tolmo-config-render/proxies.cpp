@@ -1,18 +1,20 @@
 #include "brask-tolmo-config-render/proxies.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <variant>
 
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-logging/log.h"
+#include "data/name_map.h"
 
 namespace tolmo {
 
 namespace {
 
-// Texts, not views: the nodes that hold them change while the names are still needed.
-using Names = std::unordered_set<Text>;
+// A set: `names[name]` adds one. Texts, not views: the nodes that hold them change while the names are still
+// needed.
+using Names = NameMap<std::monostate>;
 
 bool needs_alpn_list(Value const& proxy) {
     auto const& inside = proxy.untagged();
@@ -24,15 +26,16 @@ Names provider_names(Mapping const& config) {
     Names names;
     if (auto* providers = config["proxy-providers"].untagged().mapping())
         for (auto const& [key, provider] : *providers)
-            if (auto* name = key.untagged().text()) names.insert(*name);
+            if (auto* name = key.untagged().text()) names[*name];
     return names;
 }
 
 // Valid group members: proxies, other groups and the core's built-in targets.
 Names target_names(Mapping const& config) {
-    Names names(builtin_targets.begin(), builtin_targets.end());
+    Names names;
+    for (auto name : builtin_targets) names[name];
     auto add = [&](Text const* name) {
-        if (name) names.insert(*name);
+        if (name) names[*name];
     };
     if (auto* proxies = config["proxies"].untagged().list())
         for (auto const& item : *proxies) {
@@ -69,7 +72,7 @@ void run_builtin_hy_alpn(Mapping& config) {
 void prune_proxy_group_references(Mapping& config) {
     auto const providers = provider_names(config);
     auto targets = target_names(config);
-    targets.insert(providers.begin(), providers.end());
+    for (auto const& [name, _] : providers) targets[name];
     auto unknown_provider = [&](Value const& member) {
         auto* name = member.untagged().text();
         return !name || !providers.contains(*name);
@@ -102,7 +105,7 @@ void prune_tunnel_proxy_references(Mapping& config) {
     for (auto section : {"proxies", "proxy-groups"})
         if (auto* items = config[section].list())
             for (auto const& item : *items)
-                if (auto* name = item["name"].text(); name && !name->empty()) known.insert(*name);
+                if (auto* name = item["name"].text(); name && !name->empty()) known[*name];
     for (auto& tunnel : config.edit("tunnels")->edit_untagged().list()->edit())
         if (names_proxy(tunnel) && !known.contains(*tunnel.untagged()["proxy"].untagged().text()))
             tunnel.edit_untagged().mapping()->remove("proxy");

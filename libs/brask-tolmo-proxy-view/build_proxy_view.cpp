@@ -70,7 +70,7 @@ std::vector<Candidate> select_candidates(std::vector<Candidate> const& all, Conf
 
 class ViewBuilder {
 public:
-    ViewBuilder(corelink::Proxies const& proxies, corelink::ProxyProviders const* providers,
+    ViewBuilder(corelink::Proxies const& proxies, corelink::LeanProxyProviders const* providers,
                 ConfiguredGroups const& configured)
         : has_providers_(providers), configured_(configured) {
         view_.provider_state =
@@ -99,7 +99,7 @@ private:
         if (auto const* known = known_.find("DIRECT")) view_.direct = known->core_node;
     }
 
-    void add_providers(corelink::ProxyProviders const& providers) {
+    void add_providers(corelink::LeanProxyProviders const& providers) {
         std::map<Text, corelink::ProxyProvider const*> by_name;
         for (auto const& [name, provider] : providers.providers)
             if (shown_vehicle(provider)) by_name[name] = &provider;
@@ -183,7 +183,7 @@ private:
 
 }  // namespace
 
-ProxyViewV1 build_proxy_view(corelink::Proxies const& proxies, corelink::ProxyProviders const* providers,
+ProxyViewV1 build_proxy_view(corelink::Proxies const& proxies, corelink::LeanProxyProviders const* providers,
                              ConfiguredGroups const& configured) {
     return ViewBuilder(proxies, providers, configured).take();
 }

@@ -11,8 +11,8 @@ namespace {
 Value view(std::string_view proxies, std::optional<std::string_view> providers = R"({"providers":{}})",
            ConfiguredGroups const& configured = {}) {
     auto read = read_json<corelink::Proxies>(proxies).take();
-    std::optional<corelink::ProxyProviders> told;
-    if (providers) told = read_json<corelink::ProxyProviders>(*providers).take();
+    std::optional<corelink::LeanProxyProviders> told;
+    if (providers) told = read_json<corelink::LeanProxyProviders>(*providers).take();
     return read_json(write_json(build_proxy_view(read, told ? &*told : nullptr, configured))).take();
 }
 

@@ -160,8 +160,8 @@ Result<GroupDelays> Mihomo::delay_group(std::string_view group, std::string_view
                                 {{"groupName", group}, {"testUrl", test_url}, {"timeout", timeout}}, wait);
 }
 
-Result<ProxyProviders> Mihomo::get_proxy_providers(Wait const& wait) const {
-    return ask_for<ProxyProviders>("get_proxy_providers", {}, wait);
+Result<LeanProxyProviders> Mihomo::get_proxy_providers(Wait const& wait) const {
+    return ask_for<LeanProxyProviders>("get_proxy_providers", {}, wait);
 }
 Result<RuleProviders> Mihomo::get_rule_providers(Wait const& wait) const {
     return ask_for<RuleProviders>("get_rule_providers", {}, wait);

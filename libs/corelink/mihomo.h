@@ -61,7 +61,7 @@ public:
     Result<GroupDelays> delay_group(std::string_view group, std::string_view test_url, std::uint32_t timeout,
                                     Wait const& wait) const;
 
-    Result<ProxyProviders> get_proxy_providers(Wait const& wait) const;
+    Result<LeanProxyProviders> get_proxy_providers(Wait const& wait) const;
     Result<RuleProviders> get_rule_providers(Wait const& wait) const;
     Result<Rules> get_rules(Wait const& wait) const;
 

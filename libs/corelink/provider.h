@@ -65,6 +65,18 @@ struct ProxyProvider {
     };
 };
 
+// As the program itself reads a provider: without the nodes of one that the core generates for a group. They only
+// repeat the group's members, but often make up most of the reply.
+struct LeanProxyProvider : ProxyProvider {
+    bool has_own_nodes() const { return vehicle_type != VehicleType::Compatible; }
+
+    static constexpr auto fields = [] {
+        auto fields = ProxyProvider::fields;
+        std::ranges::find(fields, "proxies", &Field::name)->read_if<&LeanProxyProvider::has_own_nodes>();
+        return fields;
+    }();
+};
+
 struct RuleProviders {
     NameMap<RuleProvider> providers;
 
@@ -77,6 +89,13 @@ struct ProxyProviders {
 
     static constexpr auto rules = as_named;
     static constexpr auto fields = std::array{field<&ProxyProviders::providers>()};
+};
+
+struct LeanProxyProviders {
+    NameMap<LeanProxyProvider> providers;
+
+    static constexpr auto rules = as_named;
+    static constexpr auto fields = std::array{field<&LeanProxyProviders::providers>()};
 };
 
 }  // namespace tolmo::corelink

@@ -61,6 +61,23 @@ TEST(Records, HaveADefaultForEveryKey) {
         R"("etagSupport":false,"keepAliveInterval":0,"keepAliveIdle":0,"disableKeepAlive":false})");
 }
 
+TEST(Records, OnlyThePageGetsTheNodesOfGeneratedProviders) {
+    auto nodes = [](auto const& providers) {
+        std::string names;
+        for (auto const& [provider, record] : providers->providers) {
+            names += provider.str() + ":";
+            for (auto const& proxy : record.proxies) names += proxy.name.str();
+            names += record.test_url.str() + " ";
+        }
+        return names;
+    };
+    constexpr auto reply = R"({"providers":{
+        "a":{"vehicleType":"HTTP","proxies":[{"name":"1"}],"testUrl":"u"},
+        "b":{"vehicleType":"Compatible","proxies":[{"name":"2","history":[{}]}],"testUrl":"v"}}})";
+    EXPECT_EQ(nodes(read_json<ProxyProviders>(reply)), "a:1u b:2v ");
+    EXPECT_EQ(nodes(read_json<LeanProxyProviders>(reply)), "a:1u b:v ");
+}
+
 TEST(Records, TellThePageWhatTheCoreSent) {
     EXPECT_EQ(
         for_page<Proxy>(

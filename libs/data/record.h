@@ -35,6 +35,7 @@
 //     .key("type")                the key, where the field's name isn't it; read_as sets it for reading only
 //     .omitted()                  left out when absent or an empty map
 //     .defaulted()                may be missing
+//     .read_if<&Item::has_url>()  skipped unless the fields before it say that it is wanted
 //     .unpatched()                left alone by merge
 //     .in_memory()                neither read nor written
 //     .kept_as(encryption)        how the text is kept in YAML files

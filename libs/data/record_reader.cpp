@@ -90,6 +90,11 @@ bool RecordReader::key(std::string_view key) {
     seen |= bit;
     frame.last_field = position;
     auto const& field = record.fields[position];
+    if (field.is_wanted && !field.is_wanted(frame.slot.target)) {
+        slot_ = {};
+        is_direct_ = false;
+        return true;
+    }
     slot_ = {field.shape, member(frame.slot.target, field), &field};
     is_direct_ = true;
     return true;

@@ -46,7 +46,7 @@ static FieldShape resolve(Field const& row, Rules const& rules) {
     auto key = [&](std::string_view own, Spelling spelling) {
         return own.empty() ? spell(row.name, spelling) : std::string(own);
     };
-    FieldShape field{.row = &row, .shape = &row.shape(), .offset = row.offset()};
+    FieldShape field{.row = &row, .shape = &row.shape(), .offset = row.offset(), .is_wanted = row.is_wanted};
     field.key_read = key(row.key_read, rules.keys_read);
     field.key_written = key(row.key_written, rules.keys_written);
     field.json_key = fmt::format(",{}:", write_json(Value(field.key_written)));

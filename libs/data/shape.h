@@ -166,6 +166,11 @@ struct Keeping {
     Result<std::optional<std::string>> (*read)(std::string_view kept);  // nothing reads as absent
 };
 
+namespace shapes {
+template <class R>
+R record_type(bool (R::*)() const);
+}
+
 // A row of a record's list; data/record.h tells how to write one.
 struct Field {
     std::string_view name;
@@ -176,6 +181,7 @@ struct Field {
     std::string_view key_written = {};
     std::string_view doc_text = {};
     Keeping const* keeping = nullptr;
+    bool (*is_wanted)(void const* record) = nullptr;  // null: always
     std::uint32_t mark_bits = 0;
     bool is_omitted = false;
     bool has_default = false;
@@ -198,6 +204,13 @@ struct Field {
     constexpr Field& flattened() { return is_flattened = true, *this; }
     constexpr Field& converted() { return is_converted = true, *this; }
     constexpr Field& kept_as(Keeping const& how) { return keeping = &how, *this; }
+    template <auto predicate>
+    constexpr Field& read_if() {
+        is_wanted = [](void const* record) {
+            return (static_cast<decltype(shapes::record_type(predicate)) const*>(record)->*predicate)();
+        };
+        return *this;
+    }
     constexpr Field& marks(std::uint32_t bits) { return mark_bits = bits, *this; }
     constexpr Field& doc(std::string_view text) { return doc_text = text, *this; }
 };
@@ -219,6 +232,7 @@ struct FieldShape {
     Field const* row;
     Shape const* shape;
     std::size_t offset;
+    bool (*is_wanted)(void const* record);
     std::string key_read;
     std::string key_written;
     std::string json_key;  // with a comma, quotes and a colon; see Output::put_padded

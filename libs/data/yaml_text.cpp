@@ -57,14 +57,6 @@ std::string_view special_character(std::string_view text) {
     }
 }
 
-bool has_special_character(std::string_view text) {
-    for (std::size_t at = 0; at < text.size(); ++at)
-        if (marks[static_cast<std::uint8_t>(text[at])] & maybe_special &&
-            !special_character(text.substr(at)).empty())
-            return true;
-    return false;
-}
-
 // Other readers take `0123` and `1_000` for numbers.
 bool is_digits(std::string_view text) {
     if (text[0] == '+' || text[0] == '-') text.remove_prefix(1);
@@ -73,8 +65,10 @@ bool is_digits(std::string_view text) {
 
 // The core's reader drops "_" from numbers and takes their prefix in either case: `0X1F`, `1_0.5`.
 bool is_number_for_the_core(std::string_view text) {
-    if (!std::string_view("0123456789+-.").contains(text[0]) || text.find_first_of("_XBO") == text.npos)
-        return false;
+    auto const digits = text.substr(text[0] == '+' || text[0] == '-' ? 1 : 0);
+    auto const prefix = digits.substr(0, 2);
+    if (prefix != "0X" && prefix != "0B" && prefix != "0O" && !text.contains('_')) return false;
+    if (!std::string_view("0123456789+-.").contains(text[0])) return false;
     auto bare = ascii_lower(text);
     std::erase(bare, '_');
     return resolve_plain_scalar(bare).has_value();
@@ -131,9 +125,12 @@ void put_escaped(Output& out, std::string_view text) {
 YamlStyle style_of(std::string_view text) {
     if (text.empty()) return YamlStyle::single_quoted;
     std::uint8_t all = 0;
-    for (char c : text) all |= marks[static_cast<std::uint8_t>(c)];
-
-    if (all & control || (all & maybe_special && has_special_character(text))) return YamlStyle::escaped;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        auto mark = marks[static_cast<std::uint8_t>(text[at])];
+        all |= mark;
+        if (mark & (control | maybe_special)) [[unlikely]]
+            if (mark & control || !special_character(text.substr(at)).empty()) return YamlStyle::escaped;
+    }
     if (all & line_break) return can_be_block(text) ? YamlStyle::block : YamlStyle::escaped;
     auto first = marks[static_cast<std::uint8_t>(text[0])];
     if (first & indicator || text.back() == ' ' || (all & separator && has_separator(text)) ||

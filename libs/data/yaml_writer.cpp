@@ -106,7 +106,13 @@ void YamlEmitter::tag(std::string_view tag) {
     place_ = Place::after_tag;
 }
 
-void YamlEmitter::plain(Value const& scalar) { append(spell(scalar)); }
+void YamlEmitter::plain(Value const& scalar) {
+    if (scalar.is_boolean()) return boolean(scalar.boolean(false));
+    auto const whole = scalar.integer();
+    if (!whole) return append(spell(scalar));
+    fmt::format_int const digits(*whole);
+    append({digits.data(), digits.size()});
+}
 
 void YamlEmitter::append(std::string_view scalar) {
     begin_value();

@@ -114,7 +114,7 @@ Result<> MixedPortFallback::build_runtime_config(Wait const& wait) {
     TRY(generator.generate_runtime_config(wait).context(
         "failed to materialize runtime configuration with fallback port"));
     auto const yaml = generator.render_runtime_yaml();
-    auto outcome = yaml ? needs_.validator.validate_runtime_config(**yaml, wait) : yaml.failure();
+    auto outcome = yaml ? needs_.validator.validate_runtime_config(*yaml, wait) : yaml.failure();
     if (!outcome)
         return outcome.failure().context("failed to validate runtime configuration with fallback port");
     if (!outcome->is_valid())

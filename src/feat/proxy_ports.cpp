@@ -100,7 +100,7 @@ private:
     Result<std::shared_ptr<std::string const>> validate_candidate() const {
         auto yaml = TRY(needs_.generator.render_runtime_yaml().context(
             "failed to serialize candidate proxy port configuration"));
-        auto const outcome = TRY(needs_.validator.validate_runtime_config(*yaml, wait_)
+        auto const outcome = TRY(needs_.validator.validate_runtime_config(yaml, wait_)
                                      .context("failed to validate candidate proxy port configuration"));
         if (!outcome.is_valid())
             return fail("candidate proxy port configuration is invalid: {}", outcome.text());

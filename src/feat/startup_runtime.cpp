@@ -40,7 +40,7 @@ std::optional<StartupRuntime::Notice> StartupRuntime::generate_and_validate_runt
         return Notice{NoticeStatus::ConfigValidateError, ""};
     }
     log_debug(category, "开始验证配置");
-    auto outcome = needs_.validator.validate_runtime_config(**yaml, wait);
+    auto outcome = needs_.validator.validate_runtime_config(*yaml, wait);
     if (!outcome) {
         log_warn(category, "验证过程执行失败: {}", outcome.failure().full());
         return Notice{NoticeStatus::ConfigValidateProcessTerminated, ""};

@@ -162,7 +162,7 @@ Result<ValidationOutcome> RuntimeUpdater::apply_runtime_config(ConfigUpdateGuard
 Result<ValidationOutcome> RuntimeUpdater::render_validate_and_apply(ConfigUpdateGuard const&,
                                                                     Apply const& apply, Wait const& wait) {
     auto const yaml = TRY(needs_.generator.render_runtime_yaml());
-    auto outcome = TRY(needs_.validator.validate_runtime_config(*yaml, wait));
+    auto outcome = TRY(needs_.validator.validate_runtime_config(yaml, wait));
     if (!outcome.is_valid()) return outcome;
     auto const file = TRY(needs_.generator.write_runtime_file(*yaml));
     auto const before = needs_.run_state.readiness();

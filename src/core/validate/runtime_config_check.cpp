@@ -3,7 +3,6 @@
 #include "brask-tolmo-runtime-bundle/destination.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
-#include "platform/digest.h"
 #include "utils/dirs.h"
 #include "utils/home_entries.h"
 
@@ -20,15 +19,16 @@ std::optional<FileStamp> stamp_if_there(std::filesystem::path const& file) {
 
 }  // namespace
 
-Validator::Fingerprint Validator::runtime_fingerprint(std::string_view yaml) const {
-    Fingerprint all{.text = sha256_hex(yaml), .core = needs_.core_name()};
+Validator::Fingerprint Validator::runtime_fingerprint(std::shared_ptr<std::string const> yaml) const {
+    Fingerprint all{.yaml = std::move(yaml), .core = needs_.core_name()};
     if (auto program = sibling_program(all.core)) all.files.push_back(stamp_if_there(*program));
     if (auto home = app_home_dir())
         for (auto name : runtime_geodata_files) all.files.push_back(stamp_if_there(*home / name));
     return all;
 }
 
-Result<ValidationOutcome> Validator::validate_runtime_config(std::string_view yaml, Wait const& wait) {
+Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std::string const> const& yaml,
+                                                             Wait const& wait) {
     auto only_one = runtime_check_.try_lock();
     if (!only_one) {
         log_info(category, "验证已在进行中，跳过新的验证请求");
@@ -43,7 +43,7 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::string_view ya
     }
 
     auto copy = TRY(home_path(HomeEntry::CheckedConfig));
-    TRY(save_file_atomically(copy, yaml, {.lasting = false}));
+    TRY(save_file_atomically(copy, *yaml, {.lasting = false}));
     auto outcome = TRY(run_core_config_check(TRY(path_to_string(copy)), wait));
     if (outcome.is_valid())
         last_valid_ = std::move(fingerprint);

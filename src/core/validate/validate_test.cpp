@@ -224,8 +224,8 @@ protected:
         EXPECT_EQ(calls, "");
         return count;
     }
-    std::string validate(std::string_view yaml) {
-        return shown(validator_.validate_runtime_config(yaml, Wait(30s)));
+    std::string validate(std::string_view yaml, Wait const& wait = Wait(30s)) {
+        return shown(validator_.validate_runtime_config(std::make_shared<std::string const>(yaml), wait));
     }
 
     std::filesystem::path const folder_ = app_home_dir().take();
@@ -274,8 +274,7 @@ TEST_F(RuntimeValidation, KeepsOnlyWhatTheCoreRejects) {
 TEST_F(RuntimeValidation, IsMadeOneAtATime) {
     core_notes_its_arguments_and("sleep 30");
     Wait first;
-    std::jthread running(
-        [&] { EXPECT_EQ(shown(validator_.validate_runtime_config("a: 1", first)), Stopped().message()); });
+    std::jthread running([&] { EXPECT_EQ(validate("a: 1", first), Stopped().message()); });
     while (!exists(calls_)) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(validate("b: 1"), R"({"status":"busy"})");
     EXPECT_EQ(read_text(copy_).take(), "a: 1");

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <functional>
+#include <memory>
 
 #include "base/files.h"
 #include "base/locks.h"
@@ -35,7 +36,8 @@ public:
 
     // Asks the core about the configuration that it is to run with next, unless it has accepted the very
     // same before. Returns Busy at once while another one is being checked.
-    Result<ValidationOutcome> validate_runtime_config(std::string_view yaml, Wait const& wait);
+    Result<ValidationOutcome> validate_runtime_config(std::shared_ptr<std::string const> const& yaml,
+                                                      Wait const& wait);
 
     // At the program's end: removes the copy that a check under way is reading, since it gets no verdict.
     void remove_unfinished_check();
@@ -43,12 +45,14 @@ public:
 private:
     // All that the core's verdict depends on.
     struct Fingerprint {
-        std::string text;  // its digest
+        std::shared_ptr<std::string const> yaml;  // shared with RuntimeGenerator's cache
         std::string core;
         std::vector<std::optional<FileStamp>> files{};  // the core itself, and its data
-        bool operator==(Fingerprint const&) const = default;
+        bool operator==(Fingerprint const& other) const {
+            return *yaml == *other.yaml && core == other.core && files == other.files;
+        }
     };
-    Fingerprint runtime_fingerprint(std::string_view yaml) const;
+    Fingerprint runtime_fingerprint(std::shared_ptr<std::string const> yaml) const;
 
     Needs const needs_;
     TaskLock<struct RuntimeCheck> runtime_check_;
