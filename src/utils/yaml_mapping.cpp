@@ -14,7 +14,7 @@ bool has_numeric_short_id(Value const& value) {
     if (auto* list = value.list()) return std::ranges::any_of(*list, has_numeric_short_id);
     if (!value.mapping()) return false;
     return std::ranges::any_of(*value.mapping(), [](Entry const& entry) {
-        return (is_short_id(entry.key) && entry.value.is_number()) || has_numeric_short_id(entry.value);
+        return (entry.value.is_number() && is_short_id(entry.key)) || has_numeric_short_id(entry.value);
     });
 }
 
@@ -68,8 +68,11 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
         post_notice("config_validate::yaml_syntax_error", message);
         return fail("YAML syntax error: {}", error);
     }
-    auto document = TRY(apply_merge_keys(mend_short_ids(read.take(), text, file))
-                            .context("failed to apply merge \"{}\"", shown(file)));
+    auto document = mend_short_ids(read.take(), text, file);
+    // Merge keys are rare, and quicker to look for in the text than in the tree.
+    if (text.contains("<<"))
+        document =
+            TRY(apply_merge_keys(std::move(document)).context("failed to apply merge \"{}\"", shown(file)));
     if (!document.mapping()) return fail("failed to transform to yaml mapping \"{}\"", shown(file));
     return *document.mapping();
 }
