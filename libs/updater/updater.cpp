@@ -108,6 +108,7 @@ std::vector<std::string> Updater::download_sources(std::string const& url) const
 Result<std::string> Updater::download_update_package(OfferedUpdate const& update, DownloadHooks const& hooks,
                                                      Wait const& wait) const {
     auto failure = fail("no update download source");
+    std::optional<Failure> refusal;  // of a package that arrived
     for (auto minimum_progress : minimum_progress_by_pass) {
         for (auto const& source : download_sources(update.url)) {
             log_info(LogCategory::System, "Downloading update v{} from {}", update.version, source);
@@ -116,10 +117,13 @@ Result<std::string> Updater::download_update_package(OfferedUpdate const& update
             auto verified = package ? verify(update, *package) : package.failure();
             if (verified) return package;
             failure = verified.failure();
+            if (package) refusal = failure;
             log_warn(LogCategory::System, "Update download from {} failed: {}", source, failure.full());
         }
     }
-    return failure;
+    // A last source that is only out of reach must not hide that what another delivers isn't ours.
+    if (!refusal || refusal->message() == failure.message()) return failure;
+    return fail("{}; another source's package was refused: {}", failure.message(), refusal->message());
 }
 
 }  // namespace tolmo::updater

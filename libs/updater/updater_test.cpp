@@ -122,5 +122,19 @@ TEST(Updater, GoesThroughAllSourcesTwice) {
     EXPECT_THAT(log.lines(), Contains(HasSubstr("from " + origin + "p failed: only 0 bytes in 30s")));
 }
 
+TEST(Updater, SaysThatAPackageWasRefusedEvenIfTheLastSourceIsOutOfReach) {
+    Publisher publisher;
+    http::Server server(*http::Listener::tcp("127.0.0.1", 0), [](Incoming const& request, Wait const&) {
+        return request.target == "/p" ? Answer{.body = "forged"} : Answer{.status = 404};
+    });
+    auto origin = fmt::format("http://127.0.0.1:{}/", server.port());
+    Updater updater(
+        {.public_key = publisher.public_key(), .release_host = origin, .mirrors = {origin + "a/"}});
+    auto package = updater.download_update_package(
+        {"2.6.1", origin + "p", publisher.sign("package", "2.6.1")}, {}, Wait());
+    ASSERT_FALSE(package);
+    EXPECT_THAT(package.failure().message(), AllOf(HasSubstr("404"), HasSubstr("doesn't match the content")));
+}
+
 }  // namespace
 }  // namespace tolmo::updater
