@@ -29,10 +29,12 @@ namespace tolmo {
 
 namespace {
 
-std::vector<std::string> find_unreadable_documents() {
-    std::vector<std::string> documents;
+// One line each.
+std::string find_unreadable_documents() {
+    std::string documents;
     for (auto const locate : {brask_config_path, tolmo_config_path, profiles_path})
-        if (auto const file = locate(); file && is_to_be_set_aside(*file)) documents.push_back(shown(*file));
+        if (auto const file = locate(); file && is_to_be_set_aside(*file))
+            documents += (documents.empty() ? "" : "\n") + shown(*file);
     return documents;
 }
 
@@ -69,7 +71,7 @@ private:
     CommandDispatch commands_;
     // At the start, and not yet told to a page. Defaults have taken their place, so the user would find all profiles
     // or settings gone.
-    std::vector<std::string> unreadable_documents_ = find_unreadable_documents();
+    std::string unreadable_documents_ = find_unreadable_documents();
     Tasks tasks_{services_.pool};
 };
 
@@ -112,8 +114,9 @@ void App::on_page_loaded(Window& window) {
     if (window.settings().label != main_window) return;
     on_main_window_page_load(window);
     services_.hotkey.set_suspended(false);
-    for (auto const& document : std::exchange(unreadable_documents_, {}))
-        services_.events.post_notice(NoticeStatus::ConfigValidateYamlReadError, document);
+    // Together, since the page shows only the latest of several notices of one kind.
+    if (auto const documents = std::exchange(unreadable_documents_, {}); !documents.empty())
+        services_.events.post_notice(NoticeStatus::ConfigValidateYamlReadError, documents);
 }
 
 // The program goes on without it; its place is then in the tray.

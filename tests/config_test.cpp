@@ -92,9 +92,11 @@ TEST_F(Configuration, OutlivesAStartThatCanNotReadIt) {
     EXPECT_THAT(home.read("logs/latest.log"), HasSubstr("failed to read profiles.yaml: "));
 
     DrivenProgram program(home.path());
-    for (auto const name : {"config.yaml", "tolmo.yaml", "profiles.yaml"})
-        EXPECT_EQ(program.wait_for_event("tolmo://notice-message"),
-                  Value(List::of("config_validate::yaml_read_error", (home / name).string())));
+    // In one notice, since the page shows only the latest of each kind.
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message"),
+              Value(List::of("config_validate::yaml_read_error",
+                             fmt::format("{0}/config.yaml\n{0}/tolmo.yaml\n{0}/profiles.yaml",
+                                         (home / "").parent_path().string()))));
     program.call("patch_tolmo_config", patch({{"language", "de"}}));
     program.end();
     EXPECT_EQ(home.document("tolmo.yaml")["language"], Value("de"));
