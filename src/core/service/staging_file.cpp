@@ -23,7 +23,8 @@ namespace {
 void remove_leftovers(fs::path const& folder, std::string const& prefix) {
     auto const own = fmt::format("{}{}-", prefix, getpid());
     for (auto const& file : list_folder(folder).value_or({}))
-        if (auto const name = file.filename().string(); name.starts_with(prefix) && !name.starts_with(own))
+        if (auto const name = file.filename().string();
+            name.starts_with(prefix) && name.ends_with(".tmp") && !name.starts_with(own))
             unlink(file.c_str());
 }
 
