@@ -223,6 +223,27 @@ test("a notice leaves the navigation free, from right to left too, and Escape di
     await window.has(".message", false);
 });
 
+test("notices that are too many for the window keep to their part of it, and the latest is in view", async () => {
+    const longest = "could not reach the server ".repeat(20);
+    const statuses = ["update_failed", "set_config::error", "config_core::change_error", "reactivate_profiles::error"];
+    for (const notice_position of ["bottom-left", "top-right"]) {
+        await window.call("patch_tolmo_config", { payload: { notice_position } });
+        await window.has(`.notices[data-position=${notice_position}]`);
+        for (const status of statuses) {
+            const event = { event: "tolmo://notice-message", payload: [status, longest] };
+            await window.run((event) => __TOLMO_SHELL__.take(JSON.stringify([event])), event);
+        }
+        await window.sees("The configuration could not be built again.", ".notices");
+        const [top, latest, end] = await window.run(() => {
+            const latest = document.querySelector(".notices .message").getBoundingClientRect();
+            return [document.querySelector(".notices").getBoundingClientRect().top, latest.top, latest.bottom - innerHeight];
+        });
+        assert.ok(top >= 0 && latest >= top && end <= 0, `${notice_position}: ${[top, latest, end]}`);
+        for (const _ of statuses) await window.press(keys.escape);
+        await window.has(".message", false);
+    }
+});
+
 test("a killed core has a banner, whose button brings it back", async () => {
     await visit("Proxies");
     await window.has(".fold");

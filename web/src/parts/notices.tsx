@@ -8,7 +8,7 @@ import { Message } from "./message.tsx";
 export function Notices() {
     return (
         <div class="notices" data-position={settings.value.notice_position}>
-            {notices.value.map((notice) => <OneNotice key={notice.text} notice={notice} />)}
+            {[...notices.value].reverse().map((notice) => <OneNotice key={notice.text} notice={notice} />)}
         </div>
     );
 }
