@@ -112,6 +112,16 @@ TEST_F(RuntimeConfig, IsTheBaseAloneIfTheCoreRejectsTheProfileAtTheStart) {
     EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value());
 }
 
+TEST_F(RuntimeConfig, WithoutTheProfileIsExplainedToAPageThatComesLater) {
+    home.write("tolmo.yaml", "enable_silent_start: true");
+    home.write("profiles/R.yaml", "proxies: [{name: A, type: direct}, {name: A, type: direct}]");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.shell("tray-click");
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
+              Value("config_validate::boot_error"));
+}
+
 TEST_F(RuntimeConfig, RemembersANodeThatThePageRecords) {
     DrivenProgram program(home.path());
     program.shell("started");

@@ -7,23 +7,28 @@
 namespace tolmo {
 
 Result<> StartupRuntime::prepare_runtime_config(Wait const& wait) {
-    auto const notice = TRY(commit_runtime_config(wait));
-    if (!notice) return {};
-    needs_.events.post_notice(notice->status, notice->message);
-    // Once more, for a page that is still loading.
-    needs_.events.post_notice_later(notice->status, notice->message);
+    TRY(commit_runtime_config(wait));
+    tell_of_fallback();
     return {};
 }
 
-Result<std::optional<StartupRuntime::Notice>> StartupRuntime::commit_runtime_config(Wait const& wait) {
+void StartupRuntime::tell_of_fallback() {
+    std::lock_guard guard(mutex_);
+    if (fallback_ && fallback_->runtime == needs_.config.runtime.data())
+        needs_.events.post_notice(fallback_->notice.status, fallback_->notice.message);
+}
+
+Result<> StartupRuntime::commit_runtime_config(Wait const& wait) {
     // A switch or a deletion of a profile meanwhile waits instead of being refused.
     auto const same_profile = TRY(needs_.config.profile_change_lock.lock(wait));
     auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
-    if (TRY(needs_.port_fallback.ensure_mixed_port_available(exclusive, wait))) return std::nullopt;
+    if (TRY(needs_.port_fallback.ensure_mixed_port_available(exclusive, wait))) return {};
     auto notice = generate_and_validate_runtime_config(wait);
     if (notice) TRY(write_runtime_config());
     needs_.config.runtime.apply();
-    return notice;
+    std::lock_guard guard(mutex_);
+    if (notice) fallback_ = {*std::move(notice), needs_.config.runtime.data()};
+    return {};
 }
 
 std::optional<StartupRuntime::Notice> StartupRuntime::generate_and_validate_runtime_config(Wait const& wait) {
