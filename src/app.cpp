@@ -114,6 +114,7 @@ void App::on_page_loaded(Window& window) {
     if (window.settings().label != main_window) return;
     on_main_window_page_load(window);
     services_.hotkey.set_suspended(false);
+    services_.events.on_page_loaded();
     // Together, since the page shows only the latest of several notices of one kind.
     if (auto const documents = std::exchange(unreadable_documents_, {}); !documents.empty())
         services_.events.post_notice(NoticeStatus::ConfigValidateYamlReadError, documents);

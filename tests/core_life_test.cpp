@@ -299,8 +299,9 @@ TEST_F(CoreLife, RunsOnlyAKnownBuild) {
 
 TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
-    home.write("tolmo.yaml", "enable_system_proxy: true");
+    home.write("tolmo.yaml", "{enable_system_proxy: true, enable_silent_start: true}");
     start();
+    program->shell("tray-click");  // only now is there a page that can be told
     EXPECT_TRUE(listens_on(7900));
     EXPECT_EQ(desktop.get("http port"), "7900");
     EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7900"));
@@ -439,7 +440,8 @@ TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
     EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7901"));
     EXPECT_TRUE(listens_on(7901));
     EXPECT_EQ(program->call("get_core_startup_error"), Value());
-    EXPECT_THAT(home.read("logs/latest.log"), HasSubstr("after mixed proxy port fallback (1/3)"));
+    EXPECT_TRUE(eventually(
+        [&] { return home.read("logs/latest.log").contains("after mixed proxy port fallback (1/3)"); }));
 }
 
 TEST_F(CoreLife, AFailedPortFallbackBlocksOnlyTheLaunch) {

@@ -44,7 +44,7 @@ Result<bool> MixedPortFallback::ensure_mixed_port_available(ExclusiveUpdate cons
     if (moved) return moved;
     auto const& text = moved.failure().message();
     log_error(LogCategory::Config, "Automatic mixed proxy port fallback failed: {}", text);
-    needs_.events.post_notice_later(NoticeStatus::MixedPortFallbackError, text);
+    needs_.events.post_notice_once_loaded(NoticeStatus::MixedPortFallbackError, text);
     std::lock_guard guard(mutex_);
     failure_ = text;
     return moved;
@@ -126,8 +126,8 @@ Result<> MixedPortFallback::build_runtime_config(Wait const& wait) {
 void MixedPortFallback::announce_mixed_port_fallback() {
     std::lock_guard guard(mutex_);
     if (auto const moved = std::exchange(pending_, std::nullopt))
-        needs_.events.post_notice_later(NoticeStatus::MixedPortFallback,
-                                        fmt::format("{},{}", moved->requested, moved->fallback));
+        needs_.events.post_notice_once_loaded(NoticeStatus::MixedPortFallback,
+                                              fmt::format("{},{}", moved->requested, moved->fallback));
 }
 
 std::optional<std::string> MixedPortFallback::last_mixed_port_fallback_failure() const {

@@ -6,8 +6,7 @@ namespace tolmo {
 
 namespace {
 constexpr auto refresh_delay = std::chrono::milliseconds(20);
-constexpr auto page_load_time = std::chrono::seconds(2);
-}  // namespace
+}
 
 void PageEvents::emit(Field const& event, std::string json) {
     if (!exiting_ || event.name == name_in_code<&TolmoEventPayloads::pending_failures>())
@@ -18,10 +17,22 @@ void PageEvents::post_notice(NoticeStatus status, std::string_view message) {
     emit_tolmo_event<&TolmoEventPayloads::notice>({status, std::string(message)});
 }
 
-void PageEvents::post_notice_later(NoticeStatus status, std::string message) {
-    tasks_.run([this, status, message = std::move(message)](Wait const& wait) {
-        if (sleep_for(page_load_time, wait)) post_notice(status, message);
-    });
+void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string message) {
+    std::unique_lock lock(mutex_);
+    if (!has_page_loaded_) {
+        early_notices_.emplace_back(status, std::move(message));
+        return;
+    }
+    lock.unlock();
+    post_notice(status, message);
+}
+
+void PageEvents::on_page_loaded() {
+    std::unique_lock lock(mutex_);
+    has_page_loaded_ = true;
+    auto const notices = std::exchange(early_notices_, {});
+    lock.unlock();
+    for (auto const& [status, message] : notices) post_notice(status, message);
 }
 
 void PageEvents::announce_refresh(TolmoEvent kind) {

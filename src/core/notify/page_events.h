@@ -29,8 +29,10 @@ public:
              write_json(payload));
     }
     void post_notice(NoticeStatus status, std::string_view message);
-    // In two seconds: at the program's start the page is still loading, and would miss it.
-    void post_notice_later(NoticeStatus status, std::string message);
+    // For what may happen at the program's start: the notice waits for the first page, which after a silent start may
+    // come much later.
+    void post_notice_once_loaded(NoticeStatus status, std::string message);
+    void on_page_loaded();
     // Calls that come close together become one event for each kind.
     void announce_refresh(TolmoEvent kind);
 
@@ -41,6 +43,8 @@ private:
     std::atomic<bool> const& exiting_;
     std::mutex mutex_;
     std::vector<TolmoEvent> waiting_;
+    bool has_page_loaded_ = false;
+    std::vector<std::pair<NoticeStatus, std::string>> early_notices_;
     Tasks tasks_;
 };
 
