@@ -14,13 +14,19 @@ export function Navigation() {
         <nav aria-label={t("pages")} data-icons={menu_icon} data-collapsed={collapse_navbar}>
             <p class="product"><Mark /><span>Nimbro</span></p>
             {orderedRoutes(settings.value).map((to) => (
-                <a key={to} href={to} title={t(routes[to])} aria-current={to === path.value ? "page" : undefined} onClick={followLink}>
+                <a key={to} href={to} aria-current={to === path.value ? "page" : undefined} onClick={followLink} onPointerEnter={nameIcon}>
                     <Icon name={routes[to]} /><span>{t(routes[to])}</span>
                 </a>
             ))}
             <p class="status" role="status" data-color={statusColors[status.value]} title={word}>{word}</p>
         </nav>
     );
+}
+
+// A tooltip beside a visible name would only cover the next link.
+function nameIcon({ currentTarget: link }: { currentTarget: HTMLElement }) {
+    const name = link.querySelector("span")!;
+    link.title = name.offsetWidth > 1 ? "" : name.textContent!;
 }
 
 function Mark() {
