@@ -1,5 +1,6 @@
 // What a 5 MB subscription costs the whole program. Build the preset `release` and run
-// `tests/own-machine build/release/tests_bench --benchmark_filter=large 2>/dev/null`.
+// `taskset -c 2 tests/own-machine build/release/tests_bench --benchmark_filter=large 2>/dev/null`; on one
+// processor, since those of a shared machine aren't equally fast.
 //
 // Processor time is given in walks: what libyaml needs only to walk that subscription.
 //

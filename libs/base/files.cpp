@@ -142,7 +142,7 @@ Result<std::string> read_bytes(path const& name) {
 
 Result<std::string> read_text(path const& name) {
     auto text = TRY(read_bytes(name));
-    if (auto invalid = find_invalid_utf8(text)) return fail("not valid UTF-8 from byte {} on", *invalid);
+    TRY(require_utf8(text));
     return text;
 }
 

@@ -62,6 +62,11 @@ std::optional<std::size_t> find_invalid_utf8(std::string_view bytes) {
     return std::nullopt;
 }
 
+Result<> require_utf8(std::string_view bytes) {
+    if (auto invalid = find_invalid_utf8(bytes)) return fail("not valid UTF-8 from byte {} on", *invalid);
+    return {};
+}
+
 std::string repair_utf8(std::string_view bytes) {
     std::string text;
     while (auto invalid = find_invalid_utf8(bytes)) {

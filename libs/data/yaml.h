@@ -17,7 +17,7 @@
 
 namespace tolmo {
 
-// Failures say where: "did not find expected ',' or ']' at line 3 column 7, …".
+// Refuses what isn't UTF-8. Failures say where: "did not find expected ',' or ']' at line 3 column 7, …".
 Result<Value> read_yaml(std::string_view text);
 
 // Reads back as an equal value, in the same order. Ends with a line feed.

@@ -39,6 +39,7 @@ std::vector<std::string> seeds() {
 
 void check(std::string_view text) {
     if (auto value = read_yaml(text)) {
+        expect(!find_invalid_utf8(text), "read, and not UTF-8");
         expect_to_come_back(*value);
         write_json(*value);
         (void)json_form(*value);

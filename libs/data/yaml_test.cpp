@@ -113,7 +113,12 @@ TEST(Yaml, RefusesWhatCouldHurt) {
     EXPECT_THAT(as_json("%TAG !a! " + std::string(100'000, 'x') + "\n---\n" + repeat("- !a!b 1\n", 100'000)),
                 StartsWith("failure: too much in %TAG lines"));
     EXPECT_EQ(as_json("%TAG !e! tag:example.com,2000:\n--- !e!a 1"), R"({"!tag:example.com,2000:a":1})");
-    EXPECT_THAT(as_json("a: \xff"), StartsWith("failure: "));
+    // Callers leave the check for UTF-8 to the reader.
+    for (std::string const invalid :
+         {"\xff", "\x80", "\xc0\xaf", "\xe0\x9f\xbf", "\xed\xa0\x80", "\xf4\x90\x80\x80", "\xe6\x97"})
+        for (auto text :
+             {"a: " + invalid, "a: '" + invalid + "'", "a: 1 # " + invalid, "a: 1\n...\n# " + invalid + "\n"})
+            EXPECT_THAT(as_json(text), StartsWith("failure: ")) << text;
     EXPECT_THAT(as_json("a: 1\nb: 2\na: 3"), StartsWith("failure: duplicate entry with key \"a\""));
     EXPECT_THAT(as_json("a: [1,"), StartsWith("failure: did not find expected"));
     EXPECT_THAT(as_json("a: 1\n---\nb: 1"), StartsWith("failure: a second document begins at line 2"));

@@ -9,6 +9,9 @@ void use_one_heap() {
     // By itself malloc would give back the memory of each large answer, and page it in again for the next.
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     mallopt(M_TRIM_THRESHOLD, 128 << 20);
+    // Only short pieces are put by for the next of their size: with longer ones among them, a large YAML text
+    // takes longer to read.
+    mallopt(M_MXFAST, 64);
 }
 
 void trim_memory() { malloc_trim(0); }

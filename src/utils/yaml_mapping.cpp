@@ -1,6 +1,7 @@
 #include "utils/yaml_mapping.h"
 
 #include "base/files.h"
+#include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "data/yaml.h"
 
@@ -62,6 +63,7 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
                                    PostNotice const& post_notice) {
     auto read = read_yaml(text);
     if (!read) {
+        TRY(require_utf8(text).context("failed to read the file \"{}\"", shown(file)));
         auto error = read.failure().full();
         auto message = fmt::format("YAML syntax error in {}: {}", shown(file), error);
         log_error(LogCategory::Config, "{}", message);
@@ -80,7 +82,8 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
 Result<Mapping> read_mapping(std::filesystem::path const& file, PostNotice const& post_notice) {
     std::error_code error;
     if (!std::filesystem::exists(file, error)) return fail("file not found \"{}\"", shown(file));
-    auto text = TRY(read_text(file).context("failed to read the file \"{}\"", shown(file)));
+    // Not read_text: what isn't UTF-8 is refused below.
+    auto text = TRY(read_bytes(file).context("failed to read the file \"{}\"", shown(file)));
     return parse_yaml_mapping(text, file, post_notice);
 }
 

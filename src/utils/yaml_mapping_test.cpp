@@ -39,6 +39,8 @@ TEST(YamlMapping, FailsWithTheTextsThatOthersSortItBy) {
     EXPECT_EQ(parse("[1]"), "failed to transform to yaml mapping \"/profiles/a.yaml\"");
     EXPECT_EQ(parse(""), "failed to transform to yaml mapping \"/profiles/a.yaml\"");
     EXPECT_THAT(parse("<<: 1"), StartsWith("failed to apply merge \"/profiles/a.yaml\": "));
+    EXPECT_EQ(parse("a: \xff"),
+              "failed to read the file \"/profiles/a.yaml\": not valid UTF-8 from byte 3 on");
     EXPECT_THAT(notices, ElementsAre());
     EXPECT_THAT(parse("a: [1"), StartsWith("YAML syntax error: did not find expected"));
     EXPECT_THAT(notices,
