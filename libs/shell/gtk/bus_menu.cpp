@@ -4,6 +4,7 @@
 #include <map>
 
 #include "shell/gtk/bus_text.h"
+#include "shell/gtk/owned_variant.h"
 #include "shell/shortcut.h"
 
 namespace tolmo {

@@ -4,6 +4,7 @@
 #include <gtk/gtk.h>
 
 #include "data/json.h"
+#include "tests/support/process_usage.h"
 
 namespace tolmo {
 namespace {
@@ -112,6 +113,30 @@ TEST_F(PageTest, HearsEventsAndChannelMessagesInTheirOrder) {
         });)");
     EXPECT_EQ(write_json(heard), R"([{"event":"greeting","payload":"hello"},{"channel":7,"message":0},)"
                                  R"({"channel":7,"message":1},{"channel":7,"message":2}])");
+}
+
+TEST_F(PageTest, KeepsNoMessageThatThePageHasTaken) {
+    std::jthread sender;
+    double grown_mib = 0;
+    commands_["listen"] = [&](PageCall& call) {
+        auto channel = *Channel::from(call.page, "__CHANNEL__:7");
+        sender = std::jthread([&, channel, answer = std::move(call.answer)]() mutable {
+            auto const message = '"' + std::string(1 << 18, 'x') + '"';
+            auto send = [&](int count) {
+                while (count-- > 0) EXPECT_TRUE(channel.send(message, Wait(10s)));
+                return usage_of(getpid()).resident_mib;
+            };
+            auto const before = send(20);
+            grown_mib = send(100) - before;
+            answer.resolve({});
+        });
+    };
+    run(R"(
+        const { call, hear } = window.__TOLMO_SHELL__;
+        hear(() => {});
+        await call("listen", {});
+        call("done", true);)");
+    EXPECT_LT(grown_mib, 10) << "after 25 MiB of messages";
 }
 
 TEST_F(PageTest, ListensOnlyToItsOwnPage) {

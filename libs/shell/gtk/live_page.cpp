@@ -3,6 +3,7 @@
 #include <webkit2/webkit2.h>
 
 #include "brask-tolmo-logging/log.h"
+#include "shell/gtk/owned_variant.h"
 
 namespace tolmo {
 
@@ -69,12 +70,12 @@ void LivePage::send_batch() {
 
     sending_ = true;
     auto messages = valid_utf8(std::exchange(batch_, {}) + ']');
-    GVariantDict arguments;
-    g_variant_dict_init(&arguments, nullptr);
-    g_variant_dict_insert(&arguments, "messages", "s", messages.c_str());
+    GVariantDict named;
+    g_variant_dict_init(&named, nullptr);
+    g_variant_dict_insert(&named, "messages", "s", messages.c_str());
+    OwnedVariant const arguments(g_variant_ref_sink(g_variant_dict_end(&named)));
     webkit_web_view_call_async_javascript_function(view_, "__TOLMO_SHELL__.take(messages)", -1,
-                                                   g_variant_dict_end(&arguments), nullptr, nullptr, nullptr,
-                                                   done, sent);
+                                                   arguments.get(), nullptr, nullptr, nullptr, done, sent);
 }
 
 Answer LivePage::answer_to(WebKitScriptMessageReply* reply) {

@@ -37,9 +37,4 @@ private:
 void export_object(GDBusConnection* connection, char const* path, char const* xml,
                    GDBusInterfaceVTable const& handlers, void* self);
 
-struct UnrefVariant {
-    void operator()(GVariant* value) const { g_variant_unref(value); }
-};
-using OwnedVariant = std::unique_ptr<GVariant, UnrefVariant>;
-
 }  // namespace tolmo

@@ -6,6 +6,7 @@
 
 #include "shell/gtk/bus_menu.h"
 #include "shell/gtk/bus_text.h"
+#include "shell/gtk/owned_variant.h"
 
 namespace tolmo {
 
