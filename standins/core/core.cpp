@@ -10,7 +10,6 @@
 #include "data/json.h"
 #include "standins/core/config.h"
 #include "standins/core/refusal.h"
-#include "standins/core/tun.h"
 
 namespace tolmo::standin {
 
@@ -68,6 +67,44 @@ Mapping const& defaults() {
     return settings;
 }
 
+using Fits = bool (*)(Value const&);
+bool is_flag(Value const& value) { return value.is_boolean(); }
+bool is_text(Value const& value) { return value.text() != nullptr; }
+bool is_port(Value const& value) { return value.integer<int>().has_value(); }
+bool is_one_of(Value const& value, std::initializer_list<std::string_view> names) {
+    return std::ranges::find(names, ascii_lower(text_of(value))) != names.end();
+}
+
+// The settings that a running core takes singly, and what each has to be.
+constexpr std::pair<std::string_view, Fits> patched[] = {
+    {"port", is_port},
+    {"socks-port", is_port},
+    {"redir-port", is_port},
+    {"tproxy-port", is_port},
+    {"mixed-port", is_port},
+    {"tun", [](Value const& tun) { return tun.mapping() != nullptr; }},
+    {"allow-lan", is_flag},
+    {"bind-address", is_text},
+    {"mode", [](Value const& mode) { return is_one_of(mode, {"rule", "global", "direct"}); }},
+    {"log-level",
+     [](Value const& level) { return is_one_of(level, {"debug", "info", "warning", "error", "silent"}); }},
+    {"ipv6", is_flag},
+    {"sniffing", is_flag},
+    {"tcp-concurrent", is_flag},
+    {"find-process-mode", [](Value const& mode) { return is_one_of(mode, {"always", "strict", "off"}); }},
+    {"interface-name", is_text}};
+
+// The device's addresses follow from settings outside of "tun", so a change of those replaces it, too.
+void add_tun_addresses(Value& config) {
+    auto* tun = config.mapping()->edit("tun");
+    if (!tun || !tun->mapping()) return;
+    auto range = text_in(config["dns"], "fake-ip-range");
+    if (range.empty()) range = "198.18.0.1/16";
+    tun->mapping()->set("inet4-address", List::of(range.substr(0, range.find('/')) + "/30"));
+    if (config["ipv6"].boolean(false))
+        tun->mapping()->set("inet6-address", List::of("fdfe:dcba:9876::1/126"));
+}
+
 // Takes the configuration's value where it is of the right kind.
 Value setting_from(Value const& given, Value const& otherwise) {
     if (given.is_null() || (!otherwise.is_null() && given.kind() != otherwise.kind())) return otherwise;
@@ -102,20 +139,24 @@ Core::Core(std::filesystem::path folder, std::filesystem::path file, Value plan,
 Core::~Core() = default;
 
 void Core::start(Value const& config) {
-    if (auto loaded = apply(config, true))
-        threads_.run([this, loaded = *loaded] { fetch_providers(*loaded); });
+    auto held = loading_.lock(stopping_);
+    if (!held) return;
+    if (auto loaded = apply(*held, config, true))
+        threads_.run([this, loaded = *loaded, held = held.take()] { fetch_providers(*loaded); });
 }
 
 Result<> Core::reload(std::filesystem::path const& file, bool force) {
-    auto const loaded = TRY(apply(TRY(read_config(file.empty() ? file_ : file, folder_)), force));
-    fetch_providers(*loaded);
+    auto const config = TRY(read_config(file.empty() ? file_ : file, folder_));
+    auto const held = TRY(loading_.lock(stopping_));
+    fetch_providers(*TRY(apply(held, config, force)));
     return {};
 }
 
-Result<std::shared_ptr<Core::Loaded>> Core::apply(Value config, bool with_ports) {
+Result<std::shared_ptr<Core::Loaded>> Core::apply(LoadingLock::Held const&, Value config, bool with_ports) {
     auto loaded = std::make_shared<Loaded>(config, plan_, folder_);
     loaded->complete = !loaded->nodes.misses_files() && !loaded->rules.misses_files();
-    auto const held = TRY(loading_.lock(stopping_));
+    add_tun_addresses(config);
+    auto const held = TRY(listening_.lock(stopping_));
     output_.set_level(level_named(ascii_lower(text_in(config, "log-level"))));
     output_.log(Level::info, "Initial configuration complete");
     if (!with_ports)
@@ -141,17 +182,21 @@ void Core::fetch_providers(Loaded& loaded) const {
 
 Result<> Core::patch(Value const& settings) {
     if (!settings.mapping()) return body_invalid();
-    if (auto mode = ascii_lower(text_in(settings, "mode"));
-        !mode.empty() && mode != "rule" && mode != "global" && mode != "direct")
-        return body_invalid();
-    auto const held = TRY(loading_.lock(stopping_));
+    for (auto const& [key, fits] : patched)
+        if (auto const& value = settings[key]; !value.is_null() && !fits(value)) return body_invalid();
+    auto const held = TRY(listening_.lock(stopping_));
     auto config = config_;
-    for (auto const& [key, value] : *settings.mapping()) {
+    for (auto const& [key, fits] : patched) {
+        auto const& value = settings[key];
+        if (value.is_null()) continue;
         auto& setting = config.mapping()->edit_or_add(key);
-        if (!setting.mapping() || !value.mapping())
+        if (!value.mapping()) {
             setting = value;
-        else
-            for (auto const& [inner_key, inner] : *value.mapping()) setting.mapping()->set(inner_key, inner);
+            continue;
+        }
+        if (!setting.mapping()) setting = Mapping();
+        setting.mapping()->set("enable", false);  // unless the patch says otherwise, whatever it was
+        for (auto const& [inner_key, inner] : *value.mapping()) setting.mapping()->set(inner_key, inner);
     }
     output_.set_level(level_named(ascii_lower(text_in(config, "log-level"))));
     open_ports(held, config);
@@ -162,18 +207,19 @@ Result<> Core::patch(Value const& settings) {
 }
 
 // A port that is taken stays closed, and the settings then show 0.
-void Core::open_ports(LoadingLock::Held const&, Value& config) {
+void Core::open_ports(ListeningLock::Held const&, Value& config) {
     auto address = text_in(config, "bind-address");
     if (!config["allow-lan"].boolean(false)) address = "127.0.0.1";
     if (address.empty() || address == "*") address = "0.0.0.0";
     for (std::string_view const key : served_ports) {
-        auto const number = config[key].integer<std::uint16_t>().value_or(0);
+        auto const number = config[key].integer<int>().value_or(0);
         auto const wanted = fmt::format("{}:{}", address, number);
         auto& port = ports_[std::string(key)];
         if (port.place == wanted) continue;
         port = {};
         if (number == 0) continue;
         auto opened = [&]() -> Result<Port> {
+            if (!std::in_range<std::uint16_t>(number)) return fail("address {}: invalid port", number);
             auto listener = TRY(http::Listener::tcp(address, number));
             auto datagrams = key == "port" ? Descriptor() : TRY(hold_udp_port(address, number));
             return Port{wanted, std::make_unique<ProxyPort>(std::move(listener), *this),
@@ -190,18 +236,11 @@ void Core::open_ports(LoadingLock::Held const&, Value& config) {
 }
 
 // Likewise, TUN that can't be had shows as off.
-void Core::switch_tun(LoadingLock::Held const&, Value& config) {
-    if (!config["tun"]["enable"].boolean(false)) return tun_.reset();
-    if (tun_) return;
-    auto const device = text_in(config["tun"], "device");
-    auto opened = open_tun(device.empty() ? "Meta" : device, text_in(plan_, "tun"));
-    if (opened) {
-        tun_ = opened.take();
-        return;
-    }
+void Core::switch_tun(ListeningLock::Held const&, Value& config) {
+    auto const applied = tun_.apply(config["tun"]);
+    if (applied) return;
     config.mapping()->edit("tun")->mapping()->set("enable", false);
-    output_.log(Level::error,
-                "Start TUN listening error: configure tun interface: " + opened.failure().full());
+    output_.log(Level::error, "Start TUN listening error: " + applied.failure().full());
 }
 
 std::shared_ptr<Core::Loaded> Core::loaded() const {

@@ -15,6 +15,7 @@
 #include "standins/core/output.h"
 #include "standins/core/proxy_port.h"
 #include "standins/core/rules.h"
+#include "standins/core/tun.h"
 
 namespace tolmo::standin {
 
@@ -26,10 +27,10 @@ public:
 
     // Takes over the first configuration and opens its ports; providers are fetched in the background.
     void start(Value const& config);
-    // Takes over another one, that of the start if `file` is empty, and waits for its providers. One that is
-    // unusable changes nothing. Ports change only with `force`.
+    // Takes over another one, that of the start if `file` is empty, and waits for its providers, and for those
+    // of a load that is under way. One that is unusable changes nothing. Ports change only with `force`.
     Result<> reload(std::filesystem::path const& file, bool force);
-    // Changes single settings until the next load.
+    // Changes single settings until the next load, at once. Settings that need a load are ignored.
     Result<> patch(Value const& settings);
 
     // What the current configuration has made. It stays usable after the next load.
@@ -56,14 +57,17 @@ public:
     Connections& connections() { return connections_; }
     Output& output() { return output_; }
     Wait const& stopping() const { return stopping_; }
+    // For connections, which outlast the port that they came by.
+    ThreadPool& threads() { return threads_; }
 
 private:
     using LoadingLock = TaskLock<struct Loading>;
-    Result<std::shared_ptr<Loaded>> apply(Value config, bool with_ports);
+    using ListeningLock = TaskLock<struct Listening>;
+    Result<std::shared_ptr<Loaded>> apply(LoadingLock::Held const&, Value config, bool with_ports);
     // And then puts the remembered choices back.
     void fetch_providers(Loaded& loaded) const;
-    void open_ports(LoadingLock::Held const&, Value& config);
-    void switch_tun(LoadingLock::Held const&, Value& config);
+    void open_ports(ListeningLock::Held const&, Value& config);
+    void switch_tun(ListeningLock::Held const&, Value& config);
 
     std::filesystem::path const folder_, file_;
     Value const plan_;
@@ -76,15 +80,19 @@ private:
     std::shared_ptr<Loaded> loaded_;
     Nodes::Choices choices_;  // those of earlier configurations, until the process ends
 
-    LoadingLock loading_;  // for changes of the configuration, the ports and TUN
+    // In this order. The first is held until all providers have been tried.
+    LoadingLock loading_;
+    ListeningLock listening_;  // for changes of the settings, the ports and TUN
+
+    Tun tun_{plan_};
+    ThreadPool threads_{"core"};
     struct Port {
         std::string place;  // where it was last asked to listen
         std::unique_ptr<ProxyPort> server;
         Descriptor datagrams;  // only held
     };
-    std::map<std::string, Port> ports_;  // by setting, such as "mixed-port"
-    std::optional<Descriptor> tun_;
-    ThreadPool threads_{"core"};
+    std::map<std::string, Port>
+        ports_;  // by setting, such as "mixed-port"; the last, since they use the threads
 };
 
 }  // namespace tolmo::standin

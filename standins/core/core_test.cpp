@@ -217,9 +217,6 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     for (auto target : {"/configs/geo", "/upgrade?channel=auto&force=true", "/upgrade/ui", "/upgrade/geo",
                         "/cache/dns/flush", "/cache/fakeip/flush"})
         EXPECT_EQ(ask("POST", target).status, 204) << target;
-    EXPECT_EQ(ask("PATCH", "/configs", R"({"mode":"direct"})").status, 204);
-    EXPECT_EQ(get("/configs")["mode"], "direct");
-
     auto before = get("/providers/proxies/sub")["updatedAt"];
     sleep_for(2ms, limit_);
     EXPECT_EQ(ask("PUT", "/providers/proxies/sub").status, 204);
@@ -281,6 +278,73 @@ TEST_F(CoreTest, HasTunOnlyWithTheRightToIt) {
         wait_until_ready();
         EXPECT_EQ(get("/configs")["tun"]["enable"], allowed);
     }
+}
+
+TEST_F(CoreTest, HasNoTunWhileItsLastDeviceIsBusy) {
+    write("config.yaml", "{tun: {enable: true, mtu: 1400}, ipv6: false}");
+    start("tun-busy: 300");
+    wait_until_ready();
+    auto has_tun = [&] { return get("/configs")["tun"]["enable"] == true; };
+    ASSERT_TRUE(has_tun());
+    auto load = [&](std::string_view text) {
+        write("config.yaml", text);
+        EXPECT_EQ(ask("PUT", "/configs?force=true", "{}").status, 204);
+        return has_tun();
+    };
+    EXPECT_TRUE(load("{tun: {enable: true, mtu: 1400}, ipv6: false, mode: global}")) << "the same device";
+    for (auto text : {"{tun: {enable: true, mtu: 1500}, ipv6: false}", "{tun: {enable: true}, ipv6: true}",
+                      "{tun: {enable: true}, dns: {fake-ip-range: 198.19.0.1/16}}"}) {
+        EXPECT_FALSE(load(text)) << text;
+        while (!has_tun()) {
+            EXPECT_EQ(ask("PATCH", "/configs", R"({"tun":{"enable":true}})").status, 204);
+            ASSERT_TRUE(sleep_for(10ms, limit_));
+        }
+    }
+    EXPECT_FALSE(load("tun: {enable: true, stack: system}"));
+    EXPECT_EQ(ask("POST", "/restart").status, 200);
+    while (journal("start").size() < 2) ASSERT_TRUE(sleep_for(5ms, limit_));
+    wait_until_ready();
+    EXPECT_TRUE(has_tun()) << "a device ends with its process";
+    EXPECT_FALSE(load("tun: {enable: false}"));
+    EXPECT_TRUE(load("tun: {enable: true}")) << "the stack system lets go at once";
+
+    kill(core_->pid(), SIGTERM);
+    end();
+    EXPECT_THAT(output_, HasSubstr("level=error msg=\"Start TUN listening error: configure tun interface: "
+                                   "device or resource busy\""));
+}
+
+TEST_F(CoreTest, ChangesSingleSettingsWhileItRuns) {
+    Wait const has_changed;
+    http::Server site(*http::Listener::tcp("127.0.0.1", 0), [&](http::Incoming const&, Wait const&) {
+        sleep_for(1min, has_changed);
+        return http::Answer{.body = "late"};
+    });
+    start();
+    wait_until_ready();
+    auto patch = [&](std::string const& text) { return ask("PATCH", "/configs", text).status; };
+    auto open = std::async(std::launch::async, [&] {
+        return http::send(
+            {.url = fmt::format("http://127.0.0.1:{}/", site.port()), .proxy = "http://127.0.0.1:17890"},
+            limit_);
+    });
+    while (get("/connections")["connections"].is_null()) ASSERT_TRUE(sleep_for(5ms, limit_));
+    EXPECT_EQ(patch(R"({"allow-lan":true,"mode":"Direct","log-level":"WARNING","mixed-port":17892})"), 204);
+    has_changed.stop();
+    EXPECT_EQ(open.get()->body, "late") << "connections go on, though their port has closed";
+    auto const settings = get("/configs");
+    EXPECT_EQ(settings["allow-lan"], true);
+    EXPECT_EQ(settings["mode"], "direct");
+    EXPECT_EQ(settings["log-level"], "warning");
+    EXPECT_EQ(settings["mixed-port"], 17892);
+
+    EXPECT_EQ(patch(R"({"unified-delay":true})"), 204);
+    EXPECT_EQ(get("/configs")["unified-delay"], false) << "needs a load";
+    EXPECT_EQ(patch(R"({"mixed-port":70000})"), 204);
+    EXPECT_EQ(get("/configs")["mixed-port"], 0);
+    for (auto text : {R"({"allow-lan":"yes"})", R"({"mode":"rules"})", R"({"log-level":"loud"})",
+                      R"({"mixed-port":"7"})", "[]", ""})
+        EXPECT_EQ(patch(text), 400) << text;
 }
 
 TEST_F(CoreTest, KeepsWhatProvidersDownloadInTheirFiles) {

@@ -213,31 +213,28 @@ Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
         inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in&>(address).sin_addr, text.data(), text.size());
     return {text.data(), ntohs(address.sin6_port)};
 }
-}  // namespace
 
-ProxyPort::ProxyPort(http::Listener listener, Core& core) : core_(core), listener_(std::move(listener)) {
-    threads_.run([this] {
-        while (auto client = listener_.accept(stopping_))
-            threads_.run([this, socket = client.take()]() mutable { serve(std::move(socket)); });
-    });
-}
-
-void ProxyPort::serve(Descriptor client) const {
-    auto request = RequestReader(client.get(), stopping_).read();
-    if (!request || !core_.carries_traffic()) return;
+void serve(Core& core, Descriptor const& client) {
+    auto request = RequestReader(client.get(), core.stopping()).read();
+    if (!request) return;
+    if (!core.carries_traffic()) {  // CONNECT and SOCKS are granted, and then closed
+        send_all(client.get(), request->if_reached.empty() ? request->if_refused : request->if_reached,
+                 core.stopping());
+        return;
+    }
     auto const& [host, port] = request->destination;
-    auto [rule, chain] = core_.route_to(host, port);
-    Connection connection(core_.connections(),
+    auto [rule, chain] = core.route_to(host, port);
+    Connection connection(core.connections(),
                           {.inbound = request->inbound,
                            .source = address_of(client.get(), getpeername),
                            .destination = request->destination,
                            .listener = address_of(client.get(), getsockname),
                            .rule = rule,
                            .chain = chain},
-                          stopping_);
+                          core.stopping());
     auto name = host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
     auto source = address_of(client.get(), getpeername);
-    core_.output().log(
+    core.output().log(
         Level::info,
         fmt::format("[TCP] {}:{} --> {} match {}({}) using {}", source.host, source.port, name, rule.type,
                     rule.payload,
@@ -246,8 +243,8 @@ void ProxyPort::serve(Descriptor client) const {
     auto server =
         refused ? Result<Descriptor>(fail("rejected by a rule")) : http::connect(name, "", connection.open());
     if (!server) {
-        core_.output().log(Level::warning,
-                           fmt::format("[TCP] dial {} error: {}", name, server.failure().full()));
+        core.output().log(Level::warning,
+                          fmt::format("[TCP] dial {} error: {}", name, server.failure().full()));
         send_all(client.get(), request->if_refused, connection.open());
         return;
     }
@@ -257,5 +254,12 @@ void ProxyPort::serve(Descriptor client) const {
     connection.count(request->first_bytes.size(), 0);
     relay(client.get(), server->get(), connection);
 }
+}  // namespace
+
+ProxyPort::ProxyPort(http::Listener listener, Core& core)
+    : listener_(std::move(listener)), thread_("proxy-port", [this, &core](Wait const& stopping) {
+          while (auto client = listener_.accept(stopping))
+              core.threads().run([&core, socket = client.take()] { serve(core, socket); });
+      }) {}
 
 }  // namespace tolmo::standin

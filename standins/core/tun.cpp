@@ -7,9 +7,14 @@
 #include <sys/ioctl.h>
 #include <sys/syscall.h>
 
+#include "base/ascii_lower.h"
 #include "base/system_error.h"
+#include "standins/core/config.h"
+#include "standins/core/plan.h"
 
 namespace tolmo::standin {
+
+using namespace std::chrono_literals;
 
 namespace {
 bool may_configure_network() {
@@ -17,19 +22,44 @@ bool may_configure_network() {
     __user_cap_data_struct sets[_LINUX_CAPABILITY_U32S_3]{};
     return syscall(SYS_capget, &header, sets) == 0 && (sets[0].effective & CAP_TO_MASK(CAP_NET_ADMIN));
 }
+
+// The stacks of the system let go of their device at once.
+bool lets_go_late(Value const& settings) {
+    auto const stack = ascii_lower(text_in(settings, "stack"));
+    return stack != "system" && stack != "mixed";
+}
 }  // namespace
 
-Result<Descriptor> open_tun(std::string const& device, std::string_view planned) {
-    if (planned != "device") {
-        if (planned == "denied" || !may_configure_network()) return SystemError(EPERM);
-        return Descriptor();
-    }
-    Descriptor tun(open("/dev/net/tun", O_RDWR | O_CLOEXEC));
+Tun::Tun(Value const& plan)
+    : planned_(text_in(plan, "tun")), stays_busy_(time_in(plan, "tun-busy").value_or(0ms)) {}
+
+Result<> Tun::apply(Value const& settings) {
+    bool const wanted = settings["enable"].boolean(false);
+    if (device_ && wanted && settings == settings_) return {};
+    if (device_ && lets_go_late(settings_)) busy_until_ = Clock::now() + stays_busy_;
+    device_.reset();
+    if (!wanted) return {};
+    TRY(open(text_in(settings, "device")).context("configure tun interface"));
+    settings_ = settings;
+    return {};
+}
+
+Result<> Tun::open(std::string const& name) {
+    if (Clock::now() < busy_until_) return fail("device or resource busy");
+    if (planned_ == "denied" || (planned_ != "device" && !may_configure_network()))
+        return fail("operation not permitted");
+    device_.emplace();
+    if (planned_ != "device") return {};
+    Descriptor tun(::open("/dev/net/tun", O_RDWR | O_CLOEXEC));
     ifreq request{};
     request.ifr_flags = IFF_TUN | IFF_NO_PI;
-    device.copy(request.ifr_name, IFNAMSIZ - 1);
-    if (!tun || ioctl(tun.get(), TUNSETIFF, &request) != 0) return SystemError();
-    return tun;
+    (name.empty() ? "Meta" : name).copy(request.ifr_name, IFNAMSIZ - 1);
+    if (!tun || ioctl(tun.get(), TUNSETIFF, &request) != 0) {
+        device_.reset();
+        return SystemError();
+    }
+    device_ = std::move(tun);
+    return {};
 }
 
 }  // namespace tolmo::standin
