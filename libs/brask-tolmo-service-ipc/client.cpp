@@ -1,5 +1,6 @@
 #include "brask-tolmo-service-ipc/client.h"
 
+#include "base/files.h"
 #include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "brask-tolmo-task/retry.h"
@@ -21,6 +22,12 @@ http::Header protocol() {
             fmt::format("{}.{}", client_protocol.epoch, client_protocol.revision)};
 }
 http::Header magic() { return {std::string(magic_header), std::string(magic_phrase)}; }
+
+// An approved user has a socket that others can't fill. An older service has only the public one.
+std::filesystem::path find_socket() {
+    auto own = service_socket(geteuid());
+    return is_missing(own) ? service_socket() : own;
+}
 
 bool is_service_expected() {
     auto const problem = query_windows_service_status();
@@ -78,7 +85,7 @@ Result<std::uint64_t> ServiceClient::connect_service_ipc(Wait const& wait) {
     auto const lock = TRY(handshake_lock_.lock(wait));
     if (auto const handshake = connected_.load()) return handshake;
 
-    log_event(LogLevel::Debug, log_target, "Connecting to IPC at {}", service_socket().native());
+    log_event(LogLevel::Debug, log_target, "Connecting to IPC at {}", find_socket().native());
     log_event(LogLevel::Debug, log_target, "Using config: {}", debug_text(config_));
     if (auto reply = exchange(routes::magic, {magic()}, {}, wait); !reply) {
         if (wait.ended()) return wait.failure();
@@ -94,15 +101,15 @@ Result<std::string> ServiceClient::exchange(ServiceRoute const& route, http::Hea
                                             std::optional<std::string> body, Wait const& wait) const {
     headers.insert(headers.begin(), {{"Host", "localhost"}, {"User-Agent", "pipewick/0.1"}});
     if (body) headers.push_back({"Content-Type", "application/json"});
-    http::Request const request{.method = std::string(route.method),
-                                .url = fmt::format("http://localhost{}", route.path),
-                                .headers = std::move(headers),
-                                .body = std::move(body),
-                                .socket = service_socket(),
-                                .check_peer = verify_service_pipe_server};
+    http::Request request{.method = std::string(route.method),
+                          .url = fmt::format("http://localhost{}", route.path),
+                          .headers = std::move(headers),
+                          .body = std::move(body),
+                          .check_peer = verify_service_pipe_server};
     Duration const limit = route.limit > 0s ? Duration(route.limit) : Duration(config_.default_timeout);
     auto reply = retry(
         {.attempts = config_.max_retries + 1, .delay = config_.retry_delay}, wait, [&](Attempt& attempt) {
+            request.socket = find_socket();
             auto reply = http::send(request, Wait(wait, limit));
             attempt.give_up =
                 !reply && !(http::is_connection_refused(reply.failure()) && is_service_expected());

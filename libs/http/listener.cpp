@@ -19,6 +19,9 @@ using namespace std::chrono_literals;
 namespace {
 constexpr int queue = 512;
 
+// Missing in older headers. An option of Linux 6.16.
+constexpr int pass_rights = 83;
+
 // The file's number, or 0 if it isn't a socket.
 std::uint64_t number_of(std::string const& file) {
     struct stat status{};
@@ -34,6 +37,10 @@ Result<Listener> Listener::local(std::string path, mode_t mode) {
 
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (number_of(path) != 0) unlink(path.c_str());
+    // Nobody here receives descriptors. One that a client passes would be closed by us, and closing a foreign TCP
+    // socket can block for as long as its owner likes. Older systems don't know the option.
+    int const no = 0;
+    setsockopt(socket.get(), SOL_SOCKET, pass_rights, &no, sizeof no);
     // The file takes its mode over from the socket, so it is never more open than asked for. The
     // umask applies to that, hence chmod.
     if (!socket || fchmod(socket.get(), mode) != 0 ||

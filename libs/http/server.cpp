@@ -30,8 +30,9 @@ using Message = beast::http::request<beast::http::string_body>;
 // One client's connection: reads its requests and writes the answers. The waits end with the server.
 class Connection {
 public:
-    Connection(Descriptor socket, Limits const& limits, Wait const& stopping)
-        : socket_(std::move(socket)), limits_(limits), stopping_(stopping) {}
+    Connection(Descriptor socket, Limits const& limits, TaskLock<LargeRequest>& large_request,
+               Wait const& stopping)
+        : socket_(std::move(socket)), limits_(limits), large_request_(large_request), stopping_(stopping) {}
 
     // Nothing once the client has gone, or sent what isn't HTTP.
     std::optional<Message> read();
@@ -44,8 +45,11 @@ private:
 
     Descriptor socket_;
     Limits const& limits_;
+    TaskLock<LargeRequest>& large_request_;
     Wait const& stopping_;
     beast::flat_buffer received_;
+    std::size_t request_size_ = 0;                         // as far as received
+    std::optional<TaskLock<LargeRequest>::Held> my_turn_;  // until the request has been answered
 };
 
 std::optional<Message> Connection::read() {
@@ -53,7 +57,9 @@ std::optional<Message> Connection::read() {
     parser.eager(true);
     parser.header_limit(largest_head(limits_));
     parser.body_limit(limits_.largest_body);
-    Wait const wait(stopping_, limits_.time_limit);
+    my_turn_.reset();
+    request_size_ = received_.size();
+    std::optional<Wait> wait(std::in_place, stopping_, limits_.time_limit);
     while (!parser.is_done()) {
         beast::error_code error;
         try {
@@ -65,7 +71,13 @@ std::optional<Message> Connection::read() {
         if (error == beast::http::error::need_more && received_.size() > largest_head(limits_))
             error = beast::http::error::header_limit;
         if (error == beast::http::error::need_more || (!error && !parser.is_done())) {
-            if (!receive(wait)) return std::nullopt;
+            if (!my_turn_ && request_size_ > limits_.largest_parallel_request) {
+                auto turn = large_request_.lock(stopping_);
+                if (!turn) return std::nullopt;
+                my_turn_ = turn.take();
+                wait.emplace(stopping_, limits_.time_limit);
+            }
+            if (!receive(*wait)) return std::nullopt;
         } else if (error) {
             write({.status = 400}, true, false);
             return std::nullopt;
@@ -79,8 +91,11 @@ bool Connection::receive(Wait const& wait) {
     for (;;) {
         if (!wait_ready(socket_.get(), POLLIN, wait)) return false;
         auto size = recv(socket_.get(), received_.prepare(at_once).data(), at_once, 0);
-        if (size > 0) received_.commit(size);
-        if (size > 0) return true;
+        if (size > 0) {
+            received_.commit(size);
+            request_size_ += size;
+            return true;
+        }
         if (size == 0 || (errno != EAGAIN && errno != EINTR)) return false;
     }
 }
@@ -152,7 +167,7 @@ void Server::admit(Descriptor socket) {
 }
 
 void Server::serve(Descriptor socket, std::optional<Peer> const& peer, Limits const& limits) const {
-    Connection connection(std::move(socket), limits, stopping_);
+    Connection connection(std::move(socket), limits, large_request_, stopping_);
     while (auto message = connection.read()) {
         auto upgrade = beast::websocket::is_upgrade(*message);
         auto keep_alive = message->keep_alive();

@@ -16,6 +16,7 @@
 
 #include <sys/types.h>
 
+#include "base/locks.h"
 #include "base/threads.h"
 #include "http/headers.h"
 #include "http/listener.h"
@@ -52,10 +53,12 @@ struct Answer {
 // What one connection may cost the server.
 struct Limits {
     std::uint64_t largest_body = 64 << 20;  // a larger one is answered with 400
+    // Larger requests take turns, so that their number doesn't multiply the memory that they need.
+    std::uint64_t largest_parallel_request = UINT64_MAX;
     // The connection is closed at once if so many are open already, whatever their peers. A lower number for
     // untrusted peers thus reserves connections for trusted peers.
     std::size_t connections = SIZE_MAX;
-    // For a whole request to arrive, and again for the answer to be taken.
+    // For a whole request to arrive, without its wait for a turn, and again for the answer to be taken.
     Duration time_limit = Duration::max();
 };
 
@@ -85,6 +88,7 @@ private:
     Handler const handler_;
     LimitsFor const limits_for_;
     std::atomic<std::size_t> connections_ = 0;
+    mutable TaskLock<struct LargeRequest> large_request_;
     Wait const stopping_;
     ThreadPool threads_{"http-server"};  // the last, so that its threads end first
 };

@@ -96,6 +96,36 @@ TEST(Server, HoldsEachPeerToItsLimits) {
     for (Wait const wait(20s); !post("/", "");) ASSERT_TRUE(sleep_for(5ms, wait));
 }
 
+TEST(Server, ServesLargeRequestsOneAfterTheOther) {
+    TemporaryFolder const folder;
+    auto const path = (folder.path() / "socket").string();
+    std::atomic<int> large = 0, most = 0;
+    Server const server(
+        *Listener::local(path),
+        [&](Incoming const& request, Wait const& wait) -> Answer {
+            if (request.body.size() < 1000) return {};
+            most = std::max<int>(most, ++large);
+            sleep_for(20ms, wait);
+            --large;
+            return {};
+        },
+        [](auto&) { return Limits{.largest_parallel_request = 100'000, .time_limit = 10s}; });
+    auto const post = [&](std::size_t size) {
+        return send({.method = "POST",
+                     .url = "http://localhost/",
+                     .body = std::string(size, 'x'),
+                     .socket = path},
+                    Wait(20s))
+            .ok();
+    };
+    {
+        std::vector<std::jthread> clients;
+        for (int i = 0; i < 8; ++i) clients.emplace_back([&] { EXPECT_TRUE(post(1'000'000)); });
+        EXPECT_TRUE(post(10));
+    }
+    EXPECT_EQ(most, 1);
+}
+
 TEST(Listener, OwnsItsSocketFile) {
     TemporaryFolder folder;
     auto path = (folder.path() / "socket").string();

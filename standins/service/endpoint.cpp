@@ -10,8 +10,6 @@ namespace tolmo::standin {
 
 namespace {
 
-using namespace std::chrono_literals;
-
 bool is_for(ServiceRoute const& route, http::Incoming const& request) {
     return request.method == route.method && request.target == route.path;
 }
@@ -93,20 +91,17 @@ Handler const handlers[] = {
     handler(routes::writer, &Sessions::writer),
 };
 
-}  // namespace
-
-http::Limits Endpoint::limits_for(std::optional<http::Peer> const& peer) {
-    if (peer && is_approved(peer->uid))
-        return {.largest_body = 64 << 20, .connections = 128, .time_limit = 10s};
-    return {.largest_body = 64 << 10, .connections = 32, .time_limit = 2s};
+// These carry the phrase in place of credentials.
+bool is_public(http::Incoming const& request) {
+    return is_for(routes::magic, request) || is_for(routes::version, request) ||
+           is_for(routes::installation, request);
 }
 
-http::Answer Endpoint::answer(http::Incoming const& request, Wait const& wait) const {
-    bool const needs_phrase = is_for(routes::magic, request) || is_for(routes::version, request) ||
-                              is_for(routes::installation, request);
-    if (!request.peer || (needs_phrase && header(request, magic_header) != magic_phrase))
-        return {.hang_up = true};
-    auto body = reply(request, {request.peer->uid, request.peer->gid}, wait);
+Denial not_approved() {
+    return {service_code::unauthorized, "the service was not installed for this user; reinstall it"};
+}
+
+http::Answer answer_with(Result<std::string> body) {
     if (!body) {
         auto const* denial = body.failure().find<Denial>();
         body = write_json(Response<NoData>{denial ? denial->code : other_failure, body.failure().full()});
@@ -114,13 +109,23 @@ http::Answer Endpoint::answer(http::Incoming const& request, Wait const& wait) c
     return {.headers = {{"Content-Type", "application/json"}}, .body = body.take()};
 }
 
+}  // namespace
+
+http::Answer Endpoint::answer(http::Incoming const& request, Wait const& wait) const {
+    if (!request.peer || (is_public(request) && header(request, magic_header) != magic_phrase))
+        return {.hang_up = true};
+    return answer_with(reply(request, {request.peer->uid, request.peer->gid}, wait));
+}
+
+http::Answer Endpoint::answer_publicly(http::Incoming const& request, Wait const& wait) const {
+    return is_public(request) ? answer(request, wait) : answer_with(not_approved());
+}
+
 Result<std::string> Endpoint::reply(http::Incoming const& request, User peer, Wait const& wait) const {
     if (is_for(routes::magic, request)) return success(NoData());
     if (is_for(routes::version, request)) return success(service_version());
     if (is_for(routes::installation, request)) return success(TRY(inspect_installation(request, peer)));
-    if (!is_approved(peer.uid))
-        return Denial{service_code::unauthorized,
-                      "the service was not installed for this user; reinstall it"};
+    if (!is_approved(peer.uid)) return not_approved();
     auto const found =
         std::ranges::find_if(handlers, [&](Handler const& one) { return is_for(one.route, request); });
     if (found == std::end(handlers)) return Denial{bad_request, "there is no such route"};

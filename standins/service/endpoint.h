@@ -1,7 +1,8 @@
-// The service's socket, which every user can reach: who gets how far, and the form of the replies.
+// What the service answers, and the form of the replies.
 //
-//     Endpoint endpoint(sessions, digest);
-//     http::Server server(listener, std::bind_front(&Endpoint::answer, &endpoint), Endpoint::limits_for);
+//     Endpoint const endpoint(sessions, digest);
+//     endpoint.answer(request, wait);            // from an approved user's own socket
+//     endpoint.answer_publicly(request, wait);   // from the socket that every user can reach
 #pragma once
 
 #include "http/server.h"
@@ -14,8 +15,9 @@ public:
     Endpoint(Sessions& sessions, std::string service_sha256)
         : sessions_(sessions), service_sha256_(std::move(service_sha256)) {}
 
-    static http::Limits limits_for(std::optional<http::Peer> const& peer);
     http::Answer answer(http::Incoming const& request, Wait const& wait) const;
+    // Only whether there is a service, and whether it would serve this user.
+    http::Answer answer_publicly(http::Incoming const& request, Wait const& wait) const;
 
 private:
     Result<std::string> reply(http::Incoming const& request, User peer, Wait const& wait) const;

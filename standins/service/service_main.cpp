@@ -1,13 +1,12 @@
 // The companion service. README.md tells what it does, and for whom.
 #include <csignal>
-#include <functional>
 
 #include "base/files.h"
 #include "base/print_error.h"
 #include "platform/digest.h"
 #include "platform/sockets.h"
-#include "standins/service/endpoint.h"
 #include "standins/service/layout.h"
+#include "standins/service/servers.h"
 
 namespace tolmo::standin {
 namespace {
@@ -29,10 +28,12 @@ Result<> serve() {
 
     Sessions sessions;
     Endpoint const endpoint(sessions, sha256_hex(TRY(read_bytes("/proc/self/exe"))));
-    http::Server const server(TRY(http::Listener::local(service_socket(), 0666)),
-                              std::bind_front(&Endpoint::answer, &endpoint), Endpoint::limits_for);
+    auto const servers = TRY(Servers::open(endpoint));
     while (sigwaitinfo(&ending, nullptr) < 0) continue;
-    return {};
+
+    servers->stop();
+    auto const closed = sessions.close();
+    std::_Exit(0);  // without waiting for connections, which a client can hold up
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "http/client.h"
 #include "http/connect.h"
 #include "platform/child.h"
+#include "platform/listening.h"
 #include "platform/sockets.h"
 #include "platform/user.h"
 #include "standins/service/layout.h"
@@ -62,11 +63,15 @@ ProgramResult run_as(uid_t user, Program program) {
     return run.take();
 }
 
+path socket_for(uid_t user) {
+    return is_missing(service_socket(user)) ? service_socket() : service_socket(user);
+}
+
 ProgramResult curl(uid_t user, ServiceRoute const& route, std::string body,
                    std::string_view phrase = magic_phrase) {
     return run_as(
         user, {.path = "curl",
-               .arguments = {"-sf", "--unix-socket", service_socket(), "-X", std::string(route.method), "-H",
+               .arguments = {"-sf", "--unix-socket", socket_for(user), "-X", std::string(route.method), "-H",
                              "Expect:", "-H", fmt::format("{}: 2.6", protocol_header), "-H",
                              fmt::format("{}: {}", magic_header, phrase), "-H",
                              fmt::format("{}: true", digest_header), "--data-binary", "@-",
@@ -607,6 +612,37 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
     EXPECT_EQ(content(secret), "root's secret");
 }
 
+// A TCP connection whose last close() blocks for as long as data is left that the other end doesn't take.
+Descriptor lingering_connection(Descriptor const& never_read) {
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    auto* const place = reinterpret_cast<sockaddr*>(&address);
+    getsockname(never_read.get(), place, &size);
+    Descriptor connection(socket(AF_INET, SOCK_STREAM, 0));
+    EXPECT_EQ(connect(connection.get(), place, size), 0);
+    linger const long_time{.l_onoff = 1, .l_linger = 100};
+    setsockopt(connection.get(), SOL_SOCKET, SO_LINGER, &long_time, sizeof long_time);
+    std::string const data(1 << 16, 'x');
+    while (send(connection.get(), data.data(), data.size(), MSG_DONTWAIT) > 0) continue;
+    return connection;
+}
+
+// Newer systems refuse it, which is fine.
+void pass_descriptor(Descriptor const& socket, Descriptor passed) {
+    char byte = 'x';
+    iovec data{.iov_base = &byte, .iov_len = 1};
+    alignas(cmsghdr) std::array<char, CMSG_SPACE(sizeof(int))> control{};
+    msghdr message{
+        .msg_iov = &data, .msg_iovlen = 1, .msg_control = control.data(), .msg_controllen = control.size()};
+    auto* const rights = CMSG_FIRSTHDR(&message);
+    *rights = {.cmsg_len = CMSG_LEN(sizeof(int)), .cmsg_level = SOL_SOCKET, .cmsg_type = SCM_RIGHTS};
+    int const number = passed.get();
+    memcpy(CMSG_DATA(rights), &number, sizeof number);
+    if (sendmsg(socket.get(), &message, MSG_NOSIGNAL) > 0) return;
+    linger const none{.l_onoff = 1, .l_linger = 0};  // or closing it here would block
+    setsockopt(number, SOL_SOCKET, SO_LINGER, &none, sizeof none);
+}
+
 TEST_F(ServiceWithUsers, StaysReachableWhileAStrangerFloodsIt) {
     std::string const large = "[" + std::string(100'000, ' ') + "]";
     EXPECT_NE(curl(bob, routes::installation, large).code, 0);
@@ -621,7 +657,17 @@ TEST_F(ServiceWithUsers, StaysReachableWhileAStrangerFloodsIt) {
             silent.push_back(connection.take());
     ASSERT_EQ(seteuid(0), 0);
     ASSERT_EQ(silent.size(), 300);
-    EXPECT_EQ(Owner(alice).start(), 0);
+    auto const never_read = try_listen(*SocketAddress::parse("127.0.0.1:7"), ListenerTransport::Tcp).take();
+    pass_descriptor(silent.back(), lingering_connection(never_read));
+
+    auto const begin = Clock::now();
+    Owner owner(alice);
+    EXPECT_EQ(owner.start(), 0);
+    EXPECT_EQ(owner.ask(routes::stop).code, 0);
+    EXPECT_LT(Clock::now() - begin, 60s);
+    EXPECT_NE(
+        run_as(bob, {.path = "curl", .arguments = {"--unix-socket", service_socket(alice), "http://x"}}).code,
+        0);
     for (auto const& connection : silent) ASSERT_TRUE(wait_ready(connection.get(), POLLIN, Wait(30s)));
 }
 

@@ -130,6 +130,12 @@ void Sessions::end_session(ChangeLock::Held const&) {
     session_.reset();
 }
 
+Result<Sessions::ChangeLock::Held> Sessions::close() {
+    auto held = TRY(changes_.lock(Wait()));
+    end_session(held);
+    return held;
+}
+
 Result<NoData> Sessions::stop(Caller const& caller, NoData const&, Wait const& wait) {
     auto const held = TRY(changes_.lock(wait));
     TRY(proven_by(caller, service_code::wrong_session_token));

@@ -16,6 +16,8 @@
 namespace tolmo::standin {
 
 class Sessions {
+    using ChangeLock = TaskLock<struct SessionChanges>;
+
 public:
     Result<StartBraskResult> start(Caller const&, StartBraskRequest const&, Wait const&);
     Result<NoData> stop(Caller const&, NoData const&, Wait const&);
@@ -31,6 +33,9 @@ public:
     // Whether a core runs, or is about to.
     bool is_busy() const;
 
+    // Ends the session. While the result is kept, no other can begin.
+    Result<ChangeLock::Held> close();
+
 private:
     struct Session {
         Session(Caller owner, std::string core_path, ApprovedCore program, LogRotation rotation);
@@ -43,7 +48,6 @@ private:
         CoreLog log;
         SupervisedCore core;
     };
-    using ChangeLock = TaskLock<struct SessionChanges>;
 
     std::shared_ptr<Session> current() const;
     // The session, if the caller owns it and presents its credential.

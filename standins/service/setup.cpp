@@ -135,6 +135,14 @@ Result<> install_core(User user, CoreEntry const& core, ServiceRegistration& reg
     return {};
 }
 
+// The running service opens a socket for a user as soon as it sees the approval. An older one has no such sockets.
+Result<> wait_for_own_socket(User user, Wait const& wait) {
+    if (is_missing(service_socket(0))) return {};
+    while (is_missing(service_socket(user.uid)))
+        if (!sleep_for(10ms, wait)) return fail("the service has not noticed the installation");
+    return {};
+}
+
 // Prints the report that the program looks for if a core isn't ready.
 Result<> verify(std::vector<CoreEntry> const& cores) {
     std::vector<ExpectedCore> expected;
@@ -177,6 +185,8 @@ Result<> install(InstallOrder const& order) {
     if (!order.core_only) {
         TRY(stop_service(wait));
         TRY(start_service(wait));
+    } else if (TRY(query_service_process()).state == ServiceProcess::State::Running) {
+        TRY(wait_for_own_socket(user, Wait(wait, 10s)));
     }
     return verify(order.cores);
 }
