@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,11 @@ inline std::vector<std::string> core_arguments(std::string home, std::string con
                                                std::string socket) {
     return {"-d", std::move(home), "-f", std::move(config_file), core_socket_option, std::move(socket)};
 }
+
+// What the core needs besides in its environment. It gives its TUN device an IPv6 address only if the machine has
+// one at that moment, and then lets IPv6 that comes later pass by TUN mode. So it is told not to look, unless new
+// devices can't have IPv6.
+std::map<std::string, std::string> core_environment();
 
 // The core that this user's program runs itself.
 Result<std::filesystem::path> sidecar_socket();

@@ -31,6 +31,7 @@ Program core_program(User user, std::string const& name) {
                                                 service_core_socket(user.uid)),
                     .environment = clean_environment(),
                     .knows_our_environment = false};
+    program.environment.merge(core_environment());
     if (user.uid == 0) return program;
     constexpr auto capabilities = "-all,+net_admin,+net_raw,+net_bind_service";
     // The change of user clears the signal that Child has asked for.

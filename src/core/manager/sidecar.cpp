@@ -143,9 +143,11 @@ Result<std::shared_ptr<Child>> Sidecar::launch() {
     auto const name = selected_core(*needs_.config.settings.latest());
     auto const program =
         TRY(sibling_program(name).context("failed to build sidecar command for core {}", name));
+    auto environment = core_environment();
+    environment.emplace("LISTEN_NAMEDPIPE_SDDL", build_pipe_sddl());
     return Child::start({.path = program,
                          .arguments = core_arguments(home, file, socket),
-                         .environment = {{"LISTEN_NAMEDPIPE_SDDL", build_pipe_sddl()}}})
+                         .environment = std::move(environment)})
         .context("failed to start sidecar core {} with config {} and data directory {}", name, file, home);
 }
 

@@ -2,6 +2,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
+#include "platform/sockets.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -52,7 +53,9 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     auto program = sibling_program(core);
     if (!program)
         return fail("failed to build validation command for core {}: {}", core, program.failure().full());
-    auto run = run_program({.path = *program, .arguments = {"-t", "-d", folder, "-f", file}}, wait);
+    auto run = run_program(
+        {.path = *program, .arguments = {"-t", "-d", folder, "-f", file}, .environment = core_environment()},
+        wait);
     if (wait.ended() && !run) return wait.failure();
     if (!run)
         return fail("failed to run validation core {} for config {} in data directory {}: {}", core, file,
