@@ -182,7 +182,7 @@ Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::filesys
         fmt::format("check.tmp-{}-{}{}", getpid(), random_text(21, "0123456789"), shown(file.extension()));
     auto const copy = file.parent_path() / name;
     auto const renamed = [&](std::string text) { return replace_all(std::move(text), name, *item.file); };
-    if (auto written = write_file(copy, content, {.lasting = false}); !written)
+    if (auto written = write_file(copy, text_to_check(content), {.lasting = false}); !written)
         return Failure(renamed(written.failure().message()));
     auto outcome = needs_.validator.validate_profile_file(copy, item.itype == "merge", wait);
     (void)remove_file_if_exists(copy);

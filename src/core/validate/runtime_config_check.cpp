@@ -43,7 +43,7 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     }
 
     auto copy = TRY(home_path(HomeEntry::CheckedConfig));
-    TRY(save_file_atomically(copy, *yaml, {.lasting = false}));
+    TRY(save_file_atomically(copy, text_to_check(*yaml), {.lasting = false}));
     auto outcome = TRY(run_core_config_check(TRY(path_to_string(copy)), wait));
     if (outcome.is_valid())
         last_valid_ = std::move(fingerprint);

@@ -10,9 +10,16 @@
 
 #include "base/files.h"
 #include "base/locks.h"
+#include "base/replace_all.h"
 #include "core/validate/outcome.h"
 
 namespace tolmo {
+
+// A text for a copy that the core only checks. With "store-fake-ip", each check would wait a second for the data base
+// of the running core; the core ignores the key in capitals. Lines and columns stay.
+inline std::string text_to_check(std::string_view yaml) {
+    return replace_all(std::string(yaml), "store-fake-ip", "STORE-FAKE-IP");
+}
 
 class Validator {
 public:
