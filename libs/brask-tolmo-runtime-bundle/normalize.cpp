@@ -7,6 +7,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
 #include "data/record.h"
+#include "platform/digest.h"
 
 namespace tolmo {
 
@@ -77,6 +78,14 @@ void keep_dashboard_apart(Mapping& config, std::filesystem::path const& root,
     config.remove_in_order(key);
 }
 
+// Whether the file holds what another address has sent. The first address gets the file as it is.
+bool belongs_to_other_address(Mapping& origins, std::string const& destination, std::string const& url) {
+    Value const origin = sha256_hex(url);
+    auto const* known = origins.find(destination);
+    if (!known) origins.set(destination, origin);
+    return known && *known != origin;
+}
+
 void move_provider(Mapping& config, Provider const& provider, std::string_view from, std::string const& to) {
     auto* section = config.edit(provider.section)->edit_untagged().mapping();
     section->edit_or_add(provider.key).edit_untagged().mapping()->set("path", to);
@@ -87,7 +96,7 @@ void move_provider(Mapping& config, Provider const& provider, std::string_view f
 }  // namespace
 
 Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
-                                     std::span<std::string_view const> own_names) {
+                                     std::span<std::string_view const> own_names, Mapping& origins) {
     auto root = TRY(resolve_existing(config_root));
     spell_providers_as_usual(config);
     keep_dashboard_apart(config, root, own_names);
@@ -121,7 +130,9 @@ Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path cons
     for (auto const& [destination, file] : files) {
         bool contested = file.by_url.size() > 1 && !file.also_local;
         bool const ours = is_ours(destination, own_names);
-        if (!contested && !ours) continue;
+        bool const taken = !contested && !ours && !file.also_local &&
+                           belongs_to_other_address(origins, destination, file.by_url.begin()->first);
+        if (!contested && !ours && !taken) continue;
         // Move it to the top level: "tolmo.yaml/x" would otherwise create a folder named like our file.
         auto const name = ours ? destination.substr(destination.rfind('/') + 1) : destination;
         for (auto const& [url, providers] : file.by_url) {

@@ -27,6 +27,7 @@ protected:
     TemporaryFolder folder;
     fs::path const base = fs::canonical(folder.path());
     fs::path const root = base / "root";
+    Mapping origins;
 };
 
 std::string outcome(Result<std::string> const& result) {
@@ -99,7 +100,7 @@ rule-providers:
                                         root.string()))
                       .take();
     auto const before = config;
-    ASSERT_TRUE(normalize_runtime_providers(*config.mapping(), base / "link", own_names));
+    ASSERT_TRUE(normalize_runtime_providers(*config.mapping(), base / "link", own_names, origins));
 
     auto path = [&](std::string_view section, std::string_view name) {
         return config[section][name].untagged()["path"].text()->str();
@@ -120,14 +121,29 @@ rule-providers:
     EXPECT_THAT(path("proxy-providers", "below-a-file"), MatchesRegex("btn-[0-9a-f]{64}"));
 
     Mapping untouched;
-    EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names));
+    EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names, origins));
+}
+
+TEST_F(RuntimeProviders, DoNotShareAFileWithOtherAddressesInAnotherProfile) {
+    auto const path = [&](std::string_view url) {
+        Mapping const provider{{"type", "http"}, {"url", url}, {"path", "./sub.yaml"}};
+        Mapping config{{"proxy-providers", Mapping{{"sub", provider}}}};
+        EXPECT_TRUE(normalize_runtime_providers(config, root, {}, origins));
+        return config["proxy-providers"]["sub"]["path"].text()->str();
+    };
+    EXPECT_EQ(path("a"), "./sub.yaml") << "the first one takes over what is there";
+    auto const other = path("b");
+    EXPECT_THAT(other, MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_EQ(path("a"), "./sub.yaml");
+    EXPECT_EQ(path("b"), other);
+    EXPECT_NE(path("c"), other);
 }
 
 TEST_F(RuntimeProviders, LeaveNoDashboardAmongOurFiles) {
     constexpr std::string_view own_names[] = {"profiles"};
     auto is_kept = [&](std::string_view folder) {
         Mapping config{{"external-ui", folder}};
-        EXPECT_TRUE(normalize_runtime_providers(config, base / "link", own_names));
+        EXPECT_TRUE(normalize_runtime_providers(config, base / "link", own_names, origins));
         return config.contains("external-ui");
     };
     for (auto folder : {"ui", "./ui/x", "", "../root-beside", "ui/profiles"})
@@ -148,7 +164,7 @@ TEST_F(RuntimeProviders, AreNotHeldUpByAHugePath) {
         Mapping const provider{{"type", "http"}, {"url", "u"}, {"path", path}};
         Mapping config{{"rule-providers", Mapping{{"huge", provider}}}};
         auto const before = config;
-        ASSERT_TRUE(normalize_runtime_providers(config, root, {}));
+        ASSERT_TRUE(normalize_runtime_providers(config, root, {}, origins));
         EXPECT_TRUE(config == before);
     }
 }

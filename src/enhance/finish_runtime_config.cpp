@@ -1,7 +1,10 @@
 #include "enhance/finish_runtime_config.h"
 
+#include "base/files.h"
 #include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/normalize.h"
+#include "data/json.h"
 #include "utils/home_entries.h"
 
 namespace tolmo {
@@ -15,7 +18,13 @@ Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_overrid
     auto const script = resolve_local_provider(home, startup_script);
     auto const script_name = script ? destination_below(home, *script).value_or("") : "";
     own_names.push_back(std::string_view(script_name).substr(0, script_name.find('/')));
-    TRY(normalize_runtime_providers(config, home, own_names));
+    auto const origins_file = home / text_of(HomeEntry::ProviderOrigins);
+    auto const known = read_json(read_text(origins_file).value_or("{}")).value_or(Mapping());
+    auto origins = known.mapping() ? *known.mapping() : Mapping();
+    TRY(normalize_runtime_providers(config, home, own_names, origins));
+    if (Value(origins) != known)
+        if (auto saved = save_file_atomically(origins_file, write_json(origins)); !saved)
+            log_failure(LogCategory::Config, saved.failure());
     prune_tunnel_proxy_references(config);
     if (mixed_port_override) config.set("mixed-port", mixed_port_override);
     return {};
