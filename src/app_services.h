@@ -61,6 +61,7 @@
 #include "ipc/services.h"
 #include "platform/memory.h"
 #include "shell/shell.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -98,12 +99,15 @@ struct AppServices {
     Registered<PendingFailures> failures{registry, events};
     Registered<DiscardedKeysNotice> discarded_keys{
         registry, [this] { events.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
+    Registered<LeftOutKeysNotice> left_out_keys{
+        registry, [this] { events.post_notice(NoticeStatus::EnhanceLeftOutKeys, ""); },
+        home_path(HomeEntry::ToldKeys).value_or("")};
     PostNotice const post_notice = notice_poster();
 
     // config, enhance: the store, and what builds the core's configuration from it.
     Result<> const home_is_ready = init_app_home();  // before the store reads its files there
     Registered<Config> config{registry, post_notice};
-    EnhanceChain chain{post_notice, discarded_keys};
+    EnhanceChain chain{post_notice, discarded_keys, left_out_keys};
     RuntimeGenerator generator{config, chain};
     DnsOverrideSync dns_override{config, events, notices};
 

@@ -2,7 +2,10 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/own_access.h"
+#include "brask-tolmo-config-render/profile_keys.h"
 #include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-config-render/tun_dns.h"
 
 namespace tolmo {
@@ -31,6 +34,23 @@ std::set<std::string> top_level_keys(Mapping const& config) {
     return keys;
 }
 
+void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
+    for (auto const& [key, _] : find_tun_faults(config)) {
+        edit_section(config, "tun").remove_in_order(key);
+        left_out.push_back(fmt::format("tun.{}", key));
+    }
+    if (!ensure_dns_answers(config)) left_out.emplace_back("dns.enable");
+    // Without IPv6, the device would let IPv6 connections pass by it.
+    if (!config["ipv6"].untagged().boolean(true)) edit_section(config, "tun").set("strict-route", true);
+}
+
+// While the controller is off, nobody sees the dashboard. Its download can hold up each start and reload by a
+// minute.
+void remove_unused_dashboard(Mapping& config) {
+    if (config["external-controller"] != Value("")) return;
+    for (auto key : {"external-ui", "external-ui-url", "external-ui-name"}) config.remove_in_order(key);
+}
+
 }  // namespace
 
 ProfileChainInputs::ProfileChainInputs()
@@ -45,14 +65,18 @@ ProfileChainInputs::ProfileChainInputs()
 RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     auto const& profile = inputs.profile;
     auto config = std::move(inputs.profile.config);
+    lowercase_config_keys(config);  // or a subscription's "Secret" would later replace the user's "secret"
+    RenderResult result{.left_out_keys = remove_foreign_profile_keys(config)};
     apply_seq_edits(config, profile);
-    RenderResult result{.present_keys = top_level_keys(config)};
+    result.present_keys = top_level_keys(config);
 
     overlay_base_config(config, inputs.base_config, inputs.listeners);
     if (inputs.enable_builtin_enhanced) run_builtin_hy_alpn(config);
     prepare_tun_dns(config, inputs.enable_tun_mode);
     AcceptedOverride accepted;
     if (inputs.dns_override) accepted = apply_dns_override(config, *std::move(inputs.dns_override));
+    keep_dns_port_local(config);
+    if (accepted.dns.contains("listen")) accepted.dns.set("listen", config["dns"]["listen"]);
 
     auto const guard = take_guarded_keys(config, present_tun_keys(inputs.base_config), accepted);
     ItemContext const context{profile.profile_name, guard, wait};
@@ -63,8 +87,11 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     result.discarded_keys = collect_discarded_keys(guard, guard.own, snapshot_guarded_keys(guard, config));
     restore_guarded_keys(guard, config);
 
+    if (inputs.enable_tun_mode) make_tun_work(config, result.left_out_keys);
     ensure_tun_mtu(config);
     normalize_bind_address(config);
+    let_this_machine_in(config);
+    remove_unused_dashboard(config);
     prune_proxy_group_references(config);
     sort_config_keys(config);
     result.config = std::move(config);

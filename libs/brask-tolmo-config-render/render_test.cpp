@@ -92,6 +92,52 @@ TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
     EXPECT_EQ(config["own-key"], Value("kept"));
 }
 
+TEST(Render, AProfilesTextOpensNothingAndNamesNothingThatIsMissing) {
+    constexpr auto text =
+        "{Listeners: [{type: http}], !t tunnels: [x], iptables: {enable: true}, ss-config: x, vmess-config: "
+        "'',"
+        " tuic-server: {enable: false, listen: x}, external-ui-name: ../profiles, interface-name: no-such0,"
+        " routing-mark: 1, !!binary bGlzdGVuZXJz: [{type: socks}], dns: {!t listen: ':53'}}";
+    RenderInputs inputs;
+    inputs.base_config = from_yaml("{external-controller: ':9097', allow-lan: false}");
+    inputs.listeners.external_controller = true;
+    inputs.profile.config = from_yaml(text);
+    auto result = render_config(inputs, Wait());
+    EXPECT_THAT(result.left_out_keys, ElementsAre("listeners", "tunnels", "ss-config", "iptables",
+                                                  "external-ui-name", "interface-name", "routing-mark"));
+    for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
+                     "external-ui-name", "interface-name", "routing-mark"})
+        EXPECT_FALSE(result.config.contains(key)) << key;
+    EXPECT_EQ(result.config["dns"], Value(Mapping{{"listen", "127.0.0.1:53"}}));
+
+    inputs.profile.config = from_yaml("{interface-name: lo, external-ui-name: board}");
+    inputs.profile.global_merge = merge_item("m", "{listeners: [1], routing-mark: 1, dns: {listen: ':53'}}");
+    result = render_config(inputs, Wait());
+    EXPECT_THAT(result.left_out_keys, IsEmpty());
+    for (auto key : {"listeners", "routing-mark", "interface-name", "external-ui-name"})
+        EXPECT_TRUE(result.config.contains(key)) << key;
+    EXPECT_EQ(result.config["dns"]["listen"], Value(":53"));
+
+    inputs.listeners.external_controller = false;
+    EXPECT_FALSE(render_config(inputs, Wait()).config.contains("external-ui-name"));
+}
+
+TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
+    RenderInputs inputs;
+    inputs.enable_tun_mode = true;
+    inputs.base_config = from_yaml("{ipv6: false, tun: {stack: gvisor, strict-route: false}}");
+    inputs.profile.config = from_yaml("{tun: {device: a name, mtu: 9000}, dns: {enhanced-mode: redir-host}}");
+    inputs.profile.global_merge = merge_item("m", "{dns: {enable: false}, tun: {dns-hijack: [8.8.8.8]}}");
+    auto const result = render_config(inputs, Wait());
+    EXPECT_THAT(result.left_out_keys, ElementsAre("tun.device", "tun.dns-hijack", "dns.enable"));
+    EXPECT_EQ(result.config["dns"]["enable"], Value(true));
+    EXPECT_EQ(result.config["tun"],
+              from_yaml("{enable: true, stack: gvisor, mtu: 9000, strict-route: true}"));
+
+    inputs.enable_tun_mode = false;
+    EXPECT_THAT(render_config(inputs, Wait()).left_out_keys, IsEmpty());
+}
+
 TEST(Render, ScriptsKeepTheDigitsOfLongNumbers) {
     RenderInputs inputs;
     inputs.profile.config = from_yaml("{a: [{password: 12345678901234567}], b: 18446744073709551615, c: 53}");

@@ -42,22 +42,9 @@ bool is_loopback(std::string_view host) {
     return ascii_lower(host) == "localhost" || is_ipv4_loopback(host) || is_ipv6_loopback(host);
 }
 
-// Keys are lowercased and untagged later on, when a subscription's "Secret" would replace the user's "secret".
-// Nor may it open the controller, which may be off, at a second address.
-void remove_competing_keys(Mapping& config, Mapping const& base) {
-    std::vector<Value> others;
-    for (auto const& [key, value] : config)
-        if (auto const* text = key.untagged().text())
-            if (auto const name = ascii_lower(*text);
-                name == "external-controller-tls" || (base.contains(name) && (key.tag() || *text != name)))
-                others.push_back(key);
-    for (auto const& key : others) config.remove(key);
-}
-
 }  // namespace
 
 void overlay_base_config(Mapping& config, Mapping const& base, Listeners const& enabled) {
-    remove_competing_keys(config, base);
     for (auto const& [key, value] : base) {
         auto* text = key.untagged().text();
         auto name = text ? text->view() : "";
@@ -80,6 +67,14 @@ void overlay_base_config(Mapping& config, Mapping const& base, Listeners const& 
 void ensure_tun_mtu(Mapping& config) {
     auto* tun = config["tun"].mapping();
     if (tun && (*tun)["mtu"].is_null()) edit_section(config, "tun").set("mtu", 1500);
+}
+
+void keep_dns_port_local(Mapping& config) {
+    auto const* address = config["dns"].untagged()["listen"].untagged().text();
+    if (!address || config["allow-lan"].untagged().boolean(false)) return;
+    auto const colon = address->view().rfind(':');
+    if (colon == std::string_view::npos || is_loopback(address->view().substr(0, colon))) return;
+    edit_section(config, "dns").set("listen", fmt::format("127.0.0.1{}", address->view().substr(colon)));
 }
 
 void normalize_bind_address(Mapping& config) {

@@ -25,6 +25,16 @@ TEST(SettingsOverlay, ClosesWhatTheSettingsDoNotOpen) {
         [&](Mapping& config) { overlay_base_config(config, from_yaml("{tun: ~}"), {}); });
 }
 
+TEST(SettingsOverlay, OpensTheDnsPortOnlyToThisMachine) {
+    expect_yaml({{"every address", "{dns: {listen: ':53', a: 1}}", "{dns: {listen: '127.0.0.1:53', a: 1}}"},
+                 {"one of the network", "{dns: {listen: '[fd00::1]:53'}}", "{dns: {listen: '127.0.0.1:53'}}"},
+                 {"loopback", "{dns: {listen: '[::1]:53'}}", "{dns: {listen: '[::1]:53'}}"},
+                 {"none", "{dns: {listen: ''}}", "{dns: {listen: ''}}"},
+                 {"others are welcome", "{allow-lan: true, dns: {listen: ':53'}}",
+                  "{allow-lan: true, dns: {listen: ':53'}}"}},
+                keep_dns_port_local);
+}
+
 TEST(SettingsOverlay, GivesTunAnMtu) {
     expect_yaml({{"missing", "{tun: {}}", "{tun: {mtu: 1500}}"},
                  {"null", "{tun: {mtu: ~, a: 1}}", "{tun: {mtu: 1500, a: 1}}"},

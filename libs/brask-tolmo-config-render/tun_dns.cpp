@@ -27,12 +27,22 @@ bool is_empty_or_false(Value const& value) {
 
 }  // namespace
 
+bool ensure_dns_answers(Mapping& config) {
+    auto& dns = edit_section(config, "dns");
+    bool const was_on = dns["enable"].untagged().boolean(false);
+    dns.set("enable", true);
+    // The core refuses an empty list. Without the key it has servers of its own.
+    if (auto const* servers = dns["nameserver"].untagged().list(); servers && servers->empty())
+        dns.remove_in_order("nameserver");
+    return was_on;
+}
+
 void prepare_tun_dns(Mapping& config, bool tun_enabled) {
     if (tun_enabled) {
+        ensure_dns_answers(config);
         auto ipv6 = config["ipv6"].untagged().boolean(false);
         auto& dns = edit_section(config, "dns");
         if (uses_fake_ip(dns)) {
-            dns.set("enable", true);
             dns.set("ipv6", ipv6);
             if (!dns.contains("enhanced-mode")) dns.set("enhanced-mode", "fake-ip");
             if (!dns.contains("fake-ip-range")) dns.set("fake-ip-range", "198.18.0.1/16");

@@ -11,6 +11,9 @@ namespace tolmo {
 // otherwise.
 void prepare_tun_dns(Mapping& config, bool tun_enabled);
 
+// Turns the core's DNS on, since a core with TUN gets all queries of the machine. Returns whether it was on.
+bool ensure_dns_answers(Mapping& config);
+
 // Applies the override document to "dns" and "hosts", and returns the applied entries. The
 // document holds "dns" and "hosts", or the keys of "dns" themselves.
 AcceptedOverride apply_dns_override(Mapping& config, Mapping document);

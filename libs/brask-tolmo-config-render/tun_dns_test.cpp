@@ -25,8 +25,8 @@ TEST(TunDns, PreparesFakeAddresses) {
           "{ipv6: true, dns: {fake-ip-range6: '2001:2::0/64', fake-ip-range: ~, enhanced-mode: 5, enable: "
           "true,"
           " ipv6: true}, tun: {enable: true}}"},
-         {"another mode", "{dns: {enhanced-mode: redir-host}, a: 1}",
-          "{dns: {enhanced-mode: redir-host}, a: 1, tun: {enable: true}}"}},
+         {"another mode", "{dns: {enable: false, enhanced-mode: redir-host, nameserver: []}, a: 1}",
+          "{dns: {enable: true, enhanced-mode: redir-host}, a: 1, tun: {enable: true}}"}},
         [](Mapping& config) { prepare_tun_dns(config, true); });
 }
 

@@ -22,4 +22,8 @@ struct NetworkInterface {
 // Those that lead out of the machine through a device, and are connected.
 Result<std::vector<NetworkInterface>> connected_interfaces();
 
+bool has_network_interface(std::string const& name);
+// Whether a TUN device may have this name, which must not be another device's.
+bool can_be_tun_device(std::string const& name);
+
 }  // namespace tolmo

@@ -6,9 +6,12 @@
 #include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <net/if_arp.h>
 #include <netinet/in.h>
 #include <netpacket/packet.h>
+#include <sys/ioctl.h>
 
+#include "base/descriptor.h"
 #include "base/system_error.h"
 
 namespace tolmo {
@@ -57,6 +60,20 @@ Result<std::vector<NetworkInterface>> connected_interfaces() {
             found.push_back({std::string(name), {}, hardware_address(device)});
     }
     return found;
+}
+
+bool has_network_interface(std::string const& name) { return if_nametoindex(name.c_str()) != 0; }
+
+bool can_be_tun_device(std::string const& name) {
+    // The kernel refuses the first ones, and takes "%" for a place to fill in.
+    if (name.empty() || name.size() >= IFNAMSIZ || name == "." || name == ".." ||
+        name.find_first_of("/:% \t\n\v\f\r\xa0") != name.npos)
+        return false;
+    ifreq request{};
+    name.copy(request.ifr_name, IFNAMSIZ - 1);
+    Descriptor const any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    bool const exists = ioctl(any.get(), SIOCGIFHWADDR, &request) == 0;
+    return !exists || request.ifr_hwaddr.sa_family == ARPHRD_NONE;
 }
 
 }  // namespace tolmo

@@ -1,7 +1,7 @@
 #include "cmd/commands.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
-#include "enhance/discarded_keys.h"
+#include "enhance/keys_notice.h"
 
 namespace tolmo {
 
@@ -11,11 +11,15 @@ std::vector<PendingFailure> get_pending_failures(PendingFailures& failures, Wait
     return failures.snapshot_pending_failures();
 }
 
+std::optional<std::string> take_discarded_keys_notice(DiscardedKeysNotice& notice) { return notice.take(); }
+std::optional<std::string> take_left_out_keys_notice(LeftOutKeysNotice& notice) { return notice.take(); }
+
 }  // namespace
 
 std::span<Command const> notice_commands() {
     static constexpr Command rows[] = {
-        command<&DiscardedKeysNotice::take>("take_discarded_keys_notice"),
+        command<take_discarded_keys_notice>("take_discarded_keys_notice"),
+        command<take_left_out_keys_notice>("take_left_out_keys_notice"),
         command<&PendingNotices::take_service_owner_notice>("take_service_owner_notice"),
         command<&PendingNotices::take_service_repair_notice>("take_service_repair_notice"),
         command<&PendingNotices::take_service_fallback_notice>("take_service_fallback_notice"),

@@ -61,6 +61,7 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     // A cancelled script counts as failed, so the result would lack its edits.
     if (wait.ended()) return wait.failure();
     discarded_keys_.report(std::move(rendered.discarded_keys));
+    left_out_keys_.report(std::move(rendered.left_out_keys));
     return IRuntime{.config = std::move(rendered.config),
                     .present_keys = std::move(rendered.present_keys),
                     .item_logs = std::move(rendered.item_logs),

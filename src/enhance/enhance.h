@@ -7,7 +7,7 @@
 #include "base/wait.h"
 #include "brask-tolmo-config-render/render.h"
 #include "config/runtime.h"
-#include "enhance/discarded_keys.h"
+#include "enhance/keys_notice.h"
 #include "enhance/profile_files.h"
 
 namespace tolmo {
@@ -24,8 +24,9 @@ struct EnhanceSettings {
 
 class EnhanceChain {
 public:
-    EnhanceChain(PostNotice post_notice, DiscardedKeysNotice& discarded_keys)
-        : files_(std::move(post_notice)), discarded_keys_(discarded_keys) {}
+    EnhanceChain(PostNotice post_notice, DiscardedKeysNotice& discarded_keys,
+                 LeftOutKeysNotice& left_out_keys)
+        : files_(std::move(post_notice)), discarded_keys_(discarded_keys), left_out_keys_(left_out_keys) {}
 
     // Fails when the current profile can't be read. Whatever else is missing or broken is left out.
     // Several builds may run at once.
@@ -39,6 +40,7 @@ private:
 
     ProfileFiles files_;
     DiscardedKeysNotice& discarded_keys_;
+    LeftOutKeysNotice& left_out_keys_;
 };
 
 }  // namespace tolmo

@@ -39,8 +39,9 @@ void build_from_file(benchmark::State& state) {
 
     double walked = 0, built = 0, rebuilt = 0;
     for (auto _ : state) {
-        DiscardedKeysNotice notice([] {});
-        EnhanceChain chain([](auto, auto const&) {}, notice);
+        DiscardedKeysNotice discarded([] {});
+        LeftOutKeysNotice left_out([] {});
+        EnhanceChain chain([](auto, auto const&) {}, discarded, left_out);
         walked += seconds([&] { walk_yaml(text); });
         built += seconds([&] { build(chain, false); });
         rebuilt += seconds([&] { build(chain, true); });

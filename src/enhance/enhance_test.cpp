@@ -21,7 +21,8 @@ protected:
     TemporaryHome home;
     Wait wait;
     DiscardedKeysNotice discarded_keys{[] {}};
-    EnhanceChain chain{[](auto, auto const&) {}, discarded_keys};
+    LeftOutKeysNotice left_out_keys{[] {}};
+    EnhanceChain chain{[](auto, auto const&) {}, discarded_keys, left_out_keys};
 };
 
 constexpr auto profiles = R"(

@@ -16,7 +16,8 @@ protected:
     Wait wait;
     Config config{no_notice};
     DiscardedKeysNotice discarded_keys{[] {}};
-    EnhanceChain chain{no_notice, discarded_keys};
+    LeftOutKeysNotice left_out_keys{[] {}};
+    EnhanceChain chain{no_notice, discarded_keys, left_out_keys};
     RuntimeGenerator generator{config, chain};
 };
 

@@ -1,5 +1,6 @@
 #include "feat/config_patch.h"
 
+#include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-draft/transaction.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/snapshot.h"
@@ -13,8 +14,20 @@ using enum SettingsEffect;
 
 namespace {
 
+Result<> check_tun(Config const& config, Mapping const& patch) {
+    if (!patch.contains("tun")) return {};
+    auto wanted = config.core_config.latest()->config;
+    for (auto const& [key, value] : patch) wanted.set(key, value);
+    // A merge document may name the outgoing interface.
+    if (auto const running = config.runtime.latest()->config; running && !wanted.contains("interface-name"))
+        wanted.set("interface-name", (*running)["interface-name"]);
+    auto const faults = find_tun_faults(wanted);
+    return faults.empty() ? Result<>() : fail("{}", faults.front().reason);
+}
+
 Result<> patch_base_config_draft(Config& config, Mapping const& patch, Wait const& wait) {
     TRY(check_mixed_port(config, patch, wait));
+    TRY(check_tun(config, patch));
     config.core_config.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
     // The port that stood in for a taken one must not hide the user's new choice.
     if (config.core_config.latest()->mixed_port() != config.core_config.data()->mixed_port())

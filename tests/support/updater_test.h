@@ -29,8 +29,9 @@ protected:
     ThreadPool pool{"test"};
     PageEvents events{shell, exiting, pool};
     DiscardedKeysNotice discarded_keys{[] {}};
+    LeftOutKeysNotice left_out_keys{[] {}};
     Config config{no_notice};
-    EnhanceChain chain{no_notice, discarded_keys};
+    EnhanceChain chain{no_notice, discarded_keys, left_out_keys};
     RuntimeGenerator generator{config, chain};
     Validator validator{{exiting, [] { return "tolmo-mihomo"; }, [](Wait const&) {}}};
     RunState run_state{{events, false}};

@@ -144,6 +144,7 @@ export interface Commands {
     sync_runtime_providers(): null;
     take_discarded_keys_notice(): string | null;
     take_dns_override_notice(): boolean;
+    take_left_out_keys_notice(): string | null;
     take_service_fallback_notice(): ServiceFallbackNotice | null;
     take_service_owner_notice(): string | null;
     take_service_repair_notice(): boolean;
@@ -938,6 +939,7 @@ export type NoticeStatus =
     | "service_core::sidecar_fallback"
     | "dns_override::auto_disabled"
     | "enhance::discarded_keys"
+    | "enhance::left_out_keys"
     | "tun_mode::auto_disabled"
     | "tun_mode::auto_disable_failed"
     | "app_restart::core_stop_failed"

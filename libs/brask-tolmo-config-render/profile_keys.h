@@ -1,0 +1,17 @@
+// Keys that a profile's own text may not set: those that would open ports of this machine or end the core, and
+// those that can't work here. The user's merge documents and scripts are applied later and may set them.
+//
+//     auto removed = remove_foreign_profile_keys(profile);      // {"listeners", "interface-name"}
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "data/value.h"
+
+namespace tolmo {
+
+// Expects lowercase keys. Returns the removed keys, without those that had no effect, such as an empty list.
+std::vector<std::string> remove_foreign_profile_keys(Mapping& profile);
+
+}  // namespace tolmo

@@ -1,0 +1,59 @@
+#include "enhance/keys_notice.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/temporary_folder.h"
+
+namespace tolmo {
+namespace {
+
+TEST(KeysNotice, AnnouncesNewsOnce) {
+    int announced = 0;
+    KeysNotice notice([&] { ++announced; });
+    EXPECT_EQ(notice.take(), std::nullopt);
+
+    notice.report({"mixed-port", "tun.stack"});
+    notice.report({"mixed-port", "tun.stack"});
+    EXPECT_EQ(announced, 1);
+    EXPECT_EQ(notice.take(), "mixed-port, tun.stack");
+    EXPECT_EQ(notice.take(), std::nullopt);
+
+    notice.report({"mode"});
+    notice.report({});
+    EXPECT_EQ(announced, 2) << "nothing to report is no news";
+    EXPECT_EQ(notice.take(), "mode") << "but leaves an older text waiting";
+    notice.report({"mode"});
+    EXPECT_EQ(announced, 3) << "it came back";
+}
+
+TEST(KeysNotice, TellsNothingTwiceThatItRemembers) {
+    TemporaryFolder folder;
+    int announced = 0;
+    // Each as in a new run of the program.
+    auto const report = [&](std::vector<std::string> keys, bool is_taken) {
+        KeysNotice notice([&] { ++announced; }, folder.path() / "told");
+        notice.report(std::move(keys));
+        if (is_taken) notice.take();
+    };
+    report({"a", "b"}, false);
+    report({"a", "b"}, true);
+    EXPECT_EQ(announced, 2) << "no page was there to take it";
+    report({"a", "b"}, true);
+    EXPECT_EQ(announced, 2);
+    report({"a"}, true);
+    report({"b"}, true);
+    report({"a"}, true);
+    EXPECT_EQ(announced, 4);
+}
+
+TEST(KeysNotice, CanBeTakenWhileItIsAnnounced) {
+    KeysNotice* notice = nullptr;
+    std::optional<std::string> taken;
+    KeysNotice created([&] { taken = notice->take(); });
+    notice = &created;
+    created.report({"mode"});
+    EXPECT_EQ(taken, "mode");
+}
+
+}  // namespace
+}  // namespace tolmo
