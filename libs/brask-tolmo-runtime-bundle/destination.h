@@ -47,9 +47,10 @@ Failure bundle_failure(RuntimeBundleError::Kind kind, std::string subject, Failu
 // The destinations that are taken within one operation.
 using ClaimedDestinations = std::unordered_set<std::string>;
 
-inline constexpr std::array<std::string_view, 6> runtime_geodata_files = {
-    "Country.mmdb", "ASN.mmdb", "geoip.dat", "geosite.dat", "geoip.metadb", "GeoSite.dat"};
-// The geodata files, which no provider may take.
+// The geodata files: as they are shipped, then as the core names those that it downloads.
+inline constexpr std::array<std::string_view, 7> runtime_geodata_files = {
+    "Country.mmdb", "ASN.mmdb", "geoip.dat", "geosite.dat", "geoip.metadb", "GeoSite.dat", "GeoIP.dat"};
+// Their names, which no provider may take.
 ClaimedDestinations reserved_runtime_names();
 
 // canonical_path, failing with an `Io` error.

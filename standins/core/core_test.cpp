@@ -504,7 +504,9 @@ TEST_F(CoreTest, GivesWayToARealCore) {
     EXPECT_THAT(choose().err, HasSubstr("goes out directly"));
 
     write("sidecar/tolmo-mihomo", "real");
+    write("sidecar/geosite.dat", "data");
     EXPECT_EQ(choose().out, "both\n");
+    EXPECT_EQ(*read_bytes(home() / "both/resources/geosite.dat"), "data");
     EXPECT_EQ(*read_bytes(home() / "both/brask-tolmo"), "program");
     EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "real");
     EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo-alpha"), "real");

@@ -1,5 +1,6 @@
 // What the user is told of a failure: why it happened, and what to do about it.
-import { CallFailure } from "./bridge.ts";
+import { call, CallFailure } from "./bridge.ts";
+import { live } from "./live.ts";
 import type { ValidationOutcome } from "./program.ts";
 import { isTextName, t } from "./texts.ts";
 
@@ -25,12 +26,23 @@ const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))/;
 // How the program begins some failures: with another system's name, or in Chinese whatever the language. The cause follows.
 const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: /;
 
+// Where the core looks for its data. Asked for at the page's start, since a notice needs it at once.
+export const dataFolder = live(() => call("get_app_dir"));
+
+// Advice for what the core alone says.
+function adviceFor(reason: string): string | undefined {
+    if (reason.includes("invalid tun stack")) return t("advice_core_too_old", { version: "1.19.31" });
+    const [, name, address] = /can't download ([\w.]+): \w+ "([^"]+)"/.exec(reason) ?? [];
+    if (!name || !address) return undefined;
+    return t("advice_geo_data", { file: name === "MMDB" ? "geoip.metadb" : name, address, folder: dataFolder.value.answer ?? "" });
+}
+
 export function explain(failure: unknown): Explanation {
     const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
     const [, quoted, bare] = errorLine.exec(whole) ?? [];
     const reason = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
     const advice = `advice_${failure instanceof CallFailure ? failure.code?.toLowerCase() : ""}`;
-    return { reason, whole: reason === whole ? undefined : whole, advice: isTextName(advice) ? t(advice) : undefined };
+    return { reason, whole: reason === whole ? undefined : whole, advice: adviceFor(reason) ?? (isTextName(advice) ? t(advice) : undefined) };
 }
 
 // The line of a document that a message names, counted from 1.

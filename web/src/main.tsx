@@ -2,6 +2,7 @@ import "./style.css"; // first, so that the parts' and pages' styles come after 
 import { computed, effect } from "@preact/signals";
 import { render } from "preact";
 import { connect, type Shell } from "./bridge.ts";
+import { dataFolder } from "./failure.ts";
 import { App } from "./frame/app.tsx";
 import { followProgramNotices } from "./frame/program_notices.ts";
 import { followServiceState } from "./frame/service_dialog.tsx";
@@ -43,7 +44,7 @@ async function start() {
     // Nothing is drawn before theme and language are known, or the page would flash.
     const parsed = new Promise((done) => addEventListener("DOMContentLoaded", done));
     const spoken = storedSettings.refresh().then(followLanguage);
-    followProgramNotices(spoken);
+    followProgramNotices(Promise.all([spoken, dataFolder.refresh()]));
     await Promise.all([parsed, spoken]);
     followTheme();
     render(<App />, document.body);

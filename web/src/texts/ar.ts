@@ -110,6 +110,8 @@ export const ar: Words = {
     advice_invalid_scriptmissingmain: "يحتاج البرنامج النصي إلى دالة \u2066main(config)\u2069 تُرجع التكوين.",
     advice_invalid_filemissing: "حدّث ملف التعريف أو أنشئه من جديد.",
     advice_invalid_timeout: "ربما تنزّل النواة بياناتها الجغرافية. أعد المحاولة لاحقًا.",
+    advice_core_too_old: "هذه النواة أقدم من أن تدعم مكدس TUN. ثبّت الإصدار {version} أو أحدث.",
+    advice_geo_data: "تحتاج النواة إلى {file}، وهو غير موجود وتعذّر الحصول عليه من {address}. ضعه في {folder}",
     advice_profile_import_failed: "تحقق من العنوان ومن اتصالك.",
     advice_core_restart_failed: "قد تجد مزيدًا من التفاصيل في السجلات.",
     advice_core_upgrade_failed: "تحقق من اتصالك ثم أعد المحاولة.",

@@ -110,6 +110,8 @@ export const de: Words = {
     advice_invalid_scriptmissingmain: "Ein Skript braucht eine Funktion main(config), die die Konfiguration zurückgibt.",
     advice_invalid_filemissing: "Aktualisieren Sie das Profil oder legen Sie es neu an.",
     advice_invalid_timeout: "Der Kern lädt vielleicht gerade seine Geodaten. Versuchen Sie es später erneut.",
+    advice_core_too_old: "Dieser Kern ist zu alt für den TUN-Stack. Installieren Sie Version {version} oder neuer.",
+    advice_geo_data: "Der Kern braucht {file}. Die Datei fehlt und war von {address} nicht zu bekommen. Legen Sie sie in {folder}",
     advice_profile_import_failed: "Prüfen Sie die Adresse und Ihre Verbindung.",
     advice_core_restart_failed: "Die Protokolle enthalten vielleicht Näheres.",
     advice_core_upgrade_failed: "Prüfen Sie Ihre Verbindung und versuchen Sie es erneut.",

@@ -110,6 +110,8 @@ export const en = {
     advice_invalid_scriptmissingmain: "A script needs a function main(config) that returns the configuration.",
     advice_invalid_filemissing: "Update the profile, or create it again.",
     advice_invalid_timeout: "The core may be downloading its geo data. Try again later.",
+    advice_core_too_old: "This core is too old for the TUN stack. Install version {version} or later.",
+    advice_geo_data: "The core needs {file}, which isn't there and couldn't be had from {address}. Put it into {folder}",
     advice_profile_import_failed: "Check the address and your connection.",
     advice_core_restart_failed: "The logs may tell more.",
     advice_core_upgrade_failed: "Check your connection and try again.",

@@ -110,6 +110,8 @@ export const es: Words = {
     advice_invalid_scriptmissingmain: "El script necesita una función main(config) que devuelva la configuración.",
     advice_invalid_filemissing: "Actualiza el perfil o vuelve a crearlo.",
     advice_invalid_timeout: "Puede que el núcleo esté descargando sus datos geográficos. Inténtalo más tarde.",
+    advice_core_too_old: "Este núcleo es demasiado antiguo para la pila TUN. Instale la versión {version} o posterior.",
+    advice_geo_data: "El núcleo necesita {file}, que falta y no se pudo obtener de {address}. Colóquelo en {folder}",
     advice_profile_import_failed: "Comprueba la dirección y tu conexión.",
     advice_core_restart_failed: "Puede haber más información en los registros.",
     advice_core_upgrade_failed: "Comprueba tu conexión y vuelve a intentarlo.",

@@ -110,6 +110,8 @@ export const fa: Words = {
     advice_invalid_scriptmissingmain: "اسکریپت به تابع \u2066main(config)\u2069 نیاز دارد که پیکربندی را برگرداند.",
     advice_invalid_filemissing: "پروفایل را به‌روز کنید یا دوباره بسازید.",
     advice_invalid_timeout: "شاید هسته در حال دانلود داده‌های جغرافیایی باشد. بعداً دوباره تلاش کنید.",
+    advice_core_too_old: "این هسته برای پشتهٔ TUN بیش از حد قدیمی است. نسخهٔ {version} یا جدیدتر را نصب کنید.",
+    advice_geo_data: "هسته به {file} نیاز دارد که موجود نیست و از {address} هم دریافت نشد. آن را در این پوشه بگذارید: {folder}",
     advice_profile_import_failed: "نشانی و اتصال خود را بررسی کنید.",
     advice_core_restart_failed: "شاید در گزارش‌ها اطلاعات بیشتری باشد.",
     advice_core_upgrade_failed: "اتصال خود را بررسی و دوباره تلاش کنید.",

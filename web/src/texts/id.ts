@@ -110,6 +110,8 @@ export const id: Words = {
     advice_invalid_scriptmissingmain: "Skrip memerlukan fungsi main(config) yang mengembalikan konfigurasi.",
     advice_invalid_filemissing: "Perbarui profil, atau buat ulang.",
     advice_invalid_timeout: "Inti mungkin sedang mengunduh data geografisnya. Coba lagi nanti.",
+    advice_core_too_old: "Inti ini terlalu lama untuk stack TUN. Pasang versi {version} atau yang lebih baru.",
+    advice_geo_data: "Inti memerlukan {file}, yang tidak ada dan tidak dapat diambil dari {address}. Letakkan di {folder}",
     advice_profile_import_failed: "Periksa alamat dan koneksi Anda.",
     advice_core_restart_failed: "Log mungkin memuat keterangan lebih lanjut.",
     advice_core_upgrade_failed: "Periksa koneksi Anda, lalu coba lagi.",

@@ -110,6 +110,8 @@ export const jp: Words = {
     advice_invalid_scriptmissingmain: "スクリプトには、構成を返す関数 main(config) が必要です。",
     advice_invalid_filemissing: "プロファイルを更新するか、作成し直してください。",
     advice_invalid_timeout: "コアが地理データをダウンロード中の可能性があります。後で再試行してください。",
+    advice_core_too_old: "このコアは古いため、TUN スタックに対応していません。バージョン {version} 以降をインストールしてください。",
+    advice_geo_data: "コアには {file} が必要ですが、ファイルがなく、{address} からも取得できませんでした。次のフォルダーに置いてください: {folder}",
     advice_profile_import_failed: "アドレスとネットワーク接続を確認してください。",
     advice_core_restart_failed: "ログに詳細が記録されている場合があります。",
     advice_core_upgrade_failed: "ネットワーク接続を確認して再試行してください。",

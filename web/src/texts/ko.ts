@@ -110,6 +110,8 @@ export const ko: Words = {
     advice_invalid_scriptmissingmain: "스크립트에는 구성을 반환하는 main(config) 함수가 필요합니다.",
     advice_invalid_filemissing: "프로필을 업데이트하거나 다시 만드세요.",
     advice_invalid_timeout: "코어가 지리 데이터를 다운로드하는 중일 수 있습니다. 나중에 다시 시도하세요.",
+    advice_core_too_old: "이 코어는 너무 오래되어 TUN 스택을 지원하지 않습니다. {version} 이상 버전을 설치하세요.",
+    advice_geo_data: "코어에 {file} 파일이 필요하지만 파일이 없고 {address}에서 받을 수도 없었습니다. 다음 폴더에 넣으세요: {folder}",
     advice_profile_import_failed: "주소와 네트워크 연결을 확인하세요.",
     advice_core_restart_failed: "로그에 자세한 내용이 있을 수 있습니다.",
     advice_core_upgrade_failed: "네트워크 연결을 확인한 후 다시 시도하세요.",

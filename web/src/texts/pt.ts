@@ -110,6 +110,8 @@ export const pt: Words = {
     advice_invalid_scriptmissingmain: "O script precisa de uma função main(config) que retorne a configuração.",
     advice_invalid_filemissing: "Atualize o perfil ou crie-o novamente.",
     advice_invalid_timeout: "O núcleo pode estar baixando os dados geográficos. Tente novamente mais tarde.",
+    advice_core_too_old: "Este núcleo é antigo demais para a pilha TUN. Instale a versão {version} ou posterior.",
+    advice_geo_data: "O núcleo precisa de {file}, que está ausente e não pôde ser obtido de {address}. Coloque-o em {folder}",
     advice_profile_import_failed: "Verifique o endereço e a sua conexão.",
     advice_core_restart_failed: "Os logs podem ter mais informações.",
     advice_core_upgrade_failed: "Verifique a sua conexão e tente novamente.",

@@ -110,6 +110,8 @@ export const ru: Words = {
     advice_invalid_scriptmissingmain: "В скрипте нужна функция main(config), которая возвращает конфигурацию.",
     advice_invalid_filemissing: "Обновите профиль или создайте его заново.",
     advice_invalid_timeout: "Возможно, ядро загружает геоданные. Повторите попытку позже.",
+    advice_core_too_old: "Это ядро слишком старое для стека TUN. Установите версию {version} или новее.",
+    advice_geo_data: "Ядру нужен файл {file}: его нет, и получить его с {address} не удалось. Положите его в {folder}",
     advice_profile_import_failed: "Проверьте адрес и подключение к сети.",
     advice_core_restart_failed: "Подробности могут быть в журнале.",
     advice_core_upgrade_failed: "Проверьте подключение к сети и повторите попытку.",

@@ -110,6 +110,8 @@ export const tr: Words = {
     advice_invalid_scriptmissingmain: "Betikte, yapılandırmayı döndüren bir main(config) işlevi olmalıdır.",
     advice_invalid_filemissing: "Profili güncelleyin veya yeniden oluşturun.",
     advice_invalid_timeout: "Çekirdek coğrafi verilerini indiriyor olabilir. Daha sonra yeniden deneyin.",
+    advice_core_too_old: "Bu çekirdek TUN yığını için çok eski. {version} veya daha yeni bir sürüm yükleyin.",
+    advice_geo_data: "Çekirdeğin {file} dosyasına ihtiyacı var; dosya yok ve {address} adresinden alınamadı. Şu klasöre koyun: {folder}",
     advice_profile_import_failed: "Adresi ve bağlantınızı kontrol edin.",
     advice_core_restart_failed: "Günlüklerde daha fazla bilgi olabilir.",
     advice_core_upgrade_failed: "Bağlantınızı kontrol edip yeniden deneyin.",

@@ -110,6 +110,8 @@ export const tt: Words = {
     advice_invalid_scriptmissingmain: "Скриптта конфигурацияне кайтаручы main(config) функциясе булырга тиеш.",
     advice_invalid_filemissing: "Профильне яңартыгыз яки яңадан төзегез.",
     advice_invalid_timeout: "Ядро геомәгълүматларны йөкли торгандыр. Соңрак кабатлап карагыз.",
+    advice_core_too_old: "Бу үзәк TUN стегы өчен артык иске. {version} яки яңарак версияне урнаштырыгыз.",
+    advice_geo_data: "Үзәккә {file} кирәк, ләкин ул юк һәм аны {address} адресыннан алып булмады. Аны {folder} папкасына куегыз",
     advice_profile_import_failed: "Адресны һәм челтәргә тоташуны тикшерегез.",
     advice_core_restart_failed: "Журналларда тулырак мәгълүмат булырга мөмкин.",
     advice_core_upgrade_failed: "Челтәргә тоташуны тикшереп, кабатлап карагыз.",

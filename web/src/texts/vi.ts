@@ -110,6 +110,8 @@ export const vi: Words = {
     advice_invalid_scriptmissingmain: "Tập lệnh cần có hàm main(config) trả về cấu hình.",
     advice_invalid_filemissing: "Hãy cập nhật hoặc tạo lại hồ sơ.",
     advice_invalid_timeout: "Có thể lõi đang tải dữ liệu địa lý. Hãy thử lại sau.",
+    advice_core_too_old: "Lõi này quá cũ so với ngăn xếp TUN. Hãy cài phiên bản {version} trở lên.",
+    advice_geo_data: "Lõi cần {file}, tệp này không có và không lấy được từ {address}. Hãy đặt nó vào {folder}",
     advice_profile_import_failed: "Hãy kiểm tra địa chỉ và kết nối mạng.",
     advice_core_restart_failed: "Nhật ký có thể có thêm thông tin.",
     advice_core_upgrade_failed: "Hãy kiểm tra kết nối mạng rồi thử lại.",

@@ -110,6 +110,8 @@ export const zh: Words = {
     advice_invalid_scriptmissingmain: "脚本需要一个返回配置的 main(config) 函数。",
     advice_invalid_filemissing: "请更新订阅或重新创建。",
     advice_invalid_timeout: "内核可能正在下载地理数据，请稍后重试。",
+    advice_core_too_old: "此内核过旧，不支持该 TUN 协议栈。请安装 {version} 或更高版本。",
+    advice_geo_data: "内核需要 {file}，但该文件不存在，也无法从 {address} 获取。请将它放入 {folder}",
     advice_profile_import_failed: "请检查地址和网络连接。",
     advice_core_restart_failed: "日志中可能有更多信息。",
     advice_core_upgrade_failed: "请检查网络连接后重试。",

@@ -110,6 +110,8 @@ export const zhtw: Words = {
     advice_invalid_scriptmissingmain: "指令碼需要一個會傳回設定的 main(config) 函式。",
     advice_invalid_filemissing: "請更新訂閱或重新建立。",
     advice_invalid_timeout: "核心可能正在下載地理資料，請稍後再試。",
+    advice_core_too_old: "此核心過舊，不支援該 TUN 堆疊。請安裝 {version} 或更新版本。",
+    advice_geo_data: "核心需要 {file}，但該檔案不存在，也無法從 {address} 取得。請將它放入 {folder}",
     advice_profile_import_failed: "請檢查網址與網路連線。",
     advice_core_restart_failed: "日誌中可能有更多資訊。",
     advice_core_upgrade_failed: "請檢查網路連線後再試一次。",
