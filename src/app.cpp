@@ -56,6 +56,8 @@ private:
     void on_focus(Window& window, bool gained) override;
     void on_page_loaded(Window& window) override;
     void on_tray_click() override { services_.actions.on_tray_click(); }
+    // The core chooses nodes by itself too, and doesn't tell.
+    void on_menu_open() override { services_.tray.refresh_soon(); }
     void on_menu_item(Text id, TrayIcon::Payload payload) override {
         services_.actions.on_menu_item(std::move(id), std::move(payload));
     }

@@ -46,6 +46,7 @@
 #include "feat/dns_override_sync.h"
 #include "feat/mixed_port_fallback.h"
 #include "feat/node_switch.h"
+#include "feat/node_tests.h"
 #include "feat/profile.h"
 #include "feat/profile_switch.h"
 #include "feat/proxy_ports.h"
@@ -180,11 +181,12 @@ struct AppServices {
     Registered<ProxyPorts> ports{registry,
                                  {config, generator, validator, run_state, core_manager, updater, events}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
+    Registered<NodeTests> node_tests{registry, core, tray, pool};
     Registered<BraskMode> mode{registry, {config, core, updater, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
     Registered<DnsSettings> dns{registry, {config, chain.files(), updater, events}};
-    Registered<ProfileSwitch> profile_switch{registry, {config, updater, node_activator, events}};
+    Registered<ProfileSwitch> profile_switch{registry, {config, updater, node_activator, events, core}};
     Registered<Profiles> profiles{
         registry, {config, validator, updater, node_activator, profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};

@@ -6,6 +6,7 @@
 
 #include "base/base64.h"
 #include "data/json.h"
+#include "http/client.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
@@ -103,6 +104,16 @@ TEST_F(DesktopTest, TheTrayIsCompleteAfterTheStartAndFollowsEveryChange) {
     program->call("plugin:mihomo|delay_group",
                   {{"groupName", "A_B"}, {"testUrl", "http://t/"}, {"timeout", 5000}, {"keepFixed", false}});
     until([&] { return item("proxy_A_B_x")["text"] != "x   | -ms"; });
+
+    // A choice that the core doesn't tell, like those that it makes by itself.
+    auto const chosen = http::send({.method = "PUT",
+                                    .url = "http://localhost/proxies/A_B",
+                                    .body = R"({"name":"DIRECT"})",
+                                    .socket = home.path() / "run/brask-tolmo/core.sock"},
+                                   Wait(5s));
+    ASSERT_TRUE(chosen && chosen->status == 204);
+    program->shell("open-tray-menu");
+    until([&] { return is_checked("proxy_A_B_DIRECT"); });
 
     program->call("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
     EXPECT_TRUE(is_checked("tray_direct_mode"));

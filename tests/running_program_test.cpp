@@ -81,6 +81,87 @@ TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
               Value(Mapping{{"detail", "Failed Response, Resource not found"}}));
 }
 
+TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
+    home.write("profiles/L1.yaml",
+               "proxies: [{name: A, type: ss, server: a, port: 1}, {name: B, type: ss, server: a, port: 1}]\n"
+               "proxy-groups: [{name: Safe, type: fallback, proxies: [A, B], url: 'http://test/'}]\n");
+    home.plan_core("dead: [B]");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    Mapping const choice{{"groupName", "Safe"}, {"proxyName", "B"}, {"unfix", false}};
+    EXPECT_THAT(program.call_in_vain("switch_proxy_node", choice)["detail"].text()->str(),
+                HasSubstr("B doesn't answer"));
+    EXPECT_EQ(changes(), "PUT /proxies/Safe {\"name\":\"B\"}\nDELETE /proxies/Safe \n");
+    EXPECT_THAT(home.read("profiles.yaml"), testing::Not(HasSubstr("selected")));
+}
+
+TEST_F(RunningProgram, KnowsNodesOfOneNameByTheirProviders) {
+    home.write("profiles/L1.yaml", R"(
+proxies: [{name: Own, type: ss, server: a, port: 1}, {name: X, type: http, server: a, port: 1}]
+proxy-providers:
+  P1: {type: inline, payload: [{name: Same, type: trojan, server: a, port: 1}]}
+  P2: {type: inline, payload: [{name: Same, type: vmess, server: a, port: 1}, {name: X, type: vmess, server: a, port: 1}]}
+proxy-groups: [{name: Main, type: select, proxies: [Own, X], use: [P2, P1]}]
+)");
+    home.plan_core("dead: [Own]");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    for (int reply = 0; reply < 4; ++reply) {  // the core's list has another node of each name in each reply
+        auto const view = program.call("get_proxy_view");
+        std::string types;
+        for (auto const& member : *(*view["groups"].list())[0]["members"].list())
+            types += fmt::format("{} ", *view["records"][member["recordId"].text()->view()]["type"].text());
+        EXPECT_EQ(types, "Shadowsocks Http Vmess Http Trojan ");
+        for (auto const& id : *view["standalone"].list())
+            EXPECT_NE(view["records"][id.text()->view()]["name"], Value("Same"));
+    }
+
+    program.call("test_nodes", {{"nodes", List::of(Mapping{{"name", "Own"}}, Mapping{{"name", "Main"}},
+                                                   Mapping{{"name", "Same"}, {"providerName", "P1"}})},
+                                {"testUrl", "http://test/"},
+                                {"timeout", 60'000},
+                                {"onDelays", "__CHANNEL__:7"}});
+    std::map<std::int64_t, std::int64_t> delays;
+    while (delays.size() < 3) {
+        auto const batch = program.wait_for_message(7);
+        for (auto const& one : *batch.list()) delays[*one["index"].integer()] = *one["delay"].integer();
+    }
+    EXPECT_EQ(delays[0], 0);
+    EXPECT_EQ(delays[1], 0) << "the group uses the first node";
+    EXPECT_GT(delays[2], 0);
+}
+
+TEST_F(RunningProgram, TellsBrieflyWhetherItsListsHaveChanged) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.wait_for_event("tolmo://refresh-proxy-config");
+    auto revisions = [&] {
+        auto const lists = program.call("get_lists_revision");
+        EXPECT_EQ(lists["profile"], Value("L1"));
+        return std::pair(lists["revision"], program.call("get_group_choices")["revision"]);
+    };
+    auto const before = revisions();
+    program.call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "HK 02"}, {"unfix", false}});
+    program.call("patch_brask_mode", {{"payload", "direct"}});
+    EXPECT_EQ(revisions(), before);
+    EXPECT_THAT(write_json(program.call("get_group_choices")), HasSubstr(R"("name":"Main","now":"HK 02")"));
+
+    auto save = [&](std::string_view text) {
+        program.call("save_profile_file", {{"index", "L1"}, {"fileData", text}});
+    };
+    save("proxy-groups: [{name: Main, type: select, proxies: [DIRECT]}]\nrules: ['MATCH,DIRECT']");
+    auto const after = revisions();
+    EXPECT_NE(after.first, before.first);
+    EXPECT_NE(after.second, before.second);
+    save("proxy-groups: [{name: Main, type: select, proxies: [DIRECT]}]\nrules: ['MATCH,Main']");
+    EXPECT_NE(revisions().first, after.first);
+    EXPECT_EQ(revisions().second, after.second);
+    EXPECT_EQ(program.call("get_profile_entries", {{"index", "L1"}, {"list", "proxy-groups"}}),
+              Value(List::of("Main")));
+    EXPECT_EQ(program.call("get_profile_entries", {{"index", "L1"}, {"list", "rules"}}),
+              Value(List::of("MATCH,Main")));
+}
+
 TEST_F(RunningProgram, ClosesThePreviousNodesConnectionsSideBySide) {
     home.write("profiles/L1.yaml", "proxy-groups: [{name: Main, type: select, proxies: [REJECT, DIRECT]}]");
     home.plan_core("{connections: 12, answers: [{request: DELETE /connections, silent: true}]}");
@@ -128,6 +209,12 @@ items:
     EXPECT_EQ(program.wait_for_event("profile-changed"), Value("L2"));
     EXPECT_EQ(groups(program), "Other: DIRECT, runtime");
     EXPECT_EQ(home.document("profiles.yaml")["current"], Value("L2"));
+
+    EXPECT_THAT(changes(), HasSubstr("DELETE /connections \n"));
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"auto_close_connection", false}}}});
+    EXPECT_EQ(switch_to("L1"), Value(Mapping{{"status", "valid"}}));
+    EXPECT_EQ(switch_to("L2"), Value(Mapping{{"status", "valid"}}));
+    EXPECT_THAT(changes(), testing::Not(HasSubstr("DELETE")));
 
     EXPECT_EQ(switch_to("L3")["status"], Value("invalid"));
     EXPECT_EQ(groups(program), "Other: DIRECT, runtime");

@@ -141,10 +141,15 @@ TEST_F(RuntimeConfig, TakesAChainOfProxiesUntilItIsBuiltAnew) {
     Value const none = "proxies: []\n";
     EXPECT_EQ(set_chain(List::of("A", "B")), chain);
     EXPECT_EQ(home.document("brask-tolmo.yaml"), *program.call("get_runtime_config").mapping());
+    EXPECT_EQ(program.call("get_proxy_chain"), Value(List::of("A", "B")));
     EXPECT_EQ(set_chain({}), none);
     EXPECT_EQ(set_chain(List::of("A", "B")), chain);
+    auto const refused =
+        program.call("update_proxy_chain_config_in_runtime", {{"proxyChainConfig", List::of("A", "gone")}});
+    EXPECT_THAT(refused["message"].text()->str(), testing::HasSubstr("gone can't be part of a chain"));
     program.call("enhance_profiles");
     EXPECT_EQ(program.call("get_runtime_proxy_chain_config", {{"proxyChainExitNode", "B"}}), none);
+    EXPECT_EQ(program.call("get_proxy_chain"), Value(List()));
 }
 
 TEST_F(RuntimeConfig, IsLoadedByTheRunningCoreOrByANewOne) {

@@ -70,7 +70,7 @@ std::vector<Candidate> select_candidates(std::vector<Candidate> const& all, Conf
 
 class ViewBuilder {
 public:
-    ViewBuilder(corelink::Proxies const& proxies, corelink::LeanProxyProviders const* providers,
+    ViewBuilder(corelink::Proxies const& proxies, corelink::ProxyProviders const* providers,
                 ConfiguredGroups const& configured)
         : has_providers_(providers), configured_(configured) {
         view_.provider_state =
@@ -84,7 +84,9 @@ public:
 private:
     void add_core_nodes(corelink::Proxies const& proxies) {
         std::map<Text, Proxy const*> nodes;
-        for (auto const& [name, proxy] : proxies.proxies) (proxy.all ? groups_ : nodes)[name] = &proxy;
+        // The core lists its providers' nodes too, but of several with one name only one, another each time.
+        for (auto const& [name, proxy] : proxies.proxies)
+            if (proxy.provider_name.empty()) (proxy.all ? groups_ : nodes)[name] = &proxy;
         for (auto const& [name, group] : groups_) known_[name].is_group = true;
 
         for (auto const& [name, proxy] : nodes) {
@@ -99,7 +101,7 @@ private:
         if (auto const* known = known_.find("DIRECT")) view_.direct = known->core_node;
     }
 
-    void add_providers(corelink::LeanProxyProviders const& providers) {
+    void add_providers(corelink::ProxyProviders const& providers) {
         std::map<Text, corelink::ProxyProvider const*> by_name;
         for (auto const& [name, provider] : providers.providers)
             if (shown_vehicle(provider)) by_name[name] = &provider;
@@ -183,7 +185,7 @@ private:
 
 }  // namespace
 
-ProxyViewV1 build_proxy_view(corelink::Proxies const& proxies, corelink::LeanProxyProviders const* providers,
+ProxyViewV1 build_proxy_view(corelink::Proxies const& proxies, corelink::ProxyProviders const* providers,
                              ConfiguredGroups const& configured) {
     return ViewBuilder(proxies, providers, configured).take();
 }

@@ -18,7 +18,7 @@ struct ConfiguredGroups {
 };
 
 // `providers` is null if the core didn't tell them.
-ProxyViewV1 build_proxy_view(corelink::Proxies const& proxies, corelink::LeanProxyProviders const* providers,
+ProxyViewV1 build_proxy_view(corelink::Proxies const& proxies, corelink::ProxyProviders const* providers,
                              ConfiguredGroups const& configured);
 
 }  // namespace tolmo

@@ -11,8 +11,8 @@ namespace {
 Value view(std::string_view proxies, std::optional<std::string_view> providers = R"({"providers":{}})",
            ConfiguredGroups const& configured = {}) {
     auto read = read_json<corelink::Proxies>(proxies).take();
-    std::optional<corelink::LeanProxyProviders> told;
-    if (providers) told = read_json<corelink::LeanProxyProviders>(*providers).take();
+    std::optional<corelink::ProxyProviders> told;
+    if (providers) told = read_json<corelink::ProxyProviders>(*providers).take();
     return read_json(write_json(build_proxy_view(read, told ? &*told : nullptr, configured))).take();
 }
 
@@ -98,7 +98,8 @@ TEST(ProxyView, FollowsTheConfiguredOrder) {
 }
 
 TEST(ProxyView, TellsNodesOfOneNameApartByTheGroupsProviders) {
-    constexpr auto core = R"({"proxies":{"G":{"all":["x","x","x","y"]},"y":{}}})";
+    constexpr auto core =
+        R"({"proxies":{"G":{"all":["x","x","x","y"]},"y":{},"x":{"type":"Trojan","provider-name":"B"}}})";
     constexpr auto providers = R"({"providers":{
         "A":{"vehicleType":"File","proxies":[{"name":"x","type":"Vmess"}]},
         "B":{"vehicleType":"Inline","proxies":[{"name":"x","type":"Trojan"},{"name":"y"}]}}})";

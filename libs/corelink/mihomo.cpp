@@ -163,6 +163,9 @@ Result<GroupDelays> Mihomo::delay_group(std::string_view group, std::string_view
 Result<LeanProxyProviders> Mihomo::get_proxy_providers(Wait const& wait) const {
     return ask_for<LeanProxyProviders>("get_proxy_providers", {}, wait);
 }
+Result<ProxyProvider> Mihomo::get_proxy_provider_by_name(std::string_view name, Wait const& wait) const {
+    return ask_for<ProxyProvider>("get_proxy_provider_by_name", {{"providerName", name}}, wait);
+}
 Result<RuleProviders> Mihomo::get_rule_providers(Wait const& wait) const {
     return ask_for<RuleProviders>("get_rule_providers", {}, wait);
 }

@@ -11,6 +11,7 @@
 #include "feat/profile_switch.h"
 #include "feat/subscriptions.h"
 #include "shell/shell.h"
+#include "utils/yaml_mapping.h"
 
 namespace tolmo {
 
@@ -38,6 +39,24 @@ Result<std::string> read_item_file(Config& config, Wait const&, std::string cons
     auto const& item = *TRY(profiles->get_item(uid));
     if (item.file && is_missing(TRY(profile_file_path(*item.file)))) return "";
     return read_profile_file(item);
+}
+
+// What a list of the profile has: each rule's text, or the name of each node or group.
+Result<std::vector<Text>> get_profile_entries(Config& config, Wait const&, std::string const& uid,
+                                              std::string const& list) {
+    auto profiles = config.profiles.latest();
+    auto const& item = *TRY(profiles->get_item(uid));
+    auto post_nothing = [](std::string_view, std::string const&) {};
+    auto const profile =
+        TRY(parse_yaml_mapping(TRY(read_profile_file(item)), item.file.value_or("").str(), post_nothing));
+    std::vector<Text> entries;
+    if (auto const* all = profile[list].untagged().list())
+        for (auto const& entry : *all) {
+            auto const& name =
+                entry.untagged().mapping() ? entry.untagged()["name"].untagged() : entry.untagged();
+            entries.push_back(name.text() ? *name.text() : Text(write_json(name)));
+        }
+    return entries;
 }
 
 Result<> view_profile(Config& config, Shell& shell, Wait const&, std::string const& uid) {
@@ -82,6 +101,7 @@ std::span<Command const> profile_commands() {
             .fails_briefly("PROFILE_REORDER_FAILED"),
         command<&Profiles::delete_profile>("delete_profile", {"index"}).fails("PROFILE_DELETE_FAILED"),
         command<read_item_file>("read_profile_file", {"index"}).fails("PROFILE_READ_FAILED"),
+        command<get_profile_entries>("get_profile_entries", {"index", "list"}).fails("PROFILE_READ_FAILED"),
         command<&Profiles::save_profile_file>("save_profile_file", {"index", "file_data"})
             .doc(" 保存profiles的配置"),
     };

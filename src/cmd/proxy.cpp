@@ -4,7 +4,9 @@
 #include "core/selection/selected_nodes.h"
 #include "core/tray/proxy_view.h"
 #include "feat/brask_mode.h"
+#include "feat/core_lists.h"
 #include "feat/node_switch.h"
+#include "feat/node_tests.h"
 
 namespace tolmo {
 
@@ -20,6 +22,9 @@ Result<ProxyViewV1> current_view(Draft<IRuntime>& runtime, corelink::Mihomo& cor
 std::span<Command const> proxy_commands() {
     static constexpr Command rows[] = {
         command<current_view>("get_proxy_view"),
+        command<get_lists_revision>("get_lists_revision"),
+        command<get_group_choices>("get_group_choices"),
+        command<&NodeTests::test_nodes>("test_nodes", {"nodes", "test_url", "timeout", "on_delays"}),
         command<&NodeSwitch::switch_group_node>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
         command<&SelectedNodes::save_selected_node>("record_selected_node", {"group_name", "node"})
             .doc(" Merges one selection pair into fresh backend state to avoid stale-list overwrites."),

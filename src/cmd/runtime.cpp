@@ -36,11 +36,16 @@ Result<std::string> get_runtime_proxy_chain_config(Runtime& runtime, Wait const&
 Result<ValidationOutcome> update_proxy_chain(RuntimeUpdater& updater, Wait const& wait,
                                              std::optional<Value> const& chain) {
     return updater.edit_config(
-        [&](Mapping& config) {
-            auto* proxies = config.edit("proxies");
-            if (proxies && proxies->list()) set_proxy_chain(*proxies->list(), chain.value_or(Value()));
-        },
-        wait);
+        [&](IRuntime& runtime) { return set_proxy_chain(runtime, chain.value_or(Value())); }, wait);
+}
+
+// Empty if none is set. The links that a profile makes by itself are no chain in this sense.
+std::vector<Text> get_proxy_chain(Runtime& runtime, Wait const&) {
+    std::vector<Text> names;
+    if (auto const& chain = runtime.latest()->chain)
+        for (auto const& name : chain->names)
+            if (auto const* text = name.text()) names.push_back(*text);
+    return names;
 }
 
 }  // namespace
@@ -51,6 +56,7 @@ std::span<Command const> runtime_commands() {
         command<get_runtime_yaml>("get_runtime_yaml"),
         command<get_runtime_logs>("get_runtime_logs").may_fail(),
         command<get_runtime_proxy_chain_config>("get_runtime_proxy_chain_config", {"proxy_chain_exit_node"}),
+        command<get_proxy_chain>("get_proxy_chain"),
         command<update_proxy_chain>("update_proxy_chain_config_in_runtime", {"proxy_chain_config"}),
     };
     return rows;

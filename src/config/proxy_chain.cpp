@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "data/json.h"
+
 namespace tolmo {
 
 namespace {
@@ -38,22 +40,28 @@ List proxy_chain_to(List const& proxies, std::string_view exit_node) {
     return List(std::move(chain));
 }
 
-void set_proxy_chain(List& proxies, Value const& chain) {
-    auto& all = proxies.edit();
-    for (auto& proxy : all)
-        if (entry_of(proxy.untagged(), "dialer-proxy"))
-            proxy.edit_untagged().mapping()->remove("dialer-proxy");
-    if (!chain.list()) return;
+Result<> set_proxy_chain(IRuntime& runtime, Value const& chain) {
+    auto* proxies = runtime.config ? runtime.config->edit("proxies") : nullptr;
+    if (!proxies || !proxies->list()) return {};
+    if (runtime.chain) *proxies = runtime.chain->proxies_before;
+    runtime.chain.reset();
+    if (!chain.list() || chain.list()->empty()) return {};
 
+    runtime.chain = ProxyChain{*chain.list(), *proxies->list()};
+    auto& all = proxies->list()->edit();
     Value const* dialer = nullptr;
     for (auto const& name : *chain.list()) {
         auto proxy = std::ranges::find_if(all, [&](Value const& item) {
             auto* own = entry_of(item.untagged(), "name");
             return own && *own == name;
         });
-        if (dialer && proxy != all.end() && proxy->mapping()) proxy->mapping()->set("dialer-proxy", *dialer);
+        if (proxy == all.end())
+            return fail("{} can't be part of a chain, since it isn't among the configuration's own proxies",
+                        name.text() ? name.text()->view() : write_json(name));
+        if (dialer) proxy->edit_untagged().mapping()->set("dialer-proxy", *dialer);
         dialer = &name;
     }
+    return {};
 }
 
 }  // namespace tolmo

@@ -33,24 +33,27 @@ TEST(ProxyChain, EndsInACircle) {
     EXPECT_THAT(chain("[{name: A, dialer-proxy: A}]", "A"), ElementsAre("A"));
 }
 
-TEST(ProxyChain, IsReplaced) {
-    auto after = [](std::string_view chain) {
-        auto proxies = *read_yaml(
-                            "[x, {name: D, dialer-proxy: A, port: 1, tls: true}, {name: A}, !t {name: T}, "
-                            "{name: B, dialer-proxy: D}, {name: B}, {name: 5, dialer-proxy: null}]")
-                            .take()
-                            .list();
-        set_proxy_chain(proxies, read_yaml(chain).take());
-        return write_json(Value(proxies));
+// The proxies after one chain follows another, and what "A" etc. are dialled through.
+TEST(ProxyChain, TakesTheOneBeforeBackButNotTheLinksOfTheProfile) {
+    IRuntime runtime{.config = *read_yaml("proxies: [x, {name: A}, {name: B, dialer-proxy: Own}, {name: C}, "
+                                          "!t {name: D, dialer-proxy: Own}, {name: Own}, {name: 5}]")
+                                    .take()
+                                    .mapping()};
+    auto dialers_after = [&](std::string_view chain) {
+        auto const set = set_proxy_chain(runtime, read_yaml(chain).take());
+        if (!set) return set.failure().message();
+        std::string links;
+        for (auto const& proxy : *(*runtime.config)["proxies"].list())
+            if (auto const& dialer = proxy.untagged()["dialer-proxy"]; !dialer.is_null())
+                links += fmt::format("{}<{} ", write_json(proxy.untagged()["name"]), write_json(dialer));
+        return links;
     };
-    constexpr auto none = R"(["x",{"name":"D","tls":true,"port":1},{"name":"A"},{"!t":{"name":"T"}},)";
-    EXPECT_EQ(after("[A, B, gone, 5]"),
-              fmt::format(
-                  R"({}{{"name":"B","dialer-proxy":"A"}},{{"name":"B"}},{{"name":5,"dialer-proxy":"gone"}}])",
-                  none));
-    for (auto chain : {"~", "A", "[A]", "[A, T, ~]"})
-        EXPECT_EQ(after(chain), fmt::format(R"({}{{"name":"B"}},{{"name":"B"}},{{"name":5}}])", none))
-            << chain;
+    constexpr auto profile = R"("B"<"Own" "D"<"Own" )";
+    EXPECT_EQ(dialers_after("[A, B, C]"), R"("B"<"A" "C"<"B" "D"<"Own" )");
+    EXPECT_EQ(dialers_after("[C, D, 5]"), R"("B"<"Own" "D"<"C" 5<"D" )");
+    EXPECT_EQ(runtime.chain->names.size(), 3);
+    for (auto none : {"~", "A", "[]", "[A]", "[B]"}) EXPECT_EQ(dialers_after(none), profile) << none;
+    EXPECT_THAT(dialers_after("[A, gone, B]"), testing::HasSubstr("gone can't be part of a chain"));
 }
 
 }  // namespace

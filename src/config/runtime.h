@@ -18,6 +18,12 @@ struct DnsOverrideState {
     bool enabled = false;
 };
 
+// What the chain editor has changed. A new build of the configuration drops it.
+struct ProxyChain {
+    List names;           // from the first hop to the exit node
+    List proxies_before;  // "proxies" without the chain
+};
+
 struct IRuntime {
     static constexpr std::string_view type_name = "app_lib::config::runtime::IRuntime";
 
@@ -26,6 +32,7 @@ struct IRuntime {
     std::set<std::string> present_keys;
     ItemLogs item_logs;
     std::optional<DnsOverrideState> dns_override;
+    std::optional<ProxyChain> chain;
 };
 
 }  // namespace tolmo

@@ -15,6 +15,7 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
 
     TRY(unfix ? needs_.core.unfixed_proxy(group, wait)
               : needs_.core.select_node_for_group(group, node, wait));
+    if (!unfix) TRY(require_kept(group, node, wait));
 
     auto remembered = unfix ? needs_.selected_nodes.clear_selected_node(wait, group)
                             : needs_.selected_nodes.save_selected_node(wait, group, node);
@@ -28,10 +29,17 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
     if (!left.empty())
         tasks_.run(
             [this, left = std::move(left)](Wait const& wait) { close_connections_after_switch(left, wait); });
-    if (auto updated = needs_.tray.update_menu(wait); !updated)
-        log_warn(LogCategory::Tray, "Failed to refresh tray after switching proxy: {}",
-                 updated.failure().message());
+    needs_.tray.refresh_soon();
     return {};
+}
+
+// A Fallback group accepts any member, but drops it again at once if the node doesn't answer. The core would still
+// put it back at its next start.
+Result<> NodeSwitch::require_kept(std::string const& group, std::string const& node, Wait const& wait) const {
+    auto const now = needs_.core.get_proxy_by_name(group, wait);
+    if (!now || now->type != corelink::ProxyType::Fallback || now->fixed == node) return {};
+    (void)needs_.core.unfixed_proxy(group, wait);
+    return fail("{} doesn't answer, so the group {} goes on choosing by itself", node, group);
 }
 
 std::optional<Text> NodeSwitch::current_node(std::string const& group, Wait const& wait) const {

@@ -25,12 +25,13 @@ public:
     explicit NodeSwitch(Needs needs) : needs_(needs), tasks_(needs.pool) {}
 
     // Makes the running core use the node, and remembers it for the current profile. With `unfix`, whatever
-    // the node, the group chooses by itself again. Fails only if the core refuses; what else goes wrong is
-    // logged.
+    // the node, the group chooses by itself again. Fails only if the core refuses or drops the node; what else goes
+    // wrong is logged.
     Result<> switch_group_node(Wait const& wait, std::string const& group, std::string const& node,
                                bool unfix);
 
 private:
+    Result<> require_kept(std::string const& group, std::string const& node, Wait const& wait) const;
     std::optional<Text> current_node(std::string const& group, Wait const& wait) const;
     std::optional<Text> point_parent_selector(std::string const& group, Wait const& wait) const;
     void close_connections_after_switch(std::vector<Text> const& through, Wait const& wait);

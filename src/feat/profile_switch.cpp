@@ -36,13 +36,18 @@ Result<ValidationOutcome> ProfileSwitch::switch_to(std::optional<Text> const& ta
 
 Result<> ProfileSwitch::commit_switch(ConfigUpdateGuard guard, std::optional<Text> const& target,
                                       Wait const& wait) {
-    auto& [config, updater, activator, events] = needs_;
+    auto& [config, updater, activator, events, core] = needs_;
     TRY(edit_profiles(config, wait, [&](IProfiles& list) -> Result<bool> {
         list.set_current(target);
         return false;
     }));
     guard.reset();  // an earlier update would have taken the core back to the previous profile
     activator.submit({});
+    // A reload leaves open connections alone, and they go on through the previous profile's nodes.
+    if (config.settings.data()->auto_close_connection.value_or(false))
+        if (auto closed = core.close_all_connections(wait); !closed)
+            log_warn(LogCategory::Core, "Failed to close connections after switching the profile: {}",
+                     closed.failure().message());
     if (auto saved = save_committed_profiles(config, wait); !saved)
         log_warn(LogCategory::Cmd, "异步保存配置文件失败: {}", saved.failure().full());
     events.announce_refresh(TolmoEvent::RefreshBrask);

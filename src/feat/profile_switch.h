@@ -6,6 +6,7 @@
 #include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
 #include "core/selection/selected_nodes_activator.h"
+#include "corelink/mihomo.h"
 
 namespace tolmo {
 
@@ -23,6 +24,7 @@ public:
         RuntimeUpdater& updater;
         SelectedNodesActivator& activator;
         PageEvents& events;
+        corelink::Mihomo const& core;
     };
     explicit ProfileSwitch(Needs needs) : needs_(needs) {}
 

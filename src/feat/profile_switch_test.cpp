@@ -17,7 +17,8 @@ TEST_F(ProfileSwitchTest, IsNotUndoneByAnUpdateBeforeItsCommit) {
     }
     config.profiles.replace_draft(std::move(profiles));
     config.profiles.apply();
-    ProfileSwitch profile_switch{{config, updater, activator, events}};
+    corelink::Mihomo const core({});
+    ProfileSwitch profile_switch{{config, updater, activator, events, core}};
 
     auto other_edit = std::make_unique<Draft<IProfiles>::EditLock::Held>(
         config.profiles.acquire_draft_edit_lock(wait).take());

@@ -230,7 +230,31 @@ std::string Nodes::all() const {
     std::vector<std::pair<Text, std::string>> records;
     for (auto const& node : nodes_) records.emplace_back(node->name(), node->json());
     for (auto const& group : groups_) records.emplace_back(group.name, json(group));
+    add_provided(records);
     return "{\"proxies\":" + object(records) + "}";
+}
+
+// Of several nodes with one name the core shows any. Here each reply takes another.
+void Nodes::add_provided(std::vector<std::pair<Text, std::string>>& records) const {
+    std::unordered_map<Text, std::vector<std::shared_ptr<Node>>> provided;
+    for (auto const& [_, provider] : providers_)
+        if (provider.file.vehicle() != "Compatible")
+            for (auto const& node : provider.nodes) provided[node->name()].push_back(node);
+    ++replies_;
+    for (auto& [name, json] : records)
+        if (auto same = provided.extract(name))
+            if (auto const turn = replies_ % (same.mapped().size() + 1))
+                json = same.mapped()[turn - 1]->json();
+    for (auto const& [name, same] : provided)
+        records.emplace_back(name, same[replies_ % same.size()]->json());
+}
+
+std::shared_ptr<Node> Nodes::find_node(std::string const& name) const {
+    if (auto own = by_name_.find(name); own != by_name_.end()) return own->second;
+    for (auto const& [_, provider] : providers_)
+        for (auto const& node : provider.nodes)
+            if (node->name() == name) return node;
+    return nullptr;
 }
 
 std::string Nodes::groups() const {
@@ -249,7 +273,7 @@ std::string Nodes::providers() const {
 
 Result<std::string> Nodes::one(std::string const& name) const {
     std::lock_guard guard(mutex_);
-    if (auto node = by_name_.find(name); node != by_name_.end()) return node->second->json();
+    if (auto node = find_node(name)) return node->json();
     if (auto const* group = find_group(name)) return json(*group);
     return not_found();
 }
@@ -277,6 +301,11 @@ Result<> Nodes::select(std::string const& group, std::string const& member) {
     if (std::ranges::find(all, member, &Member::name) == all.end())
         return Refusal{400, "Selector update error: proxy not exist"};
     found->selected = member;
+    if (found->type == "Fallback") {
+        // The core tests a failed one, and forgets the choice if it still doesn't answer.
+        auto const node = node_behind(*std::ranges::find(all, member, &Member::name));
+        if (std::ranges::count(dead_, node->name()) > 0) found->selected.clear();
+    }
     return {};
 }
 
@@ -306,9 +335,9 @@ void Nodes::put_back(Choices const& earlier) {
 
 Result<std::uint16_t> Nodes::test(std::string const& name, std::string const& url, Wait const& limit) {
     std::unique_lock lock(mutex_);
-    if (!by_name_.contains(name) && !find_group(name)) return not_found();
-    auto known = by_name_.find(name);
-    auto node = node_behind({name, known == by_name_.end() ? nullptr : known->second});
+    auto node = find_node(name);
+    if (!node && !find_group(name)) return not_found();
+    if (!node) node = node_behind({name, nullptr});
     lock.unlock();
     return test({node}, url, limit).front();
 }
@@ -319,8 +348,9 @@ Result<std::uint16_t> Nodes::test_in_provider(std::string const& provider, std::
     auto found = providers_.find(provider);
     if (found == providers_.end()) return not_found();
     auto node = std::ranges::find(found->second.nodes, name, [](auto const& node) { return node->name(); });
-    if (node == found->second.nodes.end()) return not_found();
-    auto tested = *node;
+    bool const is_group = std::ranges::count(found->second.listed, Text(name)) > 0 && find_group(name);
+    if (node == found->second.nodes.end() && !is_group) return not_found();
+    auto tested = is_group ? node_behind({name, nullptr}) : *node;
     lock.unlock();
     return test({tested}, url, limit).front();
 }

@@ -79,6 +79,8 @@ private:
     void add_compatible_provider(std::string const& name, List const& members,
                                  std::filesystem::path const& folder);
     void fill(Provider& provider) const;
+    void add_provided(std::vector<std::pair<Text, std::string>>& records) const;
+    std::shared_ptr<Node> find_node(std::string const& name) const;
     Group const* find_group(std::string_view name) const;
     std::vector<Member> members(Group const& group) const;
     // The member in use.
@@ -97,6 +99,7 @@ private:
     std::vector<Group> groups_;
     std::unordered_map<Text, std::shared_ptr<Node>> by_name_;
     std::map<std::string, Provider> providers_;
+    mutable std::size_t replies_ = 0;
 };
 
 }  // namespace tolmo::standin

@@ -7,6 +7,8 @@
 // It asks when the first reader comes, again whenever one of the events arrives, and on `refresh()`.
 // After a failure the last good answer stays beside it, and it asks again every two seconds.
 // While the window is hidden only `refresh()` asks; the rest is made up for when the window is back.
+//
+// For an answer of megabytes there is `liveList`, which first asks whether it has changed.
 import { type ReadonlySignal, signal } from "@preact/signals";
 import { listen } from "./bridge.ts";
 import type { Events } from "./program.ts";
@@ -15,19 +17,40 @@ import { visible } from "./visibility.ts";
 export interface Live<T> {
     answer?: T;
     failure?: Error;
+    asOf?: number; // with both: when the answer was last known to be true
 }
 
 export interface LiveSignal<T> extends ReadonlySignal<Live<T>> {
     // Resolves once the signal holds an answer, or a failure, that is newer than this call.
     refresh(): Promise<void>;
+    // The same for a list that has changed although its version hasn't.
+    reload(): Promise<void>;
 }
 
-export function live<T>(ask: () => Promise<T>, ...events: (keyof Events)[]): LiveSignal<T> {
+export interface Version {
+    of: string | null; // what the list belongs to: that of another profile isn't shown while this one's is awaited
+    revision: string;
+}
+
+interface List<T> {
+    version(): Promise<Version>;
+    ask(): Promise<T>;
+    checked?: number; // how often its version is asked for beside the events, in milliseconds
+    lasts?: number; // after which the list is asked for in any case
+}
+
+export const live = <T>(ask: () => Promise<T>, ...events: (keyof Events)[]) => keep({ ask }, events);
+export const liveList = <T>(list: List<T>, ...events: (keyof Events)[]) => keep(list, events);
+
+function keep<T>({ version, ask, checked, lasts = Infinity }: Partial<List<T>> & Pick<List<T>, "ask">, events: (keyof Events)[]): LiveSignal<T> {
     let asking: Promise<void> | undefined;
     let outdated = false;
     let watched = false;
-    let retry: ReturnType<typeof setTimeout> | undefined;
+    let next: ReturnType<typeof setTimeout> | undefined;
     let forget: (() => void)[] = [];
+    let known: Version | undefined;
+    let askedAt = 0;
+    let trueAt = 0;
 
     // One question at a time, however many events arrive meanwhile.
     function refresh(): Promise<void> {
@@ -35,19 +58,42 @@ export function live<T>(ask: () => Promise<T>, ...events: (keyof Events)[]): Liv
         return asking ??= askUntilFresh();
     }
 
+    function reload(): Promise<void> {
+        known = undefined;
+        return refresh();
+    }
+
     async function askUntilFresh() {
-        clearTimeout(retry);
+        clearTimeout(next);
         await null; // out of the render or effect that has begun to read
         while (outdated) {
             outdated = false;
             try {
-                state.value = { answer: await ask() };
+                await askOnce();
             } catch (failure) {
-                state.value = { answer: state.peek().answer, failure: failure as Error };
+                state.value = { answer: state.peek().answer, failure: failure as Error, asOf: trueAt };
             }
         }
         asking = undefined;
-        if (watched && state.peek().failure) retry = setTimeout(invalidate, 2000);
+        if (!watched) return;
+        const pause = state.peek().failure ? 2000 : checked;
+        if (pause) next = setTimeout(invalidate, pause);
+    }
+
+    async function askOnce() {
+        const startedAt = Date.now();
+        const now = await version?.();
+        const { answer, failure } = state.peek();
+        const isSame = answer !== undefined && now !== undefined && now.revision === known?.revision && startedAt < askedAt + lasts;
+        if (isSame) {
+            if (failure) state.value = { answer };
+        } else {
+            if (known && now && now.of !== known.of) state.value = {};
+            state.value = { answer: await ask() };
+            askedAt = startedAt;
+        }
+        known = now;
+        trueAt = startedAt;
     }
 
     function invalidate() {
@@ -66,9 +112,9 @@ export function live<T>(ask: () => Promise<T>, ...events: (keyof Events)[]): Liv
         },
         unwatched() {
             watched = false;
-            clearTimeout(retry);
+            clearTimeout(next);
             for (const end of forget) end();
         },
     });
-    return Object.assign(state, { refresh });
+    return Object.assign(state, { refresh, reload });
 }

@@ -9,4 +9,5 @@ test("a text matches if it holds every word, whatever their order and letter cas
     assert.deepEqual(found("(x2)"), [nodes[0]]);
     assert.deepEqual(found(".*"), []);
     assert.deepEqual(found("  "), nodes);
+    assert.ok(matcher("domain-suffix a-b")("DomainSuffix a-b.example"));
 });

@@ -87,11 +87,15 @@ export interface Commands {
     get_core_startup_error(): CoreFailure | null;
     get_dns_config_content(): string | null;
     get_embedded_server_port(): number;
+    get_group_choices(): GroupChoices;
+    get_lists_revision(): ListsRevision;
     get_network_interfaces(): string[];
     get_network_interfaces_info(): NetworkInterfaceView[];
     get_next_update_time(args: { uid: string }): number | null;
     get_pending_failures(): PendingFailure[];
+    get_profile_entries(args: { index: string; list: string }): string[];
     get_profiles(): IProfiles;
+    get_proxy_chain(): string[];
     get_proxy_view(): ProxyViewV1;
     get_runtime_config(): YamlMapping | null;
     get_runtime_logs(): RuntimeLogs;
@@ -149,6 +153,7 @@ export interface Commands {
     take_service_owner_notice(): string | null;
     take_service_repair_notice(): boolean;
     test_delay(args: { url: string }): number;
+    test_nodes(args: { nodes: TestedNode[]; testUrl: string; timeout: number; onDelays: Channel<MeasuredDelay[]> }): null;
     uninstall_service(): null;
     update_profile(args: { index: string; option?: PrfOptionInput | null }): null;
     update_proxy_chain_config_in_runtime(args: { proxyChainConfig?: YamlValue | null }): ValidationOutcome;
@@ -659,6 +664,17 @@ export type FailedOperation =
     | "systemProxyRestore"
     | "systemProxyGuard";
 
+export interface GroupChoice {
+    name: string;
+    now?: string;
+    fixed?: string;
+}
+
+export interface GroupChoices {
+    revision: string;
+    groups: GroupChoice[];
+}
+
 /** Define the `profiles.yaml` schema */
 export interface IProfiles {
     current: string | null;
@@ -916,11 +932,21 @@ export type ListenerProbeOutcome =
 
 export type ListenerTransport = "tcp" | "udp";
 
+export interface ListsRevision {
+    profile: string | null;
+    revision: string;
+}
+
 export interface LocalBackupFile {
     filename: string;
     path: string;
     last_modified: string;
     content_length: number;
+}
+
+export interface MeasuredDelay {
+    index: number;
+    delay: number;
 }
 
 export interface NetworkInterfaceView {
@@ -1214,6 +1240,11 @@ export interface SystemProxy {
     enable: boolean;
     server: string;
     bypass: string;
+}
+
+export interface TestedNode {
+    name: string;
+    providerName?: string | null;
 }
 
 export interface ToggleableProxyPort {

@@ -10,12 +10,6 @@ export function readMapping(text: string): Record<string, unknown> {
     return value as Record<string, unknown>;
 }
 
-// Of a list in a profile: each rule's text, or the name of each node or group.
-export function entryNames(text: string, key: string): string[] {
-    const entries = readMapping(text)[key];
-    return Array.isArray(entries) ? entries.map((entry) => String(entry?.name ?? entry)) : [];
-}
-
 // What a profile's list gains and loses. A rule is its plain text; a node or group is one line of YAML.
 export interface EditLists {
     prepend: string[];

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { lineOf } from "./failure.ts";
-import { entryNames, readEditLists, readMapping, writeEditLists } from "./yaml.ts";
+import { readEditLists, readMapping, writeEditLists } from "./yaml.ts";
 
 test("edit lists keep the spelling of what they hold", () => {
     const nodes = readEditLists("prepend:\n  - name: 'a, b'\n    password: 0123\n    port: '443'\n    alpn:\n      - h2\ndelete: ['x: y', '007']");
@@ -13,8 +13,7 @@ test("edit lists keep the spelling of what they hold", () => {
     assert.deepEqual(readEditLists("# nothing yet\n"), { prepend: [], append: [], delete: [] });
 });
 
-test("a profile's entries are known by their names, and a broken document by its line", () => {
-    assert.deepEqual(entryNames("base: &base {name: a}\nproxies: [{<<: *base}, {name: b}]", "proxies"), ["a", "b"]);
+test("a broken document is told with its line", () => {
     assert.throws(() => readMapping("a: 1\nb: 2\n c: 3"), ({ message }: Error) => lineOf(message) === 3);
     assert.throws(() => readMapping("[1]"), /keys with values/);
 });

@@ -283,14 +283,17 @@ Result<GVariant*> BusMenu::event_group(GVariant* arguments) {
     return g_variant_new("(@ai)", array_of(unknown));
 }
 
-// Submenus are always filled: some panels open them without asking.
+// Submenus are always filled: some panels open them without asking. What has changed follows while the menu shows.
 Result<GVariant*> BusMenu::about_to_show(GVariant* arguments) {
-    TRY(find(number_at(arguments, 0)));
+    int const number = number_at(arguments, 0);
+    TRY(find(number));
+    if (number == root) opens_();
     return g_variant_new("(b)", false);
 }
 
 Result<GVariant*> BusMenu::about_to_show_group(GVariant* arguments) {
     auto unknown = list_at(arguments, 0, number_at);
+    if (std::ranges::count(unknown, root) > 0) opens_();
     std::erase_if(unknown, [&](int number) { return entries_.contains(number); });
     return g_variant_new("(@ai@ai)", array_of({}), array_of(unknown));
 }

@@ -17,7 +17,8 @@ class BusMenu {
 public:
     static constexpr char path[] = "/MenuBar";
 
-    explicit BusMenu(std::function<void(TrayIcon::Item const&)> picked) : picked_(std::move(picked)) {}
+    BusMenu(std::function<void(TrayIcon::Item const&)> picked, std::function<void()> opens)
+        : picked_(std::move(picked)), opens_(std::move(opens)) {}
 
     void export_on(GDBusConnection* connection);
     void replace(std::vector<TrayIcon::Item> items);
@@ -53,6 +54,7 @@ private:
     static constexpr int root = 0;
 
     std::function<void(TrayIcon::Item const&)> const picked_;
+    std::function<void()> const opens_;
     GDBusConnection* connection_ = nullptr;
     std::unordered_map<int, Entry> entries_{{root, {.item = {.kind = TrayIcon::Item::Kind::Submenu}}}};
     int last_number_ = root;

@@ -15,9 +15,11 @@ void tell_later(GtkShell& shell, std::move_only_function<void(ShellEvents&)> wha
 BusTray::BusTray(GtkShell& shell)
     : item_(shell.settings().tray_id, shell.settings().title,
             [&shell] { tell_later(shell, [](ShellEvents& events) { events.on_tray_click(); }); }),
-      menu_([&shell](Item const& item) {
-          tell_later(shell, [item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
-      }) {}
+      menu_(
+          [&shell](Item const& item) {
+              tell_later(shell, [item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
+          },
+          [&shell] { tell_later(shell, [](ShellEvents& events) { events.on_menu_open(); }); }) {}
 
 Result<> BusTray::create(Icon icon) {
     if (std::exchange(exists_, true)) return fail("there is a tray icon already");

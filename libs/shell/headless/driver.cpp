@@ -192,6 +192,8 @@ void Driver::handle_shell(Request request) {
              auto item = request.text("item");
              request.result(item.empty() ? shell.click_tray() : shell.click_menu(item, request.text("in")));
          }},
+        {"open-tray-menu",
+         [](HeadlessShell& shell, Request request) { request.result(shell.open_tray_menu()); }},
         {"press-key",
          [](HeadlessShell& shell, Request request) { request.result(shell.press_key(request.text("key"))); }},
         {"close-window",

@@ -169,6 +169,12 @@ Result<> HeadlessShell::click_tray() {
     return {};
 }
 
+Result<> HeadlessShell::open_tray_menu() {
+    if (!tray_.exists()) return fail("there is no tray icon");
+    events_->on_menu_open();
+    return {};
+}
+
 Result<> HeadlessShell::click_menu(std::string_view item, std::string_view within) {
     auto const* found = tray_.find(item, within);
     if (!found) return fail("the tray menu has no item \"{}\"", item);

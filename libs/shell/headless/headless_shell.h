@@ -57,6 +57,7 @@ public:
     Value state() const;
 
     Result<> click_tray();
+    Result<> open_tray_menu();
     Result<> click_menu(std::string_view item, std::string_view within);
     Result<> press_key(std::string const& shortcut);
     Result<> close_window(std::string_view label);

@@ -71,14 +71,9 @@ Result<> RuntimeUpdater::update_config_and_require_valid(Wait const& wait) {
     return require_valid(TRY(update_config(wait)));
 }
 
-Result<ValidationOutcome> RuntimeUpdater::edit_config(std::function<void(Mapping&)> const& edit,
+Result<ValidationOutcome> RuntimeUpdater::edit_config(std::function<Result<>(IRuntime&)> const& edit,
                                                       Wait const& wait) {
-    auto edit_draft = [&](IRuntime& draft) {
-        if (draft.config) edit(*draft.config);
-        return Result<>();
-    };
-    return try_update(
-        try_begin_update(), true, [&] { return needs_.config.runtime.draft_mut(edit_draft); }, wait);
+    return try_update(try_begin_update(), true, [&] { return needs_.config.runtime.draft_mut(edit); }, wait);
 }
 
 Result<ValidationOutcome> RuntimeUpdater::try_update(ConfigUpdateGuard const& guard, bool force,

@@ -67,7 +67,7 @@ public:
                                                                     IProfiles const& previous,
                                                                     Wait const& wait);
     // Changes it until it is next built anew.
-    Result<ValidationOutcome> edit_config(std::function<void(Mapping&)> const& edit, Wait const& wait);
+    Result<ValidationOutcome> edit_config(std::function<Result<>(IRuntime&)> const& edit, Wait const& wait);
 
     // For larger changes, of which an update is one step.
     ConfigUpdateGuard try_begin_update();

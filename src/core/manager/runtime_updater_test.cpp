@@ -41,7 +41,11 @@ TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
     EXPECT_EQ(mode(), "rule");
     EXPECT_THAT(applied, testing::ElementsAre(home / "brask-tolmo.yaml"));
 
-    EXPECT_TRUE(updater.edit_config([](Mapping& core) { core.set("mode", "direct"); }, wait)->is_valid());
+    auto choose_direct = [](IRuntime& runtime) -> Result<> {
+        runtime.config->set("mode", "direct");
+        return {};
+    };
+    EXPECT_TRUE(updater.edit_config(choose_direct, wait)->is_valid());
     EXPECT_EQ(mode(), "direct");
 
     set_core_config("mode", "global");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 namespace tolmo {
 
@@ -22,6 +23,31 @@ std::vector<Text> sorted_keys(Value const& value) {
             if (auto const* text = key.untagged().text()) keys.push_back(*text);
     std::ranges::sort(keys);
     return keys;
+}
+
+Result<corelink::ProxyProviders> fetch_providers(std::vector<Text> const& names, corelink::Mihomo const& core,
+                                                 Wait const& wait) {
+    corelink::ProxyProviders all;
+    for (auto const& name : names)
+        all.providers[name] = TRY(core.get_proxy_provider_by_name(name.view(), wait));
+    return all;
+}
+
+// Of nodes with one name, the core's list holds any. If it holds a provider's in place of one that the configuration
+// lists itself, the latter is taken from the provider "default", which has all of those.
+Result<> restore_own_nodes(corelink::Proxies& proxies, Mapping const& config, corelink::Mihomo const& core,
+                           Wait const& wait) {
+    std::set<Text> hidden;
+    if (auto const* own = config["proxies"].untagged().list())
+        for (auto const& node : *own)
+            if (auto const* name = node.untagged()["name"].untagged().text())
+                if (auto const* listed = proxies.proxies.find(*name);
+                    listed && !listed->provider_name.empty())
+                    hidden.insert(*name);
+    if (hidden.empty()) return {};
+    for (auto& node : TRY(core.get_proxy_provider_by_name("default", wait)).proxies)
+        if (hidden.contains(node.name)) proxies.proxies[node.name] = std::move(node);
+    return {};
 }
 
 // The parts of "vmess|trojan", as they are.
@@ -56,13 +82,17 @@ ConfiguredGroups collect_configured_groups(Mapping const& runtime) {
 
 Result<ProxyViewV1> get_proxy_view(std::optional<Mapping> const& runtime, corelink::Mihomo const& core,
                                    ThreadPool& pool, Wait const& wait) {
-    auto asked = in_background(pool, [&] { return core.get_proxy_providers(wait); });
-    auto const proxies = core.get_proxies(wait);
+    auto const config = runtime.value_or(Mapping());
+    auto asked = in_background(
+        pool, [&] { return fetch_providers(sorted_keys(config["proxy-providers"]), core, wait); });
+    auto proxies = core.get_proxies(wait);
+    if (proxies)
+        if (auto restored = restore_own_nodes(*proxies, config, core, wait); !restored)
+            proxies = restored.failure();
     // The task refers to our arguments, so it must finish first. It is cancelled with `wait`.
     auto const providers = *asked.get(Wait());
     if (!proxies) return fail("get all proxies failed, {}", proxies.failure().message());
-    return build_proxy_view(*proxies, providers ? &*providers : nullptr,
-                            collect_configured_groups(runtime.value_or(Mapping())));
+    return build_proxy_view(*proxies, providers ? &*providers : nullptr, collect_configured_groups(config));
 }
 
 }  // namespace tolmo

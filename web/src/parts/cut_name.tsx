@@ -1,10 +1,37 @@
-// A name that is cut in the middle where it doesn't fit, since nodes differ at their ends.
+// A name of which, where it doesn't fit, the part shows that tells it from the others beside it:
+//
+//     const differences = differencesOf(names);
+//     <CutName name={name} differsAt={differences.get(name)} />       香港… 01 | IEPL
+//
+// Without that place it is cut in the middle, since nodes differ at their ends.
 const characters = new Intl.Segmenter();
 const kept = 5;
 const joinsLetters = /[\p{Script=Arabic}\p{Script=Hebrew}]/u; // or runs from the right: halves would stand in the wrong order
+const wordBefore = /(?:\p{Nd}+|[\p{Script=Latin}\p{Script=Cyrillic}]+)$/u;
 
-export function CutName({ name }: { name: string }) {
-    const last = [...characters.segment(name.slice(-64))].slice(-kept);
-    const end = name.length > 2 * kept && !joinsLetters.test(name) ? last.map(({ segment }) => segment).join("") : "";
-    return <span class="cut-name" dir="auto"><span>{name.slice(0, name.length - end.length)}</span><span>{end}</span></span>;
+export function CutName({ name, differsAt }: { name: string; differsAt?: number }) {
+    let from = name.length;
+    if (name.length > 2 * kept && !joinsLetters.test(name)) {
+        from -= [...characters.segment(name.slice(-64))].slice(-kept).reduce((length, { segment }) => length + segment.length, 0);
+        if (differsAt !== undefined && differsAt < from) from = startOfWord(name, differsAt);
+    }
+    return <span class="cut-name" dir="auto"><span>{name.slice(0, from)}</span><span>{name.slice(from)}</span></span>;
+}
+
+function startOfWord(name: string, at: number): number {
+    const start = characters.segment(name).containing(at)?.index ?? at;
+    return start - (wordBefore.exec(name.slice(0, start))?.[0].length ?? 0);
+}
+
+function commonLength(a: string, b: string): number {
+    let length = 0;
+    while (length < a.length && a[length] === b[length]) length++;
+    return length;
+}
+
+// For each name, where it first differs from the one that begins most like it.
+export function differencesOf(names: Iterable<string>): ReadonlyMap<string, number> {
+    const sorted = [...new Set(names)].sort();
+    const common = sorted.map((name, at) => at > 0 ? commonLength(name, sorted[at - 1]!) : 0);
+    return new Map(sorted.map((name, at) => [name, Math.max(common[at]!, common[at + 1] ?? 0)]));
 }

@@ -3,10 +3,12 @@ import { useSignal } from "@preact/signals";
 import type { ComponentChildren, RefObject } from "preact";
 import { useLayoutEffect } from "preact/hooks";
 import { explain } from "../failure.ts";
+import { lastUpdate } from "../format.ts";
 import type { Live } from "../live.ts";
 import { type routes, type Route } from "../route.ts";
 import { coreIsStopped, coreRuns } from "../run_state.ts";
 import { t } from "../texts.ts";
+import { now } from "../visibility.ts";
 import "./layout.css";
 
 interface Frame {
@@ -58,9 +60,18 @@ export function Empty({ text, hint, children }: { text: string; hint?: string; c
 
 export const Loading = () => <div class="empty" role="status"><p class="hint">{t("loading")}</p></div>;
 
+const longestSilence = 10_000;
+
+// How old an answer is that can't be renewed.
+export function Age({ of: { answer, failure, asOf = 0 } }: { of: Live<unknown> }) {
+    if (answer === undefined || !failure || now.value - asOf < longestSilence) return null;
+    return <p class="hint" role="status">{t("load_failed")} {lastUpdate(asOf, now.value)}</p>;
+}
+
 // The answer once it is there; until then, that it is loading or why it has failed.
-export function Loaded<T>({ from: { answer, failure }, children }: { from: Live<T>; children(answer: T): ComponentChildren }) {
-    if (answer !== undefined) return <>{children(answer)}</>;
+export function Loaded<T>({ from, children }: { from: Live<T>; children(answer: T): ComponentChildren }) {
+    const { answer, failure } = from;
+    if (answer !== undefined) return <><Age of={from} />{children(answer)}</>;
     return failure ? <Empty text={t("load_failed")} hint={explain(failure).reason} /> : <Loading />;
 }
 

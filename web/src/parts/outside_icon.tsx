@@ -26,11 +26,19 @@ async function load(source: string): Promise<string | undefined> {
 
 const loaded = new Map<string, Promise<string | undefined>>();
 
+function loadOnce(source: string): Promise<string | undefined> {
+    const loading = loaded.get(source) ?? load(source.trim()).catch(() => {
+        loaded.delete(source); // so that the next visit asks again
+        return undefined;
+    });
+    loaded.set(source, loading);
+    return loading;
+}
+
 export function OutsideIcon({ source }: { source: string }) {
     const shown = useSignal<{ source: string; address?: string } | undefined>(undefined);
     useEffect(() => {
-        if (!loaded.has(source)) loaded.set(source, load(source.trim()).catch(() => undefined));
-        void loaded.get(source)!.then((address) => void (shown.value = { source, address }));
+        void loadOnce(source).then((address) => void (shown.value = { source, address }));
     }, [source]);
     const address = shown.value?.source === source && shown.value.address;
     return address ? <img class="outside-icon" alt="" src={address} onError={() => void (shown.value = undefined)} /> : null;

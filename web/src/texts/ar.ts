@@ -312,6 +312,7 @@ export const ar: Words = {
     // Connections
     host: "المضيف",
     process: "العملية",
+    process_unknown: "لا يُبحث عنها إلا إذا احتاجتها قاعدة",
     rule: "القاعدة",
     download_speed: "التنزيل",
     upload_speed: "الرفع",

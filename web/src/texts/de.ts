@@ -312,6 +312,7 @@ export const de: Words = {
     // Connections
     host: "Host",
     process: "Prozess",
+    process_unknown: "Wird nur ermittelt, wenn eine Regel es braucht",
     rule: "Regel",
     download_speed: "Download",
     upload_speed: "Upload",

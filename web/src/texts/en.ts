@@ -312,6 +312,7 @@ export const en = {
     // Connections
     host: "Host",
     process: "Process",
+    process_unknown: "Looked up only if a rule needs it",
     rule: "Rule",
     download_speed: "Download",
     upload_speed: "Upload",

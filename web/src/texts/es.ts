@@ -312,6 +312,7 @@ export const es: Words = {
     // Connections
     host: "Host",
     process: "Proceso",
+    process_unknown: "Solo se busca si una regla lo necesita",
     rule: "Regla",
     download_speed: "Descarga",
     upload_speed: "Subida",

@@ -312,6 +312,7 @@ export const fa: Words = {
     // Connections
     host: "میزبان",
     process: "فرایند",
+    process_unknown: "فقط اگر قانونی به آن نیاز داشته باشد جست‌وجو می‌شود",
     rule: "قانون",
     download_speed: "دانلود",
     upload_speed: "آپلود",

@@ -312,6 +312,7 @@ export const id: Words = {
     // Connections
     host: "Host",
     process: "Proses",
+    process_unknown: "Hanya dicari jika ada aturan yang memerlukannya",
     rule: "Aturan",
     download_speed: "Unduh",
     upload_speed: "Unggah",

@@ -312,6 +312,7 @@ export const jp: Words = {
     // Connections
     host: "ホスト",
     process: "プロセス",
+    process_unknown: "ルールで必要な場合にのみ調べられます",
     rule: "ルール",
     download_speed: "受信速度",
     upload_speed: "送信速度",

@@ -312,6 +312,7 @@ export const ko: Words = {
     // Connections
     host: "호스트",
     process: "프로세스",
+    process_unknown: "규칙에 필요할 때만 조회됩니다",
     rule: "규칙",
     download_speed: "다운로드",
     upload_speed: "업로드",

@@ -312,6 +312,7 @@ export const pt: Words = {
     // Connections
     host: "Host",
     process: "Processo",
+    process_unknown: "Procurado apenas se uma regra precisar",
     rule: "Regra",
     download_speed: "Download",
     upload_speed: "Upload",

@@ -312,6 +312,7 @@ export const ru: Words = {
     // Connections
     host: "Хост",
     process: "Процесс",
+    process_unknown: "Определяется, только если это нужно правилу",
     rule: "Правило",
     download_speed: "Загрузка",
     upload_speed: "Отдача",

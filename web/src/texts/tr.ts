@@ -312,6 +312,7 @@ export const tr: Words = {
     // Connections
     host: "Ana makine",
     process: "İşlem",
+    process_unknown: "Yalnızca bir kural gerektirirse aranır",
     rule: "Kural",
     download_speed: "İndirme",
     upload_speed: "Yükleme",

@@ -312,6 +312,7 @@ export const tt: Words = {
     // Connections
     host: "Хост",
     process: "Процесс",
+    process_unknown: "Кагыйдәгә кирәк булганда гына билгеләнә",
     rule: "Кагыйдә",
     download_speed: "Йөкләү",
     upload_speed: "Җибәрү",

@@ -312,6 +312,7 @@ export const vi: Words = {
     // Connections
     host: "Máy chủ",
     process: "Tiến trình",
+    process_unknown: "Chỉ được tra cứu khi một quy tắc cần đến",
     rule: "Quy tắc",
     download_speed: "Tải xuống",
     upload_speed: "Tải lên",

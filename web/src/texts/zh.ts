@@ -312,6 +312,7 @@ export const zh: Words = {
     // Connections
     host: "主机",
     process: "进程",
+    process_unknown: "仅在规则需要时查询",
     rule: "规则",
     download_speed: "下载速度",
     upload_speed: "上传速度",

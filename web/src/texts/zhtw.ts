@@ -312,6 +312,7 @@ export const zhtw: Words = {
     // Connections
     host: "主機",
     process: "處理程序",
+    process_unknown: "僅在規則需要時查詢",
     rule: "規則",
     download_speed: "下載速度",
     upload_speed: "上傳速度",

@@ -3,6 +3,7 @@ import { computed, signal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { follow } from "../../feed.ts";
 import { matcher } from "../../matcher.ts";
+import { differencesOf } from "../../parts/cut_name.tsx";
 import type { Order } from "../../parts/table.tsx";
 import type { Channel, CoreConnection, CoreConnections } from "../../program.ts";
 import { whileCoreIsShown } from "../../run_state.ts";
@@ -77,6 +78,13 @@ export function takeFrame({ connections, downloadTotal, uploadTotal }: CoreConne
     const kept = (before?.rows ?? []).filter((row) => row.frame === frame || !byId.delete(row.connection.id));
     latest.value = { rows: kept.concat(added), time, downloadTotal, uploadTotal };
 }
+
+// The core looks up a connection's process only if a rule needs it.
+export const knowsProcesses = computed(() => latest.value?.rows.some(({ process }) => process) ?? false);
+
+// As one text, which stays the same from one frame to the next.
+const nodesInUse = computed(() => [...new Set(latest.value?.rows.map(({ connection }) => connection.chains[0] ?? ""))].sort().join("\n"));
+export const nodeDifferences = computed(() => differencesOf(nodesInUse.value.split("\n")));
 
 // Sorts in place: the rows stay in their last order, so equal ones don't jump and little is left to do.
 const sorted = computed(() => {

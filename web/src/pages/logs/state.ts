@@ -53,24 +53,37 @@ export function clear() {
 
 const printedLine = /time="([^"]+)" level=(\w+) msg=(?:"(.*)"|(.*))\s*$/;
 
-// Adds the printed lines that are newer than what is there. One without a time has that of the line before it.
-export function takePrinted(printed: readonly string[]) {
+// Adds the printed lines that are newer than what is there, and then those that came meanwhile and aren't among them.
+// A printed line without a time has that of the line before it.
+export function takePrinted(printed: readonly string[], meanwhile: readonly CoreLogLine[] = []) {
     const known = newest;
+    const left = [...meanwhile];
     let time = known === 0 ? Date.now() : 0;
     for (const whole of printed) {
         const [, stamp = "", level = "info", quoted, bare] = printedLine.exec(whole) ?? [];
         time = Date.parse(stamp) || time;
-        if (time > known) add({ time, level, text: quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole });
+        if (time <= known) continue;
+        const text = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
+        add({ time, level, text });
+        const twice = left.findIndex((line) => line.payload === text);
+        if (twice >= 0) left.splice(twice, 1);
     }
+    left.forEach(addFromFeed);
     showWaiting();
 }
 
+const addFromFeed = ({ type, payload }: CoreLogLine) => add({ time: Date.now(), level: type, text: payload });
+
 function followFeed(least: Level): () => void {
+    let meanwhile: CoreLogLine[] | undefined; // while the printed lines are fetched
     async function open(onMessage: Channel<CoreLogLine | string>) {
-        takePrinted(await call("get_brask_logs"));
-        return call("plugin:mihomo|ws_logs", { level: least === "debug" ? "DEBUG" : "INFO", onMessage });
+        meanwhile = [];
+        const feed = await call("plugin:mihomo|ws_logs", { level: least === "debug" ? "DEBUG" : "INFO", onMessage });
+        takePrinted(await call("get_brask_logs").catch(() => []), meanwhile);
+        meanwhile = undefined;
+        return feed;
     }
-    return follow<CoreLogLine>(open, ({ type, payload }) => add({ time: Date.now(), level: type, text: payload }), mayBeSilent);
+    return follow<CoreLogLine>(open, (line) => meanwhile ? void meanwhile.push(line) : addFromFeed(line), mayBeSilent);
 }
 
 // For as long as the page is shown. The feed has the lines of all levels but "debug" unless those are wanted.

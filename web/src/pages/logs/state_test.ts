@@ -18,3 +18,11 @@ test("printed lines show once, not again after clearing, and only the last 5,000
     takePrinted(Array.from({ length: 6000 }, (_, at) => printed(4 + at, "error", `${at}`)));
     assert.deepEqual([shown().length, shown()[0]], [5000, "1000"]);
 });
+
+test("lines that the feed brings while the printed ones are fetched show once too", () => {
+    clear();
+    const at = (Date.now() - 1e12) / 1000;
+    const line = (payload: string) => ({ type: "error", payload });
+    takePrinted([printed(at, "error", "a"), printed(at, "error", "b"), printed(at, "error", "b")], ["b", "b", "b", "c"].map(line));
+    assert.deepEqual(shown(), ["a", "b", "b", "b", "c"]);
+});

@@ -13,12 +13,12 @@ import { VirtualList } from "../../parts/virtual_list.tsx";
 import { t } from "../../texts.ts";
 import type * as Yaml from "../../yaml.ts";
 
-const types = {
+export const listTypes = {
     rules: { key: "rules", example: "DOMAIN-SUFFIX,example.com,DIRECT" },
     proxies: { key: "proxies", example: "{name: Home, type: socks5, server: 192.168.1.2, port: 1080}" },
     groups: { key: "proxy-groups", example: "{name: Work, type: select, proxies: [DIRECT]}" },
 };
-export type ListType = keyof typeof types;
+export type ListType = keyof typeof listTypes;
 
 const views = ["prepend", "delete", "append", "text"] as const;
 
@@ -35,13 +35,12 @@ interface Props {
     type: ListType;
     yaml: typeof Yaml;
     text: string;
-    profileText: string;
+    own: string[]; // the profile's rules, or the names of its nodes or groups
     save(text: string): Promise<void>;
 }
 
-export function EditListsDialog({ title, type, yaml, text, profileText, save }: Props) {
+export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
     const stored = useMemo(() => unlessBroken(() => yaml.readEditLists(text)), []);
-    const own = useMemo(() => unlessBroken(() => yaml.entryNames(profileText, types[type].key)) ?? [], []);
     const lists = useDraft<Yaml.EditLists>(stored ?? { prepend: [], append: [], delete: [] });
     const editor = useEditor(text);
     const shown = useSignal<typeof views[number]>(stored ? "prepend" : "text");
@@ -69,7 +68,7 @@ export function EditListsDialog({ title, type, yaml, text, profileText, save }: 
             <p class="hint">{t(`list_${view}_hint`)}</p>
             {view === "text" ? <Editor editor={editor} syntax="yaml" label={title} />
                 : view === "delete" ? <Deletions own={own} {...lists.bind("delete")} />
-                : <TextList key={view} placeholder={types[type].example} {...lists.bind(view)} label={t(`list_${view}`)} />}
+                : <TextList key={view} placeholder={listTypes[type].example} {...lists.bind(view)} label={t(`list_${view}`)} />}
         </Dialog>
     );
 }

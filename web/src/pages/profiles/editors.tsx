@@ -4,7 +4,7 @@ import { openDialog } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
 import { go } from "../../route.ts";
 import { t } from "../../texts.ts";
-import { EditListsDialog, type ListType } from "./edit_lists_dialog.tsx";
+import { EditListsDialog, type ListType, listTypes } from "./edit_lists_dialog.tsx";
 import { current, items, list, nameOf, type Profile, readFile, saveFile } from "./state.ts";
 
 async function edit(uid: string, title: string, type: string | null, hint?: string) {
@@ -20,8 +20,9 @@ export async function editCompanion(profile: Profile, type: "merge" | "script" |
     const uid = profile.option![type]!;
     const title = `${nameOf(profile)} · ${t(`edit_${type}`)}`;
     if (type === "merge" || type === "script") return edit(uid, title, type);
-    const [yaml, text, profileText] = await Promise.all([import("../../yaml.ts"), readFile(uid), readFile(profile.uid)]);
-    openDialog(<EditListsDialog {...{ title, type, yaml, text, profileText }} save={(edited) => saveFile(uid, edited)} />);
+    const own = call("get_profile_entries", { index: profile.uid, list: listTypes[type].key }).catch(() => []); // of a broken profile
+    const [yaml, text, entries] = await Promise.all([import("../../yaml.ts"), readFile(uid), own]);
+    openDialog(<EditListsDialog {...{ title, type, yaml, text, own: entries }} save={(edited) => saveFile(uid, edited)} />);
 }
 
 // The file that a notice names; else, unless it is about a merge document or script, that of the profile in use.

@@ -10,7 +10,7 @@ import { moved, Reorder } from "../../parts/reorder.tsx";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { NodePicker } from "./node_picker.tsx";
-import { canChoose, currentOf, groups, view } from "./state.ts";
+import { canChoose, groups, view } from "./state.ts";
 
 const builtIn = ["Direct", "Reject", "RejectDrop", "Compatible", "Pass", "PassRule", "Dns"];
 
@@ -19,26 +19,10 @@ function ownNodes(): string[] {
     return standalone.map((id) => records[id]!).filter(({ type }) => !builtIn.includes(type)).map(({ name }) => name);
 }
 
-let lastExit: string | undefined;
-
-// The program tells a chain by its exit, which is the last one set here or a node in use.
-async function chainInUse(): Promise<string[]> {
-    const { entryNames } = await import("../../yaml.ts");
-    const own = new Set(ownNodes());
-    for (const exit of new Set([lastExit, ...groups.value.map(currentOf)])) {
-        if (!exit || !own.has(exit)) continue;
-        const chain = entryNames(await call("get_runtime_proxy_chain_config", { proxyChainExitNode: exit }), "proxies");
-        if (chain.length > 1) return chain;
-    }
-    return [];
-}
-
-async function setChain(chain: string[] | null) {
+const setChain = async (chain: string[] | null) =>
     accept(await inTurn(() => call("update_proxy_chain_config_in_runtime", { proxyChainConfig: chain })));
-    lastExit = chain?.at(-1);
-}
 
-export const openChainDialog = async () => openDialog(<ChainDialog inUse={await chainInUse()} />);
+export const openChainDialog = async () => openDialog(<ChainDialog inUse={await call("get_proxy_chain")} />);
 
 function ChainDialog({ inUse }: { inUse: string[] }) {
     const close = useCloseDialog();

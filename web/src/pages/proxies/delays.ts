@@ -1,15 +1,17 @@
 // How long nodes take to answer.
 import { computed, effect, signal } from "@preact/signals";
 import { attempt } from "../../action.ts";
-import { call } from "../../bridge.ts";
+import { call, channel } from "../../bridge.ts";
 import { NameSet } from "../../name_set.ts";
+import type { MeasuredDelay } from "../../program.ts";
 import { settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { currentMemberOf, type Group, mainGroup, type Member, nodeOf, recordOf, storedMode, view } from "./state.ts";
 
 // By `keyOf`; the core's reports have them too, but only the next one.
-const measured = signal<ReadonlyMap<string, { delay: number; at: number }>>(new Map());
-const testedNodes = new NameSet();
+const measured = new Map<string, { delay: number; at: number }>();
+const awaited = new Set<string>(); // the nodes whose tests haven't ended
+const changes = signal(0); // of these two: they can have thousands of entries, so they aren't copied for each result
 const testedGroups = new NameSet();
 
 function keyOf(member: Member): string {
@@ -19,12 +21,13 @@ function keyOf(member: Member): string {
 
 // In milliseconds; 0 for a node that didn't answer, undefined for one that was never tested.
 export function delayOf(member: Member): number | undefined {
+    void changes.value;
     const reported = recordOf(member)?.history.at(-1);
-    const own = measured.value.get(keyOf(member));
+    const own = measured.get(keyOf(member));
     return own && !(reported && Date.parse(reported.time) > own.at) ? own.delay : reported?.delay;
 }
 
-export const isNodeTested = (member: Member) => testedNodes.has(keyOf(member));
+export const isNodeTested = (member: Member) => changes.value >= 0 && awaited.has(keyOf(member));
 export const isGroupTested = (group: Group) => testedGroups.has(group.name);
 
 export const usualTestAddress = "https://www.gstatic.com/generate_204";
@@ -34,39 +37,45 @@ function testFor(group: Group) {
     return { testUrl: group.testUrl || address.trim() || usualTestAddress, timeout };
 }
 
-function record(delays: [key: string, delay: number][]) {
-    const at = Date.now();
-    measured.value = new Map([...measured.peek(), ...delays.map(([key, delay]) => [key, { delay, at }] as const)]);
-}
-
-function measureNode(group: Group, member: Member) {
-    const key = keyOf(member);
-    const source = nodeOf(member)?.source;
-    return testedNodes.during(key, async () => {
-        const test = { ...testFor(group), proxyName: member.name };
-        const { delay } = source?.kind === "provider"
-            ? await call("plugin:mihomo|healthcheck_node_in_provider", { ...test, providerName: source.providerName })
-            : await call("plugin:mihomo|delay_proxy_by_name", test);
-        record([[key, delay]]);
+async function measure(group: Group, members: Member[]) {
+    const keys = members.map(keyOf); // record ids hold only in this view
+    const nodes = members.map((member) => {
+        const source = nodeOf(member)?.source;
+        return source?.kind === "provider" ? { name: member.name, providerName: source.providerName } : { name: member.name };
     });
+    const delays = channel<MeasuredDelay[]>((batch) => {
+        const at = Date.now();
+        for (const { index, delay } of batch) {
+            measured.set(keys[index]!, { delay, at });
+            awaited.delete(keys[index]!);
+        }
+        changes.value++;
+    });
+    for (const key of keys) awaited.add(key);
+    changes.value++;
+    try {
+        await call("test_nodes", { nodes, ...testFor(group), onDelays: delays.id });
+    } finally {
+        delays.close();
+        for (const key of keys) awaited.delete(key);
+        changes.value++;
+    }
 }
 
-export const testNode = (group: Group, member: Member) => attempt(t("test_failed", { name: member.name }), () => measureNode(group, member));
+export async function testNode(group: Group, member: Member) {
+    if (!awaited.has(keyOf(member))) await attempt(t("test_failed", { name: member.name }), () => measure(group, [member]));
+}
 
 export function testGroup(group: Group) {
-    const keys = group.members.map((member) => [keyOf(member), member.name] as const); // record ids hold only in this view
-    return attempt(t("test_failed", { name: group.name }), () => testedGroups.during(group.name, async () => {
-        const answers = call("plugin:mihomo|delay_group", { ...testFor(group), groupName: group.name, keepFixed: true });
-        const delays = new Map(Object.entries(await answers.finally(() => void view.refresh()))); // a group may have chosen anew
-        record(keys.map(([key, name]) => [key, delays.get(name) ?? 0]));
-    }));
+    const test = () => measure(group, group.members).finally(() => void view.refresh()); // it may have chosen anew
+    return attempt(t("test_failed", { name: group.name }), () => testedGroups.during(group.name, test));
 }
 
 async function testMainNode() {
     await Promise.all([view.refresh(), storedMode.refresh()]);
     const group = mainGroup.peek();
     const member = group && currentMemberOf(group);
-    if (member) await measureNode(group, member);
+    if (member) await measure(group, [member]);
 }
 
 // Once at the page's start. It goes on while the window is hidden, and fails in silence.

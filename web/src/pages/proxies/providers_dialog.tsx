@@ -9,12 +9,12 @@ import { now } from "../../visibility.ts";
 import { view } from "./state.ts";
 
 const update = (providerName: string) => call("plugin:mihomo|update_proxy_provider", { providerName });
-const test = (providerName: string) => call("plugin:mihomo|healthcheck_proxy_provider", { providerName }).then(view.refresh);
+const test = (providerName: string) => call("plugin:mihomo|healthcheck_proxy_provider", { providerName }).then(view.reload);
 
 export function ProvidersDialog() {
     const providers = view.value.answer?.providers ?? [];
     return (
-        <ProviderList names={providers.map(({ name }) => name)} update={update} refresh={view.refresh}>
+        <ProviderList names={providers.map(({ name }) => name)} update={update} refresh={view.reload}>
             {providers.map(({ name, vehicleType, updatedAt, proxyRecordIds, subscriptionInfo }) => (
                 <ProviderEntry key={name} name={name} about={[vehicleType, t("node_count", { count: proxyRecordIds.length }), lastUpdate(updatedAt, now.value)]}
                     button={<Button icon="test" title={t("test_one", { name })} failure={t("test_failed", { name })} onClick={() => test(name)} />}>

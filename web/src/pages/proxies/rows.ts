@@ -1,7 +1,7 @@
 // The rows of the list: what the user has opened, searched for and sorted.
-import { computed, signal } from "@preact/signals";
+import { computed, signal, untracked } from "@preact/signals";
 import { matcher } from "../../matcher.ts";
-import { delayOf } from "./delays.ts";
+import { delayOf, isGroupTested } from "./delays.ts";
 import { type Group, groups, type Member } from "./state.ts";
 
 // A group's own row, or one with as many of its members as stand side by side.
@@ -29,10 +29,11 @@ export function toggle(group: Group) {
     chosenOpen.value = names;
 }
 
-// Untested nodes come before those that don't answer.
-function sorted(members: Member[]): Member[] {
+// Untested nodes come before those that don't answer. While their group is tested, they keep their places.
+function sorted(group: Group, members: Member[]): Member[] {
     const place = (delay = 1e9) => delay || 2e9;
-    return members.map((member) => [place(delayOf(member)), member] as const).sort(([a], [b]) => a - b).map(([, member]) => member);
+    const delay = isGroupTested(group) ? (member: Member) => untracked(() => delayOf(member)) : delayOf;
+    return members.map((member) => [place(delay(member)), member] as const).sort(([a], [b]) => a - b).map(([, member]) => member);
 }
 
 export const rows = computed(() => {
@@ -45,7 +46,7 @@ export const rows = computed(() => {
         const heading = { group, key: `group ${group.name}` };
         all.push(heading);
         if (!isOpen(group)) continue;
-        const members = fastestFirst.value ? sorted(found) : found;
+        const members = fastestFirst.value ? sorted(group, found) : found;
         for (let at = 0; at < members.length; at += across) {
             all.push({ group, members: members.slice(at, at + across), key: `${at} ${group.name}`, heading });
         }

@@ -2,8 +2,9 @@
 import { computed, signal } from "@preact/signals";
 import { attempt } from "../../action.ts";
 import { call } from "../../bridge.ts";
-import { live } from "../../live.ts";
-import type { ProxyGroupView as Group, ProxyMemberRef as Member, ProxyNodeView, ProxyViewV1 } from "../../program.ts";
+import { live, liveList } from "../../live.ts";
+import type { GroupChoice, ProxyGroupView as Group, ProxyMemberRef as Member, ProxyNodeView } from "../../program.ts";
+import { differencesOf } from "../../parts/cut_name.tsx";
 import { coreChanges } from "../../run_state.ts";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
@@ -16,7 +17,34 @@ export const mode = computed(() => modes.find((one) => one === storedMode.value.
 
 export const changeMode = (to: string) => attempt(t("mode_failed"), () => inTurn(() => call("patch_brask_mode", { payload: to })));
 
-export const view = live(() => call("get_proxy_view"), ...coreChanges);
+// What each group uses. The user's own choice counts until a report that was asked for after it.
+interface Choice {
+    node: string;
+    acceptedAt?: number; // in questions and choices, not in time
+}
+const reported = signal<ReadonlyMap<string, GroupChoice>>(new Map());
+const chosen = signal<ReadonlyMap<string, Choice>>(new Map());
+let moment = 0;
+
+async function askForChoices(): Promise<string> {
+    const askedAt = ++moment;
+    const { revision, groups } = await call("get_group_choices");
+    const isSame = ({ name, now, fixed }: GroupChoice) => reported.peek().get(name)?.now === now && reported.peek().get(name)?.fixed === fixed;
+    if (groups.length !== reported.peek().size || !groups.every(isSame)) reported.value = new Map(groups.map((group) => [group.name, group]));
+    const open = [...chosen.peek()].filter(([, { acceptedAt = Infinity }]) => acceptedAt > askedAt);
+    if (open.length < chosen.peek().size) chosen.value = new Map(open);
+    return revision;
+}
+
+export const view = liveList({
+    async version() {
+        const [lists, choices] = await Promise.all([call("get_lists_revision"), askForChoices()]);
+        return { of: lists.profile, revision: `${lists.revision} ${choices}` };
+    },
+    ask: () => call("get_proxy_view"),
+    checked: 10_000, // the core chooses by itself, and updates its providers
+    lasts: 300_000, // it tests nodes by itself too
+}, ...coreChanges);
 
 const groupsByName = computed(() => {
     const { global, groups = [] } = view.value.answer ?? {};
@@ -39,26 +67,42 @@ export function nodeOf(member: Member): ProxyNodeView | undefined {
 }
 export const recordOf = (member: Member) => nodeOf(member) ?? groupsByName.value.get(member.name);
 
-// The node that a group uses. What the user has just chosen counts until the core's next report.
-const chosen = signal<ReadonlyMap<string, { node: string; over?: ProxyViewV1 }>>(new Map());
-export function currentOf(group: Group): string | undefined {
-    const choice = chosen.value.get(group.name);
-    return choice && choice.over === view.value.answer ? choice.node : group.now ?? undefined;
-}
+export const currentOf = ({ name }: Group) => chosen.value.get(name)?.node ?? reported.value.get(name)?.now ?? undefined;
+
+// The node that the user has fixed in a group that else chooses by itself.
+export const fixedOf = ({ name }: Group) => reported.value.get(name)?.fixed || undefined;
 
 export function currentMemberOf(group: Group): Member | undefined {
     const current = currentOf(group);
     return group.members.find(({ name }) => name === current);
 }
 
+// Where the names of a group's members differ, for those that must be cut.
+const differences = new WeakMap<Group, ReadonlyMap<string, number>>();
+export function differencesIn(group: Group): ReadonlyMap<string, number> {
+    const known = differences.get(group) ?? differencesOf(group.members.map(({ name }) => name));
+    differences.set(group, known);
+    return known;
+}
+
 const selecting = ["Selector", "URLTest", "Fallback"];
 export const canChoose = (group: Group) => selecting.includes(group.type);
 
+function replaceChoice(group: string, choice?: Choice) {
+    const all = new Map(chosen.peek());
+    if (choice) all.set(group, choice);
+    else all.delete(group);
+    chosen.value = all;
+}
+
 // Choosing the node once more that a group keeps lets the group choose by itself again.
 export async function choose(group: Group, node: string) {
-    const unfix = group.type !== "Selector" && group.fixed === node;
-    if (!unfix) chosen.value = new Map(chosen.peek()).set(group.name, { node, over: view.peek().answer });
+    const unfix = fixedOf(group) === node;
+    const choice: Choice = { node };
+    if (!unfix) replaceChoice(group.name, choice);
     const switching = () => call("switch_proxy_node", { groupName: group.name, proxyName: node, unfix });
-    if (await attempt(t("choice_failed", { node, group: group.name }), switching)) return;
-    chosen.value = new Map([...chosen.peek()].filter(([name]) => name !== group.name));
+    const works = await attempt(t("choice_failed", { node, group: group.name }), switching);
+    if (works) choice.acceptedAt = ++moment;
+    else if (chosen.peek().get(group.name) === choice) replaceChoice(group.name);
+    void view.refresh();
 }

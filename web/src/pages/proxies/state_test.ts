@@ -30,6 +30,10 @@ const view = {
     },
 };
 
+const choices = (now: Record<string, string> = {}, revision = "1") =>
+    ({ revision, groups: [view.global, ...view.groups].map(({ name, now: usual, fixed }: { name: string; now?: string; fixed?: string }) =>
+        ({ name, now: now[name] ?? usual, fixed })) });
+
 let answers: Record<string, (args: Record<string, unknown>) => unknown>;
 let asked: [string, object][];
 let says: ReturnType<typeof program>["says"];
@@ -38,6 +42,8 @@ beforeEach(async (context) => {
     asked = [];
     answers = {
         get_proxy_view: () => structuredClone(view),
+        get_lists_revision: () => ({ profile: "R1", revision: "1" }),
+        get_group_choices: () => choices(),
         get_brask_mode: () => "rule",
         get_tolmo_config: () => ({ default_latency_test: " ", default_latency_timeout: 0 }),
     };
@@ -76,18 +82,26 @@ test("groups are shown with their nodes in rows, as far as the user wants to see
     assert.equal(list.rows.value[0]!.group.name, "GLOBAL");
 });
 
-test("a chosen node counts at once, unless the core refuses it", async () => {
+test("a chosen node counts until a report that was asked for after the core has taken it", async () => {
     const main = groupNamed("Main");
+    const reports: ((report: unknown) => void)[] = [];
+    answers.get_group_choices = () => new Promise((report) => void reports.push(report));
+    const early = proxies.view.refresh();
+    await settled();
     const choice = proxies.choose(main, "b1");
-    assert.equal(proxies.currentOf(main), "b1");
     await choice;
-    await proxies.view.refresh();
-    assert.equal(proxies.currentOf(groupNamed("Main")), "a1", "the core knows better");
+    reports.shift()!(choices());
+    await settled();
+    assert.equal(proxies.currentOf(main), "b1", "the report may be older than the choice");
+    reports.shift()!(choices({ Main: "a2" }));
+    await early;
+    assert.equal(proxies.currentOf(main), "a2", "the core knows better");
 
-    answers.switch_proxy_node = () => Promise.reject({ detail: "Failed Response, gone" });
-    await proxies.choose(groupNamed("Main"), "b1");
-    assert.equal(proxies.currentOf(groupNamed("Main")), "a1");
-    assert.equal(notices.value.at(-1)?.reason, "Failed Response, gone");
+    answers.get_group_choices = () => choices({ Main: "a2" });
+    answers.switch_proxy_node = () => Promise.reject({ detail: "b1 doesn't answer" });
+    await proxies.choose(main, "b1");
+    assert.equal(proxies.currentOf(main), "a2");
+    assert.equal(notices.value.at(-1)?.reason, "b1 doesn't answer");
 
     asked = [];
     answers.switch_proxy_node = () => null;
@@ -95,28 +109,60 @@ test("a chosen node counts at once, unless the core refuses it", async () => {
     assert.deepEqual(asked, [["switch_proxy_node", { groupName: "Auto", proxyName: "c", unfix: true }]]);
 });
 
-test("the latest measurement counts, the page's or the core's", async () => {
+test("the nodes are asked for again only if they have changed, and another profile's aren't shown meanwhile", async () => {
+    let fetched = 0;
+    answers.get_proxy_view = () => (fetched++, structuredClone(view));
+    const change = async () => {
+        says({ event: "tolmo://refresh-brask-config", payload: null });
+        await settled();
+    };
+    answers.get_group_choices = () => choices({ Auto: "a1" });
+    await change();
+    assert.equal(fetched, 0);
+    assert.equal(proxies.currentOf(groupNamed("Auto")), "a1");
+    answers.get_group_choices = () => choices({}, "2");
+    await change();
+    assert.equal(fetched, 1);
+
+    let answer: (view: object) => void;
+    answers.get_proxy_view = () => new Promise((given) => void (answer = given));
+    answers.get_lists_revision = () => ({ profile: "R1", revision: "2" });
+    await change();
+    assert.notEqual(shown(), "", "an edited profile keeps its list until the new one is there");
+    answer!(view);
+    answers.get_lists_revision = () => ({ profile: "R2", revision: "3" });
+    await change();
+    assert.equal(shown(), "");
+    answer!(view);
+    await settled();
+    assert.notEqual(shown(), "");
+});
+
+test("each result of a group's test shows as it comes, and the latest measurement counts", async () => {
     const main = groupNamed("Main");
     const [a1, b1, a2, c] = main.members;
     const measured = () => [a1, b1, a2, c].map((member) => delays.delayOf(member!));
+    const tested = () => [a1, b1, a2, c].map((member) => delays.isNodeTested(member!));
     assert.deepEqual(measured(), [300, undefined, 0, 100]);
 
     const test = { testUrl: "https://www.gstatic.com/generate_204", timeout: 10_000 };
-    answers["plugin:mihomo|healthcheck_node_in_provider"] = () => ({ delay: 42 });
-    await delays.testNode(main, c!);
-    answers["plugin:mihomo|delay_group"] = () => ({ a1: 7 });
+    let done: (answer: null) => void;
+    answers.test_nodes = () => new Promise((given) => void (done = given));
     const testing = delays.testGroup(main);
+    await settled();
+    const { onDelays, ...args } = asked.at(-1)![1] as { onDelays: string };
+    assert.deepEqual(args, { ...test, nodes: [{ name: "a1" }, { name: "b1" }, { name: "a2" }, { name: "c", providerName: "P" }] });
+    says({ channel: Number(onDelays.split(":")[1]), message: [{ index: 3, delay: 42 }, { index: 0, delay: 0 }] });
+    assert.deepEqual(measured(), [0, undefined, 0, 42]);
+    assert.deepEqual(tested(), [false, true, true, false]);
     assert.ok(delays.isGroupTested(main));
+    done!(null);
     await testing;
     assert.ok(!delays.isGroupTested(main));
-    assert.deepEqual(measured(), [7, 0, 0, 0]);
-    assert.deepEqual(asked, [
-        ["plugin:mihomo|healthcheck_node_in_provider", { ...test, providerName: "P", proxyName: "c" }],
-        ["plugin:mihomo|delay_group", { ...test, groupName: "Main", keepFixed: true }],
-    ]);
+    assert.deepEqual(tested(), [false, false, false, false]);
 
     const later = new Date(Date.now() + 1000).toISOString();
     answers.get_proxy_view = () => ({ ...view, records: { ...view.records, a1: record("a1", [{ time: later, delay: 8 }]) } });
-    await proxies.view.refresh();
-    assert.deepEqual(measured(), [8, 0, 0, 0]);
+    await proxies.view.reload();
+    assert.deepEqual(measured(), [8, undefined, 0, 42]);
 });

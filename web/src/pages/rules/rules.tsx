@@ -2,18 +2,25 @@
 import { computed, signal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { lastUpdate } from "../../format.ts";
-import { live } from "../../live.ts";
+import { live, liveList } from "../../live.ts";
 import { matcher } from "../../matcher.ts";
+import { CutName, differencesOf } from "../../parts/cut_name.tsx";
 import { DialogButton } from "../../parts/dialog.tsx";
 import { bind, SearchField } from "../../parts/form.tsx";
-import { Empty, Loaded, Page, WithCore } from "../../parts/layout.tsx";
+import { Age, Empty, Loaded, Page, WithCore } from "../../parts/layout.tsx";
 import { ProviderEntry, ProviderList } from "../../parts/providers.tsx";
 import { type Column, Table } from "../../parts/table.tsx";
 import { coreChanges, coreRuns } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
 
-const rules = live(async () => (await call("plugin:mihomo|get_rules")).rules, ...coreChanges);
+const rules = liveList({
+    async version() {
+        const { profile, revision } = await call("get_lists_revision");
+        return { of: profile, revision };
+    },
+    ask: async () => (await call("plugin:mihomo|get_rules")).rules,
+}, ...coreChanges);
 const providers = live(async () => {
     const { providers } = await call("plugin:mihomo|get_rule_providers");
     return Object.values(providers).sort((a, b) => a.name.localeCompare(b.name));
@@ -32,9 +39,15 @@ const found = computed(() => {
 const ruleAt = (place: number) => rules.peek().answer?.[place];
 const targetColors: Record<string, string> = { "DIRECT": "good", "REJECT": "bad", "REJECT-DROP": "bad" };
 
+const differences = computed(() => differencesOf(rules.value.answer?.map(({ proxy }) => proxy) ?? []));
+
 function target(place: number) {
     const name = ruleAt(place)?.proxy ?? "";
-    return <bdi class="toned" data-color={Object.hasOwn(targetColors, name) ? targetColors[name] : "accent"}>{name}</bdi>;
+    return (
+        <div class="toned" title={name} data-color={Object.hasOwn(targetColors, name) ? targetColors[name] : "accent"}>
+            <CutName name={name} differsAt={differences.value.get(name)} />
+        </div>
+    );
 }
 
 const columns: Column<number>[] = [
@@ -57,6 +70,7 @@ function List() {
     const empty = <Loaded from={rules.value}>{(all) => <Empty text={t(all.length > 0 ? "no_match" : "no_rules")} />}</Loaded>;
     return (
         <>
+            <Age of={rules.value} />
             <Table items={found.value} columns={columns} keyOf={(place) => place} label={t("rules")} resetOn={filter.value} empty={empty} />
             <p class="hint">{t("rule_count", { count: found.value.length })}</p>
         </>

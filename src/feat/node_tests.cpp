@@ -1,0 +1,94 @@
+#include "feat/node_tests.h"
+
+#include "core/tray/tray.h"
+
+namespace tolmo {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t max_parallel = 50;
+constexpr auto between_messages = 100ms;
+constexpr std::uint32_t longest_timeout = std::numeric_limits<std::int16_t>::max();  // that the core takes
+
+// The provider in which the core lists the configuration's own nodes, and its groups. A test by way of "/proxies"
+// would make the core collect the nodes of all providers first: 20 ms of work with 10,000 nodes in 10 groups.
+constexpr std::string_view own_provider = "default";
+constexpr std::string_view missing_there[] = {"COMPATIBLE", "GLOBAL", "PASS", "PASS-RULE", "REJECT-DROP"};
+
+}  // namespace
+
+Result<std::uint32_t> NodeTests::test(TestedNode const& node, std::string_view test_url,
+                                      std::uint32_t timeout, Wait const& wait) {
+    std::unique_lock lock(mutex_);
+    if (!wait_until(changed_, lock, wait, [&] { return running_ < max_parallel; })) return wait.failure();
+    ++running_;
+    lock.unlock();
+
+    Mapping arguments{{"proxyName", node.name}, {"testUrl", test_url}, {"timeout", timeout}};
+    bool const in_provider = node.provider_name || !std::ranges::count(missing_there, node.name.view());
+    if (in_provider) arguments.set("providerName", node.provider_name.value_or(own_provider));
+    auto answer =
+        core_.ask(corelink::endpoint(in_provider ? "healthcheck_node_in_provider" : "delay_proxy_by_name"),
+                  arguments, wait);
+
+    lock.lock();
+    --running_;
+    changed_.notify_one();
+    lock.unlock();
+    return TRY(read_json<corelink::ProxyDelay>(TRY(std::move(answer)))).delay;
+}
+
+Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& nodes,
+                               std::string const& test_url, std::uint32_t timeout,
+                               ChannelOf<std::vector<MeasuredDelay>> const& on_delays) {
+    Wait const until_failure(wait);
+    std::stop_callback const with_page(on_delays.gone(), [&] { until_failure.stop(); });
+
+    std::mutex mutex;
+    std::condition_variable_any changed;
+    std::vector<MeasuredDelay> measured;
+    std::size_t next = 0;
+    std::size_t working = std::min(max_parallel, nodes.size());
+    Result<> outcome;
+
+    auto work = [&] {
+        std::unique_lock lock(mutex);
+        while (next < nodes.size() && !until_failure.ended()) {
+            auto const index = next++;
+            lock.unlock();
+            auto delay = test(nodes[index], test_url, std::min(timeout, longest_timeout), until_failure);
+            lock.lock();
+            if (delay) {
+                measured.push_back({static_cast<std::uint32_t>(index), *delay});
+            } else if (!until_failure.ended()) {
+                outcome = delay.failure();
+                until_failure.stop();
+            }
+            changed.notify_all();
+        }
+        --working;
+        changed.notify_all();
+        return true;
+    };
+    std::vector<Pending<bool>> workers;
+    for (auto count = working; count > 0; --count) workers.push_back(in_background(pool_, work));
+
+    std::unique_lock lock(mutex);
+    while (working > 0 || !measured.empty()) {
+        // The workers use what is declared here, so their end is awaited in any case.
+        changed.wait(lock, [&] { return working == 0 || !measured.empty(); });
+        auto const batch = std::exchange(measured, {});
+        lock.unlock();
+        if (!batch.empty()) on_delays.send(batch, until_failure);
+        sleep_for(between_messages, until_failure);
+        lock.lock();
+    }
+    lock.unlock();
+    for (auto& worker : workers) worker.get(Wait());
+    tray_.refresh_soon();
+    return outcome;
+}
+
+}  // namespace tolmo
