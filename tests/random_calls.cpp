@@ -42,10 +42,13 @@ id: ["1", "2"]
 item: [{type: local, name: New}, {type: remote, url: $URL, option: {update_interval: 1}}]
 level: [DEBUG, INFO]
 name: [Netflix, icon.png]
+list: [rules, proxies]
 node: &node [A, B, Spare, DIRECT]
+nodes: [[{name: A}, {name: Main}], [{name: B, providerName: default}], []]
 proxyName: *node
 proxyChainExitNode: *node
-onComplete: &channel ["__CHANNEL__:1", "__CHANNEL__:2"]
+onDelays: &channel ["__CHANNEL__:1", "__CHANNEL__:2"]
+onComplete: *channel
 onEvent: *channel
 onMessage: *channel
 option: [null, {self_proxy: true}, {with_proxy: true, timeout_seconds: 2}]

@@ -12,7 +12,7 @@ import { ImportField, UpdateButton } from "../profiles/controls.tsx";
 import { current, hostOf, list, nameOf, profiles } from "../profiles/state.ts";
 import { ModeChoice, NodeDelay } from "../proxies/controls.tsx";
 import { NodePicker } from "../proxies/node_picker.tsx";
-import { canChoose, choose, currentMemberOf, currentOf, differencesIn, type Group, groups, mainGroup, mainGroupName, mode, view } from "../proxies/state.ts";
+import { canChoose, choose, currentMemberOf, currentOf, type Group, groups, mainGroup, mainGroupName, mode, nameDifferences, view } from "../proxies/state.ts";
 
 export function ProfileCard() {
     const profile = current.value;
@@ -71,7 +71,7 @@ function MemberSelect({ group }: { group: Group }) {
         return (
             <button class="select" aria-haspopup="dialog" aria-label={`${t("node")}: ${current}`} disabled={disabled}
                 onClick={() => openDialog(<MemberDialog group={group} />)}>
-                <CutName name={current} differsAt={differencesIn(group).get(current)} />
+                <CutName name={current} differsAt={nameDifferences.value.get(current)} />
             </button>
         );
     }

@@ -20,7 +20,7 @@ import { isGroupTested, testGroup } from "./delays.ts";
 import { LetterIndex } from "./letter_index.tsx";
 import { ProvidersDialog } from "./providers_dialog.tsx";
 import { columns, fastestFirst, isOpen, type Row, rows, search, toggle } from "./rows.ts";
-import { canChoose, choose, currentOf, differencesIn, fixedOf, type Group, type Member, mode, recordOf, view } from "./state.ts";
+import { canChoose, choose, currentOf, fixedOf, type Group, type Member, mode, nameDifferences, recordOf, view } from "./state.ts";
 import "./proxies.css";
 
 export function Proxies() {
@@ -150,7 +150,7 @@ function Node({ group, member }: { group: Group; member: Member }) {
         <div class="node" role="gridcell" data-current={isCurrent || undefined}>
             <button class="pick" tabIndex={-1} disabled={!canChoose(group)} aria-pressed={isCurrent} title={isKept ? t("release_node") : member.name}
                 onClick={() => choose(group, member.name)}>
-                <CutName name={member.name} differsAt={differencesIn(group).get(member.name)} />
+                <CutName name={member.name} differsAt={nameDifferences.value.get(member.name)} />
                 <span class="about">{isKept && <Icon name="kept" />}{recordOf(member)?.type}</span>
             </button>
             <NodeDelay group={group} member={member} tabIndex={-1} />

@@ -77,13 +77,11 @@ export function currentMemberOf(group: Group): Member | undefined {
     return group.members.find(({ name }) => name === current);
 }
 
-// Where the names of a group's members differ, for those that must be cut.
-const differences = new WeakMap<Group, ReadonlyMap<string, number>>();
-export function differencesIn(group: Group): ReadonlyMap<string, number> {
-    const known = differences.get(group) ?? differencesOf(group.members.map(({ name }) => name));
-    differences.set(group, known);
-    return known;
-}
+// Where the names differ, for those that must be cut. For all groups at once: they have most nodes in common.
+export const nameDifferences = computed(() => {
+    const { records = {} } = view.value.answer ?? {};
+    return differencesOf([...groupsByName.value.keys(), ...Object.values(records).map(({ name }) => name)]);
+});
 
 const selecting = ["Selector", "URLTest", "Fallback"];
 export const canChoose = (group: Group) => selecting.includes(group.type);
