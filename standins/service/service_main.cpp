@@ -7,6 +7,7 @@
 #include "platform/sockets.h"
 #include "standins/service/layout.h"
 #include "standins/service/servers.h"
+#include "standins/service/service_process.h"
 
 namespace tolmo::standin {
 namespace {
@@ -26,6 +27,7 @@ Result<> serve() {
     // Any user can spoil this file, and that must not keep the service from starting.
     if (auto created = open_legacy_execution_lock(); !created) print_error("{}\n", created.failure().full());
 
+    LoopThread const tidying("tidying", tidy_up_after_killed_service);
     Sessions sessions;
     Endpoint const endpoint(sessions, sha256_hex(TRY(read_bytes("/proc/self/exe"))));
     auto const servers = TRY(Servers::open(endpoint));

@@ -9,10 +9,12 @@
 #include <sys/wait.h>
 
 #include "base/files.h"
+#include "base/print_error.h"
 #include "base/system_error.h"
 #include "brask-tolmo-service-ipc/client.h"
 #include "brask-tolmo-task/retry.h"
 #include "platform/child.h"
+#include "platform/tun_leftovers.h"
 #include "standins/service/layout.h"
 #include "standins/service/privileges.h"
 
@@ -22,6 +24,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// Longer than the core's end takes, and short enough for a user who waits for a repair.
+constexpr auto stop_limit = 5s;
 constexpr char unit_name[] = "brask-tolmo-service.service";
 constexpr char unit_file[] = "/etc/systemd/system/brask-tolmo-service.service";
 constexpr char start_link[] = "/etc/systemd/system/multi-user.target.wants/brask-tolmo-service.service";
@@ -37,7 +41,7 @@ ExecStart={program}
 Restart=on-failure
 RestartSec=2
 KillMode=mixed
-TimeoutStopSec=10
+TimeoutStopSec={stop_limit}
 LimitNOFILE=65536
 NoNewPrivileges=yes
 ProtectSystem=full
@@ -79,7 +83,8 @@ Result<std::optional<std::string>> enable_service(Wait const& wait) {
     if (!has_systemd()) return std::nullopt;
     TRY(save_file_atomically(unit_file,
                              fmt::format(unit, fmt::arg("folder", service_state_folder().native()),
-                                         fmt::arg("program", installed_program(service_program).native()))));
+                                         fmt::arg("program", installed_program(service_program).native()),
+                                         fmt::arg("stop_limit", stop_limit.count()))));
     if (chmod(unit_file, 0644) != 0) return SystemError();
     TRY(run_tool("systemctl", {"daemon-reload"}, wait));
     TRY(run_tool("systemctl", {"enable", unit_name}, wait));
@@ -107,6 +112,12 @@ Result<> start_service(Wait const& wait) {
     return {};
 }
 
+void tidy_up_after_killed_service(Wait const& wait) {
+    for (Wait const soon(wait, 1s); sleep_for(100ms, soon);)
+        if (auto const tidied = remove_tun_leftovers(); !tidied)
+            return print_error("{}\n", tidied.failure().full());
+}
+
 Result<> stop_service(Wait const& wait) {
     // Else systemd would start it again. A failure shows below, or at the next step.
     if (has_systemd() && !is_missing(unit_file)) (void)run_tool("systemctl", {"stop", unit_name}, wait);
@@ -120,8 +131,10 @@ Result<> stop_service(Wait const& wait) {
     auto const send = [&](int signal) { syscall(SYS_pidfd_send_signal, process.get(), signal, nullptr, 0); };
     send(SIGTERM);
     send(SIGCONT);
-    if (!wait_ready(process.get(), POLLIN, Wait(wait, 10s))) send(SIGKILL);
+    if (wait_ready(process.get(), POLLIN, Wait(wait, stop_limit))) return {};
+    send(SIGKILL);
     if (!wait_ready(process.get(), POLLIN, wait)) return wait.failure().context("the service did not end");
+    tidy_up_after_killed_service(wait);
     return {};
 }
 

@@ -16,6 +16,10 @@ Result<> start_service(Wait const& wait);
 // Returns once it has ended, and its core with it. Succeeds if it doesn't run.
 Result<> stop_service(Wait const& wait);
 
+// Tidies up the network after the core of a killed service. That core dies at once, but its TUN device goes a moment
+// later.
+void tidy_up_after_killed_service(Wait const& wait);
+
 // Runs one of the system's programs, which must end with 0.
 Result<> run_tool(std::string const& name, std::vector<std::string> const& arguments, Wait const& wait);
 

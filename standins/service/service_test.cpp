@@ -501,13 +501,34 @@ TEST_F(ServiceWithUsers, LetsTheCoreCreateARealTunDevice) {
     if (!Descriptor(open((stage / "tun").c_str(), O_RDWR))) GTEST_SKIP() << "no TUN here";
     ASSERT_EQ(mount((stage / "tun").c_str(), "/dev/net/tun", nullptr, MS_BIND, nullptr), 0);
     plan("tun: device");
+    fs::create_directories("/run/systemd/resolve");
+    fs::create_directory(stage / "tools");
+    write(stage / "tools/resolvectl", "#!/bin/sh\necho $* >>/run/test/asked", 0, 0755);
+    ASSERT_EQ(mount("tools", "/usr/sbin", "overlay", MS_RDONLY, "lowerdir=/run/test/tools:/usr/sbin"), 0);
+
     Owner owner(alice);
     owner.runtime.yaml = "tun: {enable: true, device: tolmo0}";
     EXPECT_EQ(owner.start(), 0);
     EXPECT_EQ(owner.ask_core("/configs")["tun"]["enable"], true);
-    EXPECT_NE(if_nametoindex("tolmo0"), 0);
+    auto const link = if_nametoindex("tolmo0");
+    EXPECT_NE(link, 0);
+
+    // It tells the system's resolver of the core's DNS server while the device has an address.
+    auto const address = [](auto what) {
+        EXPECT_EQ(
+            run_as(0, {.path = "ip", .arguments = {"addr", what, "198.18.0.1/30", "dev", "tolmo0"}}).code, 0);
+    };
+    address("add");
+    auto asked = fmt::format("domain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\n", link);
+    EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
+    address("del");
+    asked += fmt::format("revert {}\n", link);
+    EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
+
     EXPECT_EQ(owner.ask(routes::stop).code, 0);
     EXPECT_EQ(if_nametoindex("tolmo0"), 0);
+    umount2("/usr/sbin", MNT_DETACH);
+    fs::remove_all("/run/systemd");
     umount2("/dev/net/tun", MNT_DETACH);
 }
 

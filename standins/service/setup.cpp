@@ -15,6 +15,7 @@
 #include "platform/digest.h"
 #include "platform/elevation.h"
 #include "platform/sockets.h"
+#include "platform/tun_leftovers.h"
 #include "standins/service/approved_cores.h"
 #include "standins/service/layout.h"
 #include "standins/service/service_process.h"
@@ -196,6 +197,8 @@ Result<> uninstall() {
     Wait const wait(time_limit);
     TRY(stop_service(wait));
     TRY(disable_service(wait));
+    // A service that was killed earlier leaves this to its next start, which won't come.
+    if (auto const tidied = remove_tun_leftovers(); !tidied) print_error("{}\n", tidied.failure().full());
     // Users own folders in there and may change them meanwhile. rm follows no link even then.
     return run_tool(
         "rm", {"-rf", "--one-file-system", "--", service_runtime_folder(), service_state_folder()}, wait);

@@ -8,8 +8,10 @@
 #include "base/print_error.h"
 #include "base/unix_time.h"
 #include "platform/sockets.h"
+#include "platform/tun_leftovers.h"
 #include "standins/service/layout.h"
 #include "standins/service/runtime_folder.h"
+#include "standins/service/tun_dns.h"
 
 namespace tolmo::standin {
 
@@ -109,8 +111,12 @@ Result<std::shared_ptr<Child>> SupervisedCore::launch() {
 void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& wait) {
     auto const keep = [&](Child::Stream, std::string_view line) { log_.write(line); };
     for (;; core = launch()) {
+        std::optional<TunDns> dns;
+        if (core) dns.emplace((*core)->pid());
         auto const reason = describe(core ? core.take()->follow(keep, wait) : core.failure());
+        dns.reset();
         print_error("the core of user {} ended: {}\n", user_.uid, reason);
+        if (auto const tidied = remove_tun_leftovers(); !tidied) print_error("{}\n", tidied.failure().full());
         if (!record_end(reason) || !sleep_for(restart_delay, wait)) return;
     }
 }
