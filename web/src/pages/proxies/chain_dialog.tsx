@@ -10,7 +10,7 @@ import { moved, Reorder } from "../../parts/reorder.tsx";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { NodePicker } from "./node_picker.tsx";
-import { canChoose, groups, view } from "./state.ts";
+import { canChoose, groups, nameDifferences, view } from "./state.ts";
 
 const builtIn = ["Direct", "Reject", "RejectDrop", "Compatible", "Pass", "PassRule", "Dns"];
 
@@ -50,7 +50,7 @@ function ChainDialog({ inUse }: { inUse: string[] }) {
                         <Reorder items={chain} keyOf={(name) => name} nameOf={(name) => name} onMove={(from, to) => draft.set({ chain: moved(chain, from, to) })}>
                             {(name, handle, index) => (
                                 <>
-                                    {handle}<span class="badge">{index + 1}</span><span class="name"><CutName name={name} /></span>
+                                    {handle}<span class="badge">{index + 1}</span><span class="name"><CutName name={name} differsAt={nameDifferences.value.get(name)} /></span>
                                     <Button icon="close" title={t("remove")} onClick={() => draft.set({ chain: chain.filter((other) => other !== name) })} />
                                 </>
                             )}

@@ -27,7 +27,10 @@ export function delayOf(member: Member): number | undefined {
     return own && !(reported && Date.parse(reported.time) > own.at) ? own.delay : reported?.delay;
 }
 
-export const isNodeTested = (member: Member) => changes.value >= 0 && awaited.has(keyOf(member));
+export function isNodeTested(member: Member): boolean {
+    void changes.value;
+    return awaited.has(keyOf(member));
+}
 export const isGroupTested = (group: Group) => testedGroups.has(group.name);
 
 export const usualTestAddress = "https://www.gstatic.com/generate_204";

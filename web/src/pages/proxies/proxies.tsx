@@ -60,7 +60,9 @@ function Groups() {
     const { width } = useSize(place);
     const wanted = settings.value.proxy_layout_column;
     const across = wanted < automaticColumns ? wanted : Math.max(1, Math.floor(width / narrowestNode));
-    useLayoutEffect(() => void (columns.value = across), [across]);
+    useLayoutEffect(() => {
+        if (width > 0) columns.value = across; // else the rows would be made twice
+    }, [across, width > 0]);
     return (
         <div class="groups" ref={place}>
             {rows.value.length === 0 ? <NoGroups /> : (

@@ -41,7 +41,7 @@ export const rows = computed(() => {
     const across = columns.value;
     const all: Row[] = [];
     for (const group of groups.value) {
-        const found = group.members.filter(({ name }) => matches(name));
+        const found = isSearching.value ? group.members.filter(({ name }) => matches(name)) : group.members;
         if (isSearching.value && found.length === 0) continue;
         const heading = { group, key: `group ${group.name}` };
         all.push(heading);
