@@ -1,5 +1,6 @@
 #include "app_services.h"
 
+#include "brask-tolmo-logging/log.h"
 #include "config/selected_core.h"
 #include "platform/sockets.h"
 #include "utils/deep_link.h"
@@ -52,7 +53,28 @@ Validator::Needs AppServices::validator_needs() {
         .core_name = [this] { return std::string(selected_core(*config.settings.latest())); },
         .prepare_files =
             [this](Wait const& wait) { service_files.prepare_validation_files_by_service(wait); },
+        .time_limit = [this] { return resolve_done ? Duration::max() : std::chrono::seconds(3); },
+        .on_late_check =
+            [this](std::shared_ptr<std::string const> yaml) {
+                late_checks.run([this, yaml](Wait const& wait) { finish_late_check(*yaml, wait); });
+            },
     };
+}
+
+// The core runs without the profile meanwhile, and now goes over to it.
+void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
+    auto outcome = validator.check_aside(yaml, wait);
+    while (!resolve_done && sleep_for(std::chrono::milliseconds(100), wait)) continue;
+    if (outcome && outcome->is_valid()) {
+        do outcome = updater.update_config(wait);
+        while (outcome && std::holds_alternative<validation::Busy>(*outcome) &&
+               sleep_for(std::chrono::seconds(1), wait));
+    }
+    if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
+    if (std::holds_alternative<validation::Invalid>(*outcome))
+        startup_runtime.set_fallback_reason(outcome->text());
+    else
+        events.announce_refresh(TolmoEvent::RefreshBrask);
 }
 
 RuntimeUpdater::Needs AppServices::updater_needs() {

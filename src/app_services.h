@@ -173,6 +173,7 @@ struct AppServices {
     // feat: what the user does.
     MixedPortFallback port_fallback{{config, generator, validator, run_state, service_mode, events}};
     StartupRuntime startup_runtime{{config, generator, validator, updater, port_fallback, events}};
+    Tasks late_checks{pool};  // of a profile for which the start didn't wait
     Registered<CoreControl> core_control{registry,
                                          {config, generator, run_state, core_manager, updater, service_mode,
                                           proxy, port_fallback, events, failures}};
@@ -211,6 +212,8 @@ struct AppServices {
     DesktopActions actions{actions_needs()};
 
 private:
+    void finish_late_check(std::string const& yaml, Wait const& wait);
+
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();
     static corelink::MihomoConfig core_settings();

@@ -4,6 +4,7 @@
 #include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/eventually.h"
 
 namespace tolmo {
 namespace {
@@ -120,6 +121,17 @@ TEST_F(RuntimeConfig, WithoutTheProfileIsExplainedToAPageThatComesLater) {
     program.shell("tray-click");
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
               Value("config_validate::boot_error"));
+}
+
+TEST_F(RuntimeConfig, ComesLaterIfTheStartWouldHaveToWaitForItsCheck) {
+    home.plan_core("check: {after: 2000}");
+    DrivenProgram program(home.path());
+    ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
+    program.pass(std::chrono::seconds(10));
+    auto const notice = program.wait_for_event("tolmo://notice-message");
+    EXPECT_EQ((*notice.list())[0], Value("config_validate::boot_error"));
+    EXPECT_THAT((*notice.list())[1].text()->str(), HasSubstr("still checking"));
+    EXPECT_TRUE(eventually([&] { return program.call("get_runtime_config")["proxies"].list(); }));
 }
 
 TEST_F(RuntimeConfig, RemembersANodeThatThePageRecords) {

@@ -18,6 +18,14 @@ void StartupRuntime::tell_of_fallback() {
         needs_.events.post_notice(fallback_->notice.status, fallback_->notice.message);
 }
 
+void StartupRuntime::set_fallback_reason(std::string reason) {
+    {
+        std::lock_guard guard(mutex_);
+        if (fallback_) fallback_->notice.message = std::move(reason);
+    }
+    tell_of_fallback();
+}
+
 Result<> StartupRuntime::commit_runtime_config(Wait const& wait) {
     // A switch or a deletion of a profile meanwhile waits instead of being refused.
     auto const same_profile = TRY(needs_.config.profile_change_lock.lock(wait));

@@ -27,6 +27,8 @@ public:
     // Tells the page why the core runs without the profile, as long as that is so. To be called for each page that
     // has loaded: after a silent start, the first one may come much later.
     void tell_of_fallback();
+    // Once it is known better.
+    void set_fallback_reason(std::string reason);
 
 private:
     struct Notice {

@@ -1,4 +1,8 @@
+#include <unistd.h>
+
 #include "base/files.h"
+#include "base/random.h"
+#include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
 #include "core/validate/validator.h"
@@ -44,13 +48,31 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
 
     auto copy = TRY(home_path(HomeEntry::CheckedConfig));
     TRY(save_file_atomically(copy, text_to_check(*yaml), {.lasting = false}));
-    auto outcome = TRY(run_core_config_check(TRY(path_to_string(copy)), wait));
+    Wait const limit(wait, needs_.time_limit());
+    auto const checked = run_core_config_check(TRY(path_to_string(copy)), limit);
+    if (!checked && limit.timed_out() && !wait.ended()) {
+        log_warn(category, "the check takes long, so the core starts without the profile");
+        needs_.on_late_check(yaml);
+        return ValidationOutcome(
+            validation::Invalid{ValidationErrorKind::Timeout, std::string(translate("core.checkGoesOn"))});
+    }
+    auto outcome = TRY(checked);
     if (outcome.is_valid())
         last_valid_ = std::move(fingerprint);
     else if (!needs_.exiting)
         return outcome;  // the copy is kept for inspection
     std::error_code ignored;
     std::filesystem::remove(copy, ignored);
+    return outcome;
+}
+
+Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait const& wait) const {
+    // Named like an unfinished save, so that the next start removes what a killed program leaves.
+    auto const copy = fmt::format("{}.tmp-{}-{}", TRY(home_path(HomeEntry::CheckedConfig)).native(), getpid(),
+                                  random_text(21, "0123456789"));
+    TRY(save_file_atomically(copy, text_to_check(yaml), {.lasting = false}));
+    auto outcome = run_core_config_check(copy, wait);
+    (void)remove_file_if_exists(copy).ok();
     return outcome;
 }
 

@@ -271,6 +271,21 @@ TEST_F(RuntimeValidation, KeepsOnlyWhatTheCoreRejects) {
     EXPECT_FALSE(exists(copy_));
 }
 
+TEST_F(RuntimeValidation, IsLeftForLaterIfItTakesLongerThanItMay) {
+    core_does("sleep 30");
+    std::shared_ptr<std::string const> late;
+    Validator starting({.exiting = exiting_,
+                        .core_name = [this] { return core_name_; },
+                        .prepare_files = [](Wait const&) {},
+                        .time_limit = [] { return 100ms; },
+                        .on_late_check = [&](auto yaml) { late = yaml; }});
+    auto const yaml = std::make_shared<std::string const>("a: 1");
+    EXPECT_THAT(shown(starting.validate_runtime_config(yaml, Wait(30s))), HasSubstr("\"kind\":\"timeout\""));
+    ASSERT_EQ(late, yaml);
+    core_does("grep -q 'a: 1' \"$5\"");
+    EXPECT_EQ(shown(starting.check_aside(*late, Wait(30s))), valid);
+}
+
 TEST_F(RuntimeValidation, IsMadeOneAtATime) {
     core_notes_its_arguments_and("sleep 30");
     Wait first;

@@ -29,6 +29,11 @@ public:
         std::function<std::string()> core_name;
         // Brings the core's data files up to date before it reads them.
         std::function<void(Wait const&)> prepare_files;
+        // How long a check of the runtime configuration may take. It may include the download of geo data, for which
+        // the program's start doesn't wait.
+        std::function<Duration()> time_limit = [] { return Duration::max(); };
+        // Gets the text whose check has taken longer, for check_aside().
+        std::function<void(std::shared_ptr<std::string const> yaml)> on_late_check = [](auto) {};
     };
     explicit Validator(Needs needs) : needs_(std::move(needs)) {}
 
@@ -45,6 +50,9 @@ public:
     // same before. Returns Busy at once while another one is being checked.
     Result<ValidationOutcome> validate_runtime_config(std::shared_ptr<std::string const> const& yaml,
                                                       Wait const& wait);
+
+    // The same without a limit, and without keeping other checks waiting.
+    Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait) const;
 
     // At the program's end: removes the copy that a check under way is reading, since it gets no verdict.
     void remove_unfinished_check();
