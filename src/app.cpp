@@ -120,7 +120,7 @@ void App::on_page_loaded(Window& window) {
     // Together, since the page shows only the latest of several notices of one kind.
     if (auto const documents = std::exchange(unreadable_documents_, {}); !documents.empty())
         services_.events.post_notice(NoticeStatus::ConfigValidateYamlReadError, documents);
-    services_.startup_runtime.tell_of_fallback();
+    services_.usable_runtime.tell_of_fallback();
 }
 
 // The program goes on without it; its place is then in the tray.

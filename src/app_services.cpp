@@ -41,7 +41,7 @@ RunState::Needs AppServices::run_state_needs() {
         .is_admin = platform.is_administrator(),
         .on_publish =
             [this] {
-                if (!exiting) patcher.trigger_tun_reconcile();  // else it may be gone already
+                if (!exiting) reconciler.on_run_state_changed();  // else it may be gone already
                 refresh_tray();
             },
     };
@@ -65,31 +65,22 @@ Validator::Needs AppServices::validator_needs() {
 void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
     auto outcome = validator.check_aside(yaml, wait);
     while (!resolve_done && sleep_for(std::chrono::milliseconds(100), wait)) continue;
-    if (outcome && outcome->is_valid()) {
-        do outcome = updater.update_config(wait);
-        while (outcome && std::holds_alternative<validation::Busy>(*outcome) &&
-               sleep_for(std::chrono::seconds(1), wait));
-    }
+    auto change = config.begin_change(wait);
+    if (!change) return;
+    if (outcome && std::holds_alternative<validation::Invalid>(*outcome))
+        return usable_runtime.set_fallback_reason(*change, outcome->text());
+    if (outcome) outcome = changes.update_config_after(change.take(), wait);
     if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
-    if (std::holds_alternative<validation::Invalid>(*outcome))
-        startup_runtime.set_fallback_reason(outcome->text());
-    else
-        events.announce_refresh(TolmoEvent::RefreshBrask);
+    events.announce_refresh(TolmoEvent::RefreshBrask);
 }
 
-RuntimeUpdater::Needs AppServices::updater_needs() {
+Changes::Needs AppServices::changes_needs() {
     return {
         .config = config,
-        .generator = generator,
-        .validator = validator,
-        .run_state = run_state,
-        .replay = replay,
-        .events = events,
+        .updater = updater,
         .exiting = exiting,
-        .apply_config_to_core =
-            [this](auto const& file, Wait const& wait) {
-                return core_manager.apply_config_to_core(file, wait);
-            },
+        .core_is_ready = std::bind_front(&CoreManager::core_is_ready, &core_manager),
+        .reconcile = std::bind_front(&Reconciler::reconcile, &reconciler),
         .on_end =
             [this] {
                 dns_override.trigger();
@@ -101,11 +92,10 @@ RuntimeUpdater::Needs AppServices::updater_needs() {
 ConfigPatcher::Needs AppServices::patcher_needs() {
     return {
         .config = config,
+        .changes = changes,
         .updater = updater,
         .events = events,
         .logs = logs,
-        .run_state = run_state,
-        .restart_core = [this](Wait const& wait) { return core_manager.restart_core_inner(wait); },
         .apply_proxy_settings =
             [this](Wait const& wait, FailedOperation operation) {
                 return core_manager.apply_proxy_settings(wait, operation);
@@ -178,7 +168,7 @@ Tray::Needs AppServices::tray_needs() {
 
 DesktopActions::Needs AppServices::actions_needs() {
     return {shell,   config,       events, core,        run_state,      windows, service_core, lightweight,
-            updater, core_control, mode,   node_switch, profile_switch, toggles, quit,         pool};
+            changes, core_control, mode,   node_switch, profile_switch, toggles, quit,         pool};
 }
 
 }  // namespace tolmo

@@ -16,9 +16,13 @@
 #include "core/hotkey.h"
 #include "core/instance/instance_server.h"
 #include "core/lightweight.h"
+#include "core/manager/changes.h"
 #include "core/manager/core_manager.h"
+#include "core/manager/mixed_port_fallback.h"
+#include "core/manager/reconciler.h"
 #include "core/manager/runtime_updater.h"
 #include "core/manager/sidecar.h"
+#include "core/manager/usable_runtime.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
@@ -44,7 +48,6 @@
 #include "feat/desktop_actions.h"
 #include "feat/dns.h"
 #include "feat/dns_override_sync.h"
-#include "feat/mixed_port_fallback.h"
 #include "feat/node_switch.h"
 #include "feat/node_tests.h"
 #include "feat/profile.h"
@@ -54,7 +57,6 @@
 #include "feat/restore.h"
 #include "feat/service_commands.h"
 #include "feat/shell_effects.h"
-#include "feat/startup_runtime.h"
 #include "feat/subscriptions.h"
 #include "feat/toggles.h"
 #include "feat/update_install.h"
@@ -134,7 +136,7 @@ struct AppServices {
     OwnerSessions owner_sessions;
 
     // core/proxy_control
-    Registered<ProxyControl> proxy{registry, {config, failures, exiting, instance.record.port}};
+    Registered<ProxyControl> proxy{registry, {config, failures, run_state, exiting, instance.record.port}};
 
     // core/service
     ServiceMode service_mode{{service_client, run_state, config, core, refresh_tray}};
@@ -151,7 +153,14 @@ struct AppServices {
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
          service_core, service_files, proxy, replay, events, failures, notices, exiting}};
-    Registered<RuntimeUpdater> updater{registry, updater_needs()};
+    RuntimeUpdater updater{{config, generator, validator, run_state, replay,
+                            std::bind_front(&CoreManager::apply_config_to_core, &core_manager)}};
+    MixedPortFallback port_fallback{{config, run_state, service_mode, core, events}};
+    UsableRuntime usable_runtime{{config, updater, events}};
+    Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
+                           proxy, replay, core, events, exiting}};
+    Registered<Changes> changes{registry, changes_needs()};
+    Tasks late_checks{pool};  // of a profile for which the start didn't wait
 
     // core/download, core/profile_timer
     Registered<Downloader> downloader{registry, downloader_needs()};
@@ -171,42 +180,41 @@ struct AppServices {
     Registered<UpdateControl> updates{registry, {config, context.product, pool}};
 
     // feat: what the user does.
-    MixedPortFallback port_fallback{{config, generator, validator, run_state, service_mode, events}};
-    StartupRuntime startup_runtime{{config, generator, validator, updater, port_fallback, events}};
-    Tasks late_checks{pool};  // of a profile for which the start didn't wait
-    Registered<CoreControl> core_control{registry,
-                                         {config, generator, run_state, core_manager, updater, service_mode,
-                                          proxy, port_fallback, events, failures}};
-    Registered<ServiceCommands> service_commands{registry,
-                                                 {run_state, service_mode, core_manager, core_control}};
-    Registered<ProxyPorts> ports{registry,
-                                 {config, generator, validator, run_state, core_manager, updater, events}};
+    Registered<CoreControl> core_control{
+        registry,
+        {config, run_state, core_manager, updater, usable_runtime, reconciler, changes, service_mode,
+         port_fallback, events, failures}};
+    Registered<ServiceCommands> service_commands{
+        registry, {config, changes, run_state, service_mode, core_manager, core_control}};
+    Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
     Registered<NodeTests> node_tests{registry, core, tray, pool};
-    Registered<BraskMode> mode{registry, {config, core, updater, events, tray, pool}};
+    Registered<BraskMode> mode{registry, {config, core, changes, core_manager, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry, patcher_needs()};
-    Registered<DnsSettings> dns{registry, {config, chain.files(), updater, events}};
-    Registered<ProfileSwitch> profile_switch{registry, {config, updater, node_activator, events, core}};
+    Registered<DnsSettings> dns{registry, {config, chain.files(), changes, updater, events}};
+    Registered<ProfileSwitch> profile_switch{registry,
+                                             {config, changes, updater, node_activator, events, core}};
     Registered<Profiles> profiles{
-        registry, {config, validator, updater, node_activator, profile_timer, tray, events, auto_backup}};
-    Registered<Subscriptions> subscriptions{registry, {config, downloader, updater, profile_timer, events}};
+        registry,
+        {config, validator, changes, updater, node_activator, profile_timer, tray, events, auto_backup}};
+    Registered<Subscriptions> subscriptions{registry, {config, downloader, changes, profile_timer, events}};
     Registered<BackupRestore> restore{registry,
-                                      {config, patcher, updater, core_manager, port_fallback, auto_backup,
-                                       profile_timer, events, post_notice}};
+                                      {config, changes, updater, usable_runtime, reconciler, patcher,
+                                       port_fallback, auto_backup, profile_timer, events, post_notice}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{
         registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};
-    Toggles toggles{{shell, events, failures, config, core, patcher}};
+    Toggles toggles{{shell, config, core, patcher}};
     DeepLinks links{links_needs()};
 
     // core/instance: after all that a request may reach.
     Tasks hand_offs{pool};
     Registered<InstanceServer> server{registry, server_needs()};
     Registered<Quit> quit{registry,
-                          {shell, exiting, events, config, feeds, validator, run_state, proxy, core_manager,
-                           server, downloader}};
+                          {shell, exiting, events, config, changes, feeds, validator, run_state, proxy,
+                           core_manager, server, downloader}};
 
     // What the tray and the hotkeys do: last, since that may be anything.
     DesktopActions actions{actions_needs()};
@@ -219,7 +227,7 @@ private:
     static corelink::MihomoConfig core_settings();
     RunState::Needs run_state_needs();
     Validator::Needs validator_needs();
-    RuntimeUpdater::Needs updater_needs();
+    Changes::Needs changes_needs();
     ConfigPatcher::Needs patcher_needs();
     DeepLinks::Needs links_needs();
     InstanceServer::Needs server_needs();

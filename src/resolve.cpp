@@ -7,7 +7,6 @@
 #include "config/profile_list.h"
 #include "config/update_interval.h"
 #include "feat/startup_script.h"
-#include "feat/tun_setting.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 #include "utils/resources.h"
@@ -28,22 +27,13 @@ public:
 
     void run() {
         static constexpr Step phases[] = {
-            &Startup::log_version,
-            &Startup::migrate_update_intervals,
-            &Startup::run_users_script,
-            &Startup::detect_service,
-            &Startup::prepare_config_store,
-            &Startup::open_main_window,
-            &Startup::disable_tun_without_service,
-            &Startup::init_resources,
-            &Startup::init_dns_override_file,
-            &Startup::check_runtime_config,
-            &Startup::ensure_runtime_config,
-            &Startup::start_core_and_updater,
-            &Startup::post_setup,
-            &Startup::announce_core_config,
-            &Startup::refresh_tray,
-            &Startup::finish,
+            &Startup::log_version,          &Startup::migrate_update_intervals,
+            &Startup::run_users_script,     &Startup::detect_service,
+            &Startup::prepare_config_store, &Startup::open_main_window,
+            &Startup::init_resources,       &Startup::init_dns_override_file,
+            &Startup::check_runtime_config, &Startup::start_core_and_updater,
+            &Startup::post_setup,           &Startup::announce_core_config,
+            &Startup::refresh_tray,         &Startup::finish,
         };
         for (auto phase : phases) run_contained([&] { (this->*phase)(); });
     }
@@ -79,16 +69,6 @@ private:
         app_.windows.create_main_window(!app_.config.settings.data()->enable_silent_start.value_or(false));
     }
 
-    void disable_tun_without_service() {
-        auto const held = app_.config.config_change_lock.lock(wait_);
-        auto const state = app_.run_state.snapshot_run_state();
-        if (!held || state.health.kind != ServiceHealthKind::NotInstalled) return;
-        if (!tun_must_be_turned_off(*app_.config.settings.latest(), state)) return;
-        log_info(category, "Service is not installed; turning TUN mode off so the Core can start on Sidecar");
-        if (auto off = turn_off_tun_mode_setting(*held, app_.config, app_.events); !off)
-            log_error(category, "failed to turn TUN mode off at startup: {}", off.failure().full());
-    }
-
     void init_resources() {
         auto const home = app_home_dir();
         auto const resources = app_resources_dir();
@@ -103,16 +83,10 @@ private:
 
     void check_runtime_config() {
         if (!store_is_ready_) return;
-        auto const prepared = app_.startup_runtime.prepare_runtime_config(wait_);
+        auto const prepared = app_.core_control.prepare_runtime_config(wait_);
         if (!prepared) return log_if_failed(prepared);
         if (auto synced = app_.dns_override.sync_dns_override(wait_); !synced)
             log_failure(LogCategory::Config, synced.failure());
-    }
-
-    void ensure_runtime_config() {
-        if (app_.port_fallback.last_mixed_port_fallback_failure()) return;
-        if (auto built = app_.generator.ensure_runtime_config_initialized(wait_); !built)
-            log_error(category, "Config init verification failed: {}", built.failure().full());
     }
 
     void start_core_and_updater() {
@@ -122,20 +96,10 @@ private:
 
     void init_core_manager() {
         auto const started = app_.core_control.init(wait_);
-        turn_off_left_over_proxy();
         if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
         log_error(category, "core manager initialization failed: {}", started.failure().full());
         app_.run_state.record_core_failure(core_failure::StartFailed{started.failure().full()});
         app_.events.post_notice(NoticeStatus::CoreStartError, "");
-    }
-
-    // After a run that was killed, the desktop still points at its core. Without a new one, all clients would be
-    // cut off.
-    void turn_off_left_over_proxy() {
-        auto const held = app_.run_state.lifecycle_lock.lock(wait_);
-        if (!held || app_.run_state.get_running_mode() != RunningMode::NotRunning) return;
-        if (app_.config.settings.data()->enable_system_proxy == true)
-            (void)app_.proxy.clear_with_retry(wait_).ok();  // logs and reports its failure
     }
 
     // These come up beside the core's start. One that waits doesn't hold up the others.
@@ -150,7 +114,7 @@ private:
     }
 
     void init_auto_backup() {
-        if (auto const change = app_.config.config_change_lock.lock(wait_))
+        if (auto const change = app_.config.begin_change(wait_))
             app_.auto_backup.update_settings(AutoBackupSettings::from(*app_.config.settings.latest()));
     }
 

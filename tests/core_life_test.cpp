@@ -172,9 +172,10 @@ TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
     // The replay is asking again and again.
     auto const requests = core_journal(home.path(), "request").size();
     ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "request").size() > requests; }));
+    home.plan_core("{}");
     kill(only_core(), SIGKILL);
     EXPECT_EQ(program->wait_for_answer(restart)["err"]["code"], Value("CORE_RESTART_FAILED"));
-    EXPECT_TRUE(becomes("NotRunning"));
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));  // another one has taken its place
     EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("still trying")));
 }
 
@@ -348,11 +349,11 @@ TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
              {"patch_tolmo_config", {{"tolmo_mixed_port", 0}}, false, 7911, 7911},
              {"patch_tolmo_config", {{"tolmo_mixed_port", 7930}}, false, 7911, 7911},
              {"patch_brask_config", {{"mixed-port", 7930}}, false, 7911, 7911},
-             // The core keeps the port of a change that fails later, until it is next updated.
+             // The core has already gone over to the port of a change that fails later.
              {"patch_tolmo_config",
               {{"tolmo_mixed_port", 7912}, {"proxy_host", "localhost"}, {"hotkeys", List::of("fly,F9")}},
               false,
-              7912,
+              7911,
               7911},
              {"patch_brask_config", {{"ipv6", false}}, true, 7911, 7911},
          }) {
@@ -366,18 +367,17 @@ TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
     }
 }
 
-TEST_F(CoreLife, TheDesktopIsNotPointedAtAPortThatAnotherProgramHasTaken) {
+TEST_F(CoreLife, ARestartMovesAPortThatAnotherProgramHasTakenMeanwhile) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
-    // With nodes to restore, the start would wait until the core has tried its ports.
-    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: One, file: L1.yaml}]}");
     start();
     kill(only_core(), SIGKILL);
     ASSERT_TRUE(becomes("NotRunning"));
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
     home.plan_core("apply-after: 500");
-    auto const refused = program->call_in_vain("restart_core");
-    EXPECT_THAT(write_json(refused), HasSubstr("the core could not open the mixed proxy port 7897"));
-    EXPECT_EQ(desktop.get("mode"), "'none'");
+    program->call("restart_core");
+    EXPECT_TRUE(listens_on(7900));
+    EXPECT_EQ(desktop.get("mode") + desktop.get("http port"), "'manual'7900");
+    EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7900"));
 }
 
 TEST_F(CoreLife, PortsThatAreSavedDuringARestoreComeAfterIt) {
@@ -444,18 +444,21 @@ TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
         [&] { return home.read("logs/latest.log").contains("after mixed proxy port fallback (1/3)"); }));
 }
 
-TEST_F(CoreLife, AFailedPortFallbackBlocksOnlyTheLaunch) {
+TEST_F(CoreLife, ARefusedProfileAndATakenPortCostNeitherTheCoreNorTheRemedies) {
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
     home.plan_core("check: {exit: 1, out: refused}");
+    home.write("tolmo.yaml", "{enable_system_proxy: true, tolmo_socks_enabled: false}");
     start();
-    EXPECT_THAT(write_json(wait_for_notice("mixed_port::fallback_error")),
-                HasSubstr("runtime configuration with fallback port is invalid"));
-    EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("core startup blocked"));
-    EXPECT_THAT(running_cores(), IsEmpty());
+    EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7900"));
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(desktop.get("http port"), "7900");
+    auto const core = program->call("plugin:mihomo|get_base_config");
+    EXPECT_EQ(core["mixedPort"], Value(7900));
+    EXPECT_EQ(core["socksPort"], Value(0));
 
     home.plan_core("{}");
     EXPECT_EQ(program->call("enhance_profiles")["status"], Value("valid"));
-    EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7897));
+    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
     EXPECT_EQ(program->call("save_proxy_ports", ports(7910))["status"], Value("saved"));
     EXPECT_TRUE(listens_on(7910));
 }
@@ -464,7 +467,9 @@ TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     start();
     auto const before = home.read("config.yaml") + home.read("tolmo.yaml");
-    home.plan_core("answers: [{request: GET /version, status: 500}]");
+    home.plan_core(
+        "answers: [{request: PATCH /configs, status: 500}, {request: PUT /configs, status: 500}, "
+        "{request: GET /version, status: 500}]");
     auto const saving = program->begin({{"cmd", "save_proxy_ports"}, {"args", ports(7910)}});
     // The check, the core that fails, and the one that is to replace it.
     ASSERT_TRUE(has_started(5));
@@ -586,27 +591,15 @@ TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
 }
 
-TEST_F(CoreLife, WithTunNoCoreStartsUntilTheUserDecidesAboutTheService) {
+TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start();
-    EXPECT_EQ(state()["mode"], Value("NotRunning"));
-    EXPECT_EQ(state()["pendingAction"], Value("install"));
-    EXPECT_EQ(state()["serviceNeedsAttention"], Value(true));
-    EXPECT_EQ(program->call("get_core_startup_error"), Value());
-
-    // A sidecar that fails leaves the decision open.
-    home.plan_core("answers: [{request: GET /version, status: 500}]");
-    program->call_in_vain("continue_with_sidecar");
-    EXPECT_EQ(state()["sidecarAllowed"], Value(false));
-    EXPECT_THAT(write_json(program->call("get_sidecar_failure")), HasSubstr("did not become ready"));
-
-    home.plan_core("{}");
-    program->call("continue_with_sidecar");
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
-    EXPECT_EQ(state()["serviceNeedsAttention"], Value(false));
-    EXPECT_EQ(program->call("get_sidecar_failure")["detail"], Value());
-    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(true));  // an administrator may have it
-    expect_last_event_is_the_state();
+    EXPECT_EQ(state()["tunActive"], Value(true));
+    program->call("restart_core");
+    EXPECT_EQ(state()["tunActive"], Value(true));
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
+    EXPECT_EQ(state()["tunActive"], Value(false));
 }
 
 // For a longer run, best with the tsan preset, set STRESS_SECONDS. A data race changes the exit code.

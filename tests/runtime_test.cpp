@@ -108,9 +108,9 @@ TEST_F(RuntimeConfig, IsTheBaseAloneIfTheCoreRejectsTheProfileAtTheStart) {
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
               Value("config_validate::boot_error"));
     // The core's start may be writing the file once more.
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), testing::HasSubstr("\n\nmixed-port: 7897\n"));
-    EXPECT_EQ(home.document("brask-tolmo.yaml")["proxies"], Value());
-    EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value());
+    EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7897));
+    EXPECT_EQ(home.document("brask-tolmo.yaml")["proxies"], Value(List()));
+    EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value(List()));
 }
 
 TEST_F(RuntimeConfig, WithoutTheProfileIsExplainedToAPageThatComesLater) {

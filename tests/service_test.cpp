@@ -209,22 +209,24 @@ TEST_P(ServiceModeOfAnyone, GetsASidecarAfterAnUninstallWithTunOn) {
     EXPECT_EQ(call("get_tolmo_config")["enable_tun_mode"], user == root);
 }
 
-TEST_F(ServiceModeOfAUser, ARefusedProfileDoesNotOutlastAFailedChangeToTheSidecar) {
+TEST_F(ServiceModeOfAUser, ARefusedProfileDoesNotKeepTheSidecarFromStarting) {
     home.write("tolmo.yaml", "enable_tun_mode: true");
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
     home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
     launch_in_service_mode();
     home.write("profiles/L1.yaml", "rules: ['MATCH,no such group']");  // as after a refresh that was refused
-    EXPECT_THAT(write_json(program->call_in_vain("uninstall_service")), HasSubstr("did not become ready"));
-    EXPECT_EQ(call("get_runtime_config")["tun"]["enable"], false);
-    call("restart_core");
+    call("uninstall_service");
     EXPECT_EQ(state(), "Sidecar notInstalled");
+    EXPECT_EQ(call("get_runtime_config")["tun"]["enable"], false);
+    home.write("profiles/L1.yaml", "rules: ['MATCH,REJECT']");
+    call("restart_core");
+    EXPECT_THAT(write_json(call("get_runtime_config")["rules"]), HasSubstr("MATCH,REJECT"));
 }
 
 TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     launch_in_service_mode();
     auto const core = the_core();
-    call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}}}});
+    call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}, {"ipv6", false}}}});
     EXPECT_EQ(the_core(), core);
     EXPECT_THAT(content(home.path() / "core/journal"), ContainsRegex("\"PUT\".*" + service_home().native()));
     auto const debug = call("plugin:mihomo|get_base_config")["logLevel"];
@@ -551,20 +553,6 @@ TEST_F(ServiceModeOfAUser, GetsTunOnlyUnderTheService) {
     EXPECT_EQ(call("plugin:mihomo|get_base_config")["tun"]["enable"], true);
 }
 
-TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheUserDeclinesTheInstall) {
-    home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
-    launch();
-    EXPECT_EQ(state(), "NotRunning notInstalled");
-    EXPECT_EQ(call("get_runtime_state")["pendingAction"], "install");
-
-    EXPECT_EQ(call("continue_with_sidecar"), Value());
-    EXPECT_EQ(state(), "Sidecar notInstalled");
-    EXPECT_EQ(call("get_runtime_state")["serviceNeedsAttention"], false);
-    EXPECT_TRUE(is_proxy_on());
-    call("restart_core");
-    EXPECT_THAT(running_core_pids(), SizeIs(1));
-}
-
 TEST_F(ServiceModeOfAUser, AnAlteredCoreRunsAsASidecarUntilTheRepair) {
     install();
     std::ofstream(programs / "tolmo-mihomo", std::ios::app) << "altered";
@@ -583,7 +571,7 @@ TEST_F(ServiceModeOfAUser, AnAlteredCoreRunsAsASidecarUntilTheRepair) {
     EXPECT_EQ(call("take_service_fallback_notice"), Value());
 }
 
-TEST_F(ServiceModeOfAUser, AForeignDataFolderStartsNoCore) {
+TEST_F(ServiceModeOfAUser, AForeignDataFolderLeadsToTheSidecar) {
     launch();
     EXPECT_EQ(call("install_service"), installed);
     ASSERT_EQ(chown((home / "").c_str(), root, root), 0);
@@ -591,12 +579,8 @@ TEST_F(ServiceModeOfAUser, AForeignDataFolderStartsNoCore) {
     EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("(code 1012)"));
     EXPECT_THAT(PrintToString(program->other_lines()), HasSubstr("service_core::app_data_not_owned"));
     EXPECT_EQ(call("take_service_owner_notice"), Value());  // no command is known that would mend it
-    EXPECT_EQ(state(), "NotRunning unavailable");
-    EXPECT_THAT(running_core_pids(), IsEmpty());
-    EXPECT_FALSE(is_proxy_on());
-
-    EXPECT_EQ(call("continue_with_sidecar"), Value());
     EXPECT_EQ(state(), "Sidecar unavailable");
+    EXPECT_TRUE(is_proxy_on());
 }
 
 TEST_F(ServiceMode, AsksOnceMoreBeforeAnUnansweredStagingReplacesTheCore) {
@@ -638,7 +622,7 @@ TEST_F(ServiceMode, AsksOnceMoreBeforeAnUnansweredStagingReplacesTheCore) {
                            if (!second_reply) sleep_for(1min, wait);
                            return second_reply.value_or("");
                        });
-        call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}}}});
+        call("patch_brask_config", {{"payload", Mapping{{"ipv6", starts == 2}}}});
         EXPECT_TRUE(logs(logged)) << logged;
         EXPECT_EQ(std::ranges::count(service.targets(), "/brask/start"), starts) << logged;
     }

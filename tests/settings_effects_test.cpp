@@ -24,7 +24,7 @@ TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
         Value value;
     };
     for (auto const& [command, patch, restarts, key, value] : std::vector<Case>{
-             {"patch_tolmo_config", {{"tolmo_socks_enabled", true}}, true, "socksPort", 7898},
+             {"patch_tolmo_config", {{"tolmo_socks_enabled", true}}, false, "socksPort", 7898},
              {"patch_brask_config", {{"secret", "s"}, {"mode", "global"}}, true, "mode", "global"},
              {"patch_brask_config", {{"allow-lan", true}}, false, "allowLan", true},
              {"patch_brask_config", {{"ipv6", false}}, false, "ipv6", false},

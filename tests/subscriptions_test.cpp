@@ -211,6 +211,7 @@ TEST_F(SubscriptionsTest, ReachTheCoreAfterAnUpdateThatHasReadTheOlderText) {
              {"patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}}},
          }) {
         server.answer({with_node("earlier")});
+        home.write("profiles/R1.yaml", with_node("edited").body);  // else there is nothing to reload
         auto const before = reloads();
         auto const first = begin(command, arguments);
         ASSERT_TRUE(eventually([&] { return reloads() > before; }));

@@ -259,7 +259,9 @@ TEST_F(SystemProxy, ThatCannotBeClearedCallsOffQuitAndRestart) {
         EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("did not exit"));
         EXPECT_EQ(fetch_pac().status, 200);
     }
-    EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("SYSPROXY_SYSTEM_CALL_FAILED"));
+    // Core and desktop agree again, so nothing is left to be told.
+    EXPECT_EQ(program->call("get_pending_failures"), Value(List()));
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
     EXPECT_EQ(program->end(), 1);
     EXPECT_THAT(log(), HasSubstr("(attempt 2/3); retrying"));
     EXPECT_THAT(log(), Not(HasSubstr("(attempt 3/3)")));

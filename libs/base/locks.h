@@ -3,14 +3,17 @@
 //
 // A function that may only run under a lock takes a witness of it:
 //
-//     using ProfileLock = TaskLock<struct ProfileChanges>;
-//     Result<> delete_profile(ProfileLock::Held const&, std::string_view uid);
+//     using LifecycleLock = TaskLock<LockRank::CoreLifecycle>;
+//     Result<> stop_core(LifecycleLock::Held const&, Wait const& wait);
+//
+// Builds with the standard library's checks end the program where a thread breaks the order of lock_rank.h.
 //
 // Short std::mutexes guard plain fields and are never held across anything that can wait.
 #pragma once
 
 #include <list>
 
+#include "base/lock_rank.h"
 #include "base/wait.h"
 
 namespace tolmo {
@@ -18,9 +21,9 @@ namespace tolmo {
 // The mechanism without the type; use TaskLock.
 class TaskLockBase {
 protected:
-    bool try_take();
-    Result<> take(Wait const& wait);
-    void release();
+    bool try_take(LockRank rank);
+    Result<> take(LockRank rank, Wait const& wait);
+    void release(LockRank rank);
 
 private:
     struct Waiter {
@@ -32,10 +35,10 @@ private:
     bool held_ = false;
 };
 
-template <class Tag>
+template <LockRank rank>
 class TaskLock : private TaskLockBase {
 public:
-    // Proof that the caller holds the lock, which its destructor releases.
+    // Proof that the caller holds the lock, which its destructor releases. It stays on its thread.
     class Held {
     public:
         Held(Held&& other) noexcept : lock_(std::exchange(other.lock_, nullptr)) {}
@@ -44,7 +47,7 @@ public:
             return *this;
         }
         ~Held() {
-            if (lock_) lock_->release();
+            if (lock_) lock_->release(rank);
         }
 
     private:
@@ -54,12 +57,12 @@ public:
     };
 
     std::optional<Held> try_lock() {
-        if (!try_take()) return std::nullopt;
+        if (!try_take(rank)) return std::nullopt;
         return Held(this);
     }
     // Fails only when the wait ends first.
     Result<Held> lock(Wait const& wait) {
-        TRY(take(wait));
+        TRY(take(rank, wait));
         return Held(this);
     }
 

@@ -53,14 +53,15 @@ bool is_asleep(pid_t thread) {
 }
 
 TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
-    TaskLock<struct Tag> lock;
+    TaskLock<LockRank::Change> lock;
     ThreadPool pool("test");
     std::mutex mutex;
     std::vector<int> order;
     auto held = lock.try_lock();
     ASSERT_TRUE(held);
     EXPECT_FALSE(lock.try_lock());
-    EXPECT_TRUE(lock.lock(Wait(1ms)).failure().find<TimedOut>());
+    auto in_vain = in_background(pool, [&] { return lock.lock(Wait(1ms)).failure(); });
+    EXPECT_TRUE(in_vain.get(Wait())->find<TimedOut>());
 
     Tasks tasks(pool);
     for (int i = 0; i < 3; ++i) {

@@ -146,8 +146,6 @@ std::optional<PrfOption> merge_options(std::optional<PrfOption> const& base,
 
 // The list of profiles. Uids needn't be unique: the first item with a uid is meant.
 struct IProfiles {
-    static constexpr std::string_view type_name = "brask_tolmo_profile::IProfiles";
-
     std::optional<Text> current;  // the uid of the profile that the core runs with
     std::optional<std::vector<PrfItem>> items;
 

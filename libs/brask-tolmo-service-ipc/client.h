@@ -61,7 +61,7 @@ private:
     Result<std::uint64_t> connect_service_ipc(Wait const& wait);
 
     IpcConfig const config_;
-    TaskLock<struct ServiceHandshake> handshake_lock_;
+    TaskLock<LockRank::ServiceHandshake> handshake_lock_;
     std::uint64_t handshakes_ = 0;              // under that lock
     std::atomic<std::uint64_t> connected_ = 0;  // 0 before the first handshake and after a transport failure
 };

@@ -19,13 +19,22 @@ struct ErrorResponse {
     static constexpr auto fields = std::array{field<&ErrorResponse::message>()};
 };
 
-// The one setting that the program itself asks the core for.
+// The settings that the program itself asks the core for.
 struct OpenPorts {
     std::uint16_t mixed_port = 0;
+    std::optional<Value> tun;  // null for a moment after the start
 
     static constexpr auto rules = from_kebab_case;
-    static constexpr auto fields = std::array{field<&OpenPorts::mixed_port>()};
+    static constexpr auto fields = std::array{field<&OpenPorts::mixed_port>(), field<&OpenPorts::tun>()};
 };
+
+// Everything but reading may change the configuration: a reload, a patch, a restart.
+bool changes_configuration(Endpoint const& endpoint) {
+    auto const& request = endpoint.request;
+    return !request.starts_with("GET") && !request.starts_with("FEED") &&
+           (request.ends_with(" /configs") || request.contains(" /configs?") ||
+            request.contains(" /restart") || request.contains(" /upgrade?"));
+}
 
 std::string plain_text(Value const& argument) {
     auto const* text = argument.text();
@@ -109,7 +118,10 @@ Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& argumen
         request.body = fill_in(endpoint.body, [&](auto name) { return write_json(arguments[name]); });
     request.wants_body = [&](int status) { return endpoint.for_page.convert || status / 100 != 2; };
 
+    bool const is_order = changes_configuration(endpoint);
+    configuration_orders_ += is_order;
     auto reply = http::send(request, Wait(wait, time_limit(endpoint, arguments, config.timeout)));
+    configuration_orders_ += is_order;
     auto const status = status_of(reply);
     if (status != 0 && status / 100 != 2) return refuse(endpoint, arguments, reply);
     return TRY(std::move(reply)).body;
@@ -129,6 +141,11 @@ Result<MihomoVersion> Mihomo::get_version(Wait const& wait) const {
 }
 Result<std::uint16_t> Mihomo::get_mixed_port(Wait const& wait) const {
     return TRY(ask_for<OpenPorts>("get_base_config", {}, wait)).mixed_port;
+}
+Result<OpenListeners> Mihomo::get_open_listeners(Wait const& wait) const {
+    auto const open = TRY(ask_for<OpenPorts>("get_base_config", {}, wait));
+    return OpenListeners{.mixed_port = open.mixed_port,
+                         .tun = open.tun && (*open.tun)["enable"] == Value(true)};
 }
 Result<> Mihomo::patch_base_config(Value data, Wait const& wait) const {
     return ask_for<void>("patch_base_config", {{"data", std::move(data)}}, wait);

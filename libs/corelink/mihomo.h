@@ -33,6 +33,12 @@ struct MihomoConfig {
     Duration timeout = std::chrono::seconds(5);  // for each request that has no limit of its own
 };
 
+// What the core listens on. A listener that it couldn't open is missing here, and nowhere else.
+struct OpenListeners {
+    std::uint16_t mixed_port = 0;
+    bool tun = false;
+};
+
 class Mihomo {
 public:
     explicit Mihomo(MihomoConfig config) : config_(std::move(config)) {}
@@ -47,6 +53,7 @@ public:
     // 0 while that port isn't open. The core's other settings, which can be null just after its start, are not
     // looked at.
     Result<std::uint16_t> get_mixed_port(Wait const& wait) const;
+    Result<OpenListeners> get_open_listeners(Wait const& wait) const;
     Result<> patch_base_config(Value data, Wait const& wait) const;
     Result<> reload_config(bool force, std::string_view path, Wait const& wait) const;
 
@@ -76,12 +83,16 @@ public:
     // for an endpoint without a result.
     Result<std::string> ask(Endpoint const& endpoint, Mapping const& arguments, Wait const& wait) const;
 
+    // Moves on with each request that may have changed the core's configuration, at its beginning and its end.
+    std::uint64_t configuration_orders() const { return configuration_orders_; }
+
 private:
     template <class T>
     Result<T> ask_for(std::string_view command, Mapping const& arguments, Wait const& wait) const;
 
     mutable std::mutex mutex_;
     MihomoConfig config_;
+    mutable std::atomic<std::uint64_t> configuration_orders_ = 0;
 };
 
 // A request to the core without its query and body. Fails if the host or socket path is unset.

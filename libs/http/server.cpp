@@ -30,7 +30,7 @@ using Message = beast::http::request<beast::http::string_body>;
 // One client's connection: reads its requests and writes the answers. The waits end with the server.
 class Connection {
 public:
-    Connection(Descriptor socket, Limits const& limits, TaskLock<LargeRequest>& large_request,
+    Connection(Descriptor socket, Limits const& limits, TaskLock<LockRank::LargeRequest>& large_request,
                Wait const& stopping)
         : socket_(std::move(socket)), limits_(limits), large_request_(large_request), stopping_(stopping) {}
 
@@ -45,11 +45,11 @@ private:
 
     Descriptor socket_;
     Limits const& limits_;
-    TaskLock<LargeRequest>& large_request_;
+    TaskLock<LockRank::LargeRequest>& large_request_;
     Wait const& stopping_;
     beast::flat_buffer received_;
-    std::size_t request_size_ = 0;                         // as far as received
-    std::optional<TaskLock<LargeRequest>::Held> my_turn_;  // until the request has been answered
+    std::size_t request_size_ = 0;                                   // as far as received
+    std::optional<TaskLock<LockRank::LargeRequest>::Held> my_turn_;  // until the request has been answered
 };
 
 std::optional<Message> Connection::read() {

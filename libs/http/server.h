@@ -88,7 +88,7 @@ private:
     Handler const handler_;
     LimitsFor const limits_for_;
     std::atomic<std::size_t> connections_ = 0;
-    mutable TaskLock<struct LargeRequest> large_request_;
+    mutable TaskLock<LockRank::LargeRequest> large_request_;
     Wait const stopping_;
     ThreadPool threads_{"http-server"};  // the last, so that its threads end first
 };

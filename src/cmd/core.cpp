@@ -22,20 +22,17 @@ Result<> restart_core(CoreControl& control, Config& config, PageEvents& events, 
 }
 
 // The call succeeds in any case; a failure is its result.
-std::optional<CommandFailure> change_brask_core(CoreControl& control, Config& config, PageEvents& events,
-                                                Wait const& wait, std::string const& name) {
-    auto report = [&](std::string_view what, Failure const& failure) {
-        log_error(LogCategory::Core, "{}: {}", what, failure.full());
+std::optional<CommandFailure> change_brask_core(CoreControl& control, PageEvents& events, Wait const& wait,
+                                                std::string const& name) {
+    log_info(LogCategory::Config, "changing core to {}", name);
+    if (auto changed = control.change_core(name, wait); !changed) {
+        auto const& failure = changed.failure();
+        log_error(LogCategory::Core, "failed to change core: {}", failure.full());
         events.post_notice(NoticeStatus::ConfigCoreChangeError, failure.full());
         return to_command_failure(failure,
                                   {.code = "CORE_CHANGE_FAILED", .with_causes = true, .proxy_code = true});
-    };
-    log_info(LogCategory::Config, "changing core to {}", name);
-    if (auto changed = control.change_core(name, wait); !changed)
-        return report("failed to change core", changed.failure());
-    constexpr std::string_view not_restarted = "core changed but failed to restart";
-    if (auto restarted = restart_core(control, config, events, wait); !restarted)
-        return report(not_restarted, restarted.failure().context(std::string(not_restarted)));
+    }
+    events.announce_refresh(TolmoEvent::RefreshBrask);
     events.post_notice(NoticeStatus::ConfigCoreChangeSuccess, name);
     return std::nullopt;
 }

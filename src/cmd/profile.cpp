@@ -4,7 +4,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
 #include "config/profile_list.h"
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 #include "core/profile_timer.h"
 #include "core/validate/notice.h"
 #include "feat/open_files.h"
@@ -20,8 +20,8 @@ namespace {
 IProfiles get_profiles(Config& config, Wait const&) { return *config.profiles.data(); }
 
 // Builds the configuration anew and makes the core run with it.
-Result<ValidationOutcome> enhance_profiles(RuntimeUpdater& updater, PageEvents& events, Wait const& wait) {
-    auto outcome = updater.update_config(wait);
+Result<ValidationOutcome> enhance_profiles(Changes& changes, PageEvents& events, Wait const& wait) {
+    auto outcome = changes.update_config(wait);
     if (!outcome) {
         log_error(LogCategory::Cmd, "enhance profiles failed: {}", outcome.failure().full());
     } else if (outcome->is_valid()) {

@@ -1,5 +1,5 @@
-#include "brask-tolmo-draft/draft.h"
 #include "cmd/commands.h"
+#include "config/draft.h"
 #include "config/runtime.h"
 #include "core/selection/selected_nodes.h"
 #include "core/tray/proxy_view.h"

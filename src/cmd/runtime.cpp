@@ -1,9 +1,9 @@
 #include "config/runtime.h"
-#include "brask-tolmo-draft/draft.h"
 #include "cmd/commands.h"
+#include "config/draft.h"
 #include "config/mihomo_yaml.h"
 #include "config/proxy_chain.h"
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 
 namespace tolmo {
 
@@ -33,9 +33,9 @@ Result<std::string> get_runtime_proxy_chain_config(Runtime& runtime, Wait const&
 }
 
 // The chain goes with the next build of the configuration.
-Result<ValidationOutcome> update_proxy_chain(RuntimeUpdater& updater, Wait const& wait,
+Result<ValidationOutcome> update_proxy_chain(Changes& changes, Wait const& wait,
                                              std::optional<Value> const& chain) {
-    return updater.edit_config(
+    return changes.edit_config(
         [&](IRuntime& runtime) { return set_proxy_chain(runtime, chain.value_or(Value())); }, wait);
 }
 

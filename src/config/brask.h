@@ -11,8 +11,6 @@
 namespace tolmo {
 
 struct IBraskTemp {
-    static constexpr std::string_view type_name = "app_lib::config::brask::IBraskTemp";
-
     Mapping config;
 
     // The control secret in it is drawn at random once for each run of the program.

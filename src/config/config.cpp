@@ -19,7 +19,7 @@ template <class T>
 void save_layer(Draft<T>& layer, T const& loaded, Result<std::filesystem::path> const& file,
                 Result<> (*save)(T const&), Wait const& wait) {
     // An edit under way saves the file too: it must not be undone there.
-    auto const editing = layer.acquire_draft_edit_lock(wait);
+    auto const editing = layer.lock_edits(wait);
     auto value = layer.data();
     // Defaults that took the place of a file that couldn't be read are no reason to touch it.
     if (file && is_to_be_set_aside(*file) && same(*value, loaded)) return;
@@ -36,8 +36,27 @@ Config::Config(PostNotice const& post_notice)
       loaded_settings_(settings.data()),
       loaded_profiles_(profiles.data()) {}
 
-Result<> Config::change_settings(ConfigChangeLock::Held const&, std::function<void(ITolmo&)> const& change) {
-    settings.draft_mut(change);
+Result<Change> Config::begin_change(Wait const& wait) {
+    auto held = TRY(change_lock_.lock(wait));
+    changes_only_settings_ = false;
+    return Change(*this, std::move(held));
+}
+
+Result<Change> Config::begin_change_soon(Wait const& wait) {
+    Wait const moment(wait, std::chrono::milliseconds(300));
+    auto change = begin_change(moment);
+    if (change || wait.ended()) return change;
+    return ChangeUnderWay{};
+}
+
+Result<Change> Config::begin_settings_change(Wait const& wait) {
+    auto change = changes_only_settings_ ? begin_change(wait) : begin_change_soon(wait);
+    if (change) changes_only_settings_ = true;
+    return change;
+}
+
+Result<> Config::change_settings(Change const&, std::function<void(ITolmo&)> const& edit) {
+    settings.draft_mut(edit);
     settings.apply();
     return save_settings(*settings.data());
 }
@@ -53,14 +72,11 @@ std::uint16_t Config::get_effective_mixed_port() const {
 void Config::save_committed_layers(Wait const& wait) {
     log_debug(LogCategory::Config, "save all draft data");
     {
-        auto const held_if_in_time = config_change_lock.lock(wait);
+        auto const held_if_in_time = change_lock_.lock(wait);
         save_layer(core_config, *loaded_core_config_, brask_config_path(), save_core_config, wait);
         save_layer(settings, *loaded_settings_, tolmo_config_path(), save_settings, wait);
     }
-    if (auto held = profile_change_lock.lock(wait))
-        save_layer(profiles, *loaded_profiles_, profiles_path(), save_profiles, wait);
-    else
-        log_failure(LogCategory::Config, held.failure());
+    save_layer(profiles, *loaded_profiles_, profiles_path(), save_profiles, wait);
     log_info(LogCategory::Config, "save all draft data finished");
 }
 

@@ -2,40 +2,24 @@
 //
 //     auto language = config.settings.data()->language;
 //
-//     auto change = TRY(config.config_change_lock.lock(wait));       // one change at a time
-//     auto layers = TRY(begin_layer_transaction({&config.settings, &config.runtime}));
+//     auto change = TRY(config.begin_change(wait));       // see config/change.h
 //     config.settings.draft_mut([&](ITolmo& settings) { merge(settings, patch); });
-//     …
-//     TRY(save_settings(*config.settings.latest()));
-//     commit_layer_transaction(std::move(layers));
+//     TRY(change.commit());
 //
-// The list of profiles is changed by Draft::optimistic_edit instead.
-//
-// Locks that are held together are taken in this order:
-//     1. profile_change_lock
-//     2. config_change_lock
-//     3. a layer's edit lock (in optimistic_edit)
-//     4. RunState::lifecycle_lock
-//     5. the mark of a service operation (only tried; current_run_state waits for its end)
-//     6. ProxyControl's operation lock, then its write lock
-//     7. the service client's handshake
-//     8. short mutexes, under which no thread waits
-// A ConfigUpdateGuard is taken before 4. Only wait_for_exclusive_update waits for one, and not under 2.
-// Quit's and CoreUpgrade's locks come before all of them; UpdateControl's cache lock is held with none. A
-// restore holds 1 while it patches the settings, so no effect of a setting may wait for 1.
-// No lock is re-entrant.
+// The list of profiles is edited by `edit_profiles` (config/profile_list.h), which needs no change of its own.
 #pragma once
 
-#include "brask-tolmo-draft/draft.h"
+#include "config/change.h"
+#include "config/draft.h"
 #include "config/layer_files.h"
 #include "config/runtime.h"
 
 namespace tolmo {
 
-// For a change of the list of profiles with all that it brings about, such as a switch.
-using ProfileChangeLock = TaskLock<struct ProfileChange>;
-// For a change of anything else that the core or the desktop has to follow.
-using ConfigChangeLock = TaskLock<struct ConfigChange>;
+// A change that is refused, since another one is under way.
+struct ChangeUnderWay {
+    std::string message() const { return "configuration update is already running"; }
+};
 
 class Config {
 public:
@@ -47,12 +31,17 @@ public:
     Draft<IProfiles> profiles;
     Draft<IRuntime> runtime{IRuntime()};  // empty until it is first built
 
-    ProfileChangeLock profile_change_lock;
-    ConfigChangeLock config_change_lock;
+    // One change at a time. The first function waits for the end of the one under way: for what must not be refused,
+    // such as a click in the tray.
+    Result<Change> begin_change(Wait const& wait);
+    // Fails with ChangeUnderWay unless that one ends within a moment.
+    Result<Change> begin_change_soon(Wait const& wait);
+    // Waits for another change of the settings, but fails in the same way during one of the core's configuration.
+    Result<Change> begin_settings_change(Wait const& wait);
 
     // Changes, commits and saves the settings, with no effect on the running program. If the save fails, the
-    // change stays in memory. Without the lock, another change's unfinished draft would be committed too.
-    Result<> change_settings(ConfigChangeLock::Held const&, std::function<void(ITolmo&)> const& change);
+    // change stays in memory.
+    Result<> change_settings(Change const&, std::function<void(ITolmo&)> const& edit);
 
     // The port that replaces a taken one until the program ends; 0 if none does.
     std::atomic<std::uint16_t> runtime_mixed_port_override = 0;
@@ -64,6 +53,9 @@ public:
     void save_committed_layers(Wait const& wait);
 
 private:
+    ChangeLock change_lock_;
+    std::atomic<bool> changes_only_settings_ = false;  // the change under way
+
     std::shared_ptr<IBraskTemp const> const loaded_core_config_;
     std::shared_ptr<ITolmo const> const loaded_settings_;
     std::shared_ptr<IProfiles const> const loaded_profiles_;

@@ -72,27 +72,24 @@ items:
     EXPECT_EQ(home.read("profiles.yaml").find("javascript"), std::string::npos);
 }
 
-TEST_F(Store, WaitsForAChangeOfTheProfilesBeforeItSavesThem) {
+TEST_F(Store, WaitsForAChangeBeforeItSaves) {
     Config config([](auto, auto const&) {});
-    auto change = std::optional(config.profile_change_lock.lock(wait).take());
+    auto change = std::optional(config.begin_change(wait).take());
     ThreadPool pool("quit");
     auto saved = in_background(pool, [&] { return config.save_committed_layers(wait), true; });
-    while (!exists(home / "tolmo.yaml")) std::this_thread::yield();
-    EXPECT_TRUE(config.profiles.optimistic_edit(wait, [](IProfiles& profiles) -> Result<> {
-        profiles.current = "R1";
-        return {};
-    }));
-    EXPECT_FALSE(exists(home / "profiles.yaml"));
+    EXPECT_FALSE(saved.get(Wait(std::chrono::milliseconds(100))));
+    config.settings.draft_mut([](ITolmo& settings) { settings.language = "fa"; });
+    ASSERT_TRUE(change->commit());
     change.reset();
     saved.get(wait);
-    EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("current: R1"));
+    EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa"));
 }
 
 TEST_F(Store, DoesNotUndoAnEditThatHasJustBeenSaved) {
     Config config([](auto, auto const&) {});
     ThreadPool pool("quit");
     Pending<bool> saved;
-    EXPECT_TRUE(config.profiles.optimistic_edit(wait, [&](IProfiles& profiles) -> Result<> {
+    EXPECT_TRUE(config.profiles.edit_committed(wait, [&](IProfiles& profiles) -> Result<> {
         profiles.current = "R1";
         TRY(save_profiles(profiles));
         saved = in_background(pool, [&] { return config.save_committed_layers(wait), true; });

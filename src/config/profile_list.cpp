@@ -28,7 +28,7 @@ Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) 
 
 Result<bool> edit_profiles(Config& config, Wait const& wait,
                            std::function<Result<bool>(IProfiles&)> const& edit) {
-    return config.profiles.optimistic_edit(wait, [&](IProfiles& profiles) -> Result<bool> {
+    return config.profiles.edit_committed(wait, [&](IProfiles& profiles) -> Result<bool> {
         bool const must_save = TRY(edit(profiles));
         ConfigSnapshot files;
         auto stored = profiles.items ? write_new_files(*profiles.items, files) : Result<>();

@@ -19,9 +19,8 @@ struct ProfileFileNotWritten {
 
 // The one way to change the list. `edit` gets a copy of the committed list and returns whether
 // "profiles.yaml" is to be saved with it; this returns the same. Items that carry `file_data` have their files
-// written first. If a write or the save fails, the list and those files stay as they were. The list also stays
-// if another thread commits one meanwhile (DraftConflict). `edit` may wait, but not change the list in another
-// way.
+// written first. If a write or the save fails, the list and those files stay as they were. Edits wait for each
+// other, so `edit` must not wait for anything else.
 Result<bool> edit_profiles(Config& config, Wait const& wait,
                            std::function<Result<bool>(IProfiles&)> const& edit);
 

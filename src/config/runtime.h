@@ -25,14 +25,14 @@ struct ProxyChain {
 };
 
 struct IRuntime {
-    static constexpr std::string_view type_name = "app_lib::config::runtime::IRuntime";
-
     std::optional<Mapping> config;  // none before the first build
     // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;
     ItemLogs item_logs;
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;
+    // Why the current profile has no part in it, if that is so.
+    std::optional<std::string> profile_problem;
 };
 
 }  // namespace tolmo

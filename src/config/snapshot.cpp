@@ -27,21 +27,10 @@ Result<> put_back(path const& file, std::optional<std::string> const& content) {
 
 }  // namespace
 
-Result<ConfigSnapshot> ConfigSnapshot::capture() {
-    ConfigSnapshot snapshot;
-    for (auto const locate : {brask_config_path, tolmo_config_path, runtime_config_path})
-        TRY(snapshot.add(TRY(locate())));
-    return snapshot;
-}
-
 Result<> ConfigSnapshot::add(path const& file) {
     auto content = TRY(read_if_there(file).context("failed to snapshot {}", shown(file)));
     entries_.push_back({file, std::move(content), is_to_be_set_aside(file)});
     return {};
-}
-
-void ConfigSnapshot::forget(path const& file) {
-    std::erase_if(entries_, [&](Entry const& entry) { return entry.file == file; });
 }
 
 Result<> ConfigSnapshot::restore() const {

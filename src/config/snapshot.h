@@ -1,6 +1,7 @@
 // Files of the configuration as they were before a change, to be put back if it fails.
 //
-//     auto const snapshot = TRY(ConfigSnapshot::capture());
+//     ConfigSnapshot snapshot;
+//     TRY(snapshot.add(TRY(tolmo_config_path())));
 //     auto const changed = change_the_files();
 //     if (!changed) TRY(snapshot.restore());
 #pragma once
@@ -16,14 +17,8 @@ namespace tolmo {
 
 class ConfigSnapshot {
 public:
-    // "config.yaml", "tolmo.yaml" and the runtime configuration. Only a file that is there and can't be
-    // read makes it fail.
-    static Result<ConfigSnapshot> capture();
-    // Captures one more file.
+    // Fails only if the file is there and can't be read.
     Result<> add(std::filesystem::path const& file);
-
-    // Takes a file out of the snapshot: `restore` leaves it alone.
-    void forget(std::filesystem::path const& file);
 
     // Tries every file, and fails with all that went wrong.
     Result<> restore() const;

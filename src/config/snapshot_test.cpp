@@ -7,21 +7,22 @@
 namespace tolmo {
 namespace {
 
+Result<ConfigSnapshot> capture(TemporaryHome const& home) {
+    ConfigSnapshot snapshot;
+    for (auto name : {"config.yaml", "tolmo.yaml", "brask-tolmo.yaml"}) TRY(snapshot.add(home / name));
+    return snapshot;
+}
+
 TEST(Snapshot, PutsTheFilesBackAsTheyWere) {
     TemporaryHome home;
     home.write("config.yaml", "\xFF any bytes");
     home.write("tolmo.yaml", "");
-    auto snapshot = ConfigSnapshot::capture().take();
+    auto snapshot = capture(home).take();
     for (auto name : {"config.yaml", "tolmo.yaml", "brask-tolmo.yaml"}) home.write(name, "new");
     ASSERT_TRUE(snapshot.restore());
     EXPECT_EQ(home.read("config.yaml"), "\xFF any bytes");
     EXPECT_EQ(home.read("tolmo.yaml"), "");
     EXPECT_FALSE(exists(home / "brask-tolmo.yaml"));
-
-    home.write("brask-tolmo.yaml", "what the core now runs with");
-    snapshot.forget(home / "brask-tolmo.yaml");
-    ASSERT_TRUE(snapshot.restore());
-    EXPECT_TRUE(exists(home / "brask-tolmo.yaml"));
 }
 
 // Else the next quit would put defaults in its place.
@@ -29,7 +30,7 @@ TEST(Snapshot, RemembersWhichFileCouldNotBeRead) {
     TemporaryHome home;
     home.write("tolmo.yaml", "{broken");
     set_aside_before_saving(home / "tolmo.yaml");
-    auto snapshot = ConfigSnapshot::capture().take();
+    auto snapshot = capture(home).take();
     ASSERT_TRUE(save_file_atomically(home / "tolmo.yaml", "new"));
     ASSERT_TRUE(snapshot.restore());
     EXPECT_EQ(home.read("tolmo.yaml"), "{broken");
@@ -39,9 +40,9 @@ TEST(Snapshot, RemembersWhichFileCouldNotBeRead) {
 TEST(Snapshot, NamesTheFilesThatItCanNotTakeOrPutBack) {
     TemporaryHome home;
     home.write("tolmo.yaml", "old");
-    auto snapshot = ConfigSnapshot::capture().take();
+    auto snapshot = capture(home).take();
     std::filesystem::create_directories(home / "brask-tolmo.yaml/in the way");
-    EXPECT_EQ(ConfigSnapshot::capture().failure().message(),
+    EXPECT_EQ(capture(home).failure().message(),
               "failed to snapshot " + (home / "brask-tolmo.yaml").string());
 
     home.write("tolmo.yaml", "new");

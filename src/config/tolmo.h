@@ -76,8 +76,6 @@ struct ProfileDnsSettings {
 };
 
 struct ITolmo {
-    static constexpr std::string_view type_name = "app_lib::config::tolmo::ITolmo";
-
     // What the program starts with. The language is the system's.
     static ITolmo defaults();
 

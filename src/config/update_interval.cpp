@@ -30,7 +30,6 @@ Result<> migrate_profile_update_intervals(Config& config, Wait const& wait) {
     auto marker = TRY(home_path(HomeEntry::IntervalsMigrated));
     if (!is_missing(marker)) return {};
 
-    auto held = TRY(config.profile_change_lock.lock(wait));
     std::uint64_t raised = 0;
     TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
         if (!profiles.items)

@@ -40,6 +40,8 @@ struct RunStateView {
     bool service_usable = false;
     bool tun_capable = false;
     bool service_needs_attention = false;
+    bool system_proxy_active = false;
+    bool tun_active = false;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{
@@ -53,6 +55,8 @@ struct RunStateView {
         field<&RunStateView::service_usable>(),
         field<&RunStateView::tun_capable>(),
         field<&RunStateView::service_needs_attention>(),
+        field<&RunStateView::system_proxy_active>().doc(" The desktop's proxy points at the core."),
+        field<&RunStateView::tun_active>().doc(" The core has its TUN device."),
     };
 };
 

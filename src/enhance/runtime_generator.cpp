@@ -23,8 +23,8 @@ EnhanceSettings settings_for(ITolmo const& settings, IProfiles const& profiles) 
     };
 }
 
-// Unlike ==, this tells apart mappings whose entries are in another order. The order can matter to the core:
-// it tries the entries of "nameserver-policy" from the first to the last.
+}  // namespace
+
 bool same_in_order(Value const& a, Value const& b) {
     if (a.list() && b.list())
         return a.list()->size() == b.list()->size() &&
@@ -35,8 +35,6 @@ bool same_in_order(Value const& a, Value const& b) {
         return a.key == b.key && same_in_order(a.value, b.value);
     });
 }
-
-}  // namespace
 
 Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
     auto runtime = TRY(chain_.enhance(profiles, config_.core_config.latest()->config,
@@ -51,30 +49,23 @@ Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {
     return build_runtime_config(*config_.profiles.latest(), wait);
 }
 
-Result<> RuntimeGenerator::ensure_runtime_config_initialized(Wait const& wait) {
-    using namespace std::chrono_literals;
-    constexpr int retries = 10;
-    auto delay = Duration(100ms);
-    for (int retry = 0;; ++retry, delay = std::min(2 * delay, Duration(2s))) {
-        if (config_.runtime.latest()->config) return {};
-        auto built = generate_runtime_config(wait);
-        if (built || retry == retries || !sleep_for(delay, wait)) return built;
-    }
-}
-
-Result<std::shared_ptr<std::string const>> RuntimeGenerator::render_runtime_yaml() {
+Result<std::shared_ptr<RuntimeText const>> RuntimeGenerator::render_runtime() {
     auto config = config_.runtime.latest()->config;
     if (!config) config = config_.runtime.data()->config;
     if (!config) return fail("failed to generate runtime config, might need to restart application");
     {
         std::lock_guard guard(mutex_);
-        if (rendered_ && same_in_order(rendered_config_, *config)) return rendered_;
+        if (rendered_ && same_in_order(rendered_->config, *config)) return rendered_;
     }
-    auto yaml = std::make_shared<std::string const>(write_yaml(*config));
+    auto yaml = write_yaml(*config);
+    auto rendered = std::make_shared<RuntimeText const>(*std::move(config), std::move(yaml));
     std::lock_guard guard(mutex_);
-    rendered_config_ = *std::move(config);
-    rendered_ = yaml;
-    return yaml;
+    return rendered_ = std::move(rendered);
+}
+
+Result<std::shared_ptr<std::string const>> RuntimeGenerator::render_runtime_yaml() {
+    auto const rendered = TRY(render_runtime());
+    return std::shared_ptr<std::string const>(rendered, &rendered->yaml);
 }
 
 Result<std::filesystem::path> RuntimeGenerator::write_runtime_file(std::string_view yaml) {

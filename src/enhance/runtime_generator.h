@@ -5,13 +5,22 @@
 //     auto file = TRY(generator.generate_runtime_file());
 //     …tell the core, then apply or discard the draft…
 //
-// It takes no lock: a caller that must keep changes apart holds the store's config_change_lock.
+// It takes no lock: what must stay apart runs within a Change.
 #pragma once
 
 #include "config/config.h"
 #include "enhance/enhance.h"
 
 namespace tolmo {
+
+// Unlike ==, this tells apart mappings whose entries are in another order. The order can matter to the core: it
+// tries the entries of "nameserver-policy" from the first to the last.
+bool same_in_order(Value const& a, Value const& b);
+
+struct RuntimeText {
+    Mapping config;
+    std::string yaml;
+};
 
 class RuntimeGenerator {
 public:
@@ -20,11 +29,10 @@ public:
     // A failure leaves the layer as it was. The first one is for a list that isn't stored yet.
     Result<> build_runtime_config(IProfiles const& profiles, Wait const& wait);
     Result<> generate_runtime_config(Wait const& wait);
-    // Only if there is none yet, trying again for some seconds.
-    Result<> ensure_runtime_config_initialized(Wait const& wait);
 
     // Of the draft if there is one. The text is cached: the same configuration, with its keys in the same
     // order, is serialised only once.
+    Result<std::shared_ptr<RuntimeText const>> render_runtime();
     Result<std::shared_ptr<std::string const>> render_runtime_yaml();
     Result<std::filesystem::path> write_runtime_file(std::string_view yaml);
     Result<std::filesystem::path> generate_runtime_file();
@@ -34,8 +42,7 @@ private:
     EnhanceChain& chain_;
 
     std::mutex mutex_;
-    Mapping rendered_config_;
-    std::shared_ptr<std::string const> rendered_;
+    std::shared_ptr<RuntimeText const> rendered_;
 };
 
 }  // namespace tolmo

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "base/threads.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
@@ -74,24 +73,6 @@ TEST_F(Generator, RendersAgainWhenOnlyTheOrderOfKeysHasChanged) {
     };
     EXPECT_EQ(render({{"a", 1}, {"b", 2}}), "nameserver-policy:\n  a: 1\n  b: 2\n");
     EXPECT_EQ(render({{"b", 2}, {"a", 1}}), "nameserver-policy:\n  b: 2\n  a: 1\n");
-}
-
-TEST_F(Generator, TriesTheFirstBuildAgain) {
-    config.profiles.draft_mut([](IProfiles& profiles) { profiles.current = "R1"; });
-    Wait soon(std::chrono::milliseconds(150));
-    EXPECT_FALSE(generator.ensure_runtime_config_initialized(soon));
-
-    ThreadPool pool("repair");
-    auto repaired = in_background(pool, [&] {
-        sleep_for(std::chrono::milliseconds(50), wait);
-        config.profiles.discard();
-        return true;
-    });
-    EXPECT_TRUE(generator.ensure_runtime_config_initialized(wait));
-    repaired.get(wait);
-    auto built = config.runtime.latest();
-    EXPECT_TRUE(generator.ensure_runtime_config_initialized(wait));
-    EXPECT_EQ(config.runtime.latest(), built);
 }
 
 }  // namespace

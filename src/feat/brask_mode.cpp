@@ -1,27 +1,37 @@
 #include "feat/brask_mode.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "core/manager/changes.h"
 #include "core/selection/core_nodes.h"
 #include "core/tray/tray.h"
 
 namespace tolmo {
 
 Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode) {
+    bool is_stored = false;
     // A running update would give the core the previous mode again.
-    auto exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
-    if (auto accepted = needs_.core.patch_base_config(Mapping{{"mode", mode}}, wait); !accepted) {
-        log_error(LogCategory::Core, "change brask mode failed: {}", accepted.failure().message());
-        return accepted;
+    auto const changed =
+        needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
+            TRY(needs_.manager.patch_core({{"mode", mode}}, wait));
+            needs_.config.core_config.draft_mut([&](IBraskTemp& base) { base.config.set("mode", mode); });
+            auto const stored = change.commit();
+            is_stored = stored.ok();
+            if (is_stored) return {};
+            log_error(LogCategory::Core, "failed to save the brask mode: {}", stored.failure().full());
+            needs_.config.core_config.apply();  // the core runs with it all the same
+            needs_.config.runtime.apply();
+            return {};
+        });
+    if (!changed) {
+        log_error(LogCategory::Core, "change brask mode failed: {}", changed.failure().message());
+        return changed;
     }
-    auto const stored = store(std::move(exclusive), mode);
     if (mode == "global")
         if (auto moved = move_global_off_default(needs_.config, needs_.core, wait); !moved)
             log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
-    if (stored) {
+    if (is_stored) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         needs_.tray.update_menu_and_icon(wait);
-    } else {
-        log_error(LogCategory::Core, "failed to save the brask mode: {}", stored.failure().full());
     }
     if (needs_.config.settings.data()->auto_close_connection.value_or(false))
         tasks_.run([this](Wait const& wait) {
@@ -30,19 +40,6 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
                           closed.failure().message());
         });
     return {};
-}
-
-Result<> BraskMode::store(ExclusiveUpdate exclusive, std::string const& mode) const {
-    auto& config = needs_.config;
-    config.core_config.draft_mut([&](IBraskTemp& base) { base.config.set("mode", mode); });
-    config.core_config.apply();
-    // A restart builds nothing anew: it gives the core this layer as it is.
-    config.runtime.draft_mut([&](IRuntime& runtime) {
-        if (runtime.config) runtime.config->set("mode", mode);
-    });
-    config.runtime.apply();
-    exclusive.guard.reset();  // no update is to be refused for the time that the disk takes
-    return save_core_config(*config.core_config.data());
 }
 
 }  // namespace tolmo

@@ -3,12 +3,14 @@
 //     TRY(mode.change_brask_mode(wait, "global"));
 #pragma once
 
-#include "core/manager/runtime_updater.h"
 #include "core/notify/page_events.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
 
+class Changes;
+class Config;
+class CoreManager;
 class Tray;
 
 class BraskMode {
@@ -16,7 +18,8 @@ public:
     struct Needs {
         Config& config;
         corelink::Mihomo const& core;
-        RuntimeUpdater& updater;
+        Changes& changes;
+        CoreManager& manager;
         PageEvents& events;
         Tray& tray;
         ThreadPool& pool;
@@ -28,8 +31,6 @@ public:
     Result<> change_brask_mode(Wait const& wait, std::string const& mode);
 
 private:
-    Result<> store(ExclusiveUpdate exclusive, std::string const& mode) const;
-
     Needs const needs_;
     Tasks tasks_;
 };

@@ -1,12 +1,8 @@
 #include "feat/config_patch.h"
 
 #include "brask-tolmo-config-render/tun_check.h"
-#include "brask-tolmo-draft/transaction.h"
 #include "brask-tolmo-logging/log.h"
-#include "config/snapshot.h"
 #include "feat/port_patch.h"
-#include "ipc/rollback_failure.h"
-#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -37,52 +33,56 @@ Result<> patch_base_config_draft(Config& config, Mapping const& patch, Wait cons
 
 }  // namespace
 
-ConfigPatcher::ConfigPatcher(Needs needs)
-    : needs_(std::move(needs)),
-      tun_reconcile_(
-          "tun-reconcile", [this](Wait const& wait) { reconcile_tun_mode(wait); },
-          [] { log_error(LogCategory::Core, "TUN reconciliation panicked"); }) {}
-
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
-    auto held = TRY(needs_.config.config_change_lock.lock(wait));
-    auto guard = TRY(needs_.updater.begin_update());
-    return patch_tolmo({std::move(held), std::move(guard)}, patch, wait, /*not_save=*/false);
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
+        return run_settings_update(change, patch, /*are_stored=*/false, wait);
+    });
 }
 
-Result<> ConfigPatcher::patch_tolmo(ExclusiveUpdate exclusive, ITolmo const& patch, Wait const& wait,
-                                    bool not_save) {
-    {
-        auto const until_done = std::move(exclusive);
-        TRY(run_settings_update(until_done, patch, not_save, wait));
-    }
-    if (patch.enable_tun_mode) reconcile_tun_mode(wait);
-    return {};
+Result<> ConfigPatcher::patch_tolmo_unless_core_changes(ITolmo const& patch, Wait const& wait) {
+    return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait, [&](Change& change) {
+        return run_settings_update(change, patch, /*are_stored=*/false, wait);
+    });
 }
 
-Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, ITolmo const& patch,
-                                            bool not_save, Wait const& wait) {
-    auto& settings = needs_.config.settings;
+Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait const& wait) {
+    return needs_.changes.make(
+        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
+            ITolmo patch;
+            patch.*flag = !(needs_.config.settings.data().get()->*flag).value_or(false);
+            TRY(run_settings_update(change, patch, /*are_stored=*/false, wait));
+            return *(patch.*flag);
+        });
+}
+
+Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& patch, Wait const& wait) {
+    return run_settings_update(change, patch, /*are_stored=*/true, wait);
+}
+
+Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch, bool are_stored,
+                                            Wait const& wait) {
     auto const wanted = marks_of(patch);
     // Settings that are stored already can't be taken back, so no effect may keep the later ones off.
     EffectsRequest const request{
         .wanted = wanted,
-        .tolerated = not_save ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects(),
-        .goes_on_after_failure = not_save};
+        .tolerated = are_stored ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects(),
+        .goes_on_after_failure = are_stored};
+    // They come with a base configuration of their own.
+    auto const ports = are_stored ? Mapping() : base_config_ports(patch);
     std::uint32_t applied = 0;
-    // Restored settings come with a base configuration of their own.
-    auto const ports = not_save ? Mapping() : base_config_ports(patch);
-    auto const changed = execute_config_update(exclusive, [&](ConfigUpdateGuard const& guard) -> Result<> {
+    auto const make = [&]() -> Result<> {
         if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, ports, wait));
-        settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        auto const outcome = apply_effects(guard, request, patch, wait);
+        needs_.config.settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
+        auto const outcome = apply_effects(change, request, patch, wait);
         applied = outcome.applied;
-        if (!outcome.result) return outcome.result;
-        if (!ports.empty()) TRY(save_core_config(*needs_.config.core_config.latest()));
-        return not_save ? Result<>() : save_settings(*settings.latest());
-    });
-    // A new core has set the desktop's proxy from the draft, even if that effect's own turn never came.
-    if (applied & effects(RestartCore, UpdateCoreConfig)) applied |= wanted & effects(SystemProxy);
-    if (!changed) undo_effects(exclusive.guard, applied, wait);
+        TRY(outcome.result);
+        return change.commit();
+    };
+    auto const changed = make();
+    if (!changed) {
+        change.discard();
+        undo_effects(change, applied, wait);
+    }
     needs_.finish_shell_effects(patch, changed.ok());
     TRY(changed);
     if (patch.auto_check_update == false) needs_.cancel_silent_update();
@@ -95,50 +95,18 @@ Result<> ConfigPatcher::run_settings_update(ExclusiveUpdate const& exclusive, IT
 
 Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wait) {
     auto& config = needs_.config;
-    auto held = config.config_change_lock.try_lock();
-    if (!held) return fail("configuration update is already running");
-    auto update = TRY(needs_.updater.begin_update());
     auto const ports = settings_ports(patch);
-    auto const change = [&](ConfigUpdateGuard const& guard) -> Result<> {
+    return needs_.changes.make(TRY(config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
         TRY(patch_base_config_draft(config, patch, wait));
         if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
         EffectsRequest const request{.wanted = core_config_patch_effects(patch),
                                      .tolerated = effects(TrayMenu, TrayIcon)};
-        TRY(apply_effects(guard, request, {}, wait).result);
-        TRY(save_core_config(*config.core_config.latest()));
-        return ports ? save_settings(*config.settings.latest()) : Result<>();
-    };
-    TRY(execute_config_update({*std::move(held), std::move(update)}, change));
-    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (ports) needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
-    return {};
-}
-
-// `change` edits the drafts, does what follows from them and saves their files.
-Result<> ConfigPatcher::execute_config_update(
-    ExclusiveUpdate const& exclusive, std::function<Result<>(ConfigUpdateGuard const&)> const& change) {
-    auto& runtime = needs_.config.runtime;
-    auto drafts = std::optional(
-        TRY(begin_layer_transaction({&needs_.config.core_config, &needs_.config.settings, &runtime})));
-    auto const running = runtime.data();
-    auto const earlier_override = needs_.config.runtime_mixed_port_override.load();
-    auto snapshot = TRY(ConfigSnapshot::capture());
-
-    auto changed = change(exclusive.guard);
-    if (changed) {
-        commit_layer_transaction(*std::move(drafts));
-        return {};
-    }
-    drafts.reset();
-    needs_.config.runtime_mixed_port_override = earlier_override;
-    if (runtime.data() != running) {
-        // The core has already gone over to a new configuration, and keeps its file.
-        snapshot.forget(TRY(runtime_config_path()));
+        TRY(apply_effects(change, request, {}, wait).result);
+        TRY(change.commit());
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    }
-    if (auto restored = snapshot.restore(); !restored)
-        return attach_rollback_failure(changed.failure(), restored.failure());
-    return changed;
+        if (ports) needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+        return {};
+    });
 }
 
 }  // namespace tolmo

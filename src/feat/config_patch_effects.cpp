@@ -34,14 +34,14 @@ FailedOperation proxy_operation(ITolmo const& patch) {
 }  // namespace
 
 // In the order of SettingsEffect.
-ConfigPatcher::EffectsOutcome ConfigPatcher::apply_effects(ConfigUpdateGuard const& guard,
+ConfigPatcher::EffectsOutcome ConfigPatcher::apply_effects(Change const& change,
                                                            EffectsRequest const& request, ITolmo const& patch,
                                                            Wait const& wait) {
     Result<> first_failure;
     std::uint32_t applied = 0;
     for (auto rest = request.wanted; rest != 0; rest &= rest - 1) {
         auto const effect = static_cast<SettingsEffect>(std::countr_zero(rest));
-        auto const result = apply_settings_effect(guard, effect, patch, wait);
+        auto const result = apply_settings_effect(change, effect, patch, wait);
         if (result || result.failure().find<SystemProxyPartlyApplied>()) applied |= effects(effect);
         if (result) continue;
         if (request.tolerated & effects(effect)) {
@@ -56,7 +56,7 @@ ConfigPatcher::EffectsOutcome ConfigPatcher::apply_effects(ConfigUpdateGuard con
 
 // The draft is gone by now, so applying an effect again restores the committed value. Hotkeys, tray and
 // lightweight mode are left to `finish_shell_effects`.
-void ConfigPatcher::undo_effects(ConfigUpdateGuard const& guard, std::uint32_t applied, Wait const& wait) {
+void ConfigPatcher::undo_effects(Change const& change, std::uint32_t applied, Wait const& wait) {
     static constexpr std::pair<SettingsEffect, std::string_view> undoable[] = {
         {AutoLaunch, "auto-launch"},    {Language, "the language"},        {SystemProxy, "the system proxy"},
         {AppLogLevel, "the log level"}, {LogFiles, "the log file limits"},
@@ -67,21 +67,19 @@ void ConfigPatcher::undo_effects(ConfigUpdateGuard const& guard, std::uint32_t a
     committed.enable_system_proxy.reset();  // a failure is to be named as a restore
     for (auto const& [effect, name] : undoable) {
         if (!(applied & effects(effect))) continue;
-        if (auto const undone = apply_settings_effect(guard, effect, committed, wait); !undone)
+        if (auto const undone = apply_settings_effect(change, effect, committed, wait); !undone)
             log_error(LogCategory::Config, "failed to restore {} after a failed settings change: {}", name,
                       undone.failure().full());
     }
 }
 
-// Runs under the update guard, so no effect may call anything that takes it.
-Result<> ConfigPatcher::apply_settings_effect(ConfigUpdateGuard const& guard, SettingsEffect effect,
+// Runs within a change, so no effect may wait for another one.
+Result<> ConfigPatcher::apply_settings_effect(Change const& change, SettingsEffect effect,
                                               ITolmo const& patch, Wait const& wait) {
     switch (effect) {
-        case RestartCore:
-            return needs_.updater.update_within(
-                guard, [&](auto const&, Wait const& wait) { return needs_.restart_core(wait); }, wait);
+        case RestartCore:  // the core itself finds out what it takes
         case UpdateCoreConfig:
-            return needs_.updater.update_within(guard, wait);
+            return needs_.updater.follow_settings(change, wait);
         case AutoLaunch:
             return update_auto_launch(*needs_.config.settings.latest());
         case Language:

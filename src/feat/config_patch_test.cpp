@@ -23,34 +23,31 @@ protected:
     LoggingState logs;
     PendingNotices notices{events};
     DnsOverrideSync dns_override{config, events, notices};
-    ConfigPatcher patcher{{config, updater, events, logs, run_state}};
+    ConfigPatcher patcher{{config, changes, updater, events, logs}};
 };
 
 TEST_F(ConfigPatch, TakesTurns) {
-    auto other = config.config_change_lock.lock(wait).take();
-    EXPECT_EQ(patcher.patch_brask_config({{"mode", "global"}}, wait).failure().message(),
-              "configuration update is already running");
+    auto other = std::optional(config.begin_settings_change(wait).take());
+    auto refused = in_background(
+        pool, [&] { return patcher.patch_brask_config({{"mode", "global"}}, wait).failure().message(); });
+    EXPECT_EQ(*refused.get(wait), "configuration update is already running");
     EXPECT_EQ(config.core_config.data()->get_mode(), "rule");
 
-    auto patched = in_background(pool, [&] { return patcher.patch_tolmo({.language = "fa"}, wait); });
+    auto patched = in_background(
+        pool, [&] { return patcher.patch_tolmo_unless_core_changes({.language = "fa"}, wait); });
     EXPECT_FALSE(patched.get(Wait(std::chrono::milliseconds(20))));
-    {
-        auto ended = std::move(other);
-    }
+    other.reset();
     EXPECT_TRUE(patched.get(wait)->ok());
     EXPECT_EQ(config.settings.data()->language, "fa");
     EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa\n"));
 }
 
-TEST_F(ConfigPatch, IsRefusedDuringAnotherChange) {
-    {
-        auto core = updater.try_begin_update();
-        EXPECT_EQ(patcher.patch_tolmo({.language = "fa"}, wait).failure().message(),
-                  "configuration update is already running");
-    }
-    auto other = begin_layer_transaction({&config.runtime});
-    EXPECT_EQ(patcher.patch_tolmo({.language = "fa"}, wait).failure().message(),
-              "configuration layer app_lib::config::runtime::IRuntime is being changed elsewhere");
+TEST_F(ConfigPatch, IsRefusedWhileTheCoreChanges) {
+    auto const other = config.begin_change(wait);
+    auto refused = in_background(pool, [&] {
+        return patcher.patch_tolmo_unless_core_changes({.language = "fa"}, wait).failure().message();
+    });
+    EXPECT_EQ(*refused.get(wait), "configuration update is already running");
     EXPECT_FALSE(exists(home / "tolmo.yaml"));
 }
 

@@ -1,41 +1,64 @@
 #include "feat/core_control.h"
 
 #include "brask-tolmo-logging/log.h"
-#include "feat/mixed_port_fallback.h"
+#include "core/manager/mixed_port_fallback.h"
+#include "core/manager/reconciler.h"
+#include "core/manager/usable_runtime.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
+
+Result<> CoreControl::prepare_runtime_config(Wait const& wait) {
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
+        needs_.reconciler.drop_impossible_tun(change);
+        needs_.port_fallback.choose_free_mixed_port(change, wait);
+        return needs_.usable_runtime.prepare(change, wait);
+    });
+}
 
 Result<bool> CoreControl::init(Wait const& wait) {
     constexpr int max_retries = 3;
     Span span("init");
     auto& fallback = needs_.port_fallback;
-    if (auto const blocked = fallback.last_mixed_port_fallback_failure())
-        return fail("core startup blocked after mixed proxy port fallback failure: {}", *blocked);
-
-    auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
-    auto core_runs = [&] { return needs_.run_state.get_running_mode() != RunningMode::NotRunning; };
-    auto started = needs_.manager.start_core(wait);
-    for (int retry = 1; !started && !core_runs() && !wait.ended() && retry <= max_retries; ++retry) {
-        auto const moved = fallback.ensure_mixed_port_available(exclusive, wait);
-        if (!moved)
-            return started.failure().context(fmt::format(
-                "the mixed proxy port fallback did not rescue core startup: {}", moved.failure().full()));
-        if (!*moved) break;
-        span.record("retries", retry);
-        log_warn(LogCategory::Core, "Retrying core startup after mixed proxy port fallback ({}/{}): {}",
-                 retry, max_retries, started.failure().full());
-        started = needs_.manager.start_core(wait);
-    }
-    fallback.announce_mixed_port_fallback();
-    TRY(started);
-    return core_runs();
+    return needs_.changes.make(
+        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
+            auto started = needs_.manager.start_core(wait);
+            for (int retry = 1; !started && !wait.ended() && retry <= max_retries; ++retry) {
+                if (!fallback.choose_free_mixed_port(change, wait)) break;
+                span.record("retries", retry);
+                log_warn(LogCategory::Core,
+                         "Retrying core startup after mixed proxy port fallback ({}/{}): {}", retry,
+                         max_retries, started.failure().full());
+                TRY(needs_.usable_runtime.prepare(change, wait));
+                started = needs_.manager.start_core(wait);
+            }
+            if (started) started = needs_.reconciler.reconcile(change, false, wait);
+            fallback.announce_mixed_port_fallback();
+            TRY(started);
+            return needs_.manager.core_is_ready();
+        });
 }
 
 Result<> CoreControl::restart_core(Wait const& wait) {
     Span span("restart_core");
-    auto const guard = TRY(needs_.updater.begin_update());
-    return needs_.manager.restart_core_inner(wait);
+    return needs_.changes.make(TRY(needs_.config.begin_change_soon(wait)), wait,
+                               [&](Change& change) { return restart_within(change, wait); });
+}
+
+Result<> CoreControl::restart_core_after_change(Wait const& wait, std::function<void()> const& undo) {
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
+        auto const restarted = restart_within(change, wait);
+        if (!restarted) undo();
+        return restarted;
+    });
+}
+
+Result<> CoreControl::restart_within(Change& change, Wait const& wait) {
+    // What kept the profile out may have passed.
+    if (!needs_.manager.core_is_ready() || needs_.config.runtime.data()->profile_problem)
+        TRY(needs_.usable_runtime.prepare(change, wait));
+    TRY(needs_.manager.restart_core_inner(wait));
+    return needs_.reconciler.reconcile(change, true, wait);
 }
 
 Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {
@@ -43,11 +66,14 @@ Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {
     span.record("core", name);
     if (std::ranges::find(core_builds, name) == core_builds.end())
         return fail("invalid brask core: {}", name);
-    {
-        auto const held = TRY(needs_.config.config_change_lock.lock(wait));
-        TRY(needs_.config.change_settings(held, [&](ITolmo& settings) { settings.brask_core = name; }));
-    }
-    return needs_.updater.update_config_and_require_valid(wait);
+    return needs_.changes.make(
+        TRY(needs_.config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
+            needs_.config.settings.draft_mut([&](ITolmo& settings) { settings.brask_core = name; });
+            auto const outcome = TRY(needs_.updater.prepare_core_config(change, wait));
+            if (!outcome.is_valid()) return fail("{}", outcome.text());
+            TRY(needs_.manager.restart_core_inner(wait));
+            return change.commit();
+        });
 }
 
 }  // namespace tolmo

@@ -1,36 +1,45 @@
-// Whole acts on the core, each under the update guard.
+// Whole acts on the core, each a change of its own.
 //
 //     TRY(control.init(wait));              // once, at the program's start
-//     TRY(control.restart_core(wait));      // refused while the configuration is being updated
+//     TRY(control.restart_core(wait));      // refused while another change is under way
 #pragma once
 
-#include "core/manager/core_manager.h"
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 
 namespace tolmo {
 
 class MixedPortFallback;
+class Reconciler;
+class ServiceMode;
+class UsableRuntime;
 
 class CoreControl {
 public:
     struct Needs {
         Config& config;
-        RuntimeGenerator& generator;
         RunState& run_state;
         CoreManager& manager;
         RuntimeUpdater& updater;
+        UsableRuntime& usable_runtime;
+        Reconciler& reconciler;
+        Changes& changes;
         ServiceMode& service;
-        ProxyControl& proxy;
         MixedPortFallback& port_fallback;
         PageEvents& events;
         PendingFailures& failures;
     };
     explicit CoreControl(Needs needs) : needs_(needs) {}
 
-    // Waits for a running update instead of being refused. Returns whether a core runs.
+    // Builds the configuration that the first core starts with.
+    Result<> prepare_runtime_config(Wait const& wait);
+    // Returns whether a core runs.
     Result<bool> init(Wait const& wait);
+
     Result<> restart_core(Wait const& wait);
-    // Stores the build and has it check the configuration; the caller restarts the core. There is no rollback.
+    // The same for what must not be refused: it waits for the change under way. After a failure `undo` is called before
+    // the core is brought back.
+    Result<> restart_core_after_change(Wait const& wait, std::function<void()> const& undo = [] {});
+    // Goes over to another build, unless that doesn't run.
     Result<> change_core(std::string_view name, Wait const& wait);
 
     // In leave_service.cpp. `rejection` is why the service won't run the core, if it has said so.
@@ -38,12 +47,10 @@ public:
     Result<> uninstall_service_and_start_sidecar(Wait const& wait);
 
 private:
-    Result<> settle_on_sidecar(Wait const& wait);
+    Result<> restart_within(Change& change, Wait const& wait);
+    Result<> settle_on_sidecar(Change& change, Wait const& wait);
     Result<> check_continuation(RunningMode mode, ServiceClassification const& status, Wait const& wait);
-    Result<> prepare_runtime_for_sidecar(ConfigChangeLock::Held const& held, Wait const& wait);
-    Result<> start_ready_sidecar(LifecycleLock::Held const& held, bool commit_runtime,
-                                 std::string_view if_not_ready, Wait const& wait);
-    Failure roll_back(LifecycleLock::Held const& held, Failure const& failure, Wait const& wait);
+    Result<> start_ready_sidecar(Change& change, std::string_view if_not_ready, Wait const& wait);
 
     Needs const needs_;
 };

@@ -108,10 +108,7 @@ Result<CoreUpgradeReport> CoreUpgrade::upgrade_brask_core(Wait const& wait, bool
         TRY(StagedCore::unpack(core, TRY(download_package(latest, wait)), latest.version, wait));
     Swap swap(core, installed);
     TRY(staged.replace_core_binary(core));
-    if (auto activated = activate(swap, wait); !activated) {
-        roll_back(swap, wait);
-        return activated.failure();
-    }
+    TRY(activate(swap, wait));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return CoreUpgradeReport{true};
 }
@@ -155,10 +152,14 @@ Result<std::string> CoreUpgrade::download_package(Release const& release, Wait c
 
 Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
     if (needs_.run_state.get_running_mode() == RunningMode::Service) {
-        TRY(submit_core_to_service(swap.core, wait).context("core replaced but not accepted by the service"));
+        if (auto accepted = submit_core_to_service(swap.core, wait); !accepted) {
+            roll_back(swap, wait);
+            return accepted.failure().context("core replaced but not accepted by the service");
+        }
         swap.service_has_new_core = true;
     }
-    return needs_.control.restart_core(wait).context("core replaced but failed to restart");
+    return needs_.control.restart_core_after_change(wait, [&] { roll_back(swap, wait); })
+        .context("core replaced but failed to restart");
 }
 
 // Also where the old core still runs: its next start must not meet a file that has never been started.
@@ -172,8 +173,6 @@ void CoreUpgrade::roll_back(Swap const& swap, Wait const& wait) const {
         // The failed start has marked the service as unavailable, and the next would go to a sidecar.
         needs_.service.detect_service_health(wait);
     }
-    if (needs_.run_state.get_running_mode() == RunningMode::NotRunning)
-        (void)needs_.control.restart_core(wait).ok();
 }
 
 }  // namespace tolmo

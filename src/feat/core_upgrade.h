@@ -56,7 +56,7 @@ private:
     void roll_back(Swap const& swap, Wait const& wait) const;
 
     Needs const needs_;
-    TaskLock<struct CoreUpgrading> upgrade_lock_;  // taken before every other lock
+    TaskLock<LockRank::CoreUpgrading> upgrade_lock_;
 };
 
 }  // namespace tolmo

@@ -120,7 +120,9 @@ void Action::execute(HotkeyFunction function) const {
                 notify({.kind = DesktopNotice::SystemProxyToggled, .on = *on});
             return;
         case ToggleTunMode:
-            return notify({.kind = DesktopNotice::TunModeToggled, .on = toggles.toggle_tun_mode(wait_)});
+            if (auto on = toggles.toggle_tun_mode(wait_))
+                notify({.kind = DesktopNotice::TunModeToggled, .on = *on});
+            return;
         case EntryLightweightMode:
             lightweight.entry_lightweight_mode_internal(wait_);
             return notify({DesktopNotice::LightweightModeEntered});
@@ -169,7 +171,7 @@ void Action::switch_mode_and_notify(std::string const& name, std::string_view sh
 }
 
 void Action::toggle_proxy_profile(std::string_view uid) const {
-    if (auto switched = profile_switch.patch_profiles_config(wait_, {.current = uid}); !switched)
+    if (auto switched = profile_switch.switch_profile(wait_, uid); !switched)
         log_error(LogCategory::Config, "toggle proxy profile {} failed: {}", uid,
                   switched.failure().message());
 }
@@ -192,14 +194,15 @@ void Action::copy_env() const {
 }
 
 void Action::restart_brask_core() const {
-    auto const restarted = core_control.restart_core(wait_);
+    auto const restarted = core_control.restart_core_after_change(wait_);
     if (restarted) return events.announce_refresh(TolmoEvent::RefreshBrask);
     events.post_notice(NoticeStatus::SetConfigError, restarted.failure().full());
     log_error(LogCategory::Core, "restart core failed: {}", restarted.failure().full());
 }
 
 void Action::reactivate_profiles() const {
-    auto const outcome = updater.update_config(wait_);
+    auto change = config.begin_change(wait_);
+    auto const outcome = change ? changes.update_config_after(change.take(), wait_) : change.failure();
     if (outcome && outcome->is_valid()) {
         events.announce_refresh(TolmoEvent::RefreshBrask);
         return notify({DesktopNotice::ProfilesReactivated});

@@ -12,6 +12,7 @@
 namespace tolmo {
 
 class BraskMode;
+class Changes;
 class Config;
 class CoreControl;
 class Lightweight;
@@ -20,7 +21,6 @@ class PageEvents;
 class ProfileSwitch;
 class Quit;
 class RunState;
-class RuntimeUpdater;
 class ServiceCore;
 class Shell;
 class Toggles;
@@ -40,7 +40,7 @@ public:
         WindowManager& windows;
         ServiceCore& service_core;
         Lightweight& lightweight;
-        RuntimeUpdater& updater;
+        Changes& changes;
         CoreControl& core_control;
         BraskMode& mode;
         NodeSwitch& node_switch;

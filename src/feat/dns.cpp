@@ -39,7 +39,7 @@ Result<> DnsSettings::apply_dns_config(Wait const& wait, bool apply) {
         TRY(check_dns_config_file());
     else
         log_info(category, "DNS settings disabled, regenerating config");
-    if (auto updated = needs_.updater.update_config_and_require_valid(wait); !updated) {
+    if (auto updated = needs_.changes.update_config_and_require_valid(wait); !updated) {
         log_error(category, "failed to apply the {}: {}", apply ? "config with DNS" : "regenerated config",
                   updated.failure().full());
         return updated;
@@ -52,41 +52,37 @@ Result<> DnsSettings::apply_dns_config(Wait const& wait, bool apply) {
 Result<DnsOverrideOutcome> DnsSettings::set_dns_override(Wait const& wait, Text const& profile_uid,
                                                          bool enabled,
                                                          std::optional<std::string> const& confirmation) {
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
+        return set_within(change, profile_uid, enabled, confirmation, wait);
+    });
+}
+
+Result<DnsOverrideOutcome> DnsSettings::set_within(Change& change, Text const& profile_uid, bool enabled,
+                                                   std::optional<std::string> const& confirmation,
+                                                   Wait const& wait) {
     using dns_override::ConfirmationRequired;
-    auto const& [config, files, updater, events] = needs_;
-    auto const same_profile = TRY(config.profile_change_lock.lock(wait));
-    auto const one_change = TRY(config.config_change_lock.lock(wait));
+    auto& config = needs_.config;
     auto const profiles = config.profiles.data();
     if (profiles->current != profile_uid) return fail("The active profile changed; retry the DNS setting");
-    auto const profile = TRY(files.read_current_profile(*profiles));
+    auto const profile = TRY(needs_.files.read_current_profile(*profiles));
     auto const fingerprint = TRY(profile_dns_fingerprint(profile_uid, profile));
     if (enabled) {
         if (fingerprint && confirmation != fingerprint)
             return DnsOverrideOutcome(ConfirmationRequired{*fingerprint});
         TRY(read_dns_override_file().context("the DNS settings in dns_config.yaml can't be read"));
     }
-
-    auto guard = updater.try_begin_update();
-    auto settings = TRY(begin_layer_transaction({&config.settings}));
-    if (guard)
-        choose(config, profile_uid,
-               {.enabled = enabled, .confirmation = enabled ? fingerprint : std::nullopt});
-    if (auto const updated = TRY(updater.update_config_under(guard, wait)); !updated.is_valid())
-        return Failure(updated.text());
+    choose(config, profile_uid, {.enabled = enabled, .confirmation = enabled ? fingerprint : std::nullopt});
+    TRY(needs_.updater.follow_settings(change, wait));
     DnsOverrideOutcome outcome;
-    auto const runtime = config.runtime.data();
+    auto const runtime = config.runtime.latest();
     if (auto const& built = runtime->dns_override; enabled && built && !built->applied) {
         // The profile has changed since we read it.
         choose(config, profile_uid, {.enabled = false});
         if (built->fingerprint) outcome = ConfirmationRequired{*built->fingerprint};
     }
-    commit_layer_transaction(std::move(settings));
-    guard.reset();
-
-    auto saved = save_settings(*config.settings.data());
-    events.announce_refresh(TolmoEvent::RefreshTolmo);
-    events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (!saved) return saved.failure();
+    TRY(change.commit());
+    needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return outcome;
 }
 

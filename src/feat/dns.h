@@ -5,7 +5,7 @@
 //     if (auto* ask = std::get_if<dns_override::ConfirmationRequired>(&outcome)) …
 #pragma once
 
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 #include "core/notify/page_events.h"
 #include "enhance/profile_files.h"
 
@@ -33,6 +33,7 @@ public:
     struct Needs {
         Config& config;
         ProfileFiles& files;
+        Changes& changes;
         RuntimeUpdater& updater;
         PageEvents& events;
     };
@@ -47,6 +48,9 @@ public:
                                                 std::optional<std::string> const& confirmation);
 
 private:
+    Result<DnsOverrideOutcome> set_within(Change& change, Text const& profile_uid, bool enabled,
+                                          std::optional<std::string> const& confirmation, Wait const& wait);
+
     Needs const needs_;
 };
 

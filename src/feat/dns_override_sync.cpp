@@ -1,7 +1,6 @@
 #include "feat/dns_override_sync.h"
 
 #include "base/files.h"
-#include "brask-tolmo-draft/transaction.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_dns.h"
 #include "utils/dirs.h"
@@ -31,17 +30,12 @@ bool DnsOverrideSync::is_synced() const {
 
 Result<> DnsOverrideSync::sync_dns_override(Wait const& wait) {
     if (is_synced()) return {};
-    auto held = TRY(config_.config_change_lock.lock(wait));
+    auto const change = TRY(config_.begin_change(wait));
     auto const state = config_.runtime.data()->dns_override;
-    if (!state) return {};
-
-    auto draft = TRY(begin_layer_transaction({&config_.settings}));
-    if (!config_.settings.draft_mut(
-            [&](ITolmo& settings) { return write_back_dns_override_state(*state, settings); }))
-        return {};
-    commit_layer_transaction(std::move(draft));
+    if (!state || is_synced()) return {};
+    auto saved = config_.change_settings(
+        change, [&](ITolmo& settings) { write_back_dns_override_state(*state, settings); });
     if (state->enabled && !state->applied) notices_.set_dns_override_notice();
-    auto saved = save_settings(*config_.settings.data());
     events_.announce_refresh(TolmoEvent::RefreshTolmo);
     return saved;
 }

@@ -8,7 +8,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/backup/auto_backup.h"
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 #include "core/profile_timer.h"
 #include "core/selection/selected_nodes_activator.h"
 #include "core/tray/tray.h"
@@ -67,25 +67,43 @@ Result<> Profiles::delete_profile(Wait const& wait, std::string const& uid) {
     return {};
 }
 
-// The core goes first, if it is concerned: it may refuse to run with what is left.
 Result<IProfiles::Deletion> Profiles::remove_item(std::string const& uid, Wait const& wait) {
-    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
+    auto& config = needs_.config;
+    auto change = TRY(config.begin_change(wait));
+    auto remaining = *config.profiles.data();
+    if (TRY(remaining.delete_item(uid)).was_current) {
+        auto const updated = needs_.changes.make(
+            std::move(change), wait, [&](Change& change) { return remove_current(change, uid, wait); });
+        if (updated) needs_.activator.submit({});
+        return updated;
+    }
     IProfiles::Deletion deletion{};
-    ConfigUpdateGuard until_committed;
-    TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
-        auto const previous = profiles;
+    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
         deletion = TRY(profiles.delete_item(uid));
-        if (!deletion.was_current) return true;
-        auto updated = TRY(needs_.updater.update_config_forced_with_profiles(profiles, previous, wait));
-        if (auto const* refused = std::get_if<ValidationOutcome>(&updated)) {
-            notify_validation_outcome(needs_.events, *refused, ProfileFileKind::Yaml, "运行时配置");
-            return to_command_failure("PROFILE_DELETE_FAILED", *refused);
-        }
-        until_committed = std::get<ConfigUpdateGuard>(std::move(updated));
-        return false;  // the update has saved it
+        return true;
     }));
     remove_profile_files(deletion.files);
-    if (deletion.was_current) needs_.activator.submit({});
+    return deletion;
+}
+
+// The core goes first: it may refuse to run with what is left.
+Result<IProfiles::Deletion> Profiles::remove_current(Change& change, std::string const& uid,
+                                                     Wait const& wait) {
+    auto& config = needs_.config;
+    TRY(config.profiles.draft_mut([&](IProfiles& profiles) { return profiles.delete_item(uid); }));
+    auto const outcome = TRY(needs_.updater.update_core(change, wait));
+    if (!outcome.is_valid()) {
+        notify_validation_outcome(needs_.events, outcome, ProfileFileKind::Yaml, "运行时配置");
+        return to_command_failure("PROFILE_DELETE_FAILED", outcome);
+    }
+    config.profiles.discard();
+    IProfiles::Deletion deletion{};
+    TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        deletion = TRY(profiles.delete_item(uid));
+        return true;
+    }));
+    TRY(change.commit());
+    remove_profile_files(deletion.files);
     return deletion;
 }
 
@@ -145,33 +163,41 @@ Result<ValidationOutcome> Profiles::save_profile_file(Wait const& wait, std::str
 
 Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::string_view content,
                                                  Wait const& wait) {
-    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
-    auto const profiles = needs_.config.profiles.latest();
-    auto const& item = *TRY(profiles->get_item(uid));
+    auto const item = *TRY(needs_.config.profiles.data()->get_item(uid));
     if (!item.file) return fail("file field is null");
     auto const file = TRY(profile_file_path(*item.file));
-    std::optional<std::string> previous;
-    if (!is_missing(file)) previous = TRY(read_profile_file(item));
-
+    // Before the change: this may take minutes, in which others can be made.
     auto outcome = check_copy(item, file, content, wait);
     if (!is_valid(outcome)) return report_refusal(needs_.events, file_check(item), std::move(outcome));
+
+    auto change = TRY(needs_.config.begin_change(wait));
+    auto const profiles = needs_.config.profiles.data();
+    TRY(profiles->get_item(uid));  // it may be gone by now
     if (!profiles->is_current_or_companion(uid)) {
         TRY(write_file(file, content));
         return outcome;
     }
-
     log_info(LogCategory::Config, "[cmd配置save] 保存项影响当前运行时配置，开始统一应用");
-    auto guard = needs_.updater.try_begin_update();
-    if (guard) TRY(write_file(file, content));
-    outcome = needs_.updater.update_config_under(guard, wait);
-    if (guard && !is_valid(outcome))
+    outcome = needs_.changes.make(std::move(change), wait, [&](Change& change) {
+        return apply_file(change, item, file, content, wait);
+    });
+    if (!is_valid(outcome)) return report_refusal(needs_.events, runtime_check, std::move(outcome));
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    return outcome;
+}
+
+Result<ValidationOutcome> Profiles::apply_file(Change& change, PrfItem const& item,
+                                               std::filesystem::path const& file, std::string_view content,
+                                               Wait const& wait) {
+    std::optional<std::string> previous;
+    if (!is_missing(file)) previous = TRY(read_profile_file(item));
+    TRY(write_file(file, content));
+    auto outcome = needs_.updater.update_core(change, wait);
+    if (is_valid(outcome))
+        TRY(change.commit());
+    else if (read_profile_file(item).value_or("") == content)  // else a refresh has stored a newer one
         TRY(previous ? write_file(file, *previous) : remove_file_if_exists(file));
-    guard.reset();
-    if (is_valid(outcome)) {
-        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-        return outcome;
-    }
-    return report_refusal(needs_.events, runtime_check, std::move(outcome));
+    return outcome;
 }
 
 // The check may take minutes, and a crash meanwhile must not leave an unchecked text in the item's file. The

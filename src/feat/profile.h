@@ -3,7 +3,7 @@
 //
 //     auto outcome = TRY(profiles.save_profile_file(wait, uid, text));
 //
-// An item's file is written or deleted only under `profile_change_lock`, with the item looked up under it.
+// An item's file is written only by an edit of the list or within a change, with the item looked up there.
 #pragma once
 
 #include "config/config.h"
@@ -12,6 +12,8 @@
 namespace tolmo {
 
 class AutoBackupManager;
+class Change;
+class Changes;
 class PageEvents;
 class ProfileTimer;
 class RuntimeUpdater;
@@ -24,6 +26,7 @@ public:
     struct Needs {
         Config& config;
         Validator const& validator;
+        Changes& changes;
         RuntimeUpdater& updater;
         SelectedNodesActivator& activator;
         ProfileTimer& timer;
@@ -50,8 +53,12 @@ public:
 
 private:
     Result<IProfiles::Deletion> remove_item(std::string const& uid, Wait const& wait);
+    Result<IProfiles::Deletion> remove_current(Change& change, std::string const& uid, Wait const& wait);
     Result<ValidationOutcome> replace_file(std::string const& uid, std::string_view content,
                                            Wait const& wait);
+    Result<ValidationOutcome> apply_file(Change& change, PrfItem const& item,
+                                         std::filesystem::path const& file, std::string_view content,
+                                         Wait const& wait);
     Result<ValidationOutcome> check_copy(PrfItem const& item, std::filesystem::path const& file,
                                          std::string_view content, Wait const& wait) const;
 

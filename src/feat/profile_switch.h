@@ -3,7 +3,7 @@
 //     auto const outcome = TRY(profile_switch.patch_profiles_config(wait, {.current = uid}));
 #pragma once
 
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 #include "core/notify/page_events.h"
 #include "core/selection/selected_nodes_activator.h"
 #include "corelink/mihomo.h"
@@ -21,6 +21,7 @@ class ProfileSwitch {
 public:
     struct Needs {
         Config& config;
+        Changes& changes;
         RuntimeUpdater& updater;
         SelectedNodesActivator& activator;
         PageEvents& events;
@@ -29,17 +30,18 @@ public:
     explicit ProfileSwitch(Needs needs) : needs_(needs) {}
 
     // Makes the core run with the profile, and stores the choice once it does. If it can't, all stays as it
-    // was, the page is told why, and the outcome says so too. Refuses while another switch is under way.
+    // was, the page is told why, and the outcome says so too. Refuses while another change is under way.
     Result<ValidationOutcome> patch_profiles_config(Wait const& wait, ProfileSelection const& selection);
+    // The same for a choice in the tray, which waits for that change.
+    Result<ValidationOutcome> switch_profile(Wait const& wait, std::string_view uid);
 
 private:
-    Result<ValidationOutcome> switch_to(std::optional<Text> const& target, Wait const& wait);
-    Result<> commit_switch(ConfigUpdateGuard guard, std::optional<Text> const& target, Wait const& wait);
-    void report_switch_failure(Result<ValidationOutcome> const& outcome, Wait const& wait);
-    void restore_previous_profile(Wait const& wait);
+    Result<ValidationOutcome> switch_within(Change change, std::optional<Text> const& target,
+                                            Wait const& wait);
+    Result<> commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait);
+    void report_switch_failure(Result<ValidationOutcome> const& outcome);
 
     Needs const needs_;
-    TaskLock<struct ProfileSwitching> switching_;
 };
 
 }  // namespace tolmo

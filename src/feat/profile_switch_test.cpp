@@ -17,15 +17,16 @@ TEST_F(ProfileSwitchTest, IsNotUndoneByAnUpdateBeforeItsCommit) {
     }
     config.profiles.replace_draft(std::move(profiles));
     config.profiles.apply();
-    corelink::Mihomo const core({});
-    ProfileSwitch profile_switch{{config, updater, activator, events, core}};
+    ProfileSwitch profile_switch{{config, changes, updater, activator, events, no_core}};
 
-    auto other_edit = std::make_unique<Draft<IProfiles>::EditLock::Held>(
-        config.profiles.acquire_draft_edit_lock(wait).take());
+    std::atomic<bool> core_has_changed = false;
+    apply = [&](auto&&...) { return core_has_changed = true, Result<>(); };
+    auto other_edit =
+        std::make_unique<Draft<IProfiles>::EditLock::Held>(config.profiles.lock_edits(wait).take());
     auto switched = in_background(pool, [&] { return profile_switch.patch_profiles_config(wait, {"L2"}); });
-    EXPECT_TRUE(eventually(
-        [&] { return config.runtime.data()->config && config.profiles.latest()->current == "L1"; }));
-    EXPECT_TRUE(updater.update_config(wait).ok());
+    EXPECT_TRUE(eventually([&] { return core_has_changed.load(); }));
+    auto update = in_background(pool, [&] { return changes.update_config(wait)->text(); });
+    EXPECT_EQ(*update.get(wait), "Configuration validation is already running");
     other_edit.reset();
     EXPECT_TRUE(switched.get(wait)->take().is_valid());
     EXPECT_EQ(config.profiles.data()->current, "L2");

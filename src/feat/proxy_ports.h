@@ -5,12 +5,9 @@
 #pragma once
 
 #include "core/listener.h"
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 
 namespace tolmo {
-
-class ConfigSnapshot;
-class CoreManager;
 
 struct ToggleableProxyPort {
     bool enabled = false;
@@ -44,10 +41,8 @@ class ProxyPorts {
 public:
     struct Needs {
         Config& config;
-        RuntimeGenerator& generator;
-        Validator& validator;
         RunState& run_state;
-        CoreManager& manager;
+        Changes& changes;
         RuntimeUpdater& updater;
         PageEvents& events;
     };
@@ -56,7 +51,11 @@ public:
     Result<SaveProxyPortsOutcome> save_proxy_ports(Wait const& wait, ProxyPortSettings const& ports);
 
 private:
-    class Change;
+    Result<SaveProxyPortsOutcome> save_within(Change& change, ProxyPortSettings const& ports,
+                                              Wait const& wait);
+    Result<> prepare(Change const& change, Wait const& wait);
+    void edit_drafts(ProxyPortSettings const& ports);
+
     Needs const needs_;
 };
 

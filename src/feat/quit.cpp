@@ -4,7 +4,7 @@
 #include "config/config.h"
 #include "core/download.h"
 #include "core/instance/instance_server.h"
-#include "core/manager/core_manager.h"
+#include "core/manager/changes.h"
 #include "core/notify/desktop_notice.h"
 #include "core/notify/page_events.h"
 #include "core/proxy_control/proxy_control.h"
@@ -37,31 +37,37 @@ void Quit::restart_app(Wait const& wait) {
 }
 
 bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wait) {
-    // One at a time: a quit that is called off must not clear `exiting` under another one.
-    auto const held = quit_lock_.lock(wait);
-    if (!held) return false;
-    if (cleaned_up_) return true;
-
-    needs_.exiting = true;
-    needs_.core_manager.end_start_wait();  // the start at launch holds the lock that saving needs
     // If the session ends meanwhile, its clean-up needs the locks that this one may hold.
     Wait const while_loop_runs(wait);
     std::stop_callback const give_way(loop_runs_.token(), [&] { while_loop_runs.stop(); });
-    auto const cleaned = interactive_exit_cleanup(while_loop_runs);
-    log_info(LogCategory::System,
-             "Interactive cleanup complete - core stopped: {0}, all cleanup successful: {0}", cleaned.ok());
-    log_info(LogCategory::System, "资源清理完成，退出代码: {}", cleaned ? 0 : 1);
-    if (!cleaned) {
+    bool const core_ran = needs_.run_state.get_running_mode() != RunningMode::NotRunning;
+    {
+        // One at a time: a quit that is called off must not clear `exiting` under another one.
+        auto const held = quit_lock_.lock(wait);
+        if (!held) return false;
+        if (cleaned_up_) return true;
+
+        needs_.exiting = true;
+        needs_.core_manager.end_start_wait();  // the start at launch holds the lock that saving needs
+        auto const cleaned = interactive_exit_cleanup(while_loop_runs);
+        log_info(LogCategory::System,
+                 "Interactive cleanup complete - core stopped: {0}, all cleanup successful: {0}",
+                 cleaned.ok());
+        log_info(LogCategory::System, "资源清理完成，退出代码: {}", cleaned ? 0 : 1);
+        if (cleaned) {
+            cleaned_up_ = true;
+            needs_.server.shutdown_embedded_server();
+            needs_.shell.exit(exit_code);
+            return true;
+        }
         needs_.exiting = loop_runs_.ended();   // first, since events are dropped while it is set
         needs_.run_state.publish_run_state();  // a stop can fail although the core has gone
         needs_.events.post_notice(notice, cleaned.failure().full());
         notify_if_page_is_hidden(needs_.shell, DesktopNotice::AppQuitFailed);
-        return false;
     }
-    cleaned_up_ = true;
-    needs_.server.shutdown_embedded_server();
-    needs_.shell.exit(exit_code);
-    return true;
+    // The core may run on, now without the desktop's proxy, or it may be gone.
+    needs_.changes.restore_agreement(core_ran, while_loop_runs);
+    return false;
 }
 
 Result<> Quit::interactive_exit_cleanup(Wait const& wait) {

@@ -12,6 +12,7 @@
 namespace tolmo {
 
 class Config;
+class Changes;
 class CoreManager;
 class Downloader;
 class InstanceServer;
@@ -35,6 +36,7 @@ public:
         std::atomic<bool>& exiting;
         PageEvents& events;
         Config& config;
+        Changes& changes;
         corelink::Feeds& feeds;
         Validator& validator;
         RunState& run_state;
@@ -62,7 +64,7 @@ private:
     bool proxy_may_be_on() const;
 
     Needs const needs_;
-    TaskLock<struct Quitting> quit_lock_;  // taken before every other lock
+    TaskLock<LockRank::Quitting> quit_lock_;
     std::atomic<bool> cleaned_up_ = false;
     Wait const loop_runs_;  // stopped when the event loop ends
     ThreadPool session_end_{"brask-tolmo-session-ending"};

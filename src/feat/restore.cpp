@@ -4,12 +4,14 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/backup/auto_backup.h"
 #include "core/backup/staged_archive.h"
-#include "core/manager/core_manager.h"
+#include "core/manager/changes.h"
+#include "core/manager/mixed_port_fallback.h"
+#include "core/manager/reconciler.h"
+#include "core/manager/usable_runtime.h"
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
 #include "feat/backup.h"
 #include "feat/config_patch.h"
-#include "feat/mixed_port_fallback.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -51,47 +53,39 @@ Result<> BackupRestore::restore_local_backup(Wait const& wait, std::string const
 
 Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& archive, Wait const& wait) {
     auto const staged = TRY(StagedArchive::unpack(archive, wait));
-    auto const profiles = TRY(needs_.config.profile_change_lock.lock(wait));
-    // Kept until the settings have had their effects: a change in between would be overwritten by them.
-    auto exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
-    auto const restored = TRY(apply_restored_files(profiles, exclusive.held, staged, wait));
-    // The first effect of these settings gives the core the restored profiles, and commits the runtime layer.
-    auto const running = needs_.config.runtime.data();
-    needs_.port_fallback.choose_free_mixed_port(exclusive, wait);
-    TRY(tolerate(needs_.patcher.patch_tolmo(std::move(exclusive), restored, wait, /*not_save=*/true),
-                 "Failed to apply restored tolmo config"));
-    if (needs_.config.runtime.data() == running)
-        TRY(update_core(wait).context("the backup's files are restored, but the core doesn't run with them"));
-    needs_.port_fallback.announce_mixed_port_fallback();
-    return {};
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait,
+                               [&](Change& change) { return restore_within(change, staged, wait); });
 }
 
-// For restored settings that don't concern the core, or whose effect on it has failed.
-Result<> BackupRestore::update_core(Wait const& wait) {
-    auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
-    TRY(needs_.updater.update_within(exclusive.guard, wait));
+Result<> BackupRestore::restore_within(Change& change, StagedArchive const& staged, Wait const& wait) {
+    auto const restored = TRY(replace_store(change, staged, wait));
+    needs_.timer.refresh();
+    needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
+    needs_.reconciler.drop_impossible_tun(change);
+    needs_.port_fallback.choose_free_mixed_port(change, wait);
+    TRY(change.commit());  // the port stays, whatever becomes of the effects
+    auto const applied = tolerate(needs_.patcher.apply_stored_settings(change, restored, wait),
+                                  "Failed to apply restored tolmo config");
+    // Also for restored settings that don't concern the core, or whose effect on it has failed.
+    auto updated = needs_.updater.follow_settings(change, wait);
+    if (updated) updated = change.commit();
+    if (!updated) {
+        change.discard();
+        TRY(needs_.usable_runtime.prepare(change, wait));  // the previous profile is gone
+    }
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    return {};
+    needs_.port_fallback.announce_mixed_port_fallback();
+    if (!updated)
+        return updated.failure().context(
+            "the backup's files are restored, but the core doesn't run with them");
+    return applied;
 }
 
 // Returns the restored settings.
-Result<ITolmo> BackupRestore::apply_restored_files(ProfileChangeLock::Held const&,
-                                                   ConfigChangeLock::Held const& change,
-                                                   StagedArchive const& staged, Wait const& wait) {
-    auto restored = TRY(replace_store(change, staged, wait));
-    needs_.timer.refresh();
-    needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
-    if (restored.enable_system_proxy != true)
-        TRY(tolerate(needs_.core_manager.apply_proxy_settings(wait, FailedOperation::SystemProxyRestore),
-                     "Failed to turn the system proxy off"));
-    return restored;
-}
-
-Result<ITolmo> BackupRestore::replace_store(ConfigChangeLock::Held const&, StagedArchive const& staged,
-                                            Wait const& wait) {
+Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& staged, Wait const& wait) {
     auto& config = needs_.config;
     // Small edits of the list take only this lock, and would save the old list over the restored one.
-    auto const edits = TRY(config.profiles.acquire_draft_edit_lock(wait));
+    auto const edits = TRY(config.profiles.lock_edits(wait));
     auto restored = staged.settings() ? *staged.settings() : TRY(read_yaml<ITolmo>(TRY(tolmo_config_path())));
     auto const ours = config.settings.data();
     restored.webdav_url = ours->webdav_url;

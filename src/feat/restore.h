@@ -16,20 +16,24 @@ namespace tolmo {
 
 class AutoBackupManager;
 class ConfigPatcher;
-class CoreManager;
+class Changes;
 class MixedPortFallback;
 class PageEvents;
 class ProfileTimer;
+class Reconciler;
 class RuntimeUpdater;
 class StagedArchive;
+class UsableRuntime;
 
 class BackupRestore {
 public:
     struct Needs {
         Config& config;
-        ConfigPatcher& patcher;
+        Changes& changes;
         RuntimeUpdater& updater;
-        CoreManager& core_manager;
+        UsableRuntime& usable_runtime;
+        Reconciler& reconciler;
+        ConfigPatcher& patcher;
         MixedPortFallback& port_fallback;
         AutoBackupManager& auto_backup;
         ProfileTimer& timer;
@@ -42,11 +46,8 @@ public:
     Result<> restore_backup_archive(std::filesystem::path const& archive, Wait const& wait);
 
 private:
-    Result<ITolmo> apply_restored_files(ProfileChangeLock::Held const&, ConfigChangeLock::Held const&,
-                                        StagedArchive const& staged, Wait const& wait);
-    Result<ITolmo> replace_store(ConfigChangeLock::Held const&, StagedArchive const& staged,
-                                 Wait const& wait);
-    Result<> update_core(Wait const& wait);
+    Result<> restore_within(Change& change, StagedArchive const& staged, Wait const& wait);
+    Result<ITolmo> replace_store(Change const&, StagedArchive const& staged, Wait const& wait);
 
     Needs const needs_;
 };

@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include "brask-tolmo-service-ipc/installer.h"
+#include "core/manager/changes.h"
 #include "core/service/service_mode.h"
 #include "feat/core_control.h"
 #include "ipc/command_failure.h"
@@ -23,10 +24,14 @@ std::string rejected_cores(Failure const& failure) {
 }  // namespace
 
 Result<ServiceInstallOutcome> ServiceCommands::run_service_command(PendingAction action, Wait const& wait) {
-    auto const installed = install_under_lifecycle_lock(action, wait);
-    if (installed) return service_install::Installed{};
-    auto const reason = rejected_cores(installed.failure());
-    if (reason.empty()) return installed.failure();
+    auto const reason = TRY(needs_.changes.make(
+        TRY(needs_.config.begin_change(wait)), wait, [&](Change const&) -> Result<std::string> {
+            auto const installed = install_under_lifecycle_lock(action, wait);
+            auto reason = installed ? "" : rejected_cores(installed.failure());
+            return installed || !reason.empty() ? std::move(reason)
+                                                : Result<std::string>(installed.failure());
+        }));
+    if (reason.empty()) return service_install::Installed{};
 
     if (auto const continued = needs_.control.continue_with_sidecar(reason, wait); !continued)
         return to_command_failure(

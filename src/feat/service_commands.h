@@ -2,8 +2,8 @@
 //
 //     auto outcome = TRY(commands.run_service_command(PendingAction::Install, wait));
 //
-// An install leaves a running sidecar alone; otherwise the core is stopped first. None starts a core, unless
-// the installer rejects one: then the program goes on with the sidecar.
+// An install leaves a running sidecar alone; otherwise the core is stopped first, and started again only if the
+// installation fails. If the installer rejects a core, the program goes on with the sidecar.
 #pragma once
 
 #include "base/wait.h"
@@ -11,6 +11,8 @@
 
 namespace tolmo {
 
+class Changes;
+class Config;
 class CoreControl;
 class CoreManager;
 class RunState;
@@ -33,6 +35,8 @@ struct ServiceInstallOutcome : std::variant<service_install::Installed, service_
 class ServiceCommands {
 public:
     struct Needs {
+        Config& config;
+        Changes& changes;
         RunState& run_state;
         ServiceMode& service;
         CoreManager& manager;

@@ -5,7 +5,7 @@
 #include "brask-tolmo-profile/subscription_response.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/profile_list.h"
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
 #include "data/json.h"
@@ -79,7 +79,6 @@ Result<PrfItem> Subscriptions::create_remote(ProfileCreate const& form, Wait con
 // Returns the new profile's uid.
 Result<Text> Subscriptions::add(PrfItem profile, Wait const& wait) {
     auto const uid = *profile.uid;
-    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         add_companions(profiles, *profile.option);
         profiles.push_item(std::move(profile));
@@ -148,11 +147,8 @@ void Subscriptions::import_profile_from_deep_link(std::string const& url,
 }
 
 // What is stored can't be taken back, so this waits for a running update, which may have read the older text.
-// The first lock keeps out the draft of a switch that is yet to be refused.
 Result<ValidationOutcome> Subscriptions::update_core(Wait const& wait) {
-    auto const same_profile = TRY(needs_.config.profile_change_lock.lock(wait));
-    auto const exclusive = TRY(needs_.updater.wait_for_exclusive_update(wait));
-    return needs_.updater.update_config_under(exclusive.guard, wait);
+    return needs_.changes.update_config_after(TRY(needs_.config.begin_change(wait)), wait);
 }
 
 void Subscriptions::activate_first_profile(Wait const& wait) {
@@ -267,7 +263,6 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
         return Failure(message);
     }
 
-    auto const changing = TRY(needs_.config.profile_change_lock.lock(wait));
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         TRY(take_refresh(profiles, *item.uid, *item.url, given, data.take()));
         return true;
@@ -281,7 +276,7 @@ Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait co
     log_debug(LogCategory::Config, "[订阅更新] 更新内核配置");
     auto const outcome = is_refreshed
                              ? update_core(wait)
-                             : needs_.updater.update_config_with_force(kind == UpdateKind::Manual, wait);
+                             : needs_.changes.update_config_with_force(kind == UpdateKind::Manual, wait);
     if (outcome && outcome->is_valid()) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         return {};

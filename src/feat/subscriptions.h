@@ -13,9 +13,9 @@
 
 namespace tolmo {
 
+class Changes;
 class PageEvents;
 class ProfileTimer;
-class RuntimeUpdater;
 
 enum class UpdateKind : std::uint8_t {
     Manual,
@@ -27,7 +27,7 @@ public:
     struct Needs {
         Config& config;
         Downloader const& downloader;
-        RuntimeUpdater& updater;
+        Changes& changes;
         ProfileTimer& timer;
         PageEvents& events;
     };

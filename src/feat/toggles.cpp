@@ -2,10 +2,8 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "core/notify/desktop_notice.h"
-#include "core/notify/pending_failures.h"
 #include "corelink/mihomo.h"
 #include "feat/config_patch.h"
-#include "ipc/system_proxy_error.h"
 
 namespace tolmo {
 
@@ -14,31 +12,26 @@ constexpr auto category = LogCategory::ProxMode;
 }
 
 std::optional<bool> Toggles::toggle_system_proxy(Wait const& wait) {
-    auto const settings = needs_.config.settings.latest();
-    bool const was_on = settings->enable_system_proxy.value_or(false);
-    if (was_on && settings->auto_close_connection.value_or(false))
+    auto const settings = needs_.config.settings.data();
+    if (settings->enable_system_proxy == true && settings->auto_close_connection.value_or(false))
         if (auto closed = needs_.core.close_all_connections(wait); !closed)
             log_error(category, "toggle system proxy: failed to close all connections: {}",
                       closed.failure().message());
 
-    auto const patched = needs_.patcher.patch_tolmo({.enable_system_proxy = !was_on}, wait);
-    if (patched) return !was_on;
-    log_error(category, "toggle system proxy failed: {}", patched.failure().message());
-    auto const* error = patched.failure().find<SystemProxyError>();
-    if (error && needs_.failures.has_pending_failure(error->code()))
-        notify_if_page_is_hidden(needs_.shell, DesktopNotice::SystemProxyFailed);
+    auto const toggled = needs_.patcher.toggle(&ITolmo::enable_system_proxy, wait);
+    if (toggled) return *toggled;
+    log_error(category, "toggle system proxy failed: {}", toggled.failure().message());
+    notify_if_page_is_hidden(needs_.shell, DesktopNotice::SystemProxyFailed);
     return std::nullopt;
 }
 
-bool Toggles::toggle_tun_mode(Wait const& wait) {
-    auto is_on = [&] { return needs_.config.settings.latest()->enable_tun_mode.value_or(false); };
-    bool const was_on = is_on();
-    if (auto patched = needs_.patcher.patch_tolmo({.enable_tun_mode = !was_on}, wait); !patched) {
-        log_error(category, "toggle tun mode failed: {}", patched.failure().message());
-        return was_on;
+std::optional<bool> Toggles::toggle_tun_mode(Wait const& wait) {
+    auto const toggled = needs_.patcher.toggle(&ITolmo::enable_tun_mode, wait);
+    if (!toggled) {
+        log_error(category, "toggle tun mode failed: {}", toggled.failure().message());
+        return std::nullopt;
     }
-    needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
-    return is_on();
+    return needs_.config.settings.data()->enable_tun_mode.value_or(false);
 }
 
 }  // namespace tolmo

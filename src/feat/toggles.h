@@ -9,8 +9,6 @@ namespace tolmo {
 
 class Config;
 class ConfigPatcher;
-class PageEvents;
-class PendingFailures;
 class Shell;
 namespace corelink {
 class Mihomo;
@@ -20,18 +18,15 @@ class Toggles {
 public:
     struct Needs {
         Shell& shell;
-        PageEvents& events;
-        PendingFailures& failures;
         Config& config;
         corelink::Mihomo& core;
         ConfigPatcher& patcher;
     };
     explicit Toggles(Needs needs) : needs_(needs) {}
 
-    // Returns the new state, or nothing if the change failed.
+    // These return the state reached, or nothing if the change failed. TUN mode may be off again, if it can't work.
     std::optional<bool> toggle_system_proxy(Wait const& wait);
-    // Returns the state reached: the old one after a failure, and off if TUN mode can't work.
-    bool toggle_tun_mode(Wait const& wait);
+    std::optional<bool> toggle_tun_mode(Wait const& wait);
 
 private:
     Needs const needs_;

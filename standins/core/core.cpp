@@ -1,6 +1,7 @@
 #include "standins/core/core.h"
 
 #include <algorithm>
+#include <future>
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
@@ -139,10 +140,15 @@ Core::Core(std::filesystem::path folder, std::filesystem::path file, Value plan,
 Core::~Core() = default;
 
 void Core::start(Value const& config) {
-    auto held = loading_.lock(stopping_);
-    if (!held) return;
-    if (auto loaded = apply(*held, config, true))
-        threads_.run([this, loaded = *loaded, held = held.take()] { fetch_providers(*loaded); });
+    std::promise<void> applied;
+    auto const is_applied = applied.get_future();
+    threads_.run([this, config, applied = std::move(applied)]() mutable {
+        auto const held = loading_.lock(stopping_);
+        auto const loaded = held ? apply(*held, config, true) : held.failure();
+        applied.set_value();
+        if (loaded) fetch_providers(**loaded);
+    });
+    is_applied.wait();
 }
 
 Result<> Core::reload(std::filesystem::path const& file, bool force) {

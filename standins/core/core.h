@@ -61,8 +61,8 @@ public:
     ThreadPool& threads() { return threads_; }
 
 private:
-    using LoadingLock = TaskLock<struct Loading>;
-    using ListeningLock = TaskLock<struct Listening>;
+    using LoadingLock = TaskLock<LockRank::CoreLoading>;
+    using ListeningLock = TaskLock<LockRank::CoreListening>;
     Result<std::shared_ptr<Loaded>> apply(LoadingLock::Held const&, Value config, bool with_ports);
     // And then puts the remembered choices back.
     void fetch_providers(Loaded& loaded) const;

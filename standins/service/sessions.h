@@ -16,7 +16,7 @@
 namespace tolmo::standin {
 
 class Sessions {
-    using ChangeLock = TaskLock<struct SessionChanges>;
+    using ChangeLock = TaskLock<LockRank::ServiceSessions>;
 
 public:
     Result<StartBraskResult> start(Caller const&, StartBraskRequest const&, Wait const&);

@@ -1,14 +1,14 @@
 // For tests of what changes the core's configuration, below the whole program:
 //
 //     class ProfileSwitchTest : public UpdaterTest {};
-//     TEST_F(ProfileSwitchTest, …) { EXPECT_TRUE(updater.update_config(wait)->is_valid()); }
+//     TEST_F(ProfileSwitchTest, …) { EXPECT_TRUE(changes.update_config(wait)->is_valid()); }
 //
 // The stand-in core checks configurations, but none runs: `apply` takes its place.
 #pragma once
 
 #include <gmock/gmock.h>
 
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/selected_nodes_replay.h"
@@ -41,9 +41,14 @@ protected:
 
     RuntimeUpdater::Apply apply = [](auto&&...) { return Result<>(); };
     std::function<void()> on_end = [] {};
-    RuntimeUpdater updater{{config, generator, validator, run_state, replay, events, exiting,
-                            [this](auto const& file, Wait const& wait) { return apply(file, wait); },
-                            [this] { on_end(); }}};
+    RuntimeUpdater updater{{config, generator, validator, run_state, replay,
+                            [this](auto const& file, Wait const& wait) { return apply(file, wait); }}};
+    Changes changes{{.config = config,
+                     .updater = updater,
+                     .exiting = exiting,
+                     .core_is_ready = [] { return false; },
+                     .reconcile = [](auto&&...) { return Result<>(); },
+                     .on_end = [this] { on_end(); }}};
 };
 
 }  // namespace tolmo

@@ -1205,6 +1205,10 @@ export interface RunStateView {
     serviceUsable: boolean;
     tunCapable: boolean;
     serviceNeedsAttention: boolean;
+    /** The desktop's proxy points at the core. */
+    systemProxyActive: boolean;
+    /** The core has its TUN device. */
+    tunActive: boolean;
 }
 
 export type RunningMode = "Service" | "Sidecar" | "NotRunning";

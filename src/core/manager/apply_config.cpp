@@ -1,9 +1,11 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "config/selected_core.h"
 #include "core/manager/core_manager.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
 #include "corelink/mihomo.h"
+#include "enhance/runtime_generator.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 
@@ -15,11 +17,6 @@ using std::filesystem::path;
 using namespace stage_attempt;
 
 constexpr auto category = LogCategory::Core;
-
-bool changes_mixed_port(Draft<IRuntime> const& runtime) {
-    auto const running = runtime.data()->config, next = runtime.latest()->config;
-    return running && next && (*running)["mixed-port"] != (*next)["mixed-port"];
-}
 
 // A request without an answer may have been carried out, so it is asked once more before a core is replaced.
 StageAttempt stage_with_confirmation(ServiceCore& service, LifecycleLock::Held const& held,
@@ -74,22 +71,91 @@ Result<> reload_config_via_core_api(corelink::Mihomo const& core, std::string_vi
 
 }  // namespace
 
-Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
-    // After a reload the desktop would point at the previous port.
-    if (changes_mixed_port(needs_.config.runtime))
-        return restart_core_inner(wait).context("failed to apply the configuration");
-    auto& run_state = needs_.run_state;
-    if (run_state.get_running_mode() != RunningMode::Service)
-        return reload_or_restart(TRY(path_to_string(file)), wait);
-    auto const held = TRY(run_state.lifecycle_lock.lock(wait));
-    if (run_state.get_running_mode() != RunningMode::Service)
-        return fail("core mode changed while applying service configuration");
-    return apply_config_by_service(held, file, wait);
+// What the core runs with
+
+CoreStamp CoreManager::core_stamp() const {
+    return {needs_.run_state.readiness(), needs_.core.configuration_orders()};
 }
 
-Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wait) {
+std::string_view CoreManager::selected_build() const {
+    return selected_core(*needs_.config.settings.latest());
+}
+
+CoreManager::TakenConfig CoreManager::taken_config() const {
+    std::lock_guard guard(mutex_);
+    return taken_;
+}
+
+bool CoreManager::runs_with(RuntimeText const& runtime) const {
+    auto const taken = taken_config();
+    return core_is_ready() && taken.runtime && taken.stamp == core_stamp() &&
+           taken.build == selected_build() && same_in_order(taken.runtime->config, runtime.config);
+}
+
+void CoreManager::record_running_config() {
+    auto runtime = needs_.generator.render_runtime();
+    std::lock_guard guard(mutex_);
+    taken_ = {std::move(runtime).value_or(nullptr), std::string(selected_build()), core_stamp()};
+}
+
+CoreUpdate CoreManager::choose_update(RuntimeText const& next) const {
+    auto const taken = taken_config();
+    if (!core_is_ready() || !taken.runtime || taken.stamp.readiness != needs_.run_state.readiness() ||
+        taken.build != selected_build())
+        return CoreUpdate::Restart;
+    auto const update = update_needed(taken.runtime->config, next.config);
+    // Another order may have changed anything that a reload brings back.
+    return taken.stamp == core_stamp() ? update : std::max(update, CoreUpdate::Reload);
+}
+
+// Changing it
+
+Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
+    Span span("apply_config_to_core");
+    auto const next = TRY(needs_.generator.render_runtime());
+    auto const update = choose_update(*next);
+    span.record("update", text_of(update));
+    if (update == CoreUpdate::None) return {};
+    bool const core_was_ready = core_is_ready();
+    Mapping const patch =
+        update == CoreUpdate::Patch ? patch_between(taken_config().runtime->config, next->config) : Mapping();
+    if (update == CoreUpdate::Restart)
+        TRY(restart_core_inner(wait).context("failed to apply the configuration"));
+    else if (needs_.run_state.get_running_mode() == RunningMode::Service)
+        TRY(apply_config_by_service(file, patch, wait));
+    else
+        TRY(reload_or_restart(TRY(path_to_string(file)), patch, wait));
+    record_running_config();
+    // A core that has just been started may be given another port; one that loses its port has not taken the change.
+    return core_was_ready ? check_mixed_port_is_open(wait) : Result<>();
+}
+
+Result<> CoreManager::patch_core(Mapping const& patch, Wait const& wait) {
+    auto const before = needs_.generator.render_runtime();
+    bool const is_known = before && runs_with(**before);
+    TRY(needs_.core.patch_base_config(patch, wait));
+    needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
+        if (!runtime.config) return;
+        for (auto const& [key, value] : patch) runtime.config->set(key, value);
+    });
+    if (is_known) record_running_config();
+    return {};
+}
+
+// By the patch, unless it is empty or the core doesn't take it.
+Result<> CoreManager::update_running_core(std::string_view file, Mapping const& patch, Wait const& wait) {
+    if (!patch.empty()) {
+        auto const patched = needs_.core.patch_base_config(patch, wait);
+        if (patched) return {};
+        log_warn(category, "The core did not take a patch, so it reloads its configuration: {}",
+                 patched.failure().message());
+    }
+    return reload_config_via_core_api(needs_.core, file, wait);
+}
+
+Result<> CoreManager::reload_or_restart(std::string const& file, Mapping const& patch, Wait const& wait) {
     Span span("reload_or_restart");
-    auto const reloaded = reload_config_via_core_api(needs_.core, file, wait);
+    auto const reloaded = update_running_core(file, patch, wait);
     if (reloaded) {
         span.record("outcome", "reloaded");
         return {};
@@ -105,8 +171,10 @@ Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wai
     return restarted.failure().context("failed to apply the configuration");
 }
 
-Result<> CoreManager::apply_config_by_service(LifecycleLock::Held const& held, path const& file,
-                                              Wait const& wait) {
+Result<> CoreManager::apply_config_by_service(path const& file, Mapping const& patch, Wait const& wait) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    if (needs_.run_state.get_running_mode() != RunningMode::Service)
+        return fail("core mode changed while applying service configuration");
     Span span("apply_config_by_service");
     span.record("path", file.native());
     // What can't be handed over can't be started either, so a failure must leave the running core alone.
@@ -117,7 +185,7 @@ Result<> CoreManager::apply_config_by_service(LifecycleLock::Held const& held, p
         return Failure(refused->message);
     }
     if (auto const* staged = std::get_if<Staged>(&decision)) {
-        auto const reloaded = reload_config_via_core_api(needs_.core, staged->config_path, wait);
+        auto const reloaded = update_running_core(staged->config_path, patch, wait);
         if (reloaded) {
             span.record("outcome", "staged");
             needs_.service_files.request_provider_cache_sync(provider_sync_delay);
@@ -135,8 +203,7 @@ Result<> CoreManager::replace_core_by_service(LifecycleLock::Held const& held, p
                                               Wait const& wait) {
     TRY(stop_core_while_locked(held, wait));
     TRY(start_core_by_service_with_config(held, file, wait));
-    if (!core_is_ready()) return fail("core did not become ready after start");
-    return apply_proxy_after_start(held, wait);
+    return core_is_ready() ? Result<>() : fail("core did not become ready after start");
 }
 
 }  // namespace tolmo

@@ -1,8 +1,8 @@
 // Starts the core, under the service or as a sidecar, stops it, and brings a changed configuration to it. The
-// system proxy is set after every start and cleared before every stop.
+// system proxy is cleared before every stop; setting it after a start is up to the Reconciler.
 //
 //     TRY(manager.start_core(wait));                     // succeeds without a core if the user must decide
-//     TRY(manager.apply_config_to_core(file, wait));     // under the update guard
+//     TRY(manager.apply_config_to_core(file, wait));
 //     TRY(manager.stop_core(wait));
 //
 // In start.cpp, stop.cpp, apply_config.cpp and system_proxy.cpp.
@@ -10,6 +10,7 @@
 
 #include <filesystem>
 
+#include "core/manager/core_update.h"
 #include "core/runstate/run_state.h"
 #include "ipc/command_failure.h"
 
@@ -17,11 +18,13 @@ namespace tolmo {
 
 class Config;
 class CoreLogBuffer;
+class Mapping;
 class OwnerSessions;
 class PendingFailures;
 class PendingNotices;
 class ProxyControl;
 class RuntimeGenerator;
+struct RuntimeText;
 class SelectedNodesReplay;
 class ServiceClient;
 class ServiceCore;
@@ -31,6 +34,13 @@ class Sidecar;
 namespace corelink {
 class Mihomo;
 }
+
+// Two equal stamps mean that the same core runs, and that nothing has been done to its configuration in between.
+struct CoreStamp {
+    Readiness readiness;
+    std::uint64_t configuration_orders = 0;
+    bool operator==(CoreStamp const&) const = default;
+};
 
 class CoreManager {
 public:
@@ -62,17 +72,28 @@ public:
     // For the end of the session, which can't be called off. The proxy is left to the caller.
     Result<> stop_core_leaving_proxy(Wait const& wait);
     Result<> restart_core_inner(Wait const& wait);  // the caller holds the update guard
-    // The core loads this file while it runs, or is started anew.
+    // The core goes over to the latest runtime configuration, which is in this file, in the way that disturbs its
+    // traffic least. Without a core, one is started.
     Result<> apply_config_to_core(std::filesystem::path const& file, Wait const& wait);
     // The desktop follows the latest proxy settings. Turning it on needs a core that is ready.
-    Result<> apply_proxy_settings(Wait const& wait, FailedOperation operation);
+    Result<> apply_proxy_settings(Wait const& wait,
+                                  FailedOperation operation = FailedOperation::SystemProxyRestore);
+
+    // For the end of a change. Without a core the proxy is off, whatever the settings ask for.
+    Result<> follow_proxy_setting(Wait const& wait);
+
+    bool core_is_ready() const;
+    CoreStamp core_stamp() const;
+    // Waits a moment for a core that has just started. It runs on without a port that it can't open.
+    Result<> check_mixed_port_is_open(Wait const& wait) const;
+    // Whether it is known that the core runs with this. An order without an answer leaves that open.
+    bool runs_with(RuntimeText const& runtime) const;
+    // Patches the core, and the runtime draft with it.
+    Result<> patch_core(Mapping const& patch, Wait const& wait);
 
     // For callers that hold the lock already.
     Result<> start_core_inner(LifecycleLock::Held const& held, Wait const& wait);
     Result<> stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait);
-    Result<> apply_proxy_after_start(LifecycleLock::Held const& held, Wait const& wait,
-                                     FailedOperation operation = FailedOperation::SystemProxyRestore);
-    Result<> roll_back_sidecar_start(LifecycleLock::Held const& held, Wait const& wait);
     // Whether a sidecar may start now, with a failure that is fit for the user.
     Result<> check_sidecar_handoff_allowed(Wait const& wait);
 
@@ -86,6 +107,7 @@ private:
     StartDecision resolve_service_availability(Wait const& wait);
     void wait_for_service_if_tun_needs_it(Wait const& wait);
     Result<> run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait);
+    Result<> start_by_decision(LifecycleLock::Held const& held, StartDecision decision, Wait const& wait);
     Result<> start_sidecar(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_by_service_or_fall_back(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_by_service(LifecycleLock::Held const& held, Wait const& wait);
@@ -93,13 +115,17 @@ private:
                                                std::filesystem::path const& file, Wait const& wait);
     Result<> fall_back_if_service_is_faulty(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_sidecar_fallback(LifecycleLock::Held const& held, Failure const& cause, Wait const& wait);
-    void stop_guard_and_mark_not_running(LifecycleLock::Held const& held, Wait const& wait);
-    bool core_is_ready() const;
+    Result<> apply_proxy_after_start(LifecycleLock::Held const& held, Wait const& wait,
+                                     FailedOperation operation);
 
     Result<> stop_current_core(LifecycleLock::Held const& held, Wait const& wait);
 
-    Result<> reload_or_restart(std::string const& file, Wait const& wait);
-    Result<> apply_config_by_service(LifecycleLock::Held const& held, std::filesystem::path const& file,
+    std::string_view selected_build() const;
+    void record_running_config();
+    CoreUpdate choose_update(RuntimeText const& next) const;
+    Result<> update_running_core(std::string_view file, Mapping const& patch, Wait const& wait);
+    Result<> reload_or_restart(std::string const& file, Mapping const& patch, Wait const& wait);
+    Result<> apply_config_by_service(std::filesystem::path const& file, Mapping const& patch,
                                      Wait const& wait);
     Result<> replace_core_by_service(LifecycleLock::Held const& held, std::filesystem::path const& file,
                                      Wait const& wait);
@@ -107,9 +133,18 @@ private:
     // The core needs this long to download its providers.
     static constexpr auto provider_sync_delay = std::chrono::seconds(15);
 
+    // What the core has taken last from here. With another stamp it may run with something else by now.
+    struct TakenConfig {
+        std::shared_ptr<RuntimeText const> runtime;
+        std::string build;  // of the core
+        CoreStamp stamp;
+    };
+    TakenConfig taken_config() const;
+
     Needs const needs_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::shared_ptr<Wait const> start_wait_;  // of the latest start that had to wait
+    TakenConfig taken_;
 };
 
 }  // namespace tolmo

@@ -1,37 +1,22 @@
-// Brings the core up to date: builds its configuration from the store, has the core check it, writes its
-// file and makes the core run with it.
+// Brings the core to what the store says: builds its configuration from the latest values, drafts included, has the
+// core check it, writes its file and makes the core run with it. The only place that does.
 //
-//     auto outcome = TRY(updater.update_config(wait));
-//     if (!outcome.is_valid()) …                       // all is as it was, and the outcome says why
+//     auto const outcome = TRY(updater.update_core(change, wait));
+//     if (!outcome.is_valid()) …                       // says why; the core has not been touched
 //
-// One update runs at a time. A second one is refused instead of waiting.
+// What it builds stays a draft until the change is committed. After a failure the core may run with anything: the end
+// of the change (changes.h) takes it back to what is committed.
 #pragma once
 
-#include "brask-tolmo-draft/transaction.h"
+#include "config/change.h"
+#include "core/listener.h"
 #include "core/validate/validator.h"
 #include "enhance/runtime_generator.h"
 
 namespace tolmo {
 
-class PageEvents;
 class RunState;
-class RuntimeUpdater;
 class SelectedNodesReplay;
-
-struct EndConfigUpdate {
-    void operator()(RuntimeUpdater* updater) const;
-};
-// Exclusive right to update the configuration, released on destruction. Null if another update is running.
-using ConfigUpdateGuard = std::unique_ptr<RuntimeUpdater, EndConfigUpdate>;
-
-// For what must not be refused: the program has begun it by itself, or has stored its result already.
-struct ExclusiveUpdate {
-    ConfigChangeLock::Held held;
-    ConfigUpdateGuard guard;
-};
-
-// The guard, if the list is saved and the core runs with it; else why not.
-using ProfilesUpdateResult = std::variant<ValidationOutcome, ConfigUpdateGuard>;
 
 class RuntimeUpdater {
 public:
@@ -43,63 +28,34 @@ public:
         Validator& validator;
         RunState& run_state;
         SelectedNodesReplay& replay;
-        PageEvents& events;
-        std::atomic<bool> const& exiting;  // while it is set, nothing is changed any more
         Apply apply_config_to_core;
-        // Called after each update, when the next may already have begun.
-        std::function<void()> on_end;
     };
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
 
-    // Builds it anew, from the store's latest values, drafts included.
-    Result<ValidationOutcome> update_config(Wait const& wait) { return update_config_with_force(true, wait); }
-    // Without `force` it is skipped within 300 ms of the last update's beginning.
-    Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);
-    // For a change that no other update may build with: the caller takes the guard before it makes the change,
-    // and keeps it until that is committed or undone. The outcome is busy if the guard is null.
-    Result<ValidationOutcome> update_config_under(ConfigUpdateGuard const& guard, Wait const& wait,
-                                                  bool force = true);
-    // Where only a valid configuration will do.
-    Result<> update_config_and_require_valid(Wait const& wait);
-    // For a list of profiles that isn't stored yet; saves it once the core runs with it. After a failure the core
-    // is brought back to `previous`. The caller commits the list and replays its nodes.
-    Result<ProfilesUpdateResult> update_config_forced_with_profiles(IProfiles const& candidate,
-                                                                    IProfiles const& previous,
-                                                                    Wait const& wait);
-    // Changes it until it is next built anew.
-    Result<ValidationOutcome> edit_config(std::function<Result<>(IRuntime&)> const& edit, Wait const& wait);
+    Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
+    // For a change that leaves the profile alone. A core that runs without it, since it can't be used, goes on so.
+    Result<> follow_settings(Change const& change, Wait const& wait);
+    // For a caller that has edited the runtime draft itself.
+    Result<ValidationOutcome> apply_runtime_draft(Change const& change, Wait const& wait);
 
-    // For larger changes, of which an update is one step.
-    ConfigUpdateGuard try_begin_update();
-    Result<ConfigUpdateGuard> begin_update();  // fails in place of returning null
-    Result<ExclusiveUpdate> wait_for_exclusive_update(Wait const& wait);
-    // Builds the draft of the store's runtime layer, makes the core run with it, and commits it once it does.
-    Result<> update_within(ConfigUpdateGuard const& guard, Wait const& wait) {
-        return update_within(guard, needs_.apply_config_to_core, wait);
-    }
-    // The same where a reload wouldn't do.
-    Result<> update_within(ConfigUpdateGuard const& guard, Apply const& apply, Wait const& wait);
+    // Only builds, checks and writes, for a core that is yet to start.
+    Result<ValidationOutcome> prepare_core_config(Change const& change, Wait const& wait);
+    // The same without the current profile, which has this problem. The core isn't asked.
+    Result<> prepare_without_profile(Change const& change, std::string const& problem, Wait const& wait);
+
+    // A port that the draft asks for beyond those of the running core, and that another program has.
+    Result<std::optional<probe_outcome::Conflict>> find_port_conflict(Change const& change,
+                                                                      Wait const& wait) const;
 
 private:
-    friend EndConfigUpdate;
-    using Prepare = std::function<Result<>()>;  // makes the runtime draft
-
-    Result<ValidationOutcome> try_update(ConfigUpdateGuard const& guard, bool force, Prepare const& prepare,
-                                         Wait const& wait);
-    Result<ValidationOutcome> apply_runtime_config(ConfigUpdateGuard const& guard, Prepare const& prepare,
-                                                   Wait const& wait);
-    Result<ValidationOutcome> regenerate_and_apply(ConfigUpdateGuard const& guard, IProfiles const& profiles,
-                                                   Wait const& wait);
-    Result<ValidationOutcome> render_validate_and_apply(ConfigUpdateGuard const& guard, Apply const& apply,
-                                                        Wait const& wait);
-    Result<> restore_previous_core_config(ConfigUpdateGuard const& guard, IProfiles const& previous,
-                                          Wait const& wait);
+    struct Checked {
+        ValidationOutcome outcome;
+        std::filesystem::path file{};  // written only if it is valid
+    };
+    Result<Checked> check_and_write(Wait const& wait);
+    Result<> build_without_profile(std::string const& problem, Wait const& wait);
 
     Needs const needs_;
-    std::mutex mutex_;
-    std::condition_variable_any update_ended_;
-    bool is_updating_ = false;
-    std::optional<Instant> last_config_update_;  // under the guard
 };
 
 }  // namespace tolmo

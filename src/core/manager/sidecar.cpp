@@ -90,7 +90,6 @@ Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait co
         return {};
     }
 
-    needs_.proxy.stop_guard_exclusive(wait);
     auto const ended = stop_core_by_sidecar(held, Wait());  // also when `wait` has ended
     if (ended) return ready;
     return fail("{}; failed to terminate unready sidecar PID {}: {}", ready.failure().full(), child->pid(),
@@ -211,7 +210,6 @@ void Sidecar::cleanup_terminated_sidecar(Process const& process, Wait const& wai
     if (!held || process_.get() != &process) return;
     process_.reset();
     if (needs_.run_state.get_running_mode() != RunningMode::Sidecar) return;
-    needs_.proxy.stop_guard_exclusive(wait);
     // The desktop must not keep pointing at a dead port.
     if (auto cleared = needs_.proxy.clear_with_retry(wait); !cleared)
         log_error(category, "failed to clear the system proxy after the core ended: {}",

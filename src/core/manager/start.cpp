@@ -35,42 +35,38 @@ std::optional<std::uint16_t> refusal_code(Failure const& failure) {
 }  // namespace
 
 Result<> CoreManager::start_core(Wait const& wait) {
-    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    TRY(start_core_inner(held, wait));
-    return core_is_ready() ? apply_proxy_after_start(held, wait) : Result<>();
+    return start_core_inner(TRY(needs_.run_state.lifecycle_lock.lock(wait)), wait);
 }
 
 Result<> CoreManager::start_core_inner(LifecycleLock::Held const& held, Wait const& wait) {
     Span span("start_core_inner");
     if (needs_.exiting) return {};
-    if (needs_.run_state.get_running_mode() != RunningMode::NotRunning) {
+    if (core_is_ready()) {
         log_debug(category, "start_core called while a core is running; treated as no-op");
         return {};
     }
+    // One that has just ended by itself may not have been cleared away yet.
+    TRY(stop_core_while_locked(held, wait));
     auto const decision = resolve_service_availability(wait);
     span.record("decision", std::array{"Service", "Sidecar", "Wait"}[std::to_underlying(decision)]);
-    if (decision == StartDecision::Wait) {
-        stop_guard_and_mark_not_running(held, wait);
-        return fall_back_if_service_is_faulty(held, wait);
-    }
-    if (needs_.exiting) {
+    auto started = needs_.exiting ? Result<>() : start_by_decision(held, decision, wait);
+    if (core_is_ready())
+        record_running_config();
+    else
         needs_.run_state.mark_core_not_running(held);
-        return {};
-    }
-    auto started = decision == StartDecision::Sidecar ? start_sidecar(held, wait)
-                                                      : start_by_service_or_fall_back(held, wait);
-    if (!started) stop_guard_and_mark_not_running(held, wait);
     return started;
+}
+
+Result<> CoreManager::start_by_decision(LifecycleLock::Held const& held, StartDecision decision,
+                                        Wait const& wait) {
+    if (decision == StartDecision::Wait) return fall_back_if_service_is_faulty(held, wait);
+    return decision == StartDecision::Sidecar ? start_sidecar(held, wait)
+                                              : start_by_service_or_fall_back(held, wait);
 }
 
 bool CoreManager::core_is_ready() const {
     auto const state = needs_.run_state.snapshot_run_state();
     return state.mode != RunningMode::NotRunning && state.readiness.is_ready();
-}
-
-void CoreManager::stop_guard_and_mark_not_running(LifecycleLock::Held const& held, Wait const& wait) {
-    needs_.proxy.stop_guard_exclusive(wait);
-    needs_.run_state.mark_core_not_running(held);
 }
 
 // Service or sidecar
@@ -84,10 +80,14 @@ CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const&
     if (!classified_as(ServiceClassification::Ready)) wait_for_service_if_tun_needs_it(wait);
 
     if (classified_as(ServiceClassification::NotInstalled)) {
-        if (!tun_is_requested(needs_.config)) return StartDecision::Sidecar;
+        if (!tun_is_requested(needs_.config) || run_state.snapshot_run_state().is_admin)
+            return StartDecision::Sidecar;
         (void)run_state.mark_install_required().ok();  // refused or not, the user must decide
         return StartDecision::Wait;
     }
+    // An installation that is pending for TUN mode alone.
+    if (classified_as(ServiceClassification::InstallRequired) && !tun_is_requested(needs_.config))
+        return StartDecision::Sidecar;
     if (classified_as(ServiceClassification::Ready)) return StartDecision::Service;
     return classified_as(ServiceClassification::SidecarAllowed) ? StartDecision::Sidecar
                                                                 : StartDecision::Wait;
@@ -162,19 +162,9 @@ Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, Fa
     log_warn(category, "Starting Sidecar with Service unavailable: {}", reason);
     if (auto started = start_sidecar(held, wait); !started) {
         needs_.run_state.revoke_sidecar_allowance();
-        stop_guard_and_mark_not_running(held, wait);
         return started.failure().context(fmt::format("Service failure before Sidecar startup: {}", reason));
     }
     needs_.notices.set_service_fallback_notice(reason);
-    return {};
-}
-
-Result<> CoreManager::roll_back_sidecar_start(LifecycleLock::Held const& held, Wait const& wait) {
-    if (needs_.run_state.get_running_mode() == RunningMode::Sidecar) {
-        TRY(needs_.proxy.clear_with_retry(wait));
-        TRY(needs_.sidecar.stop_core_by_sidecar(held, wait));
-    }
-    stop_guard_and_mark_not_running(held, wait);
     return {};
 }
 

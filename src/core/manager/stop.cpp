@@ -43,8 +43,7 @@ Result<> CoreManager::restart_core_inner(Wait const& wait) {
     if (core_is_ready()) TRY(needs_.generator.generate_runtime_file());
     TRY(stop_core_while_locked(held, wait));
     TRY(start_core_inner(held, wait));
-    if (!core_is_ready()) return fail("core did not become ready after restart");
-    return apply_proxy_after_start(held, wait);
+    return core_is_ready() ? Result<>() : fail("core did not become ready after restart");
 }
 
 }  // namespace tolmo

@@ -1,11 +1,11 @@
 // Keeps the desktop's proxy setting in step with the core.
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
+#include "core/listener.h"
 #include "core/manager/core_manager.h"
 #include "core/notify/pending_failures.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/service/owner_sessions.h"
-#include "core/service/service_core.h"
 #include "corelink/mihomo.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
@@ -18,17 +18,27 @@ Failure core_not_ready(std::string why) {
     return Failure(std::move(why)).context(SystemProxyError{SystemProxyErrorKind::CoreNotReady});
 }
 
-// A core whose port is taken runs on and reports 0, as every core does for a moment after its start. Without an
-// answer nothing is known against it.
-bool lacks_mixed_port(CoreManager::Needs const& needs, Wait const& wait) {
-    using namespace std::chrono_literals;
-    return !retry_until_done({.attempts = 50, .delay = 100ms}, wait, [&] {
-        auto const port = needs.core.get_mixed_port(Wait(wait, 1s));
-        return !port || *port != 0 || needs.exiting;
-    });
+bool something_listens_on(std::uint16_t port, Wait const& wait) {
+    auto const probed = probe_listener_address(
+        {.address = fmt::format("127.0.0.1:{}", port), .transports = {ListenerTransport::Tcp}}, wait);
+    return !std::holds_alternative<probe_outcome::Available>(probed);
 }
 
 }  // namespace
+
+// It reports port 0 until it is open, as every core does for a moment after its start. If only the UDP half of the port
+// is taken, it reports the port though nothing listens. A core that is too busy to answer has done nothing wrong.
+Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
+    using namespace std::chrono_literals;
+    bool const is_open = retry_until_done({.attempts = 50, .delay = 100ms}, wait, [&] {
+        if (!core_is_ready() || needs_.exiting) return true;
+        auto const port = needs_.core.get_mixed_port(Wait(wait, 1s));
+        return !port || (*port != 0 && something_listens_on(*port, wait));
+    });
+    if (!core_is_ready()) return fail("the core has ended");
+    if (is_open) return {};
+    return fail("the core could not open the mixed proxy port {}", needs_.config.get_effective_mixed_port());
+}
 
 Result<> CoreManager::apply_proxy_settings(Wait const& wait, FailedOperation operation) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
@@ -37,6 +47,28 @@ Result<> CoreManager::apply_proxy_settings(Wait const& wait, FailedOperation ope
     TRY(needs_.proxy.apply(wait, operation));
     needs_.proxy.refresh_proxy_guard(wait);
     return {};
+}
+
+Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
+    auto& proxy = needs_.proxy;
+    if (core_is_ready()) {
+        if (proxy.is_applied(wait)) return {};
+        auto const applied = apply_proxy_settings(wait);
+        if (applied || wait.ended()) return applied;
+        // The desktop must not keep pointing at a port that the core has left.
+        if (!proxy.clear_with_retry(wait)) return applied;  // it has recorded that
+        auto const* error = applied.failure().find<SystemProxyError>();
+        auto const code = SystemProxyError{SystemProxyErrorKind::SystemCallFailed}.code();
+        needs_.failures.record_pending_failure(FailedOperation::SystemProxyRestore,
+                                               std::string(error ? error->code() : code),
+                                               applied.failure().full());
+        return applied;
+    }
+    // A killed run may have left it on.
+    bool const may_be_on = proxy.may_be_on() || needs_.config.settings.data()->enable_system_proxy == true;
+    if (!may_be_on || proxy.is_off()) return {};
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    return core_is_ready() ? Result<>() : proxy.clear_with_retry(wait);
 }
 
 Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait const& wait,
@@ -51,24 +83,20 @@ Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait c
     span.record("owner_generation", owner_generation);
     if (!readiness.is_ready() || mode == RunningMode::NotRunning)
         return core_not_ready("cannot apply system proxy before core readiness");
-    if (needs_.config.settings.latest()->enable_system_proxy == true && lacks_mixed_port(needs_, wait))
-        return core_not_ready(fmt::format("the core could not open the mixed proxy port {}",
-                                          needs_.config.get_effective_mixed_port()));
+    if (auto const open = check_mixed_port_is_open(wait); !open)
+        return core_not_ready(open.failure().message());
 
     // Readiness and ownership may end without the lifecycle lock.
     auto undo_if_core_changed = [&](std::string_view step) -> Result<> {
         bool const is_lost = is_service && needs_.sessions.owner_generation() != owner_generation;
         if (needs_.run_state.readiness() == readiness && !is_lost) return {};
-        auto const cleared = needs_.proxy.clear_with_retry(wait, operation);
-        needs_.proxy.stop_guard_exclusive(wait);
-        TRY(cleared);
+        TRY(needs_.proxy.clear_with_retry(wait, operation));
         return core_not_ready(fmt::format("core readiness changed while {}", step));
     };
     TRY(needs_.proxy.apply(wait, operation));
     TRY(undo_if_core_changed("applying system proxy"));
     needs_.proxy.refresh_proxy_guard(wait);
     TRY(undo_if_core_changed("refreshing the system proxy guard"));
-    if (is_service) needs_.proxy.install_service_guard(needs_.service_core.proxy_sender());
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     needs_.failures.clear_sidecar_failure();
     return {};

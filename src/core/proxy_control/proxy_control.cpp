@@ -1,10 +1,10 @@
 #include "core/proxy_control/proxy_control.h"
 
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-service-ipc/records.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
 #include "core/notify/pending_failures.h"
+#include "core/runstate/run_state.h"
 #include "ipc/system_proxy_error.h"
 #include "sysrelay/bypass.h"
 #include "tracing-marlow/span.h"
@@ -24,21 +24,22 @@ Result<> turn_proxy_off(Wait const& wait) {
 
 }  // namespace
 
-ProxyControl::ProxyControl(Needs needs)
-    : needs_(needs),
-      service_guard_(
-          "service-proxy-guard",
-          [this](auto const& request, Wait const& wait) { service_proxy_guard_task(request, wait); },
-          [](auto const& request) {
-              log_error(category, "service proxy guard panicked (generation {})", request.generation);
-          }) {}
+ProxyTarget ProxyControl::latest_target() const {
+    return desired_proxy_target(*needs_.config.settings.latest(), needs_.config.get_effective_mixed_port(),
+                                needs_.server_port);
+}
+
+bool ProxyControl::is_applied(Wait const& wait) const {
+    auto const target = latest_target();
+    return applied() == target &&
+           (!target.is_on() || desktop_proxy_matches(target.setting, wait).value_or(false));
+}
 
 Result<> ProxyControl::apply(Wait const& wait, FailedOperation operation) {
     Span span("apply");
     span.record("route", "Local");
     auto const held = TRY(write_lock_.lock(wait));
-    auto const target = desired_proxy_target(*needs_.config.settings.latest(),
-                                             needs_.config.get_effective_mixed_port(), needs_.server_port);
+    auto const target = latest_target();
     // The exit may already have cleared the proxy, and wouldn't do so again.
     if (needs_.exiting && target.is_on()) return {};
     TRY(write_target(held, target, wait));
@@ -50,9 +51,14 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
                                     Wait const& wait) {
     bool const guard_was_running = guard_.has_value();
     guard_.reset();
+    // A browser reads the script again only if the setting has changed.
+    auto const before = applied();
+    bool const has_new_script = std::holds_alternative<Autoproxy>(target.setting) && before &&
+                                before->is_on() && before->mixed_port != target.mixed_port;
+    if (has_new_script) (void)turn_proxy_off(wait).ok();
     auto const written = write_desktop_proxy(target.setting, wait);
     if (written) {
-        may_be_on_ = target.is_on();
+        set_may_be_on(target.is_on());
         if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
         set_applied(held, target);
         return {};
@@ -61,9 +67,9 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
         if (guard_was_running) start_guard(held);
         return written;
     }
-    set_applied(held, {});
+    set_applied(held, std::nullopt);
     auto const off = turn_proxy_off(wait);
-    may_be_on_ = !off;
+    set_may_be_on(!off);
     if (!off)
         log_warn(category, "failed to force the system proxy off after a partial write: {}",
                  off.failure().full());
@@ -87,30 +93,28 @@ Result<> ProxyControl::clear_with_retry(Wait const& wait, FailedOperation operat
 Result<> ProxyControl::clear_inner(Wait const& wait) {
     Span span("clear_inner");
     span.record("route", "Local");
-    service_guard_.set(std::nullopt);
     auto const held = TRY(write_lock_.lock(wait));
     guard_.reset();
-    set_applied(held, {});  // so that a late refresh starts no guard
+    set_applied(held, std::nullopt);  // so that a late refresh starts no guard
     auto const off = turn_proxy_off(wait);
     if (!off) return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
-    may_be_on_ = false;
+    set_may_be_on(false);
+    set_applied(held, ProxyTarget());
     return {};
 }
 
-bool ProxyControl::stop_guard_exclusive(Wait const& wait) {
-    service_guard_.set(std::nullopt);
-    auto const no_service_step = operation_lock_.lock(wait);
+bool ProxyControl::stop_guard(Wait const& wait) {
     auto const held = write_lock_.lock(wait);
     if (held) guard_.reset();
-    return no_service_step && held;
+    return held.ok();
 }
 
 void ProxyControl::refresh_proxy_guard(Wait const& wait) {
-    stop_guard_exclusive(wait);
     log_info(category, "Refreshing system proxy guard...");
     auto const held = write_lock_.lock(wait);
     if (!held) return;
-    if (auto const target = applied(); !target.is_on()) {
+    guard_.reset();
+    if (auto const target = applied().value_or(ProxyTarget()); !target.is_on()) {
         log_info(category, "System proxy is disabled.");
     } else if (!target.guard_seconds) {
         log_info(category, "System proxy guard is disabled.");
@@ -123,27 +127,8 @@ void ProxyControl::refresh_proxy_guard(Wait const& wait) {
 }
 
 void ProxyControl::start_guard(WriteLock::Held const&) {
-    if (auto const target = applied(); target.guard_seconds)
-        guard_.emplace(target.setting, target.guard_interval());
-}
-
-void ProxyControl::install_service_guard(Send send) {
-    if (auto target = applied(); target.guard_seconds)
-        service_guard_.set(
-            ServiceGuardRequest{std::move(target), std::move(send), ++service_guard_generation_});
-}
-
-void ProxyControl::service_proxy_guard_task(ServiceGuardRequest const& request, Wait const& wait) {
-    while (sleep_for(request.target.guard_interval(), wait))
-        if (auto repaired = repair_through_service(request, wait); !repaired && !wait.ended())
-            log_warn(category, "service proxy guard could not restore the system proxy: {}",
-                     repaired.failure().full());
-}
-
-Result<> ProxyControl::repair_through_service(ServiceGuardRequest const& request, Wait const& wait) {
-    auto const held = TRY(operation_lock_.lock(wait));
-    if (TRY(desktop_proxy_matches(request.target.setting, wait)) || wait.ended()) return {};
-    return request.send(TRY(service_proxy_request(request.target.setting)), wait);
+    if (auto const target = applied(); target && target->guard_seconds)
+        guard_.emplace(target->setting, target->guard_interval());
 }
 
 Result<DesktopProxy> ProxyControl::current(Wait const& wait) {
@@ -154,14 +139,19 @@ Result<DesktopProxy> ProxyControl::current(Wait const& wait) {
     return desktop;
 }
 
-ProxyTarget ProxyControl::applied() const {
+std::optional<ProxyTarget> ProxyControl::applied() const {
     std::lock_guard guard(mutex_);
     return applied_;
 }
 
-void ProxyControl::set_applied(WriteLock::Held const&, ProxyTarget target) {
+void ProxyControl::set_applied(WriteLock::Held const&, std::optional<ProxyTarget> target) {
     std::lock_guard guard(mutex_);
     applied_ = std::move(target);
+}
+
+void ProxyControl::set_may_be_on(bool may_be_on) {
+    may_be_on_ = may_be_on;
+    needs_.run_state.set_system_proxy_active(may_be_on);
 }
 
 }  // namespace tolmo

@@ -2,12 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "brask-tolmo-service-ipc/records.h"
 #include "config/config.h"
 #include "core/notify/pending_failures.h"
+#include "core/runstate/run_state.h"
 #include "data/json.h"
 #include "tests/support/eventually.h"
-#include "tests/support/journal.h"
 #include "tests/support/recording_shell.h"
 #include "tests/support/temporary_home.h"
 #include "tests/support/test_desktop.h"
@@ -36,14 +35,6 @@ TEST(ProxyTargetTest, FollowsTheSettings) {
     EXPECT_GT(desired_proxy_target(settings, 7897, 1).guard_interval(), 24h);
 }
 
-TEST(ProxyTargetTest, KeepsARequestWithinTheServicesLimits) {
-    std::string const almost(8191, 'a');
-    auto request = *service_proxy_request(Sysproxy{.bypass = almost + "清", .port = 1});
-    EXPECT_EQ(std::get<proxy_request::Global>(request).bypass, almost);
-    EXPECT_FALSE(service_proxy_request(Sysproxy{.port = 0}));
-    EXPECT_FALSE(service_proxy_request(Sysproxy{.bypass = std::string(1, '\0'), .port = 1}));
-}
-
 class ProxyControlTest : public testing::Test {
 protected:
     void apply_with_guard() {
@@ -69,28 +60,9 @@ protected:
     PageEvents events{shell, exiting, pool};
     PendingFailures failures{events};
     Config config{[](auto, auto const&) {}};
-    Journal<std::string> sent;
-    ProxyControl proxy{{config, failures, exiting, 99}};
+    RunState run_state{{events, false}};
+    ProxyControl proxy{{config, failures, run_state, exiting, 99}};
 };
-
-TEST_F(ProxyControlTest, TheServiceGuardSendsWhenTheDesktopDiffersUntilItIsStopped) {
-    apply_with_guard();
-    std::atomic<int> sending = 0;
-    proxy.install_service_guard([&](SystemProxyRequest const& request, Wait const& current) -> Result<> {
-        ++sending;
-        sent.add(desktop.get("mode") + write_json(request));
-        if (sent.first(1).size() == 2) sleep_for(Duration::max(), current);
-        --sending;
-        return fail("refused");
-    });
-    desktop.set("mode", "'none'");
-    EXPECT_THAT(
-        sent.first(2),
-        testing::AllOf(testing::SizeIs(2),
-                       testing::Each(R"('none'{"mode":"pac","url":"http://127.0.0.1:99/commands/pac"})")));
-    EXPECT_TRUE(proxy.stop_guard_exclusive(wait));
-    EXPECT_EQ(sending, 0);
-}
 
 TEST_F(ProxyControlTest, AWriteThatChangesNothingLeavesTheGuardOnTheOldSetting) {
     apply_with_guard();

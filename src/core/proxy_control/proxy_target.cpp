@@ -2,8 +2,6 @@
 
 #include "base/replace_all.h"
 #include "base/saturated.h"
-#include "base/utf8.h"
-#include "brask-tolmo-service-ipc/records.h"
 #include "config/tolmo.h"
 #include "platform/address.h"
 
@@ -40,21 +38,10 @@ Duration ProxyTarget::guard_interval() const {
 ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port,
                                  std::uint16_t server_port) {
     ProxyTarget target{.setting = desired_setting(settings, mixed_port, server_port)};
+    if (target.is_on()) target.mixed_port = mixed_port;
     if (target.is_on() && settings.enable_proxy_guard.value_or(false))
         target.guard_seconds = settings.proxy_guard_duration.value_or(30);
     return target;
-}
-
-Result<SystemProxyRequest> service_proxy_request(ProxySetting const& setting) {
-    constexpr std::size_t longest_bypass = 8192;
-    if (auto const* pac = std::get_if<Autoproxy>(&setting)) return proxy_request::Pac{pac->url};
-    auto const* fixed = std::get_if<Sysproxy>(&setting);
-    if (!fixed) return proxy_request::Disabled{};
-    if (fixed->port == 0) return fail("system proxy port must not be zero");
-    if (fixed->bypass.contains('\0')) return fail("system proxy bypass contains NUL");
-    auto bypass = fixed->bypass.substr(0, longest_bypass);
-    bypass.resize(find_invalid_utf8(bypass).value_or(bypass.size()));  // a character that was cut
-    return proxy_request::Global{.host = fixed->host, .port = fixed->port, .bypass = std::move(bypass)};
 }
 
 std::string pac_script(ITolmo const& settings, std::uint16_t mixed_port) {

@@ -9,25 +9,23 @@
 namespace tolmo {
 
 struct ITolmo;
-struct SystemProxyRequest;
 
 // Where the local server has the PAC script.
 inline constexpr std::string_view pac_path = "/commands/pac";
 
 struct ProxyTarget {
     ProxySetting setting;
+    std::uint16_t mixed_port = 0;  // the PAC script has it, while its address stays the same
     // As configured; absent unless both the proxy and its guard are on.
     std::optional<std::uint64_t> guard_seconds;
 
     bool is_on() const { return !std::holds_alternative<ProxyOff>(setting); }
     // At least a second. Only with `guard_seconds`.
     Duration guard_interval() const;
+    bool operator==(ProxyTarget const&) const = default;
 };
 
 ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port);
-
-// The same setting within the limits of the companion service's protocol.
-Result<SystemProxyRequest> service_proxy_request(ProxySetting const& setting);
 
 // The user's script or the built-in one, with the port filled in.
 std::string pac_script(ITolmo const& settings, std::uint16_t mixed_port);

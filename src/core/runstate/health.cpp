@@ -36,6 +36,8 @@ RunStateView RunStateSnapshot::view() const {
         .service_usable = is_usable,
         .tun_capable = is_admin || is_usable,
         .service_needs_attention = !op_in_flight && (pending || (!sidecar_allowed && is_faulty)),
+        .system_proxy_active = is_system_proxy_active,
+        .tun_active = is_tun_active,
     };
 }
 

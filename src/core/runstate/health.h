@@ -68,6 +68,8 @@ struct RunStateSnapshot : StoredService {
     bool op_in_flight = false;
     RunningMode mode = RunningMode::NotRunning;
     bool is_admin = false;
+    bool is_system_proxy_active = false;
+    bool is_tun_active = false;
     Readiness readiness;
 
     RunStateView view() const;

@@ -16,7 +16,8 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_, op_in_flight_, mode_, needs_.is_admin, readiness_};
+    return {service_,       op_in_flight_, mode_, needs_.is_admin, is_system_proxy_active_,
+            is_tun_active_, readiness_};
 }
 
 void RunState::publish() const {
@@ -72,6 +73,7 @@ void RunState::set_core_mode(RunningMode mode) {
     if (mode != mode_)
         log_info(LogCategory::Core, "Core running mode changed: {} -> {}", text_of(mode_), text_of(mode));
     mode_ = mode;
+    if (mode == RunningMode::NotRunning) is_tun_active_ = false;
     core_running = mode != RunningMode::NotRunning;
     publish();
 }
@@ -96,6 +98,16 @@ void RunState::mark_core_not_running(LifecycleLock::Held const&) {
 void RunState::record_core_failure(CoreFailure failure) {
     std::lock_guard guard(mutex_);
     if (mode_ == RunningMode::NotRunning) failure_ = std::move(failure);
+}
+
+void RunState::set_system_proxy_active(bool active) {
+    std::lock_guard guard(mutex_);
+    if (std::exchange(is_system_proxy_active_, active) != active) publish();
+}
+
+void RunState::set_tun_active(bool active) {
+    std::lock_guard guard(mutex_);
+    if (std::exchange(is_tun_active_, active) != active) publish();
 }
 
 std::optional<CoreFailure> RunState::get_core_startup_error() const {

@@ -19,7 +19,7 @@ namespace tolmo {
 
 class PageEvents;
 
-using LifecycleLock = TaskLock<struct CoreLifecycle>;
+using LifecycleLock = TaskLock<LockRank::CoreLifecycle>;
 
 class RunState {
     struct EndOperation {
@@ -56,6 +56,10 @@ public:
     void set_running_mode(LifecycleLock::Held const&, RunningMode mode);  // forgets the last failure
     void mark_core_not_running(LifecycleLock::Held const&);
     void record_core_failure(CoreFailure failure);  // dropped while a core runs
+
+    // What holds, whatever the settings ask for.
+    void set_system_proxy_active(bool active);  // the desktop points at the core
+    void set_tun_active(bool active);           // the core has its device; ends with the core
     std::optional<CoreFailure> get_core_startup_error() const;
 
     // The service. A new health ends a pending action and the sidecar's allowance.
@@ -93,6 +97,8 @@ private:
     std::uint64_t generation_ = 0;  // advanced by all that makes a running probe's result stale
     bool op_in_flight_ = false;
     RunningMode mode_ = RunningMode::NotRunning;
+    bool is_system_proxy_active_ = false;
+    bool is_tun_active_ = false;
     Readiness readiness_;
     std::optional<CoreFailure> failure_;
 };

@@ -132,7 +132,6 @@ void OwnerWatch::recover_after_owner_loss_while_locked(Held const& held, OwnerLo
         needs_.run_state.set_service_health(
             {ServiceHealthKind::Unavailable,
              "service control IPC unavailable after sustained transport failure"});
-    needs_.proxy.stop_guard_exclusive(wait);
     clear_proxy_after_owner_loss(wait);
     needs_.sessions.clear_owner_session();
     needs_.run_state.mark_core_not_running(held);

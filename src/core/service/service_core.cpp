@@ -40,18 +40,6 @@ Result<std::optional<Data>> ask_for_log(ServiceCore::Needs const& needs, Route<N
     return std::move(reply.data);
 }
 
-Result<ProxyApplyOutcome> send_system_proxy_request(ServiceClient& client, SystemProxyRequest const& request,
-                                                    SessionCredential const& session, Wait const& wait) {
-    auto const credentials = TRY(build_service_credentials());
-    auto const reply = TRY(ask_service(client, routes::system_proxy, credentials, &session, request, wait));
-    if (reply.code != 0) {
-        log_warn(category, "set system proxy rejected by service: code={}, {}", reply.code, reply.message);
-        return Failure(reply.message);
-    }
-    if (!reply.data) return fail("Nimbro Service 未返回系统代理结果");
-    return *reply.data;
-}
-
 }  // namespace
 
 // Start and stop
@@ -216,28 +204,6 @@ Result<> ServiceCore::send_writer_request(LogRotation rotation, Wait const& wait
     if (reply.code == 0) return {};
     log_warn(category, "update writer rejected by service: code={}, {}", reply.code, reply.message);
     return Failure(reply.message);
-}
-
-// The system proxy
-
-Result<ProxyApplyOutcome> ServiceCore::apply_system_proxy_by_service(SystemProxyRequest const& request,
-                                                                     Wait const& wait) {
-    return send_system_proxy_request(needs_.client, request,
-                                     TRY(needs_.sessions.current_owner_session()).credential, wait);
-}
-
-ProxyControl::Send ServiceCore::proxy_sender() {
-    // Without `this`: the guard's thread outlives this object.
-    return [&client = needs_.client, &sessions = needs_.sessions,
-            session = needs_.sessions.current_owner_session()](SystemProxyRequest const& request,
-                                                               Wait const& wait) -> Result<> {
-        if (!session || !sessions.is_current(session->credential)) return {};
-        auto const outcome = TRY(send_system_proxy_request(client, request, session->credential, wait));
-        auto const* fallback = std::get_if<proxy_outcome::DirectFallback>(&outcome);
-        if (fallback && !std::holds_alternative<proxy_request::Disabled>(request))
-            return Failure(fallback->message);
-        return {};
-    };
 }
 
 }  // namespace tolmo

@@ -10,13 +10,13 @@
 
 #include <filesystem>
 
-#include "core/proxy_control/proxy_control.h"
 #include "core/service/compatibility.h"
 #include "core/service/owner_watch.h"
 #include "tracing-marlow/rotating_file.h"
 
 namespace tolmo {
 
+class Config;
 class PendingNotices;
 class ServiceMode;
 
@@ -84,13 +84,6 @@ public:
     Result<std::string> get_core_log_snapshot_by_service(Wait const& wait);
     // Passes the limits of log files on, if the service runs the core. A failure is only logged.
     void update_service_log_writer(LogRotation rotation, Wait const& wait);
-
-    // For a platform whose proxy setting only the service may write. On Linux `ProxyControl` writes it, so
-    // this has no caller.
-    Result<ProxyApplyOutcome> apply_system_proxy_by_service(SystemProxyRequest const& request,
-                                                            Wait const& wait);
-    // For the service-side guard. Bound to the present session, and silent once that has changed.
-    ProxyControl::Send proxy_sender();
 
 private:
     Result<> start_with_existing_service(LifecycleLock::Held const&, std::filesystem::path const& file,

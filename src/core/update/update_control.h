@@ -25,7 +25,7 @@ public:
 
     updater::Updater const updater;
     // Held from the look into the cache to the end of a download; never together with another lock.
-    TaskLock<struct UpdateCache> cache_lock;
+    TaskLock<LockRank::UpdateCache> cache_lock;
 
     void spawn_silent_updater();
     // Ends a running cycle and empties the cache. An install goes on.

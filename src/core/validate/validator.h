@@ -70,7 +70,7 @@ private:
     Fingerprint runtime_fingerprint(std::shared_ptr<std::string const> yaml) const;
 
     Needs const needs_;
-    TaskLock<struct RuntimeCheck> runtime_check_;
+    TaskLock<LockRank::RuntimeCheck> runtime_check_;
     std::optional<Fingerprint> last_valid_;  // under runtime_check_
 };
 

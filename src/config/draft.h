@@ -4,45 +4,20 @@
 //     settings.draft_mut([&](ITolmo& draft) { draft.language = "en"; });
 //     settings.apply();                                // now settings.data()->language is "en"
 //
-// A handle from latest() or data() keeps showing what it showed when it was taken. Changes that
-// write files while they edit, and must not be lost to another such change, use optimistic_edit().
+// A handle from latest() or data() keeps showing what it showed when it was taken. Changes that write files while
+// they edit use edit_committed().
 #pragma once
 
 #include "base/locks.h"
 
 namespace tolmo {
 
-// The committed value was replaced while an optimistic edit was under way.
-struct DraftConflict {
-    std::string message() const {
-        return "Optimistic lock failed: Committed data has changed during async operation";
-    }
-};
-
-// A layer as a transaction sees it.
-class ConfigLayer {
-public:
-    virtual ~ConfigLayer() = default;
-
-    // Claims the layer for one transaction; false if another holds it. Reads and edits don't look
-    // at this mark: what others change in the draft meanwhile shares the transaction's fate.
-    bool try_begin() { return !busy_.exchange(true); }
-    void release() { busy_ = false; }
-
-    virtual void apply() = 0;
-    virtual void discard() = 0;
-    virtual std::string_view type_name() const = 0;
-
-private:
-    std::atomic<bool> busy_ = false;
-};
-
-// T can be copied and names itself in `T::type_name`. Copies should be cheap.
+// T can be copied. Copies should be cheap.
 template <class T>
-class Draft final : public ConfigLayer {
+class Draft {
 public:
     using Handle = std::shared_ptr<T const>;
-    using EditLock = TaskLock<Draft>;
+    using EditLock = TaskLock<LockRank::LayerEdit>;
 
     explicit Draft(T value) : committed_(std::make_shared<T const>(std::move(value))) {}
 
@@ -54,6 +29,11 @@ public:
     Handle latest() const {
         std::lock_guard guard(mutex_);
         return draft_ ? draft_ : committed_;
+    }
+
+    bool has_draft() const {
+        std::lock_guard guard(mutex_);
+        return draft_ != nullptr;
     }
 
     // Changes the draft, beginning with a copy of the committed value. `edit` runs under the
@@ -73,13 +53,13 @@ public:
         draft_.swap(draft);
     }
 
-    void apply() override {
+    void apply() {
         std::unique_lock lock(mutex_);
         if (!draft_) return;
         committed_ = std::exchange(draft_, nullptr);
         report_settled(lock);
     }
-    void discard() override {
+    void discard() {
         std::unique_lock lock(mutex_);
         if (std::exchange(draft_, nullptr)) report_settled(lock);
     }
@@ -91,29 +71,22 @@ public:
         listener_ = std::move(listener);
     }
 
-    // Keeps optimistic edits of this layer apart; first come first served.
-    Result<typename EditLock::Held> acquire_draft_edit_lock(Wait const& wait) {
-        return edit_lock_.lock(wait);
-    }
+    // For a caller that replaces the committed value of a layer which others change by edit_committed().
+    Result<EditLock::Held> lock_edits(Wait const& wait) { return edit_lock_.lock(wait); }
 
-    // Runs `edit` on a copy of the committed value, which takes that value's place if `edit`
-    // succeeds and no other thread replaced it meanwhile (else: DraftConflict). The draft is left alone.
-    // `edit` may wait and write files; it must not start another optimistic edit of this layer.
+    // Runs `edit` on a copy of the committed value, which takes that value's place if `edit` succeeds. The draft
+    // is left alone. `edit` may write files; it must not start another such edit. First come first served.
     template <class Edit>
-    auto optimistic_edit(Wait const& wait, Edit edit) -> std::invoke_result_t<Edit, T&> {
+    auto edit_committed(Wait const& wait, Edit edit) -> std::invoke_result_t<Edit, T&> {
         auto held = TRY(edit_lock_.lock(wait));
-        auto before = data();
-        auto copy = std::make_shared<T>(*before);
+        auto copy = std::make_shared<T>(*data());
         auto result = edit(*copy);
         if (!result) return result;
         std::unique_lock lock(mutex_);
-        if (committed_ != before) return DraftConflict{};
         committed_ = std::move(copy);
         report_settled(lock);
         return result;
     }
-
-    std::string_view type_name() const override { return T::type_name; }
 
 private:
     void report_settled(std::unique_lock<std::mutex>& lock) {

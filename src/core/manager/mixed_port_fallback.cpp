@@ -1,10 +1,12 @@
-#include "feat/mixed_port_fallback.h"
+#include "core/manager/mixed_port_fallback.h"
 
 #include <set>
 
 #include "brask-tolmo-logging/log.h"
 #include "core/listener.h"
+#include "core/runstate/run_state.h"
 #include "core/service/service_mode.h"
+#include "corelink/mihomo.h"
 
 namespace tolmo {
 
@@ -39,23 +41,24 @@ Result<std::uint16_t> scan_mixed_port_fallback(std::uint16_t taken, std::set<std
 
 }  // namespace
 
-Result<bool> MixedPortFallback::ensure_mixed_port_available(ExclusiveUpdate const&, Wait const& wait) {
-    auto moved = move_if_taken(wait);
-    if (moved) return moved;
-    auto const& text = moved.failure().message();
-    log_error(LogCategory::Config, "Automatic mixed proxy port fallback failed: {}", text);
-    needs_.events.post_notice_once_loaded(NoticeStatus::MixedPortFallbackError, text);
-    std::lock_guard guard(mutex_);
-    failure_ = text;
-    return moved;
-}
-
-void MixedPortFallback::choose_free_mixed_port(ExclusiveUpdate const&, Wait const& wait) {
+bool MixedPortFallback::choose_free_mixed_port(Change const&, Wait const& wait) {
     auto const move = find_fallback(wait);
-    if (!move) log_warn(LogCategory::Config, "No free mixed proxy port was found: {}", move.failure().full());
-    if (!move || !*move) return;
+    if (!move && !wait.ended()) {
+        auto const& text = move.failure().message();
+        log_error(LogCategory::Config, "Automatic mixed proxy port fallback failed: {}", text);
+        needs_.events.post_notice_once_loaded(NoticeStatus::MixedPortFallbackError, text);
+    }
+    if (!move || !*move) return false;
     needs_.config.runtime_mixed_port_override = (*move)->fallback;
     add_pending(**move);
+    return true;
+}
+
+bool MixedPortFallback::is_our_cores(std::uint16_t port, Wait const& wait) const {
+    // At the start, an early change from the page may have started the sidecar already.
+    if (needs_.run_state.get_running_mode() == RunningMode::Sidecar)
+        return needs_.core.get_mixed_port(wait).value_or(0) == port;
+    return needs_.service.core_holds_port(port, wait);
 }
 
 Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFallback::find_fallback(
@@ -66,10 +69,7 @@ Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFall
     auto const port = earlier_override ? earlier_override : core->mixed_port();
     auto const scope =
         TRY(derive_listener_scope(core->config).context("failed to derive mixed proxy listener scope"));
-    // At the start, an early change from the page may have started the sidecar already.
-    bool const is_sidecars = needs_.run_state.get_running_mode() == RunningMode::Sidecar &&
-                             port == config.get_effective_mixed_port();
-    if (is_sidecars || needs_.service.core_holds_port(port, wait)) {
+    if (is_our_cores(port, wait)) {
         log_info(LogCategory::Setup,
                  "Mixed proxy port {} belongs to the current user's managed core; skipping fallback", port);
         return std::nullopt;
@@ -85,22 +85,6 @@ Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFall
     return PendingMixedPortFallback{port, TRY(scan_mixed_port_fallback(port, excluded, scope, wait))};
 }
 
-Result<bool> MixedPortFallback::move_if_taken(Wait const& wait) {
-    auto const move = TRY(find_fallback(wait));
-    if (!move) return false;
-    auto& config = needs_.config;
-    auto draft = TRY(begin_layer_transaction({&config.runtime}));
-    auto const earlier_override = config.runtime_mixed_port_override.exchange(move->fallback);
-    if (auto built = build_runtime_config(wait); !built) {
-        config.runtime_mixed_port_override = earlier_override;
-        return built.failure();
-    }
-    commit_layer_transaction(std::move(draft));
-    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    add_pending(*move);
-    return true;
-}
-
 void MixedPortFallback::add_pending(PendingMixedPortFallback const& move) {
     log_warn(LogCategory::Config,
              "Mixed proxy port {} is externally occupied; serving on {} for this session only",
@@ -109,30 +93,11 @@ void MixedPortFallback::add_pending(PendingMixedPortFallback const& move) {
     pending_ = {pending_ ? pending_->requested : move.requested, move.fallback};
 }
 
-Result<> MixedPortFallback::build_runtime_config(Wait const& wait) {
-    auto& generator = needs_.generator;
-    TRY(generator.generate_runtime_config(wait).context(
-        "failed to materialize runtime configuration with fallback port"));
-    auto const yaml = generator.render_runtime_yaml();
-    auto outcome = yaml ? needs_.validator.validate_runtime_config(*yaml, wait) : yaml.failure();
-    if (!outcome)
-        return outcome.failure().context("failed to validate runtime configuration with fallback port");
-    if (!outcome->is_valid())
-        return fail("runtime configuration with fallback port is invalid: {}", outcome->text());
-    TRY(generator.write_runtime_file(**yaml).context("failed to write Runtime Configuration"));
-    return {};
-}
-
 void MixedPortFallback::announce_mixed_port_fallback() {
     std::lock_guard guard(mutex_);
     if (auto const moved = std::exchange(pending_, std::nullopt))
         needs_.events.post_notice_once_loaded(NoticeStatus::MixedPortFallback,
                                               fmt::format("{},{}", moved->requested, moved->fallback));
-}
-
-std::optional<std::string> MixedPortFallback::last_mixed_port_fallback_failure() const {
-    std::lock_guard guard(mutex_);
-    return failure_;
 }
 
 }  // namespace tolmo

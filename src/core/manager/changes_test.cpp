@@ -1,4 +1,4 @@
-#include "core/manager/runtime_updater.h"
+#include "core/manager/changes.h"
 
 #include "tests/support/updater_test.h"
 
@@ -37,7 +37,7 @@ protected:
 };
 
 TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
-    EXPECT_TRUE(updater.update_config(wait)->is_valid());
+    EXPECT_TRUE(changes.update_config(wait)->is_valid());
     EXPECT_EQ(mode(), "rule");
     EXPECT_THAT(applied, testing::ElementsAre(home / "brask-tolmo.yaml"));
 
@@ -45,49 +45,49 @@ TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
         runtime.config->set("mode", "direct");
         return {};
     };
-    EXPECT_TRUE(updater.edit_config(choose_direct, wait)->is_valid());
+    EXPECT_TRUE(changes.edit_config(choose_direct, wait)->is_valid());
     EXPECT_EQ(mode(), "direct");
 
     set_core_config("mode", "global");
     set_core_config("mixed-port", 0x10000);
-    auto refused = updater.update_config(wait).take();
+    auto refused = changes.update_config(wait).take();
     EXPECT_EQ(std::get<validation::Invalid>(refused).kind, ValidationErrorKind::CoreRejected);
-    EXPECT_THAT(updater.update_config_and_require_valid(wait).failure().message(),
+    EXPECT_THAT(changes.update_config_and_require_valid(wait).failure().message(),
                 testing::HasSubstr("mixed-port 65536"));
     EXPECT_EQ(mode(), "direct");
     EXPECT_EQ(applied.size(), 2);
 
     set_core_config("mixed-port", 7897);
     core_refuses = true;
-    EXPECT_EQ(updater.update_config(wait).failure().message(), "no");
+    EXPECT_EQ(changes.update_config(wait).failure().message(), "no");
     EXPECT_EQ((*config.runtime.latest()->config)["mode"], Value("direct"));
     core_refuses = false;
-    EXPECT_TRUE(updater.update_config(wait)->is_valid());
+    EXPECT_TRUE(changes.update_config(wait)->is_valid());
     EXPECT_EQ(mode(), "global");
     EXPECT_EQ(turns, 6);
 }
 
 TEST_F(Updates, AreMadeOneAtATime) {
     {
-        auto first = updater.try_begin_update();
-        EXPECT_FALSE(updater.try_begin_update());
-        EXPECT_EQ(updater.update_config_and_require_valid(wait).failure().message(),
-                  "Configuration validation is already running");
+        auto const other = config.begin_change(wait);
+        auto second = in_background(
+            pool, [&] { return changes.update_config_and_require_valid(wait).failure().message(); });
+        EXPECT_EQ(*second.get(wait), "Configuration validation is already running");
         EXPECT_EQ(turns, 0);
     }
+    EXPECT_TRUE(changes.update_config(wait)->is_valid());
     EXPECT_EQ(turns, 1);
-    EXPECT_TRUE(updater.try_begin_update());
 
     exiting = true;
-    EXPECT_THAT(updater.update_config(wait)->text(), StartsWith("Configuration validation skipped: "));
-    EXPECT_TRUE(applied.empty());
+    EXPECT_THAT(changes.update_config(wait)->text(), StartsWith("Configuration validation skipped: "));
+    EXPECT_EQ(applied.size(), 1);
 }
 
 TEST_F(Updates, AreSkippedSoonAfterAnotherUnlessForced) {
     // One that fails at once, so that little time passes.
     config.profiles.replace_draft(IProfiles{.current = "gone"});
     auto is_debounced = [&](bool force) {
-        return updater.update_config_with_force(force, wait)->text().ends_with("debounced");
+        return changes.update_config_with_force(force, wait)->text().ends_with("debounced");
     };
     EXPECT_FALSE(is_debounced(false));
     auto const begun = Clock::now();
@@ -99,7 +99,7 @@ TEST_F(Updates, AreSkippedSoonAfterAnotherUnlessForced) {
 
 TEST_F(Updates, SayWhyTheProfileCanNotBeUsed) {
     config.profiles.replace_draft(IProfiles{.current = "gone"});
-    auto outcome = updater.update_config(wait).take();
+    auto outcome = changes.update_config(wait).take();
     EXPECT_EQ(outcome.text(), "failed to get current profile \"gone\"");
     EXPECT_EQ(config.runtime.latest()->config, std::nullopt);
 }

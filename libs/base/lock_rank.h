@@ -1,0 +1,25 @@
+// The order in which locks are taken: a thread that holds one takes only later ones. This is the one place that
+// lists them, whatever library they belong to.
+#pragma once
+
+#include <cstdint>
+
+namespace tolmo {
+
+enum class LockRank : std::uint8_t {
+    LargeRequest,  // an HTTP server takes them one after the other
+    Quitting,
+    CoreUpgrading,
+    Change,         // of what the core and the desktop follow (config/change.h)
+    LayerEdit,      // a short edit of the list of profiles
+    CoreLifecycle,  // a start, stop or replacement of the core
+    RuntimeCheck,   // the core checks a configuration
+    ProxyWrite,     // of the desktop's setting
+    ServiceHandshake,
+    UpdateCache,      // taken with none of the others held
+    ServiceSessions,  // in the companion service
+    CoreLoading,      // in the stand-in core
+    CoreListening,
+};
+
+}  // namespace tolmo

@@ -1,0 +1,83 @@
+#include "core/manager/changes.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr auto debounce_time = std::chrono::milliseconds(300);
+
+ValidationOutcome skipped(ValidationSkipReason reason) { return validation::Skipped{reason}; }
+
+}  // namespace
+
+void Changes::end(Change change, bool core_is_wanted, Wait const& wait) {
+    change.discard();
+    if (auto agreed = needs_.reconcile(change, core_is_wanted, wait); !agreed)
+        log_error(LogCategory::Core, "core and desktop do not follow the settings: {}",
+                  agreed.failure().full());
+    {
+        auto const released = std::move(change);
+    }
+    needs_.on_end();
+}
+
+void Changes::restore_agreement(bool core_is_wanted, Wait const& wait) {
+    if (auto change = needs_.config.begin_change(wait)) end(change.take(), core_is_wanted, wait);
+}
+
+// Updates
+
+Result<ValidationOutcome> Changes::update_config_with_force(bool force, Wait const& wait) {
+    Span span("update_config_with_force");
+    span.record("force", force);
+    if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
+    return make_update(needs_.config.begin_change_soon(wait), force, wait,
+                       [&](Change const& change) { return needs_.updater.update_core(change, wait); });
+}
+
+Result<ValidationOutcome> Changes::update_config_after(Change change, Wait const& wait) {
+    if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
+    return make_update(std::move(change), true, wait,
+                       [&](Change const& change) { return needs_.updater.update_core(change, wait); });
+}
+
+Result<> Changes::update_config_and_require_valid(Wait const& wait) {
+    auto const outcome = TRY(update_config(wait));
+    return outcome.is_valid() ? Result<>() : fail("{}", outcome.text());
+}
+
+Result<ValidationOutcome> Changes::edit_config(std::function<Result<>(IRuntime&)> const& edit,
+                                               Wait const& wait) {
+    if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
+    return make_update(needs_.config.begin_change_soon(wait), true, wait,
+                       [&](Change const& change) -> Result<ValidationOutcome> {
+                           if (auto edited = needs_.config.runtime.draft_mut(edit); !edited)
+                               return ValidationOutcome::invalid(edited.failure().message());
+                           return needs_.updater.apply_runtime_draft(change, wait);
+                       });
+}
+
+Result<ValidationOutcome> Changes::make_update(Result<Change> begun, bool force, Wait const& wait,
+                                               Update const& update) {
+    if (!begun && !begun.failure().find<ChangeUnderWay>()) return begun.failure();
+    if (!begun) {
+        log_debug(LogCategory::Core, "Configuration update is already running");
+        return ValidationOutcome(validation::Busy());
+    }
+    return make(begun.take(), wait, [&](Change& change) -> Result<ValidationOutcome> {
+        auto const now = Clock::now();
+        if (!force && last_config_update_ && now - *last_config_update_ < debounce_time) {
+            log_debug(LogCategory::Core, "Skipping config update due to debounce");
+            return skipped(ValidationSkipReason::Debounced);
+        }
+        last_config_update_ = now;
+        auto outcome = TRY(update(change));
+        if (outcome.is_valid()) TRY(change.commit());
+        return outcome;
+    });
+}
+
+}  // namespace tolmo

@@ -1,0 +1,67 @@
+// Changes of what the core and the desktop follow, one at a time, each made as a whole:
+//
+//     return changes.make(TRY(config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
+//         config.settings.draft_mut([&](ITolmo& settings) { merge(settings, patch); });
+//         TRY(updater.follow_settings(change, wait));       // the core runs with the drafts
+//         return change.commit();
+//     });
+//
+// The function can give orders freely and return at any point: drafts that it leaves are discarded, and core, TUN mode
+// and desktop are made to agree with what is committed.
+#pragma once
+
+#include "config/config.h"
+#include "core/manager/core_manager.h"
+#include "core/manager/runtime_updater.h"
+
+namespace tolmo {
+
+class Changes {
+public:
+    struct Needs {
+        Config& config;
+        RuntimeUpdater& updater;
+        std::atomic<bool> const& exiting;     // while it is set, nothing is changed any more
+        std::function<bool()> core_is_ready;  // CoreManager::core_is_ready
+        // Reconciler::reconcile
+        std::function<Result<>(Change&, bool core_is_wanted, Wait const&)> reconcile;
+        // Called after each change, when the next may already have begun.
+        std::function<void()> on_end;
+    };
+    explicit Changes(Needs needs) : needs_(std::move(needs)) {}
+
+    template <class Make>
+    auto make(Change change, Wait const& wait, Make const& make) -> std::invoke_result_t<Make, Change&> {
+        bool const core_was_ready = needs_.core_is_ready();
+        auto result = make(change);
+        // A change that has succeeded without a core has stopped it on purpose.
+        end(std::move(change), core_was_ready && !result.ok(), wait);
+        return result;
+    }
+
+    // For an act that has given orders without a change, such as a quit that is called off.
+    void restore_agreement(bool core_is_wanted, Wait const& wait);
+
+    // Builds the core's configuration anew from the committed values. These are refused while another change is
+    // under way: their outcome is Busy then.
+    Result<ValidationOutcome> update_config(Wait const& wait) { return update_config_with_force(true, wait); }
+    // Without `force` it is skipped within 300 ms of the last one's beginning.
+    Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);
+    Result<> update_config_and_require_valid(Wait const& wait);
+    // Changes the configuration until it is next built anew.
+    Result<ValidationOutcome> edit_config(std::function<Result<>(IRuntime&)> const& edit, Wait const& wait);
+
+    // The same as `update_config`, for what must not be refused.
+    Result<ValidationOutcome> update_config_after(Change change, Wait const& wait);
+
+private:
+    using Update = std::function<Result<ValidationOutcome>(Change const&)>;
+    Result<ValidationOutcome> make_update(Result<Change> change, bool force, Wait const& wait,
+                                          Update const& update);
+    void end(Change change, bool core_is_wanted, Wait const& wait);
+
+    Needs const needs_;
+    std::optional<Instant> last_config_update_;  // read and written only within a change
+};
+
+}  // namespace tolmo

@@ -1,0 +1,78 @@
+#include "core/manager/core_update.h"
+
+#include "enhance/runtime_generator.h"
+
+namespace tolmo {
+
+namespace {
+
+struct Key {
+    std::string_view name;
+    CoreUpdate update;
+    Value if_absent = {};  // for the patch
+};
+
+// All others take a reload.
+std::span<Key const> keys() {
+    using enum CoreUpdate;
+    static Key const keys[] = {
+        {"mode", Patch, "rule"},
+        {"log-level", Patch, "info"},
+        {"allow-lan", Patch, false},
+        {"mixed-port", Patch, 0},
+        {"socks-port", Patch, 0},
+        {"port", Patch, 0},
+        // A reload leaves the controller as it is.
+        {"external-controller", Restart},
+        {"external-controller-tls", Restart},
+        {"external-controller-cors", Restart},
+        {"external-doh-server", Restart},
+        {"secret", Restart},
+        {"tls", Restart},
+    };
+    return keys;
+}
+
+Key const* find_key(Value const& name) {
+    auto const key = std::ranges::find_if(keys(), [&](Key const& key) { return name == Value(key.name); });
+    return key == keys().end() ? nullptr : &*key;
+}
+
+// Calls `visit` with the name of each top-level key that differs.
+void for_each_difference(Mapping const& running, Mapping const& next, auto const& visit) {
+    for (auto const& [name, value] : next)
+        if (auto const* before = running.find(name); !before || !same_in_order(*before, value)) visit(name);
+    for (auto const& [name, _] : running)
+        if (!next.find(name)) visit(name);
+}
+
+// The core opens the ports one after the other, so one that passes from a listener to another would be lost.
+bool port_changes_hands(Mapping const& running, Mapping const& next) {
+    static constexpr std::string_view listeners[] = {"mixed-port", "socks-port", "port"};
+    for (auto to : listeners)
+        for (auto from : listeners)
+            if (from != to && next.find(to) && next[to] != Value(0) && next[to] == running[from]) return true;
+    return false;
+}
+
+}  // namespace
+
+CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
+    auto update = CoreUpdate::None;
+    for_each_difference(running, next, [&](Value const& name) {
+        auto const* key = find_key(name);
+        update = std::max(update, key ? key->update : CoreUpdate::Reload);
+    });
+    return port_changes_hands(running, next) ? CoreUpdate::Restart : update;
+}
+
+Mapping patch_between(Mapping const& running, Mapping const& next) {
+    Mapping patch;
+    for_each_difference(running, next, [&](Value const& name) {
+        auto const* value = next.find(name);
+        if (auto const* key = find_key(name)) patch.set(key->name, value ? *value : key->if_absent);
+    });
+    return patch;
+}
+
+}  // namespace tolmo

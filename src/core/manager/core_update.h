@@ -1,0 +1,20 @@
+// What it takes for a running core to go over to another configuration: as little as possible, since a reload
+// interrupts new connections and forgets all delay tests, and a restart cuts the open connections too.
+//
+//     if (update_needed(*running, next) == CoreUpdate::Patch) TRY(core.patch_base_config(patch_between(…), wait));
+#pragma once
+
+#include "data/enumeration.h"
+#include "data/value.h"
+
+namespace tolmo {
+
+enum class CoreUpdate : std::uint8_t { None, Patch, Reload, Restart };
+constexpr auto words(CoreUpdate) { return words_as_named<CoreUpdate::Restart>(); }
+
+CoreUpdate update_needed(Mapping const& running, Mapping const& next);
+
+// The body of a PATCH request, where that is all it takes.
+Mapping patch_between(Mapping const& running, Mapping const& next);
+
+}  // namespace tolmo

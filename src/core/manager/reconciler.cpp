@@ -1,0 +1,164 @@
+#include "core/manager/reconciler.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-task/retry.h"
+#include "config/config.h"
+#include "core/manager/core_manager.h"
+#include "core/manager/mixed_port_fallback.h"
+#include "core/manager/usable_runtime.h"
+#include "core/proxy_control/proxy_control.h"
+#include "core/selection/selected_nodes_replay.h"
+#include "corelink/mihomo.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr auto category = LogCategory::Core;
+}
+
+Reconciler::Reconciler(Needs needs)
+    : needs_(needs),
+      tun_check_(
+          "tun-reconcile",
+          [this](Wait const& wait) {
+              if (!tun_must_be_turned_off()) return;
+              auto change = needs_.config.begin_change(wait);
+              if (change && tun_must_be_turned_off()) (void)reconcile(*change, false, wait).ok();  // logs
+          },
+          [] { log_error(category, "TUN reconciliation panicked"); }) {}
+
+Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& wait) {
+    if (needs_.exiting) return {};
+    Span span("reconcile");
+    auto const running = run_committed_config(change, core_is_wanted, wait);
+    if (!running) log_error(category, "the core could not be brought back: {}", running.failure().full());
+    if (needs_.manager.core_is_ready()) {
+        open_mixed_port(change, wait);
+        bring_up_tun(change, wait);
+    }
+    auto const desktop = needs_.manager.follow_proxy_setting(wait);
+    return running ? desktop : running;
+}
+
+// The configuration
+
+Result<> Reconciler::run_committed_config(Change& change, bool core_is_wanted, Wait const& wait) {
+    auto const& manager = needs_.manager;
+    if (!manager.core_is_ready()) return core_is_wanted ? start_core(change, wait) : Result<>();
+    auto const committed = TRY(needs_.generator.render_runtime());
+    if (manager.runs_with(*committed)) return {};
+    log_info(category, "The core does not run with the committed configuration; it is given that again");
+    auto const file = TRY(needs_.generator.write_runtime_file(committed->yaml));
+    if (!needs_.manager.apply_config_to_core(file, wait)) return start_core(change, wait);
+    needs_.replay.activate_selected_nodes_with_timeout(wait);
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    return {};
+}
+
+// The committed configuration may be the very reason why no core runs.
+Result<> Reconciler::start_core(Change& change, Wait const& wait) {
+    if (needs_.manager.core_is_ready()) return {};
+    TRY(needs_.usable_runtime.prepare(change, wait));
+    return needs_.manager.start_core(wait);
+}
+
+// The mixed port
+
+void Reconciler::open_mixed_port(Change& change, Wait const& wait) {
+    auto const open = needs_.manager.check_mixed_port_is_open(wait);
+    if (open || wait.ended()) return;
+    log_warn(category, "{}", open.failure().message());
+    auto reopened = Result<>();
+    if (needs_.port_fallback.choose_free_mixed_port(change, wait)) {
+        reopened = needs_.updater.follow_settings(change, wait);
+    } else {  // it has become free
+        reopened =
+            needs_.manager.patch_core({{"mixed-port", needs_.config.get_effective_mixed_port()}}, wait);
+    }
+    if (reopened) reopened = change.commit();
+    if (!reopened) {
+        change.discard();
+        log_error(category, "the core still has no mixed port: {}", reopened.failure().full());
+    }
+    needs_.port_fallback.announce_mixed_port_fallback();
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+}
+
+// TUN mode
+
+// Nothing without an answer. A core that has just started may need some time for its device.
+std::optional<bool> Reconciler::core_has_tun(Wait const& wait) const {
+    std::optional<bool> has_tun;
+    retry_until_done({.attempts = 20, .delay = 100ms}, wait, [&] {
+        auto const open = needs_.core.get_open_listeners(Wait(wait, 1s));
+        has_tun = open ? std::optional(open->tun) : std::nullopt;
+        return has_tun.value_or(true);
+    });
+    return has_tun;
+}
+
+void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
+    auto& run_state = needs_.run_state;
+    if (needs_.config.settings.data()->enable_tun_mode != true) return run_state.set_tun_active(false);
+    auto has_tun = core_has_tun(wait);
+    if (has_tun == false && run_state.snapshot_run_state().view().tun_capable) {
+        // The previous device can stay busy for a minute, but it ends with its core.
+        log_warn(category, "The core has no TUN device; another core is started");
+        (void)needs_.manager.restart_core_inner(wait).ok();
+        has_tun = core_has_tun(wait);
+    }
+    run_state.set_tun_active(has_tun == true);
+    if (has_tun == false && !run_state.snapshot_run_state().view().service_needs_attention)
+        turn_tun_off(change, wait);
+}
+
+void Reconciler::turn_tun_off(Change& change, Wait const& wait) {
+    log_info(category, "TUN mode cannot work in the current run state; turning it off");
+    auto clear = [](std::atomic<bool>* flag) { *flag = false; };
+    std::unique_ptr<std::atomic<bool>, decltype(clear)> const turning_off(&is_turning_tun_off_);
+    *turning_off = true;
+    needs_.config.settings.draft_mut([](ITolmo& settings) { settings.enable_tun_mode = false; });
+    auto const turned_off = needs_.updater.follow_settings(change, wait);
+    if (!turned_off) {
+        change.discard();
+        log_error(category, "failed to turn TUN mode off: {}", turned_off.failure().full());
+    } else if (auto const saved = change.commit(); !saved) {
+        // The core runs without it all the same.
+        needs_.config.settings.apply();
+        needs_.config.runtime.apply();
+        log_failure(category, saved.failure());
+    }
+    needs_.events.post_notice(
+        turned_off ? NoticeStatus::TunModeAutoDisabled : NoticeStatus::TunModeAutoDisableFailed, "");
+    needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+}
+
+void Reconciler::drop_impossible_tun(Change const& change) {
+    auto& config = needs_.config;
+    if (config.settings.data()->enable_tun_mode != true ||
+        !needs_.run_state.snapshot_run_state().tun_cannot_work())
+        return;
+    log_info(category, "TUN mode cannot work without the service; turning it off");
+    // It is off in memory even if the file can't be saved: a full disk must not cost the core.
+    auto const off =
+        config.change_settings(change, [](ITolmo& settings) { settings.enable_tun_mode = false; });
+    if (!off) log_failure(category, off.failure());
+    needs_.events.post_notice_once_loaded(NoticeStatus::TunModeAutoDisabled, "");
+    needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+}
+
+bool Reconciler::tun_must_be_turned_off() const {
+    auto const state = needs_.run_state.snapshot_run_state();
+    return state.mode != RunningMode::NotRunning && state.tun_cannot_work() &&
+           needs_.config.settings.data()->enable_tun_mode == true;
+}
+
+// What it does publishes the run state itself, so a failure would otherwise be tried for ever.
+void Reconciler::on_run_state_changed() {
+    if (!is_turning_tun_off_) tun_check_.trigger();
+}
+
+}  // namespace tolmo

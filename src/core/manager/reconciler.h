@@ -1,0 +1,74 @@
+// Makes core, TUN mode and desktop agree with what is committed, whatever happened before. It looks at what is, not at
+// what was ordered, and mends in this order:
+//
+//     1. a core that runs something else than the committed configuration gets that; one that is gone is started
+//     2. a mixed port that the core could not open is moved to a free one
+//     3. TUN mode without a device is tried again with a new core, and switched off if that doesn't help
+//     4. the desktop's proxy points at the core if its switch is on, and is off without a core
+//
+// Where all is well, a step costs one request or nothing. Changes calls it at the end of each change that needs it:
+//
+//     TRY(reconciler.reconcile(change, /*core_is_wanted=*/true, wait));
+#pragma once
+
+#include "brask-tolmo-task/triggered_task.h"
+#include "config/change.h"
+
+namespace tolmo {
+
+class CoreManager;
+class MixedPortFallback;
+class PageEvents;
+class ProxyControl;
+class RunState;
+class RuntimeGenerator;
+class RuntimeUpdater;
+class SelectedNodesReplay;
+class UsableRuntime;
+namespace corelink {
+class Mihomo;
+}
+
+class Reconciler {
+public:
+    struct Needs {
+        Config& config;
+        RunState& run_state;
+        RuntimeGenerator& generator;
+        RuntimeUpdater& updater;
+        UsableRuntime& usable_runtime;
+        CoreManager& manager;
+        MixedPortFallback& port_fallback;
+        ProxyControl& proxy;
+        SelectedNodesReplay& replay;
+        corelink::Mihomo const& core;
+        PageEvents& events;
+        std::atomic<bool> const& exiting;  // while it is set, nothing is mended any more
+    };
+    explicit Reconciler(Needs needs);
+
+    // To be called without drafts. Fails if no core can run, or if the desktop doesn't take its setting; the other steps
+    // are carried out all the same.
+    Result<> reconcile(Change& change, bool core_is_wanted, Wait const& wait);
+
+    // Switches the TUN setting off, with a notice, if no core can have a device: before a core is built or started.
+    void drop_impossible_tun(Change const& change);
+
+    // Has TUN mode switched off in the background, if it has turned out that it can't work. Never waits.
+    void on_run_state_changed();
+
+private:
+    Result<> run_committed_config(Change& change, bool core_is_wanted, Wait const& wait);
+    Result<> start_core(Change& change, Wait const& wait);
+    void open_mixed_port(Change& change, Wait const& wait);
+    void bring_up_tun(Change& change, Wait const& wait);
+    void turn_tun_off(Change& change, Wait const& wait);
+    std::optional<bool> core_has_tun(Wait const& wait) const;
+    bool tun_must_be_turned_off() const;
+
+    Needs const needs_;
+    std::atomic<bool> is_turning_tun_off_ = false;
+    TriggeredTask tun_check_;
+};
+
+}  // namespace tolmo

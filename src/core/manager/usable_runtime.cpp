@@ -1,0 +1,56 @@
+#include "core/manager/usable_runtime.h"
+
+#include "brask-tolmo-logging/log.h"
+
+namespace tolmo {
+
+Result<> UsableRuntime::prepare(Change& change, Wait const& wait) {
+    auto notice = try_profile(change, wait);
+    if (wait.ended()) return wait.failure();
+    if (notice)
+        TRY(needs_.updater.prepare_without_profile(
+            change, notice->message.empty() ? std::string(text_of(notice->status)) : notice->message, wait));
+    TRY(change.commit());
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    {
+        std::lock_guard guard(mutex_);
+        fallback_ = std::move(notice);
+    }
+    tell_of_fallback();
+    return {};
+}
+
+void UsableRuntime::tell_of_fallback() {
+    std::lock_guard guard(mutex_);
+    if (fallback_ && needs_.config.runtime.data()->profile_problem)
+        needs_.events.post_notice(fallback_->status, fallback_->message);
+}
+
+void UsableRuntime::set_fallback_reason(Change& change, std::string const& reason) {
+    needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
+        if (runtime.profile_problem) runtime.profile_problem = reason;
+    });
+    if (auto committed = change.commit(); !committed) log_failure(LogCategory::Config, committed.failure());
+    {
+        std::lock_guard guard(mutex_);
+        if (fallback_) fallback_->message = reason;
+    }
+    tell_of_fallback();
+}
+
+std::optional<UsableRuntime::Notice> UsableRuntime::try_profile(Change const& change, Wait const& wait) {
+    constexpr auto category = LogCategory::Config;
+    auto const outcome = needs_.updater.prepare_core_config(change, wait);
+    if (!outcome) {
+        log_warn(category, "验证过程执行失败: {}", outcome.failure().full());
+        return Notice{NoticeStatus::ConfigValidateProcessTerminated, ""};
+    }
+    if (!outcome->is_valid()) {
+        log_warn(category, "[首次启动] 配置验证未通过，使用默认最小配置启动: {}", outcome->text());
+        return Notice{NoticeStatus::ConfigValidateBootError, outcome->text()};
+    }
+    log_debug(category, "配置验证成功");
+    return std::nullopt;
+}
+
+}  // namespace tolmo

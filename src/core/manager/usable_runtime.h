@@ -1,0 +1,43 @@
+// The configuration for a core that is about to start: the current profile's, or one without it if it can't be used.
+//
+//     TRY(usable_runtime.prepare(change, wait));
+//     TRY(core_manager.start_core(wait));
+#pragma once
+
+#include "core/manager/runtime_updater.h"
+#include "core/notify/page_events.h"
+
+namespace tolmo {
+
+class UsableRuntime {
+public:
+    struct Needs {
+        Config& config;
+        RuntimeUpdater& updater;
+        PageEvents& events;
+    };
+    explicit UsableRuntime(Needs needs) : needs_(needs) {}
+
+    // Leaves it in the store, committed, and in its file.
+    Result<> prepare(Change& change, Wait const& wait);
+
+    // Tells the page why the core runs without the profile, as long as that is so. To be called for each page that
+    // has loaded: after a silent start, the first one may come much later.
+    void tell_of_fallback();
+    // Once it is known better.
+    void set_fallback_reason(Change& change, std::string const& reason);
+
+private:
+    struct Notice {
+        NoticeStatus status;
+        std::string message;
+    };
+    // Why the profile can't be used, if it can't.
+    std::optional<Notice> try_profile(Change const& change, Wait const& wait);
+
+    Needs const needs_;
+    std::mutex mutex_;
+    std::optional<Notice> fallback_;
+};
+
+}  // namespace tolmo
