@@ -1,5 +1,6 @@
 #include "corelink/mihomo.h"
 
+#include "base/mask.h"
 #include "data/json.h"
 #include "http/encoding.h"
 #include "tracing-marlow/event.h"
@@ -75,8 +76,9 @@ Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
     if (!response)
         return response.failure().context(fmt::format("Failed Response, {} failed, {}", fill(endpoint.doing),
                                                       response.failure().message()));
-    if (endpoint.refused.empty()) return fail("Failed Response, {}", response->message);
-    log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), response->message);
+    auto const message = mask_urls_in_text(response->message);
+    if (endpoint.refused.empty()) return fail("Failed Response, {}", message);
+    log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), message);
     return "{}";
 }
 

@@ -85,6 +85,8 @@ TEST_F(OverSocket, RefusalsSayWhatTheCoreSays) {
     } const cases[] = {
         {404, R"({"message":"x","more":1})", "get_proxies", "Failed Response, x"},
         {300, "{}", "restart", "Failed Response, "},
+        {400, R"({"message":"Get \"https://a/?token=hush\": EOF"})", "get_proxies",
+         R"(Failed Response, Get "https://a/?token=***": EOF)"},
         {500, "oops", "flush_dns", "Failed Response, flush dns cache failed, error decoding response body"},
         {500, R"({"message":5})", "get_group_by_name",
          "Failed Response, get group[HK 01] failed, error decoding response body"},

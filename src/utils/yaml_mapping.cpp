@@ -1,6 +1,7 @@
 #include "utils/yaml_mapping.h"
 
 #include "base/files.h"
+#include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "data/yaml.h"
@@ -64,7 +65,7 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
     auto read = read_yaml(text);
     if (!read) {
         TRY(require_utf8(text).context("failed to read the file \"{}\"", shown(file)));
-        auto error = read.failure().full();
+        auto error = mask_urls_in_text(read.failure().full());
         auto message = fmt::format("YAML syntax error in {}: {}", shown(file), error);
         log_error(LogCategory::Config, "{}", message);
         post_notice("config_validate::yaml_syntax_error", message);

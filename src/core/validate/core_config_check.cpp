@@ -1,3 +1,4 @@
+#include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/validator.h"
@@ -60,6 +61,9 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     if (!run)
         return fail("failed to run validation core {} for config {} in data directory {}: {}", core, file,
                     folder, run.failure().full());
+
+    // It may quote the address of a provider, which holds its owner's token.
+    for (auto* output : {&run->out, &run->err}) *output = mask_urls_in_text(*output);
 
     log_info(category, "-------- 验证结果 --------");
     if (!run->err.empty()) {

@@ -2,6 +2,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
+#include "base/mask.h"
 #include "base/text_checks.h"
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
@@ -58,7 +59,7 @@ ValidationOutcome check_yaml_syntax(std::string const& file) {
     }
     log_info(category, "进行YAML语法检查");
     if (auto read = read_yaml(*text); !read) {
-        auto error = read.failure().full();
+        auto error = mask_urls_in_text(read.failure().full());
         log_error(category, "YAML syntax error in {}: {}", file, error);
         return ValidationOutcome::invalid("YAML syntax error: " + error);
     }

@@ -104,6 +104,7 @@ TEST_F(ValidatorTest, AsksTheCore) {
              {"echo 'Parse config error' >&2", invalid("coreRejected", "Parse config error\\n")},
              {"printf 'one\\ntwo'; exit 1", invalid("coreRejected", "one\\ntwo\\n")},
              {"printf '\\377'; echo reason >&2; exit 1", invalid("coreRejected", "")},
+             {"echo https://a/?token=hush >&2; exit 1", invalid("coreRejected", "https://a/?token=***\\n")},
              {"exit 3", invalid("coreRejected", "验证进程异常退出，退出码: 3")},
              {"echo timeout; kill -9 $$", invalid("processTerminated", "timeout\\n")},
              {"kill -9 $$", invalid("processTerminated",
