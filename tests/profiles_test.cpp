@@ -234,12 +234,14 @@ TEST_F(ProfilesTest, SayThatTheDiskIsFull) {
     program.shell("started");
     home.write("ballast", std::string(1 << 20, 'x'));
 
-    EXPECT_THAT(program.call_in_vain("save_profile_file", {{"index", "L1"}, {"fileData", "a: 1"}})["detail"]
-                    .text()
-                    ->str(),
-                HasSubstr("No space left on device"));
-    program.call_in_vain("create_profile", {{"item", Mapping{{"type", "local"}}}});
-    program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "L1"}}}});
+    constexpr std::string_view why = "No space left on device";
+    for (auto const& [command, arguments] : std::map<std::string, Mapping>{
+             {"save_profile_file", {{"index", "L1"}, {"fileData", "a: 1"}}},
+             {"create_profile", {{"item", Mapping{{"type", "local"}}}}},
+         })
+        EXPECT_THAT(program.call_in_vain(command, arguments)["detail"].text()->str(), HasSubstr(why));
+    auto const switched = program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "L1"}}}});
+    EXPECT_THAT(switched["message"].text()->str(), HasSubstr(why));
     program.end();
     for (std::string line : {"failed to create the profile", "更新过程发生错误"})
         EXPECT_THAT(home.read("logs/latest.log"),

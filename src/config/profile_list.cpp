@@ -18,7 +18,7 @@ Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) 
         auto const file = TRY(profile_file_path(*item.file));
         auto written = previous.add(file);
         if (written) written = save_file_atomically(file, *item.file_data);
-        if (!written) return written.failure().context(ProfileFileNotWritten{item.file->str()});
+        if (!written) return ProfileFileNotWritten{item.file->str(), written.failure().full()};
         item.file_data.reset();
     }
     return {};
@@ -33,6 +33,9 @@ Result<bool> edit_profiles(Config& config, Wait const& wait,
         ConfigSnapshot files;
         auto stored = profiles.items ? write_new_files(*profiles.items, files) : Result<>();
         if (stored && must_save) stored = save_profiles(profiles);
+        // In one text, as ProfileFileNotWritten.
+        if (!stored && !stored.failure().find<ProfileFileNotWritten>())
+            stored = Failure(stored.failure().full());
         if (stored) return must_save;
         if (auto restored = files.restore(); !restored) log_failure(LogCategory::Config, restored.failure());
         return stored.failure();

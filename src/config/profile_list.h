@@ -13,8 +13,9 @@
 namespace tolmo {
 
 struct ProfileFileNotWritten {
-    std::string name;
-    std::string message() const { return fmt::format("failed to write to file \"{}\"", name); }
+    std::string name, reason;
+    // In one text, since the page gets only the outermost one of a failure.
+    std::string message() const { return fmt::format("failed to write to file \"{}\": {}", name, reason); }
 };
 
 // The one way to change the list. `edit` gets a copy of the committed list and returns whether

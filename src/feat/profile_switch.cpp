@@ -34,7 +34,7 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
         });
     if (outcome && outcome->is_valid()) return outcome;
     report_switch_failure(outcome);
-    return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().message());
+    return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().full());
 }
 
 Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait) {
@@ -62,7 +62,7 @@ void ProfileSwitch::report_switch_failure(Result<ValidationOutcome> const& outco
         return notify_validation_outcome(needs_.events, *outcome, ProfileFileKind::Yaml, "运行时配置");
     }
     log_warn(LogCategory::Cmd, "更新过程发生错误: {}", outcome.failure().full());
-    needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, outcome.failure().message());
+    needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, outcome.failure().full());
 }
 
 }  // namespace tolmo

@@ -156,7 +156,7 @@ void Subscriptions::activate_first_profile(Wait const& wait) {
     auto const outcome = update_core(wait);
     if (!outcome) {
         log_error(LogCategory::Config, "Apply config error: {}", masked(outcome.failure()));
-        needs_.events.post_notice(NoticeStatus::UpdateFailed, mask_urls_in_text(outcome.failure().message()));
+        needs_.events.post_notice(NoticeStatus::UpdateFailed, masked(outcome.failure()));
     } else if (!outcome->is_valid()) {
         auto const text = mask_urls_in_text(outcome->text());
         log_warn(LogCategory::Config, "Apply config failed: {}", text);
@@ -287,7 +287,7 @@ Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait co
     }
     auto const message =
         fmt::format("{}{}", is_refreshed ? "订阅已保存，但未能确认已应用到内核: " : "",
-                    mask_urls_in_text(outcome ? outcome->text() : outcome.failure().message()));
+                    outcome ? mask_urls_in_text(outcome->text()) : masked(outcome.failure()));
     log_error(LogCategory::Config, "[订阅更新] 更新失败: {}", message);
     needs_.events.post_notice(NoticeStatus::UpdateFailed, message);
     return Failure(message);

@@ -1,7 +1,10 @@
 #include "core/instance/single_instance.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
 
+#include "base/files.h"
+#include "base/print_error.h"
 #include "base/secret.h"
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
@@ -20,49 +23,71 @@ namespace {
 using namespace std::chrono_literals;
 using std::filesystem::path;
 
-Result<Descriptor> open_lock(path const& file) {
-    TRY(make_private_folder(file.parent_path()));
-    return open_user_lock_file(file);
+struct Lock {
+    path place;
+    Descriptor opened;
+};
+
+// On a full or read-only disk that lacks the file, the folder itself is locked. The program must start there too:
+// only it can turn off a proxy that a killed run has left on.
+Result<Lock> open_lock(path const& file) {
+    auto const made = make_private_folder(file.parent_path());
+    auto opened = made ? open_user_lock_file(file) : made.failure();
+    if (opened) return Lock{file, opened.take()};
+    auto const& why = opened.failure();
+    if (!is_system_error(why, ENOSPC) && !is_system_error(why, EDQUOT) && !is_system_error(why, EROFS))
+        return why;
+    auto folder = file.parent_path();
+    while (is_missing(folder)) folder = folder.parent_path();
+    Descriptor instead(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!instead) return why;
+    return Lock{std::move(folder), std::move(instead)};
 }
 
 // Returns a closed descriptor while another process has the lock.
 Result<Descriptor> try_lock(path const& file) {
     auto lock = TRY(open_lock(file).context("failed to initialize singleton lock"));
-    if (flock(lock.get(), LOCK_EX | LOCK_NB) == 0)
-        return is_file_at(lock, file) ? std::move(lock) : Descriptor();
+    if (flock(lock.opened.get(), LOCK_EX | LOCK_NB) == 0)
+        return is_file_at(lock.opened, lock.place) ? std::move(lock.opened) : Descriptor();
     if (errno == EWOULDBLOCK) return Descriptor();
     return Failure(SystemError())
         .context("failed to lock singleton file")
         .context("failed to acquire singleton lock");
 }
 
-// Returns whether the running instance has accepted the request.
-bool probe_running_instance(path const& record_file, std::string_view first_argument,
-                            std::string const& start_id, Wait const& wait) {
-    auto record = read_instance_record(record_file);
-    if (!record) return false;
+// Returns whether the running instance has accepted the request. Fails if there is no way to ask it.
+Result<bool> probe_running_instance(path const& record_file, std::string_view first_argument,
+                                    std::string const& start_id, Wait const& wait) {
+    auto const record = TRY(
+        read_instance_record(record_file).context("the program runs already, but this start can't reach it"));
     auto target = is_deep_link(first_argument)
                       ? fmt::format("{}?{}={}", hand_off::open_link_path, hand_off::link_key,
                                     http::form_encode(first_argument))
                       : std::string(hand_off::show_window_path);
     auto reply = http::send(
-        {.url = fmt::format("http://127.0.0.1:{}{}", record->port, target),
-         .headers = {{hand_off::token_header, record->token}, {hand_off::start_id_header, start_id}}},
+        {.url = fmt::format("http://127.0.0.1:{}{}", record.port, target),
+         .headers = {{hand_off::token_header, record.token}, {hand_off::start_id_header, start_id}}},
         Wait(wait, 500ms));
     return reply && reply->status / 100 == 2;
 }
 
 // The previous port if it is free: the desktop and its clients may still hold a PAC address with it.
-Result<http::Listener> reserve_port(path const& record_file) {
-    if (auto previous = read_instance_record(record_file))
+Result<http::Listener> reserve_port(Result<InstanceRecord> const& previous) {
+    if (previous)
         if (auto listener = http::Listener::tcp("127.0.0.1", previous->port)) return listener;
     return http::Listener::tcp("127.0.0.1", 0).context("failed to reserve embedded server port");
 }
 
 Result<Instance> become_instance(Descriptor lock, path const& record_file) {
-    auto listener = TRY(reserve_port(record_file));
+    auto const previous = read_instance_record(record_file);
+    auto listener = TRY(reserve_port(previous));
     InstanceRecord record{.port = listener.port(), .token = random_token()};
-    TRY(write_instance_record(record_file, record).context("failed to persist singleton instance record"));
+    if (auto written = write_instance_record(record_file, record); !written) {
+        print_error("[brask-tolmo] failed to persist singleton instance record: {}\n",
+                    written.failure().full());
+        // With what the file still says, a second start reaches this instance all the same.
+        if (previous && previous->port == record.port) record = *previous;
+    }
     return Instance{std::move(lock), std::move(listener), std::move(record)};
 }
 
@@ -74,12 +99,14 @@ Result<std::optional<Instance>> init_singleton(std::string_view first_argument, 
         TRY(home_path(HomeEntry::InstanceRecord).context("failed to resolve singleton instance record path"));
     auto const lock_file = TRY(home_path(HomeEntry::InstanceLock));
     auto const start_id = random_token();
-    Wait const limited(wait, 20s);
-    do {
+    Wait const limited(wait, 20s), for_record(wait, 3s);
+    for (;;) {
         if (auto lock = TRY(try_lock(lock_file))) return TRY(become_instance(std::move(lock), record_file));
-        if (probe_running_instance(record_file, first_argument, start_id, limited)) return std::nullopt;
-    } while (sleep_for(50ms, limited));
-    return fail("another app instance is starting");
+        auto const accepted = probe_running_instance(record_file, first_argument, start_id, limited);
+        if (accepted && *accepted) return std::nullopt;
+        if (!accepted && for_record.timed_out()) return accepted.failure();
+        if (!sleep_for(50ms, limited)) return fail("another app instance is starting");
+    }
 }
 
 }  // namespace tolmo

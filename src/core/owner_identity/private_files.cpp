@@ -63,7 +63,7 @@ Result<std::string> read_owner_token(path const& name) {
 }  // namespace
 
 Result<Descriptor> open_private_user_file(path const& name) {
-    auto file = TRY(open_unfollowed(name, O_RDWR).context("failed to open private current-user file"));
+    auto file = TRY(open_unfollowed(name, O_RDONLY).context("failed to open private current-user file"));
     TRY(verify_private_file_security(file));
     return file;
 }

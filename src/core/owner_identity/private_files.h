@@ -15,7 +15,7 @@
 
 namespace tolmo {
 
-// An existing file, for reading and writing. Fails if other users have access to it.
+// An existing file, for reading. Fails if other users have access to it.
 Result<Descriptor> open_private_user_file(std::filesystem::path const& file);
 
 // A new file, for reading and writing.
