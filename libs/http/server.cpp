@@ -5,6 +5,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
@@ -144,6 +145,14 @@ std::optional<Peer> peer_of(int socket) {
         return std::nullopt;
     return Peer{peer.uid, peer.gid};
 }
+
+std::uint16_t client_port_of(int socket) {
+    sockaddr_in client{};
+    socklen_t size = sizeof client;
+    bool const is_local = getpeername(socket, reinterpret_cast<sockaddr*>(&client), &size) == 0 &&
+                          client.sin_family == AF_INET && client.sin_addr.s_addr == htonl(INADDR_LOOPBACK);
+    return is_local ? ntohs(client.sin_port) : 0;
+}
 }  // namespace
 
 Server::Server(Listener listener, Handler handler, LimitsFor limits_for)
@@ -158,21 +167,47 @@ Server::~Server() { stop(); }
 void Server::admit(Descriptor socket) {
     auto const peer = peer_of(socket.get());
     auto const limits = limits_for_ ? limits_for_(peer) : Limits();
-    if (connections_ >= limits.connections) return;
-    ++connections_;
-    threads_.run([this, peer, limits, socket = std::move(socket)]() mutable {
-        run_contained([&] { serve(std::move(socket), peer, limits); });
-        --connections_;
+    std::unique_lock lock(mutex_);
+    if (open_.size() >= limits.connections && !(limits.replace_idle && close_longest_idle())) return;
+    auto const id = ++last_id_;
+    open_[id] = {socket.get(), Clock::now()};
+    lock.unlock();
+    threads_.run([this, id, peer, limits, socket = std::move(socket)]() mutable {
+        run_contained([&] { serve(id, std::move(socket), peer, limits); });
     });
 }
 
-void Server::serve(Descriptor socket, std::optional<Peer> const& peer, Limits const& limits) const {
+// Called under the mutex. The connection's thread notices the end of the stream.
+bool Server::close_longest_idle() {
+    auto const idle =
+        std::ranges::min_element(open_, {}, [](auto const& each) { return each.second.waiting_since; });
+    if (idle == open_.end() || idle->second.waiting_since == Instant::max()) return false;
+    shutdown(idle->second.socket, SHUT_RDWR);
+    open_.erase(idle);
+    return true;
+}
+
+void Server::set_waiting(std::uint64_t id, Instant since) {
+    std::lock_guard guard(mutex_);
+    if (auto const open = open_.find(id); open != open_.end()) open->second.waiting_since = since;
+}
+
+void Server::serve(std::uint64_t id, Descriptor socket, std::optional<Peer> const& peer,
+                   Limits const& limits) {
+    auto const client_port = client_port_of(socket.get());
     Connection connection(std::move(socket), limits, large_request_, stopping_);
+    // Forgotten before its socket is closed, whose number another file may get.
+    std::shared_ptr<void> const forgets(nullptr, [&](void*) {
+        std::lock_guard guard(mutex_);
+        open_.erase(id);
+    });
     while (auto message = connection.read()) {
+        set_waiting(id, Instant::max());
         auto upgrade = beast::websocket::is_upgrade(*message);
         auto keep_alive = message->keep_alive();
         auto request = incoming(std::move(*message));
         request.peer = peer;
+        request.client_port = client_port;
         request.wait_for_hang_up = [&](Wait const& wait) { return connection.wait_for_hang_up(wait); };
         auto answer = handler_(request, stopping_);
         if (answer.hang_up) return;
@@ -181,6 +216,7 @@ void Server::serve(Descriptor socket, std::optional<Peer> const& peer, Limits co
             if (socket) answer.on_websocket(*socket, stopping_);
             return;
         }
+        set_waiting(id, Clock::now());
         if (!connection.write(answer, request.method != "HEAD", keep_alive) || !keep_alive) return;
     }
 }

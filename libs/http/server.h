@@ -9,13 +9,15 @@
 // Every connection has a thread, so a handler may take its time.
 #pragma once
 
-#include <atomic>
 #include <functional>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 
 #include <sys/types.h>
 
+#include "base/clock.h"
 #include "base/locks.h"
 #include "base/threads.h"
 #include "http/headers.h"
@@ -36,6 +38,7 @@ struct Incoming {
     Headers headers;
     std::string body;
     std::optional<Peer> peer = {};  // none over the network
+    std::uint16_t client_port = 0;  // of a client that has connected from 127.0.0.1
     // Waits until the client has hung up, and so won't learn of the answer; false if the wait ended first, and at
     // once for a request that came over no connection.
     std::function<bool(Wait const&)> wait_for_hang_up = [](Wait const&) { return false; };
@@ -58,6 +61,9 @@ struct Limits {
     // The connection is closed at once if so many are open already, whatever their peers. A lower number for
     // untrusted peers thus reserves connections for trusted peers.
     std::size_t connections = SIZE_MAX;
+    // Instead of the new connection, closes the one that has waited for its client the longest. Only for servers
+    // whose clients are all worth the same.
+    bool replace_idle = false;
     // For a whole request to arrive, without its wait for a turn, and again for the answer to be taken.
     Duration time_limit = Duration::max();
 };
@@ -82,13 +88,23 @@ public:
 
 private:
     void admit(Descriptor socket);
-    void serve(Descriptor socket, std::optional<Peer> const& peer, Limits const& limits) const;
+    void serve(std::uint64_t id, Descriptor socket, std::optional<Peer> const& peer, Limits const& limits);
+    // Notes since when the connection waits for its client; `Instant::max()` while a handler works for it.
+    void set_waiting(std::uint64_t id, Instant since);
+    bool close_longest_idle();
+
+    struct Open {
+        int socket;
+        Instant waiting_since;
+    };
 
     Listener const listener_;
     Handler const handler_;
     LimitsFor const limits_for_;
-    std::atomic<std::size_t> connections_ = 0;
-    mutable TaskLock<LockRank::LargeRequest> large_request_;
+    std::mutex mutex_;
+    std::map<std::uint64_t, Open> open_;
+    std::uint64_t last_id_ = 0;
+    TaskLock<LockRank::LargeRequest> large_request_;
     Wait const stopping_;
     ThreadPool threads_{"http-server"};  // the last, so that its threads end first
 };

@@ -126,6 +126,19 @@ TEST(Server, ServesLargeRequestsOneAfterTheOther) {
     EXPECT_EQ(most, 1);
 }
 
+TEST(Server, ClosesTheLongestIdleConnectionForANewOne) {
+    Server server(
+        *Listener::tcp("127.0.0.1", 0),
+        [](Incoming const&, Wait const&) -> Answer { return {.body = "hello"}; },
+        [](auto const&) { return Limits{.connections = 3, .replace_idle = true}; });
+    auto const address = fmt::format("127.0.0.1:{}", server.port());
+    std::vector<Descriptor> idle;
+    for (int i = 0; i < 3; ++i) idle.push_back(connect(address, "", Wait(20s)).take());
+    EXPECT_EQ(exchange(server, "GET / HTTP/1.1\r\n\r\n").substr(0, 12), "HTTP/1.1 200");
+    EXPECT_TRUE(wait_ready(idle[0].get(), POLLIN, Wait(20s)));
+    EXPECT_FALSE(wait_ready(idle[1].get(), POLLIN, Wait(10ms)));
+}
+
 TEST(Listener, OwnsItsSocketFile) {
     TemporaryFolder folder;
     auto path = (folder.path() / "socket").string();
