@@ -29,6 +29,12 @@ namespace tolmo {
 
 namespace {
 
+std::string quoted_for_shell(std::string_view text) {
+    std::string quoted = "'";
+    for (auto c : text) quoted += c == '\'' ? "'\\''" : std::string(1, c);
+    return quoted + "'";
+}
+
 // One line each.
 std::string find_unreadable_documents() {
     std::string documents;
@@ -67,6 +73,7 @@ private:
     void on_links(std::vector<std::string> urls) override;
 
     Result<> start_logging();
+    void tell_of_old_data_folders();
 
     AppServices services_;
     CommandDescriptions const descriptions_ = collect_command_descriptions(all_commands(), Plugins::left_out);
@@ -98,9 +105,21 @@ Result<> App::start_logging() {
                                 .rotation = settings->log_rotation()});
 }
 
+// With the command that deletes them.
+void App::tell_of_old_data_folders() {
+    auto const home = app_home_dir();
+    if (!home) return;
+    std::string command;
+    for (auto const& folder : remove_old_data_roots(*home))
+        command += " " + quoted_for_shell(folder.native());
+    if (!command.empty())
+        services_.events.post_notice_once_loaded(NoticeStatus::DataFolderOldCopyLeft, "sudo rm -r" + command);
+}
+
 void App::on_ready() {
     log_info(LogCategory::System, "应用就绪");
     services_.app_ready = true;
+    tasks_.run([this](Wait const&) { tell_of_old_data_folders(); });
     tasks_.run([this](Wait const& wait) { resolve_setup(services_, tasks_, wait); });
     tasks_.run([this](Wait const& wait) {
         auto registered = register_url_scheme(services_.context.product.name, deep_link_schemes, wait);
@@ -166,7 +185,7 @@ void repair_data_folder_owner() {
 
 // Returns only if the program can't be started anew.
 int restart(std::vector<std::string> arguments) {
-    std::erase_if(arguments, is_deep_link);  // it has been imported
+    std::erase_if(arguments, is_deep_link);  // the user has been asked about it
     write_startup_log(replace_own_process(std::move(arguments)));
     return 1;
 }
@@ -192,6 +211,12 @@ int run_program(std::vector<std::string> arguments, Frontend const& frontend, Ap
     std::signal(SIGPIPE, SIG_IGN);  // a peer that has gone is a failed write, not our end
     auto const first_argument = arguments.empty() ? "" : arguments.front();
 
+    if (auto const allowed = refuse_root_in_foreign_home(); !allowed) {
+        print_error("[brask-tolmo] startup failed: {}\n", allowed.failure().full());
+        setenv("GSETTINGS_BACKEND", "memory", 1);  // or the message box would leave files of root's there too
+        frontend.show_failure("Nimbro startup failed", allowed.failure().full());
+        return 1;
+    }
     repair_data_folder_owner();
     auto instance = init_singleton(first_argument, Wait());
     if (!instance) {

@@ -99,8 +99,8 @@ TEST_F(ProfileList, StaysAsItWasIfAFileCannotBeWritten) {
     add({{.uid = "L1", .file = "L1.yaml", .file_data = "a: 1"}}).take();
     auto before = home.read("profiles.yaml");
     create_directory(home / "profiles/L2.yaml");
-    EXPECT_EQ(add({{.uid = "L2", .file = "L2.yaml", .file_data = "b: 1"}}).failure().message(),
-              "failed to write to file \"L2.yaml\": Is a directory");
+    EXPECT_THAT(add({{.uid = "L2", .file = "L2.yaml", .file_data = "b: 1"}}).failure().message(),
+                testing::MatchesRegex("failed to write to file \"L2.yaml\": .*: Is a directory"));
     EXPECT_EQ(add({{.uid = "L2", .file_data = "b: 1"}}).failure().message(), "the file should not be null");
     EXPECT_EQ(config.profiles.data()->items->size(), 1u);
     EXPECT_EQ(home.read("profiles.yaml"), before);

@@ -12,6 +12,7 @@
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "platform/folders.h"
+#include "utils/dirs.h"
 #include "utils/home_entries.h"
 
 namespace tolmo {
@@ -36,13 +37,12 @@ Result<bool> is_ours(path const& entry, mode_t kind) {
     return status.st_uid == geteuid();
 }
 
-Result<> set_app_data_root_owner(path const& root) {
-    if (lchown(root.c_str(), geteuid(), getegid()) == 0) return {};
-    return Result<>(SystemError()).context("failed to set the application data root owner");
-}
+constexpr std::string_view old_root_mark = ".stale-";
 
-bool is_access_denied(Failure const& failure) {
-    return is_system_error(failure, EPERM) || is_system_error(failure, EACCES);
+bool is_foreign(path folder) {
+    while (is_missing(folder) && folder.has_relative_path()) folder = folder.parent_path();
+    struct stat status = {};
+    return stat(folder.c_str(), &status) == 0 && status.st_uid != geteuid();
 }
 
 // Files keep their times and links stay links. Sockets and the like hold nothing to keep.
@@ -79,7 +79,8 @@ Result<> copy_and_exchange(path const& root, path const& copy) {
 // A user can't move entries out of a foreign folder, so they are copied.
 Result<> rebuild_app_data_root(path const& root) {
     if (!root.has_relative_path()) return fail("application data root has no parent");
-    path const stale = fmt::format("{}.stale-{}", root.native(), getpid());
+    log_warn(LogCategory::Setup, "应用数据目录 {} 的所有者不是当前用户，重建目录", shown(root));
+    path const stale = fmt::format("{}{}{}", root.native(), old_root_mark, getpid());
     if (mkdir(stale.c_str(), 0700) != 0)
         return Result<>(SystemError()).context("failed to recreate the application data root");
 
@@ -89,18 +90,6 @@ Result<> rebuild_app_data_root(path const& root) {
     if (error) log_warn(LogCategory::Setup, "旧数据目录 {} 未能清理: {}", shown(stale), error.message());
     if (rebuilt) log_info(LogCategory::Setup, "已重建应用数据目录");
     return rebuilt;
-}
-
-Result<> take_over(path const& root) {
-    log_warn(LogCategory::Setup, "应用数据目录 {} 的所有者不是当前用户，尝试接管", shown(root));
-    auto const taken = set_app_data_root_owner(root);
-    if (taken) {
-        log_info(LogCategory::Setup, "已接管应用数据目录所有权");
-        return {};
-    }
-    if (!is_access_denied(taken.failure())) return taken;
-    log_warn(LogCategory::Setup, "接管所有权被拒绝，改为重建目录: {}", taken.failure().full());
-    return rebuild_app_data_root(root);
 }
 
 Result<> discard_foreign_private_files(path const& root) {
@@ -117,13 +106,39 @@ Result<> discard_foreign_private_files(path const& root) {
 
 }  // namespace
 
+Result<> refuse_root_in_foreign_home() {
+    if (geteuid() != 0) return {};
+    for (auto const& folder : {app_home_dir(), config_root(), cache_root()})
+        if (folder && is_foreign(*folder))
+            return fail(
+                "\"{}\" belongs to another user, who could no longer open the files that root leaves there. "
+                "Start the program without sudo.",
+                shown(*folder));
+    return {};
+}
+
 Result<> ensure_app_data_root_owner(path const& data_root) {
     TRY(make_private_folder(data_root).context(
         "failed to create the application data root before owner repair"));
     auto const root =
         TRY(canonical_path(data_root).context("failed to canonicalize the application data root"));
-    if (!TRY(is_ours(root, S_IFDIR))) TRY(take_over(root));
+    if (!TRY(is_ours(root, S_IFDIR))) TRY(rebuild_app_data_root(root));
     return discard_foreign_private_files(root);
+}
+
+std::vector<path> remove_old_data_roots(path const& data_root) {
+    auto const root = canonical_path(data_root);
+    auto const siblings = root ? list_folder(root->parent_path()) : root.failure();
+    std::vector<path> left;
+    if (!siblings) return left;
+    auto const prefix = root->native() + std::string(old_root_mark);
+    for (auto const& folder : *siblings) {
+        if (!folder.native().starts_with(prefix)) continue;
+        std::error_code failed;
+        remove_all(folder, failed);
+        if (failed) left.push_back(folder);
+    }
+    return left;
 }
 
 }  // namespace tolmo

@@ -8,6 +8,7 @@
 
 #include "base/files.h"
 #include "tests/support/file_facts.h"
+#include "tests/support/temporary_environment.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo {
@@ -59,12 +60,39 @@ TEST_F(DataRootOwner, AFileThatCannotBeCopiedLeavesTheOriginal) {
     EXPECT_EQ(owner_of(root), 0u);
 }
 
-TEST_F(DataRootOwner, RootTakesTheFolderOverAndDropsForeignPrivateFiles) {
+TEST_F(DataRootOwner, AForeignPrivateFileInAnOwnFolderIsDropped) {
     std::ofstream(root / "singleton-instance.json") << "root's own";
-    for (auto const* name : {"", token}) ASSERT_EQ(chown((root / name).c_str(), user, user), 0);
+    ASSERT_EQ(chown((root / token).c_str(), user, user), 0);
     ASSERT_TRUE(ensure_app_data_root_owner(root));
-    EXPECT_EQ(owner_of(root), 0u);
     EXPECT_THAT(names_in(root), ElementsAre("profiles", "singleton-instance.json", "tolmo.yaml"));
+}
+
+TEST_F(DataRootOwner, AnOriginalThatOnlyRootCanDeleteIsNamed) {
+    ASSERT_TRUE(repair_as_user());
+    auto const left = fs::path(fmt::format("{}.stale-{}", root.native(), getpid()));
+    ASSERT_EQ(seteuid(user), 0);
+    create_directories(fs::path(root.native() + ".stale-1") / "of a killed repair");
+    EXPECT_THAT(remove_old_data_roots(root), ElementsAre(left));
+    ASSERT_EQ(seteuid(0), 0);
+    EXPECT_THAT(names_in(parent.path()), ElementsAre("data", left.filename()));
+    EXPECT_TRUE(remove_old_data_roots(root).empty());
+}
+
+TEST_F(DataRootOwner, RootIsRefusedWhereverAnotherUsersFilesAre) {
+    TemporaryFolder const own;
+    auto const ours = own.path().string(), theirs = parent.path().string();
+    struct {
+        std::string home, data;
+        bool allowed;
+    } const cases[] = {
+        {ours, ours, true}, {ours, theirs, false}, {theirs, ours, false}, {theirs, theirs, false}};
+    for (auto const& [home, data, allowed] : cases) {
+        TemporaryEnvironment const environment{{"HOME", home.c_str()},
+                                               {"XDG_DATA_HOME", data.c_str()},
+                                               {"XDG_CONFIG_HOME", nullptr},
+                                               {"XDG_CACHE_HOME", nullptr}};
+        EXPECT_EQ(refuse_root_in_foreign_home().ok(), allowed) << home << " " << data;
+    }
 }
 
 }  // namespace
