@@ -110,13 +110,16 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
 }
 
 DeepLinks::Needs AppServices::links_needs() {
-    return {.import_profile =
-                [this](DeepLinkImport const& link, Wait const& wait) {
-                    // The import asks nothing, and only the page reports it.
+    return {.events = events,
+            .show_window =
+                [this](Wait const& wait) {
                     if (lightweight.is_in_lightweight_mode())
                         lightweight.show_window(wait);
                     else
                         windows.show_main_window_without_limit();
+                },
+            .import_profile =
+                [this](DeepLinkImport const& link, Wait const& wait) {
                     subscriptions.import_profile_from_deep_link(link.url, link.name, wait);
                 },
             .pool = pool};

@@ -174,7 +174,7 @@ struct AppServices {
     Registered<Lightweight> lightweight{registry, {shell, config, windows, tray, lightweight_state}};
 
     // core/backup
-    AutoBackupManager auto_backup;
+    AutoBackupManager auto_backup{config};
 
     // core/update
     Registered<UpdateControl> updates{registry, {config, context.product, pool}};
@@ -207,7 +207,7 @@ struct AppServices {
     Registered<CoreUpgrade> core_upgrade{
         registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};
     Toggles toggles{{shell, config, core, patcher}};
-    DeepLinks links{links_needs()};
+    Registered<DeepLinks> links{registry, links_needs()};
 
     // core/instance: after all that a request may reach.
     Tasks hand_offs{pool};

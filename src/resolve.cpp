@@ -114,7 +114,7 @@ private:
     }
 
     void init_auto_backup() {
-        if (auto const change = app_.config.begin_change(wait_))
+        if (auto const change = app_.config.begin_change(wait_, ChangeKind::Settings))
             app_.auto_backup.update_settings(AutoBackupSettings::from(*app_.config.settings.latest()));
     }
 

@@ -153,7 +153,7 @@ TEST(Backup, BringsNothingThatIsRunAndLeavesThisMachinesState) {
     home.write("start.sh", "true");
     home.write("tolmo.yaml", "startup_script: " + (home / "start.sh").string());
     create_directories(home / backups);
-    sh(home.path(), "touch elsewhere.sh; ln -s " + (home / "profiles/x.sh").string() + " link.sh");
+    sh(home.path(), "touch elsewhere.sh");
     sh(home / ".", "mv profiles ../synced; ln -s ../synced profiles");
     DrivenProgram program(home.path());
     program.shell("started");
@@ -169,15 +169,47 @@ TEST(Backup, BringsNothingThatIsRunAndLeavesThisMachinesState) {
         program.call("restore_local_backup", {{"filename", "b.zip"}});
         return program.call("get_tolmo_config")["startup_script"].text()->str();
     };
-    // "x.sh" exists only at the second attempt.
-    for (auto const& script : {home / "x.sh", home / "x.sh", home / "profiles/x.sh", home.path() / "link.sh"})
+    for (auto const& script : {home / "x.sh", home / "profiles/x.sh", home.path() / "elsewhere.sh"})
         EXPECT_EQ(script_after_restoring(script), home / "start.sh") << script;
     EXPECT_EQ(home.read("start.sh"), "true");
     EXPECT_EQ(home.read(".encryption_key"), key);
     EXPECT_FALSE(exists(home / "update_installer"));
     EXPECT_EQ(home.read("../synced/x.sh"), "theirs\n");
+}
 
-    EXPECT_EQ(script_after_restoring(home.path() / "elsewhere.sh"), home.path() / "elsewhere.sh");
+TEST(Backup, LeavesTheCoresInterfaceAsItIs) {
+    ProgramHome home;
+    home.write("config.yaml", "{secret: ours, external-controller: '127.0.0.1:9099', ipv6: true}");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    TemporaryFolder work;
+    create_directories(home / backups);
+    sh(work.path(),
+       "echo 'enable_external_controller: true' > tolmo.yaml; cat > config.yaml << E\n"
+       "ipv6: false\nsecret: theirs\nSecret: theirs\n!a external-controller: 0.0.0.0:1\n"
+       "<<: {external-controller-tls: 0.0.0.0:2, TLS: {certificate: x}, external-doh-server: /}\n"
+       "External-Controller-Cors: {allow-origins: ['*']}\nE\nzip -r " +
+           (home / (backups + "b.zip")).string() + " .");
+    program.call("restore_local_backup", {{"filename", "b.zip"}});
+    auto const restored = home.document("config.yaml");
+    EXPECT_EQ(restored["ipv6"], false);
+    EXPECT_EQ(restored["secret"], "ours");
+    EXPECT_EQ(restored["external-controller"], "127.0.0.1:9099");
+    for (auto const* theirs : {"theirs", "0.0.0.0", "TLS", "doh", "'*'"})
+        EXPECT_THAT(home.read("config.yaml"), Not(HasSubstr(theirs)));
+    EXPECT_EQ(program.call("get_tolmo_config")["enable_external_controller"], Value(false));
+}
+
+TEST(Backup, TellsOfFilesThatItLacks) {
+    ProgramHome home;
+    write_profile(home, "Here");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("create_local_backup");
+    sh(home / backups, "mv *.zip b.zip; zip -d b.zip profiles/LHere.yaml");
+    program.call("restore_local_backup", {{"filename", "b.zip"}});
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message"),
+              Value(List::of("backup::lacks_files", "P (LHere.yaml)")));
 }
 
 TEST(Backup, ARestoreFailsIfTheCoreRefusesItsProfile) {

@@ -4,22 +4,25 @@
 #include <csignal>
 
 #include <netinet/in.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include "data/json.h"
 #include "http/client.h"
 #include "http/encoding.h"
 #include "http/server.h"
+#include "tests/link_question.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/shell_script.h"
 #include "tests/support/test_desktop.h"
 
 namespace tolmo {
 namespace {
 
-using namespace std::chrono_literals;
+using namespace std::literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -149,6 +152,29 @@ TEST_F(SingleInstance, AnUnusableRecordCountsAsNone) {
                 testing::MatchesRegex(R"(\{"port":[0-9]+,"token":"[0-9a-f]{64}"\})"));
 }
 
+TEST_F(SingleInstance, StartsOnAFullDiskAndOnAReadOnlyOne) {
+    TestDesktop const desktop(home.path());
+    create_directories(home / "");
+    ASSERT_EQ(mount("disk", (home / "").c_str(), "tmpfs", 0, "size=2m,mode=700"), 0);
+    std::shared_ptr<void> const unmount(nullptr, [&](void*) { umount2((home / "").c_str(), MNT_DETACH); });
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    DrivenProgram(home.path()).shell("started");
+    sh(home / "", "cat /dev/zero > filling 2>&- || true");
+    for (std::string const option : {"rw", "ro"}) {
+        SCOPED_TRACE(option);
+        sh(home.path(), "mount -o remount," + option + " " + (home / "").string());
+        desktop.set("mode", "'manual'");  // as a killed run leaves it
+        DrivenProgram program(home.path());
+        program.shell("started");
+        // The core starts with the file that is there.
+        EXPECT_EQ(program.call("get_runtime_state")["mode"], Value("Sidecar"));
+        EXPECT_EQ(desktop.get("mode"), "'manual'");
+        program.shell("close-window");
+        EXPECT_EQ(second_start(), 0);
+        EXPECT_TRUE(eventually([&] { return shows_window(program); }));
+    }
+}
+
 TEST_F(SingleInstance, AStartThatCannotLockSaysSoInTheStartupLog) {
     create_directories(home / "singleton-instance.lock");
     EXPECT_EQ(second_start(), 1);
@@ -199,7 +225,7 @@ TEST_F(SingleInstance, GuardsItsRoutes) {
     EXPECT_THAT(log(), Not(HasSubstr(token)));
 }
 
-TEST_F(SingleInstance, IdleConnectionsDontUseUpItsFiles) {
+TEST_F(SingleInstance, IdleConnectionsDontUseUpItsFilesOrKeepOthersOut) {
     DrivenProgram program(home.path());
     program.shell("started");
     auto open_files = [&] {
@@ -211,8 +237,27 @@ TEST_F(SingleInstance, IdleConnectionsDontUseUpItsFiles) {
     for (int i = 0; i < 300; ++i) idle.push_back(connect_and_send("GET /"));
     std::this_thread::sleep_for(100ms);
     EXPECT_LT(open_files(), before + 200);
-    program.pass(5s);
+    EXPECT_EQ(request("GET", "/commands/pac", {}).status, 200);
     EXPECT_EQ(second_start(), 0);
+}
+
+// The browser's arguments are open to every user, and so is the core, which connects as this one.
+TEST_F(SingleInstance, AnAddressWithASecretIsHandedToThisUsersProgramsAlone) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("open_secret_url", {{"url", "https://a.example/#/?secret=hush"}});
+    auto const address = program.wait_for_act("open")["target"].text()->str();
+    EXPECT_THAT(address, Not(HasSubstr("hush")));
+    auto const head = "curl -s -o /dev/null -w '%{http_code} %{redirect_url}' ";
+    auto const as_another_user = "setpriv --reuid 1000 --clear-groups "s;
+    if (sh(home.path(), as_another_user + "true && echo yes || true") == "yes\n") {
+        EXPECT_EQ(sh(home.path(), as_another_user + head + address), "404 \n");
+    }
+    EXPECT_EQ(sh(home.path(), head + ("-x 127.0.0.1:7897 " + address)), "404 \n");
+    EXPECT_EQ(sh(home.path(), head + address), "303 https://a.example/#/?secret=hush\n");
+    EXPECT_EQ(sh(home.path(), head + address), "404 \n");
+    EXPECT_EQ(program.call_in_vain("open_secret_url", {{"url", "file:///etc/passwd"}}),
+              "Not allowed to open url file:///etc/passwd");
 }
 
 class Links : public SingleInstance {
@@ -239,11 +284,13 @@ protected:
 TEST_F(Links, AreImportedOnceWhetherTheyStartTheProgramOrReachIt) {
     DrivenProgram program(home.path(),
                           {.arguments = {link("A")}, .environment = {{"BRASK_TOLMO_LOG", "debug"}}});
+    answer_link(program, true);
     EXPECT_THAT(write_json(program.wait_for_event("tolmo://notice-message")),
                 HasSubstr("import_sub_url::ok"));
     EXPECT_THAT(read_bytes(fmt::format("/proc/{}/cmdline", program.pid())).take(), Not(HasSubstr("hush")));
     program.shell("close-window");
     EXPECT_EQ(second_start({link("B")}), 0);
+    answer_link(program, true);
     program.wait_for_event("tolmo://notice-message");
     EXPECT_TRUE(shows_window(program));
 
@@ -251,6 +298,7 @@ TEST_F(Links, AreImportedOnceWhetherTheyStartTheProgramOrReachIt) {
     program.wait_for_act("restart");
     program.shell("started");
     program.shell("open-link", {{"url", List::of(link("C"), link("ignored"))}});
+    answer_link(program, true);
     program.wait_for_event("tolmo://notice-message");
     EXPECT_THAT(remote_profiles(program), ElementsAre("A", "B", "C"));
     EXPECT_EQ(downloads, 3);
@@ -274,8 +322,33 @@ TEST_F(Links, ThatASlowInstanceIsSentRepeatedlyAreImportedOnce) {
     std::this_thread::sleep_for(1500ms);  // attempts time out, and wait in the listener's queue
     ::kill(program.pid(), SIGCONT);
     EXPECT_EQ(second.wait_for_end(), 0);
+    answer_link(program, true);
     program.wait_for_event("tolmo://notice-message");
+    EXPECT_EQ(program.call("get_link_question"), Value());
     EXPECT_EQ(downloads, 1);
+}
+
+TEST_F(Links, AskBeforeAnythingIsDownloadedAndOnlyAFewWait) {
+    home.write("tolmo.yaml", "enable_silent_start: true");
+    DrivenProgram program(home.path(), {.arguments = {link("A")}});
+    program.shell("started");
+    ASSERT_TRUE(eventually([&] { return shows_window(program); }));
+    for (int i = 0; i < 60; ++i) {
+        program.shell("open-link", {{"url", link("again")}});
+        program.shell("open-link", {{"url", fmt::format("brask://x?url=http://{}.example/sub", i)}});
+    }
+    auto const first = answer_link(program, false);
+    EXPECT_EQ(first["name"], "A");
+    EXPECT_EQ(first["host"], fmt::format("127.0.0.1:{}", provider.port()));
+    for (int i = 0; i < 3; ++i) {
+        auto const next = answer_link(program, false);
+        EXPECT_THAT(next["host"].text()->str(), testing::EndsWith(".example"));
+        // In another window, say, or twice: the next question isn't answered by that.
+        program.call("answer_link_question", {{"id", first["id"]}, {"import", true}});
+    }
+    EXPECT_EQ(program.call("get_link_question"), Value());
+    EXPECT_EQ(downloads, 0);
+    EXPECT_THAT(remote_profiles(program), IsEmpty());
 }
 
 using Start = SingleInstance;

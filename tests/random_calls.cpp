@@ -66,6 +66,8 @@ url: *url
 timeout: [200, 1000]
 value: [null, light, dark]
 version: [9.0.0]
+answer_link_question.id: [1, 2, 3]
+import: [true, false]
 patch_brask_mode.payload: [rule, global, direct]
 patch_brask_config.payload:
   [{ipv6: true}, {ipv6: false}, {log-level: debug}, {mode: rule}, {secret: word}, {unified-delay: true},

@@ -5,6 +5,7 @@
 
 #include "data/json.h"
 #include "http/encoding.h"
+#include "tests/link_question.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
@@ -332,6 +333,7 @@ TEST_F(SubscriptionsTest, ComeFromLinks) {
     auto const open_link = [&](std::string_view more) {
         auto const url = http::percent_encode(server.url(fmt::format("/sub?token={}", token)));
         program->shell("open-link", {{"url", fmt::format("brask://install-config?{}url={}", more, url)}});
+        answer_link(*program, true);
     };
     open_link("name=first&");
     EXPECT_EQ(notice(), "import_sub_url::ok ");

@@ -1,9 +1,12 @@
 #include "base/files.h"
 #include "base/folder_tree.h"
+#include "base/mask.h"
 #include "cmd/commands.h"
 #include "context/app_context.h"
 #include "core/hotkey.h"
+#include "core/instance/instance_server.h"
 #include "core/lightweight.h"
+#include "http/url.h"
 #include "shell/await_callback.h"
 #include "utils/dirs.h"
 
@@ -50,6 +53,14 @@ Result<> open_url(Shell& shell, AppContext& context, std::string url) {
     return shell.desktop().open(url);
 }
 
+// For an address with a secret in it.
+Result<> open_secret_url(Shell& shell, AppContext& context, InstanceServer& server, std::string const& url) {
+    auto const parsed = TRY(http::parse_url(url));
+    if (!context.grants.allows_url("plugin:opener|open_url", parsed.text()))
+        return fail("Not allowed to open url {}", mask_url(url));
+    return shell.desktop().open(server.hide_url(parsed.text()));
+}
+
 enum class ChosenTheme : std::uint8_t { light, dark };
 constexpr auto words(ChosenTheme) { return words_as_named<ChosenTheme::dark>(); }
 
@@ -89,6 +100,7 @@ std::span<Command const> desktop_commands() {
         command<suspend_hotkeys>("plugin:global-shortcut|unregister_all"),
         command<resume_hotkeys>("plugin:global-shortcut|register_all"),
         command<open_url>("plugin:opener|open_url", {"url"}).fails_as_text(),
+        command<open_secret_url>("open_secret_url", {"url"}).fails_as_text(),
         command<set_theme>("plugin:window|set_theme", {"value"}),
         command<read_icon_file>("plugin:fs|read_file", {"path"}).fails_as_text(),
     };

@@ -7,6 +7,7 @@
 #include "core/manager/changes.h"
 #include "core/profile_timer.h"
 #include "core/validate/notice.h"
+#include "feat/deep_link.h"
 #include "feat/open_files.h"
 #include "feat/profile_switch.h"
 #include "feat/subscriptions.h"
@@ -95,6 +96,8 @@ std::span<Command const> profile_commands() {
             .fails_briefly("PROFILE_CREATE_FAILED"),
         command<&Subscriptions::import_profile>("import_profile", {"url", "option"})
             .fails_briefly("PROFILE_IMPORT_FAILED"),
+        command<&DeepLinks::get_link_question>("get_link_question"),
+        command<&DeepLinks::answer_link_question>("answer_link_question", {"id", "import"}),
         command<update_profile>("update_profile", {"index", "option"}).fails_briefly("PROFILE_UPDATE_FAILED"),
         command<get_next_update_time>("get_next_update_time", {"uid"}).may_fail(),
         command<&Profiles::reorder_profile>("reorder_profile", {"active_id", "over_id"})

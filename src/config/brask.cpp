@@ -1,5 +1,6 @@
 #include "config/brask.h"
 
+#include "base/ascii_lower.h"
 #include "base/number.h"
 #include "base/random.h"
 #include "base/white_space.h"
@@ -49,6 +50,13 @@ List allowed_origins() {
     return origins;
 }
 
+// In any letter case and with any tag, since the runtime configuration gets its keys in lowercase.
+bool is_controller_key(Value const& key) {
+    auto const* text = key.untagged().text();
+    auto const name = text ? ascii_lower(*text) : "";
+    return name.starts_with("external-") || name == "secret" || name == "tls";
+}
+
 }  // namespace
 
 IBraskTemp IBraskTemp::defaults() {
@@ -87,6 +95,15 @@ void IBraskTemp::complete() {
 
 void IBraskTemp::patch_config(Mapping const& patch) {
     for (auto const& [key, value] : patch) config.set(key, value);
+}
+
+void IBraskTemp::take_controller_keys(IBraskTemp const& other) {
+    Mapping kept;
+    for (auto const& [key, value] : config)
+        if (!is_controller_key(key)) kept.set(key, value);
+    for (auto const& [key, value] : other.config)
+        if (is_controller_key(key)) kept.set(key, value);
+    config = std::move(kept);
 }
 
 std::optional<Text> IBraskTemp::get_mode() const {

@@ -20,6 +20,8 @@ struct IBraskTemp {
     void complete();
     // Each key of the patch replaces the whole value under that key or adds it.
     void patch_config(Mapping const& patch);
+    // Replaces all that opens the core's interface, or says who may use it, by what `other` says of that.
+    void take_controller_keys(IBraskTemp const& other);
     std::optional<Text> get_mode() const;
     std::uint16_t mixed_port() const;
 };

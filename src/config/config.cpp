@@ -36,9 +36,9 @@ Config::Config(PostNotice const& post_notice)
       loaded_settings_(settings.data()),
       loaded_profiles_(profiles.data()) {}
 
-Result<Change> Config::begin_change(Wait const& wait) {
+Result<Change> Config::begin_change(Wait const& wait, ChangeKind kind) {
     auto held = TRY(change_lock_.lock(wait));
-    changes_only_settings_ = false;
+    changes_only_settings_ = kind == ChangeKind::Settings;
     return Change(*this, std::move(held));
 }
 

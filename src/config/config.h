@@ -16,6 +16,10 @@
 
 namespace tolmo {
 
+// Further changes of the settings wait for one of their kind; during one of the core's configuration, those of the page
+// are refused.
+enum class ChangeKind : std::uint8_t { Core, Settings };
+
 // A change that is refused, since another one is under way.
 struct ChangeUnderWay {
     std::string message() const { return "configuration update is already running"; }
@@ -33,7 +37,7 @@ public:
 
     // One change at a time. The first function waits for the end of the one under way: for what must not be refused,
     // such as a click in the tray.
-    Result<Change> begin_change(Wait const& wait);
+    Result<Change> begin_change(Wait const& wait, ChangeKind kind = ChangeKind::Core);
     // Fails with ChangeUnderWay unless that one ends within a moment.
     Result<Change> begin_change_soon(Wait const& wait);
     // Waits for another change of the settings, but fails in the same way during one of the core's configuration.

@@ -46,8 +46,8 @@ Result<path> find_local_backup(std::string const& filename) {
     return file;
 }
 
-Result<> create_local_backup(Wait const& wait) {
-    TRY(store_local_backup(std::identity(), wait));
+Result<> create_local_backup(Config& config, Wait const& wait) {
+    TRY(store_local_backup(config, std::identity(), wait));
     return {};
 }
 

@@ -1,6 +1,6 @@
 // The archives in the local backup folder. A `filename` that is a path counts as a file that isn't there.
 //
-//     TRY(create_local_backup(wait));
+//     TRY(create_local_backup(config, wait));
 //     for (auto const& backup : TRY(list_local_backup(wait))) …
 #pragma once
 
@@ -10,6 +10,8 @@
 #include "data/record.h"
 
 namespace tolmo {
+
+class Config;
 
 struct LocalBackupFile {
     Text filename;
@@ -25,7 +27,7 @@ struct LocalBackupFile {
     };
 };
 
-Result<> create_local_backup(Wait const& wait);
+Result<> create_local_backup(Config& config, Wait const& wait);
 // Every regular file there, by descending name.
 Result<std::vector<LocalBackupFile>> list_local_backup(Wait const& wait);
 // A missing file is no failure.

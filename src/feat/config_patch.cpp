@@ -34,9 +34,9 @@ Result<> patch_base_config_draft(Config& config, Mapping const& patch, Wait cons
 }  // namespace
 
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
-    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
-        return run_settings_update(change, patch, /*are_stored=*/false, wait);
-    });
+    return needs_.changes.make(
+        TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
+        [&](Change& change) { return run_settings_update(change, patch, /*are_stored=*/false, wait); });
 }
 
 Result<> ConfigPatcher::patch_tolmo_unless_core_changes(ITolmo const& patch, Wait const& wait) {
@@ -46,13 +46,14 @@ Result<> ConfigPatcher::patch_tolmo_unless_core_changes(ITolmo const& patch, Wai
 }
 
 Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait const& wait) {
-    return needs_.changes.make(
-        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
-            ITolmo patch;
-            patch.*flag = !(needs_.config.settings.data().get()->*flag).value_or(false);
-            TRY(run_settings_update(change, patch, /*are_stored=*/false, wait));
-            return *(patch.*flag);
-        });
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
+                               [&](Change& change) -> Result<bool> {
+                                   ITolmo patch;
+                                   patch.*flag =
+                                       !(needs_.config.settings.data().get()->*flag).value_or(false);
+                                   TRY(run_settings_update(change, patch, /*are_stored=*/false, wait));
+                                   return *(patch.*flag);
+                               });
 }
 
 Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& patch, Wait const& wait) {

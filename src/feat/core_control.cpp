@@ -9,11 +9,12 @@
 namespace tolmo {
 
 Result<> CoreControl::prepare_runtime_config(Wait const& wait) {
-    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
-        needs_.reconciler.drop_impossible_tun(change);
-        needs_.port_fallback.choose_free_mixed_port(change, wait);
-        return needs_.usable_runtime.prepare(change, wait);
-    });
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
+                               [&](Change& change) {
+                                   needs_.reconciler.drop_impossible_tun(change);
+                                   needs_.port_fallback.choose_free_mixed_port(change, wait);
+                                   return needs_.usable_runtime.prepare(change, wait);
+                               });
 }
 
 Result<bool> CoreControl::init(Wait const& wait) {
@@ -21,7 +22,8 @@ Result<bool> CoreControl::init(Wait const& wait) {
     Span span("init");
     auto& fallback = needs_.port_fallback;
     return needs_.changes.make(
-        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
+        TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
+        [&](Change& change) -> Result<bool> {
             auto started = needs_.manager.start_core(wait);
             for (int retry = 1; !started && !wait.ended() && retry <= max_retries; ++retry) {
                 if (!fallback.choose_free_mixed_port(change, wait)) break;

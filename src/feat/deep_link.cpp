@@ -2,11 +2,15 @@
 
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
-#include "utils/deep_link.h"
+#include "core/notify/page_events.h"
+#include "utils/subscription_url.h"
 
 namespace tolmo {
 
 namespace {
+
+// So that no page can pile up questions.
+constexpr std::size_t most_questions = 4;
 
 // Some senders write a link as a list: ["brask://…"]
 Result<std::string_view> without_list_brackets(std::string_view text) {
@@ -35,16 +39,52 @@ void DeepLinks::on_started() {
     for (auto& link : links) open(std::move(link));
 }
 
-Result<> DeepLinks::handle_deep_link(std::string_view text, Wait const& wait) const {
+std::optional<LinkQuestion> DeepLinks::get_link_question() {
+    std::lock_guard guard(mutex_);
+    return waiting_.empty() ? std::nullopt : std::optional(waiting_.front().question);
+}
+
+void DeepLinks::answer_link_question(std::uint32_t id, bool import) {
+    std::unique_lock lock(mutex_);
+    auto const asked = std::ranges::find(waiting_, id, [](Waiting const& each) { return each.question.id; });
+    if (asked == waiting_.end()) return;
+    auto const link = std::move(asked->link);
+    waiting_.erase(asked);
+    lock.unlock();
+    needs_.events.emit_tolmo_event<&TolmoEventPayloads::link_question>();
+    if (import) tasks_.run([this, link](Wait const& wait) { needs_.import_profile(link, wait); });
+}
+
+void DeepLinks::ask(DeepLinkImport const& link, http::Url address) {
+    auto const host = address.port ? fmt::format("{}:{}", *address.host, *address.port) : *address.host;
+    address.fragment.reset();
+    std::unique_lock lock(mutex_);
+    if (waiting_.size() == most_questions ||
+        std::ranges::count(waiting_, address.text(), &Waiting::address) > 0) {
+        log_info(LogCategory::Config, "dropped a deep link, since {} wait for an answer", waiting_.size());
+        return;
+    }
+    waiting_.push_back({link, address.text(), {++last_id_, link.name, host}});
+    lock.unlock();
+    needs_.events.emit_tolmo_event<&TolmoEventPayloads::link_question>();
+}
+
+Result<> DeepLinks::handle_deep_link(std::string_view text, Wait const& wait) {
     auto const link = TRY(without_list_brackets(text));
     auto const masked = mask_deep_link(link);
     log_debug(LogCategory::Config, "received deep link: {}", masked);
     auto const url = http::parse_url(link);
     if (!url) return fail("failed to parse deep link: {}, param: {}", url.failure().message(), masked);
-    if (auto import = parse_deep_link(*url))
-        needs_.import_profile(*import, wait);
-    else
+    auto import = parse_deep_link(*url);
+    if (!import) {
         log_warn(LogCategory::Config, "missing url parameter in deep link: {}", masked);
+        return {};
+    }
+    auto const address = parse_subscription_url(import->url);
+    bool const names_host = address && !address->host.value_or("").empty();
+    if (names_host) ask(*import, *address);
+    needs_.show_window(wait);
+    if (!names_host) needs_.import_profile(*import, wait);  // says what is wrong with the address
     return {};
 }
 

@@ -30,7 +30,7 @@ bool DnsOverrideSync::is_synced() const {
 
 Result<> DnsOverrideSync::sync_dns_override(Wait const& wait) {
     if (is_synced()) return {};
-    auto const change = TRY(config_.begin_change(wait));
+    auto const change = TRY(config_.begin_change(wait, ChangeKind::Settings));
     auto const state = config_.runtime.data()->dns_override;
     if (!state || is_synced()) return {};
     auto saved = config_.change_settings(

@@ -1,6 +1,5 @@
 #include "feat/restore.h"
 
-#include "base/folder_tree.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/backup/auto_backup.h"
 #include "core/backup/staged_archive.h"
@@ -28,15 +27,6 @@ Result<> tolerate(Result<> const& step, std::string_view what) {
     return step.failure().find<SystemProxyPartlyApplied>() ? step : Result<>();
 }
 
-// The start-up script runs unasked, and an archive may come from a server that the user doesn't control. So it
-// may name only a file that is on this machine already, in a place where neither it nor its profiles can write.
-Result<bool> may_become_startup_script(std::filesystem::path const& script) {
-    std::error_code unknown;
-    return script.empty() ||
-           (script.is_absolute() && is_regular_file(script, unknown) &&
-            !resolves_into(script, TRY(app_home_dir())) && !resolves_into(script, TRY(app_profiles_dir())));
-}
-
 template <class T>
 void commit(Draft<T>& layer, T value) {
     layer.replace_draft(std::move(value));
@@ -53,7 +43,7 @@ Result<> BackupRestore::restore_local_backup(Wait const& wait, std::string const
 
 Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& archive, Wait const& wait) {
     auto const staged = TRY(StagedArchive::unpack(archive, wait));
-    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait,
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
                                [&](Change& change) { return restore_within(change, staged, wait); });
 }
 
@@ -91,14 +81,17 @@ Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& 
     restored.webdav_url = ours->webdav_url;
     restored.webdav_username = ours->webdav_username;
     restored.webdav_password = ours->webdav_password;
-    if (auto const& script = restored.startup_script;
-        script && script != ours->startup_script && !TRY(may_become_startup_script(script->str()))) {
-        log_warn(LogCategory::Backup, "The archive's start-up script {:?} is not taken over", script->view());
-        restored.startup_script = ours->startup_script;
-    }
+    // An archive may come from a server that the user doesn't control. It neither names a program to run nor
+    // opens the core's interface.
+    restored.startup_script = ours->startup_script;
+    restored.enable_external_controller = ours->enable_external_controller;
 
     TRY(staged.put_in_place(ours->startup_script.value_or("").str()));
     auto const port_before = config.core_config.data()->mixed_port();
+    if (auto core = staged.core_config()) {
+        core->take_controller_keys(*config.core_config.data());
+        TRY(save_core_config(*core));
+    }
     commit(config.core_config, load_core_config(needs_.post_notice));
     // The port that stood in for a taken one must not hide another.
     if (config.core_config.data()->mixed_port() != port_before) config.runtime_mixed_port_override = 0;
@@ -108,6 +101,9 @@ Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& 
     settings.profile_dns_settings = restored.profile_dns_settings;  // no patch copies these
     TRY(save_settings(settings));
     commit(config.settings, std::move(settings));
+    if (auto const& missing = staged.missing_files(); !missing.empty())
+        needs_.events.post_notice(NoticeStatus::BackupLacksFiles,
+                                  fmt::format("{}", fmt::join(missing, "\n")));
     return restored;
 }
 

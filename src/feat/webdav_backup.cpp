@@ -93,7 +93,7 @@ Result<webdav::Client> WebDavBackups::get_client(WebDavOperation kind, Wait cons
 }
 
 Result<> WebDavBackups::save_webdav_config(Wait const& wait, Text url, Text username, Text password) {
-    auto const change = TRY(needs_.config.begin_change(wait));
+    auto const change = TRY(needs_.config.begin_change(wait, ChangeKind::Settings));
     TRY(needs_.config.change_settings(change, [&](ITolmo& settings) {
         settings.webdav_url = url;
         settings.webdav_username = username;
@@ -105,7 +105,7 @@ Result<> WebDavBackups::save_webdav_config(Wait const& wait, Text url, Text user
 
 Result<> WebDavBackups::create_backup_and_upload_webdav(Wait const& wait) {
     Span span("create_backup_and_upload_webdav");
-    auto const archive = TRY(logged(create_backup_archive(wait), "Failed to create backup"));
+    auto const archive = TRY(logged(create_backup_archive(needs_.config, wait), "Failed to create backup"));
     auto uploaded = logged(upload(archive.path(), wait), "Failed to upload to WebDAV");
     if (!uploaded) reset_webdav_client(clients_);
     return uploaded;

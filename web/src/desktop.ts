@@ -13,10 +13,10 @@ export function webAddress(text: string | null | undefined): URL | undefined {
     }
 }
 
-export async function openInBrowser(text: string) {
+export async function openInBrowser(text: string, { hasSecret = false } = {}) {
     const address = webAddress(text);
     if (!address) throw new Error(t("no_web_address"));
-    await call("plugin:opener|open_url", { url: address.href });
+    await call(hasSecret ? "open_secret_url" : "plugin:opener|open_url", { url: address.href });
 }
 
 // Both resolve with a path, or with null if the user cancels.

@@ -4,6 +4,7 @@ import { render } from "preact";
 import { connect, type Shell } from "./bridge.ts";
 import { dataFolder } from "./failure.ts";
 import { App } from "./frame/app.tsx";
+import { followLinks } from "./frame/link_dialog.tsx";
 import { followProgramNotices } from "./frame/program_notices.ts";
 import { followServiceState } from "./frame/service_dialog.tsx";
 import { resolveLanguage } from "./languages.ts";
@@ -52,6 +53,7 @@ async function start() {
     // No event tells of a change that the user makes in the desktop's own settings.
     addEventListener("focus", () => settings.peek().enable_system_proxy && void desktopProxy.refresh());
     followServiceState();
+    followLinks();
     followTraffic();
     testDelayPeriodically();
     announceUpdates();

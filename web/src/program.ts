@@ -56,6 +56,7 @@ export interface Commands {
     "plugin:opener|open_url"(args: { url: string }): null;
     "plugin:updater|check"(): AvailableUpdate | null;
     "plugin:window|set_theme"(args: { value?: ChosenTheme | null }): null;
+    answer_link_question(args: { id: number; import: boolean }): null;
     apply_dns_config(args: { apply: boolean }): null;
     cancel_update_download(): null;
     change_brask_core(args: { braskCore: string }): CommandFailure | null;
@@ -88,6 +89,7 @@ export interface Commands {
     get_dns_config_content(): string | null;
     get_embedded_server_port(): number;
     get_group_choices(): GroupChoices;
+    get_link_question(): LinkQuestion | null;
     get_lists_revision(): ListsRevision;
     get_network_interfaces(): string[];
     get_network_interfaces_info(): NetworkInterfaceView[];
@@ -121,6 +123,7 @@ export interface Commands {
     open_core_dir(): null;
     open_devtools(): null;
     open_logs_dir(): null;
+    open_secret_url(args: { url: string }): null;
     patch_brask_config(args: { payload: YamlMapping }): null;
     patch_brask_mode(args: { payload: string }): null;
     patch_profile(args: { index: string; profile: ProfilePatch }): null;
@@ -175,6 +178,7 @@ export interface Events {
     "profile-update-completed": ProfileUpdatePayload;
     "tolmo://run-state-changed": RunStateView;
     "tolmo://pending-failures-changed": null;
+    "tolmo://link-question-changed": null;
 }
 
 export interface AutoProxy {
@@ -919,6 +923,12 @@ export interface IpAddress {
 
 export type JsonValue = null | boolean | number | string | JsonValue[] | { [key: string]: JsonValue };
 
+export interface LinkQuestion {
+    id: number;
+    name: string | null;
+    host: string;
+}
+
 export interface ListenerProbe {
     address: string;
     transports: ListenerTransport[];
@@ -989,7 +999,9 @@ export type NoticeStatus =
     | "config_core::change_success"
     | "config_core::change_error"
     | "mixed_port::fallback"
-    | "mixed_port::fallback_error";
+    | "mixed_port::fallback_error"
+    | "backup::lacks_files"
+    | "data_folder::old_copy_left";
 
 export type PendingAction = "install" | "uninstall" | "reinstall" | "forceReinstall";
 

@@ -1,6 +1,8 @@
 #include "core/backup/archive.h"
 
+#include <fcntl.h>
 #include <fmt/chrono.h>
+#include <unistd.h>
 
 #include "base/files.h"
 #include "base/folder_tree.h"
@@ -9,6 +11,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "data/json.h"
 #include "data/yaml.h"
+#include "platform/folders.h"
 #include "utils/home_entries.h"
 #include "zip/writer.h"
 
@@ -18,39 +21,60 @@ using std::filesystem::path;
 
 namespace {
 
-Result<> add_profile_files(zip::Writer& archive, Wait const& wait) {
-    TRY(archive.add("profiles/", ""));
+// All that goes into an archive, as it is at one moment: every file that the list of profiles names is there.
+struct Snapshot {
+    path
+        profiles;  // links to the files, which may be large; the program replaces files and never changes them
+    std::vector<std::pair<HomeEntry, std::string>> documents;
+};
+
+Result<> link_or_copy(path const& from, path const& to) {
+    if (linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0) return {};
+    std::error_code failed;  // on another volume, say
+    if (copy_file(from, to, failed)) return {};
+    return SystemError(failed.value());
+}
+
+Result<> link_profile_files(path const& target) {
+    TRY(make_private_folder(target));
     auto const folder = TRY(app_profiles_dir());
     if (is_missing(folder)) return {};
-    auto const files = TRY(list_folder(folder));
-    for (auto const& file : files) {
-        if (wait.ended()) return wait.failure();
+    for (auto const& file : TRY(list_folder(folder))) {
         std::error_code unknown;
         if (!is_regular_file(file, unknown)) continue;
-        auto const name = file.filename().string();
-        if (find_invalid_utf8(name)) return fail("Invalid file name encoding");
-        auto content = read_bytes(file);
-        if (!content && is_system_error(content.failure(), ENOENT)) continue;  // deleted or renamed meanwhile
-        TRY(archive.add("profiles/" + name, TRY(std::move(content))));
+        if (find_invalid_utf8(file.filename().native())) return fail("Invalid file name encoding");
+        auto const linked = link_or_copy(file, target / file.filename());
+        // Another program may have deleted or renamed it meanwhile.
+        if (!linked && !is_system_error(linked.failure(), ENOENT)) return linked;
     }
     return {};
 }
 
-Result<> add_document(zip::Writer& archive, HomeEntry document) {
-    auto content = TRY(read_bytes(TRY(home_path(document))));
-    if (document == HomeEntry::Settings) content = TRY(settings_without_webdav(content));
-    return archive.add(text_of(document), content);
+Result<Snapshot> take_snapshot(path const& folder, Config& config, Wait const& wait) {
+    auto const no_change = TRY(config.begin_change(wait, ChangeKind::Settings));
+    auto const same_profiles = TRY(config.profiles.lock_edits(wait));
+    Snapshot snapshot{folder / "profiles", {}};
+    TRY(link_profile_files(snapshot.profiles));
+    using enum HomeEntry;
+    for (auto const document : {BaseConfig, Settings, DnsConfig, ProfileList}) {
+        auto const file = TRY(home_path(document));
+        if (document == DnsConfig && is_missing(file)) continue;
+        auto content = TRY(read_bytes(file));
+        if (document == Settings) content = TRY(settings_without_webdav(content));
+        snapshot.documents.emplace_back(document, std::move(content));
+    }
+    return snapshot;
 }
 
-Result<> write_archive(path const& target, Wait const& wait) {
+Result<> write_archive(path const& target, Snapshot const& snapshot, Wait const& wait) {
     auto file = TRY(create_new_file(target));
     zip::Writer archive([&](std::string_view bytes) { return write_all(file.get(), bytes); });
-    TRY(add_profile_files(archive, wait));
-    TRY(add_document(archive, HomeEntry::BaseConfig));
-    TRY(add_document(archive, HomeEntry::Settings));
-    if (std::error_code unknown; exists(TRY(dns_config_path()), unknown))
-        TRY(add_document(archive, HomeEntry::DnsConfig));
-    TRY(add_document(archive, HomeEntry::ProfileList));
+    TRY(archive.add("profiles/", ""));
+    for (auto const& profile : TRY(list_folder(snapshot.profiles))) {
+        if (wait.ended()) return wait.failure();
+        TRY(archive.add("profiles/" + profile.filename().string(), TRY(read_bytes(profile))));
+    }
+    for (auto const& [document, content] : snapshot.documents) TRY(archive.add(text_of(document), content));
     TRY(archive.finish());
     return flush_and_close(file);
 }
@@ -67,17 +91,18 @@ Result<> move_backup_file(path const& from, path const& to) {
 
 }  // namespace
 
-Result<BackupArchive> create_backup_archive(Wait const& wait) {
+Result<BackupArchive> create_backup_archive(Config& config, Wait const& wait) {
     BackupArchive archive{
         fmt::format("linux-backup-{:%Y-%m-%d_%H-%M-%S}.zip", fmt::localtime(std::time(nullptr))),
         TRY(ScratchFolder::create())};
-    TRY(write_archive(archive.path(), wait));
+    TRY(write_archive(archive.path(), TRY(take_snapshot(archive.folder.path(), config, wait)), wait));
     return archive;
 }
 
-Result<std::string> store_local_backup(std::function<std::string(std::string)> const& name_for,
+Result<std::string> store_local_backup(Config& config,
+                                       std::function<std::string(std::string)> const& name_for,
                                        Wait const& wait) {
-    auto archive = create_backup_archive(wait);
+    auto archive = create_backup_archive(config, wait);
     if (!archive) {
         log_error(LogCategory::Backup, "Failed to create local backup: {}", archive.failure().full());
         return archive.failure();

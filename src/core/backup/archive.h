@@ -1,15 +1,15 @@
 // The backup archive: a ZIP file with the profiles' files, the three documents of the store and the DNS
 // settings. It never holds the WebDAV address or login.
 //
-//     auto archive = TRY(create_backup_archive(wait));      // gone with this object
-//     auto name = TRY(store_local_backup(std::identity(), wait));
+//     auto archive = TRY(create_backup_archive(config, wait));      // gone with this object
+//     auto name = TRY(store_local_backup(config, std::identity(), wait));
 //
-// No lock is taken: each file is in the archive as it was when it was read.
+// The files are those of one moment, for which a change of the profiles or settings that is under way is waited for.
 #pragma once
 
 #include <functional>
 
-#include "base/wait.h"
+#include "config/config.h"
 #include "core/backup/scratch_folder.h"
 
 namespace tolmo {
@@ -24,10 +24,11 @@ struct BackupArchive {
     std::filesystem::path path() const { return folder.path() / file_name; }
 };
 
-Result<BackupArchive> create_backup_archive(Wait const& wait);
+Result<BackupArchive> create_backup_archive(Config& config, Wait const& wait);
 
 // Builds an archive and moves it into the local backup folder, replacing a file of its name. Returns that name.
-Result<std::string> store_local_backup(std::function<std::string(std::string)> const& name_for,
+Result<std::string> store_local_backup(Config& config,
+                                       std::function<std::string(std::string)> const& name_for,
                                        Wait const& wait);
 
 // The text of a settings file without its WebDAV keys, and with all keys sorted.

@@ -53,9 +53,9 @@ Result<> prune_auto_backups() {
     return {};
 }
 
-Result<Instant> run_auto_backup(AutoBackupReason reason, Wait const& wait) {
-    auto name = TRY(
-        store_local_backup([&](std::string plain) { return auto_backup_file_name(plain, reason); }, wait));
+Result<Instant> run_auto_backup(Config& config, AutoBackupReason reason, Wait const& wait) {
+    auto name = TRY(store_local_backup(
+        config, [&](std::string plain) { return auto_backup_file_name(plain, reason); }, wait));
     auto const stored = Clock::now();
     if (auto pruned = prune_auto_backups(); !pruned)
         log_warn(LogCategory::Backup, "Failed to cleanup old auto backups: {}", pruned.failure().full());
@@ -129,7 +129,8 @@ void AutoBackupPolicy::restart_schedule(Instant now) {
         settings_.schedule_enabled ? now + std::chrono::hours(settings_.interval_hours) : Instant::max();
 }
 
-AutoBackupManager::AutoBackupManager() : scheduler_("auto_backup_scheduler", {}, run_auto_backup) {}
+AutoBackupManager::AutoBackupManager(Config& config)
+    : scheduler_("auto_backup_scheduler", {}, std::bind_front(run_auto_backup, std::ref(config))) {}
 
 void AutoBackupManager::update_settings(AutoBackupSettings const& settings) {
     scheduler_.request([&](AutoBackupPolicy::Requests& requests) { return requests.add(settings); });

@@ -12,6 +12,7 @@
 
 namespace tolmo {
 
+class Config;
 struct ITolmo;
 
 struct AutoBackupSettings {
@@ -58,7 +59,7 @@ private:
 
 class AutoBackupManager {
 public:
-    AutoBackupManager();
+    explicit AutoBackupManager(Config& config);
 
     void update_settings(AutoBackupSettings const& settings);
     void request_backup(AutoBackupReason reason);

@@ -4,7 +4,6 @@
 #include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-profile/profiles.h"
 #include "core/backup/archive.h"
 #include "platform/folders.h"
 #include "utils/home_entries.h"
@@ -113,12 +112,13 @@ Result<> StagedArchive::read_documents() {
         auto text = read_text(folder_.path() / name);
         return (text ? read(*text) : text.failure()).context("the archive's {} is unreadable", name);
     };
-    TRY(check(HomeEntry::BaseConfig, [](std::string_view text) -> Result<> {
-        TRY(parse_yaml_mapping(text, text_of(HomeEntry::BaseConfig), [](auto, auto const&) {}));
+    TRY(check(HomeEntry::BaseConfig, [&](std::string_view text) -> Result<> {
+        core_config_ = IBraskTemp(
+            TRY(parse_yaml_mapping(text, text_of(HomeEntry::BaseConfig), [](auto, auto const&) {})));
         return {};
     }));
-    TRY(check(HomeEntry::ProfileList, [](std::string_view text) -> Result<> {
-        TRY(read_yaml<IProfiles>(text));
+    TRY(check(HomeEntry::ProfileList, [&](std::string_view text) -> Result<> {
+        look_for_missing_files(TRY(read_yaml<IProfiles>(text)));
         return {};
     }));
     // WebDAV values in an archive were encrypted with another machine's key.
@@ -127,6 +127,13 @@ Result<> StagedArchive::read_documents() {
         return {};
     }));
     return {};
+}
+
+void StagedArchive::look_for_missing_files(IProfiles const& profiles) {
+    for (auto const& item : profiles.items.value_or(std::vector<PrfItem>()))
+        if (item.file && !files_.contains(path(text_of(HomeEntry::Profiles)) / item.file->str()))
+            missing_files_.push_back(item.name ? fmt::format("{} ({})", *item.name, *item.file)
+                                               : item.file->str());
 }
 
 // A file in a folder's place, or the other way round, would stop the restore halfway.
@@ -152,7 +159,8 @@ Result<> StagedArchive::put_in_place(path const& startup_script) const {
     for (auto const& name : folders_) TRY(make_private_folder(home / name));
 
     std::vector<path> names(files_.begin(), files_.end());
-    std::erase(names, text_of(HomeEntry::Settings));
+    for (auto const document : {HomeEntry::BaseConfig, HomeEntry::Settings})
+        std::erase(names, text_of(document));
     std::ranges::stable_sort(names, {}, order_of);
     for (auto const& name : names) {
         if (!startup_script.empty() && is_same_place(startup_script, home / name)) {

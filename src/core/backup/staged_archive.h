@@ -3,12 +3,15 @@
 //     auto staged = TRY(StagedArchive::unpack(file, wait));
 //     …                                   // take the locks
 //     TRY(staged.put_in_place(startup_script));
-//     TRY(save_settings(*staged.settings()));
+//     if (staged.core_config()) TRY(save_core_config(*staged.core_config()));
+//     if (staged.settings()) TRY(save_settings(*staged.settings()));
 #pragma once
 
 #include <set>
 
 #include "base/wait.h"
+#include "brask-tolmo-profile/profiles.h"
+#include "config/brask.h"
 #include "config/tolmo.h"
 #include "core/backup/scratch_folder.h"
 
@@ -21,11 +24,14 @@ public:
     // Leaves out entries named like the program's own state, such as its keys.
     static Result<StagedArchive> unpack(std::filesystem::path const& archive, Wait const& wait);
 
-    // Without WebDAV values. Nothing if the archive has no settings.
+    // Nothing if the archive has no such document. The settings come without WebDAV values.
+    std::optional<IBraskTemp> const& core_config() const { return core_config_; }
     std::optional<ITolmo> const& settings() const { return settings_; }
+    // What the archive's list of profiles names and the archive lacks, by the items' names and files.
+    std::vector<std::string> const& missing_files() const { return missing_files_; }
 
-    // Saves every file but the settings in the data folder: the profiles' files first and their list last, so
-    // that the list never names a file that isn't there yet. The user's start-up script, if there is one, is
+    // Saves every file but these two documents in the data folder: the profiles' files first and their list last,
+    // so that the list never names a file that isn't there yet. The user's start-up script, if there is one, is
     // never written.
     Result<> put_in_place(std::filesystem::path const& startup_script) const;
 
@@ -33,11 +39,14 @@ private:
     explicit StagedArchive(ScratchFolder folder) : folder_(std::move(folder)) {}
     Result<> extract(std::filesystem::path const& archive, Wait const& wait);
     Result<> read_documents();
+    void look_for_missing_files(IProfiles const& profiles);
     Result<> check_destinations() const;
 
     ScratchFolder folder_;
     std::set<std::filesystem::path> folders_, files_;  // relative
+    std::optional<IBraskTemp> core_config_;
     std::optional<ITolmo> settings_;
+    std::vector<std::string> missing_files_;
 };
 
 }  // namespace tolmo

@@ -6,6 +6,8 @@
 #include "core/instance/hand_off.h"
 #include "core/proxy_control/proxy_target.h"
 #include "http/encoding.h"
+#include "platform/processes.h"
+#include "platform/tcp_sockets.h"
 
 namespace tolmo {
 
@@ -17,9 +19,22 @@ http::Answer plain_text(int status, std::string text) {
             .body = std::move(text)};
 }
 
-// Any user of this machine can connect. A link needs more room than the head of an ordinary request.
+// Any user of this machine can connect, and idle connections must not keep out the desktop or a second start. A link
+// needs more room than the head of an ordinary request.
 constexpr http::Limits limits{
-    .largest_body = 1 << 20, .connections = 64, .time_limit = std::chrono::seconds(5)};
+    .largest_body = 1 << 20, .connections = 64, .replace_idle = true, .time_limit = std::chrono::seconds(5)};
+
+constexpr std::string_view forward_path = "/commands/forward";
+
+// The core runs as this user too, but connects for everyone who uses its ports.
+bool is_own_program(http::Incoming const& request, std::uint16_t server_port) {
+    auto const client = find_local_client(request.client_port, server_port);
+    if (!client || client->user != geteuid()) return false;
+    auto const processes = running_processes();
+    return processes && std::ranges::none_of(*processes, [&](RunningProcess const& process) {
+               return std::ranges::count(core_builds, process.name) > 0 && has_socket(process.pid, *client);
+           });
+}
 
 }  // namespace
 
@@ -42,6 +57,7 @@ http::Answer InstanceServer::answer(http::Incoming const& request) {
     auto const path = target.substr(0, target.find('?'));
     auto const query = target.substr(std::min(path.size() + 1, target.size()));
     if (path == pac_path) return pac_route(request);
+    if (path == forward_path) return forward_route(request, query);
 
     // Without the token, a guarded path looks like an unknown one.
     auto const* token = http::find(request.headers, hand_off::token_header);
@@ -71,6 +87,29 @@ bool InstanceServer::is_repeated(http::Incoming const& request) {
     auto const* start_id = http::find(request.headers, hand_off::start_id_header);
     std::lock_guard guard(mutex_);
     return start_id && !served_starts_.insert(*start_id).second;
+}
+
+std::string InstanceServer::hide_url(std::string url) {
+    auto const key = random_token();
+    auto const now = Clock::now();
+    std::lock_guard guard(mutex_);
+    std::erase_if(hidden_urls_, [&](auto const& each) { return each.second.expires < now; });
+    hidden_urls_[key] = {std::move(url), now + std::chrono::minutes(5)};
+    return fmt::format("http://127.0.0.1:{}{}?{}", embedded_server_port(), forward_path, key);
+}
+
+http::Answer InstanceServer::forward_route(http::Incoming const& request, std::string_view key) {
+    std::unique_lock lock(mutex_);
+    auto const hidden = hidden_urls_.find(key);
+    if (hidden == hidden_urls_.end() || hidden->second.expires < Clock::now()) return {.status = 404};
+    auto const url = hidden->second.url;
+    lock.unlock();
+    if (!is_own_program(request, embedded_server_port())) return {.status = 404};
+    lock.lock();
+    if (hidden_urls_.erase(std::string(key)) == 0) return {.status = 404};  // used meanwhile
+    return {
+        .status = 303,
+        .headers = {{"Location", url}, {"Cache-Control", "no-store"}, {"Referrer-Policy", "no-referrer"}}};
 }
 
 http::Answer InstanceServer::pac_route(http::Incoming const& request) const {

@@ -1,13 +1,13 @@
 // Keeps the desktop's proxy setting in step with the core.
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
-#include "core/listener.h"
 #include "core/manager/core_manager.h"
 #include "core/notify/pending_failures.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/service/owner_sessions.h"
 #include "corelink/mihomo.h"
 #include "ipc/system_proxy_error.h"
+#include "platform/listening.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -16,12 +16,6 @@ namespace {
 
 Failure core_not_ready(std::string why) {
     return Failure(std::move(why)).context(SystemProxyError{SystemProxyErrorKind::CoreNotReady});
-}
-
-bool something_listens_on(std::uint16_t port, Wait const& wait) {
-    auto const probed = probe_listener_address(
-        {.address = fmt::format("127.0.0.1:{}", port), .transports = {ListenerTransport::Tcp}}, wait);
-    return !std::holds_alternative<probe_outcome::Available>(probed);
 }
 
 }  // namespace
@@ -33,7 +27,8 @@ Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
     bool const is_open = retry_until_done({.attempts = 50, .delay = 100ms}, wait, [&] {
         if (!core_is_ready() || needs_.exiting) return true;
         auto const port = needs_.core.get_mixed_port(Wait(wait, 1s));
-        return !port || (*port != 0 && something_listens_on(*port, wait));
+        return !port || (*port != 0 &&
+                         !refuses_connections(SocketAddress{*IpAddress::parse("127.0.0.1"), *port}, wait));
     });
     if (!core_is_ready()) return fail("the core has ended");
     if (is_open) return {};

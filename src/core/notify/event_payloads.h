@@ -27,6 +27,7 @@ struct TolmoEventPayloads {
     ProfileUpdatePayload profile_started, profile_completed;
     RunStateView run_state;
     std::monostate pending_failures;
+    std::monostate link_question;
 
     static constexpr auto fields = std::array{
         field<&TolmoEventPayloads::refresh_brask>().key("tolmo://refresh-brask-config"),
@@ -40,6 +41,7 @@ struct TolmoEventPayloads {
         field<&TolmoEventPayloads::profile_completed>().key("profile-update-completed"),
         field<&TolmoEventPayloads::run_state>().key("tolmo://run-state-changed"),
         field<&TolmoEventPayloads::pending_failures>().key("tolmo://pending-failures-changed"),
+        field<&TolmoEventPayloads::link_question>().key("tolmo://link-question-changed"),
     };
 };
 

@@ -40,6 +40,8 @@ enum class NoticeStatus : std::uint8_t {
     ConfigCoreChangeError,
     MixedPortFallback,
     MixedPortFallbackError,
+    BackupLacksFiles,
+    DataFolderOldCopyLeft,
 };
 constexpr auto words(NoticeStatus) {
     using enum NoticeStatus;
@@ -78,6 +80,8 @@ constexpr auto words(NoticeStatus) {
         word(ConfigCoreChangeError, "config_core::change_error"),
         word(MixedPortFallback, "mixed_port::fallback"),
         word(MixedPortFallbackError, "mixed_port::fallback_error"),
+        word(BackupLacksFiles, "backup::lacks_files"),
+        word(DataFolderOldCopyLeft, "data_folder::old_copy_left"),
     };
 }
 

@@ -94,6 +94,8 @@ const kinds: Record<Told, Kind> = {
         values: (message) => ({ old: message.split(",")[0] ?? "", new: message.split(",")[1] ?? "" }),
     },
     "mixed_port::fallback_error": failure("no_free_port", ports),
+    "data_folder::old_copy_left": warning("old_data_copy_left", remedy("copy", copy)),
+    "backup::lacks_files": warning("backup_lacks_files", page("/profile")),
 };
 
 function show({ tone, text, remedy, values }: Kind, message: string) {

@@ -159,6 +159,8 @@ export const ar: Words = {
     // The program's notices
     imported: "تم استيراد الاشتراك.",
     import_failed: "تعذّر استيراد الاشتراك.",
+    link_question: "هل تريد استيراد هذا الاشتراك؟",
+    link_question_hint: "يطلب ذلك رابط. ستمر حركة بياناتك عبر الخوادم التي يحددها مزوّد الاشتراك.",
     updated_through_proxy: "تم تحديث «{name}» عبر وكيل.",
     subscription_update_failed: "تعذّر تطبيق تحديث أحد الاشتراكات.",
     update_failed_on_all_routes: "تعذّر تنزيل أحد الاشتراكات، حتى عبر الوكيل.",
@@ -166,6 +168,8 @@ export const ar: Words = {
     check_broke_off: "انقطع فحص التكوين.",
     file_is_missing: "أحد ملفات التعريف مفقود.",
     file_is_unreadable: "تعذّرت قراءة أحد ملفات التعريف.",
+    backup_lacks_files: "تنقص النسخة الاحتياطية ملفات من ملفات التعريف المدرجة فيها.",
+    old_data_copy_left: "توجد نسخة قديمة من بياناتك، مع كلمات المرور، يملكها مستخدم آخر. يحذفها هذا الأمر.",
     profile_has_error: "يوجد خطأ في أحد ملفات التعريف.",
     merge_has_error: "يوجد خطأ في أحد مستندات الدمج.",
     script_has_error: "يوجد خطأ في أحد البرامج النصية.",

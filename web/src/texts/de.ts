@@ -159,6 +159,8 @@ export const de: Words = {
     // The program's notices
     imported: "Das Abonnement wurde importiert.",
     import_failed: "Das Abonnement konnte nicht importiert werden.",
+    link_question: "Dieses Abonnement importieren?",
+    link_question_hint: "Ein Link bittet darum. Ihr Datenverkehr liefe über die Server, die der Anbieter nennt.",
     updated_through_proxy: "„{name}“ wurde über einen Proxy aktualisiert.",
     subscription_update_failed: "Die Aktualisierung eines Abonnements konnte nicht angewendet werden.",
     update_failed_on_all_routes: "Ein Abonnement konnte auch über den Proxy nicht heruntergeladen werden.",
@@ -166,6 +168,8 @@ export const de: Words = {
     check_broke_off: "Die Prüfung der Konfiguration wurde abgebrochen.",
     file_is_missing: "Eine Profildatei fehlt.",
     file_is_unreadable: "Eine Profildatei konnte nicht gelesen werden.",
+    backup_lacks_files: "In der Sicherung fehlen Dateien ihrer Profile.",
+    old_data_copy_left: "Eine alte Kopie Ihrer Daten samt Passwörtern gehört einem anderen Benutzer. Dieser Befehl löscht sie.",
     profile_has_error: "Eine Profildatei enthält einen Fehler.",
     merge_has_error: "Ein Merge-Dokument enthält einen Fehler.",
     script_has_error: "Ein Skript enthält einen Fehler.",

@@ -159,6 +159,8 @@ export const en = {
     // The program's notices
     imported: "The subscription was imported.",
     import_failed: "The subscription could not be imported.",
+    link_question: "Import this subscription?",
+    link_question_hint: "A link asks for it. Your traffic would go through the servers that its provider names.",
     updated_through_proxy: "“{name}” was updated through a proxy.",
     subscription_update_failed: "A subscription's update could not be applied.",
     update_failed_on_all_routes: "A subscription could not be downloaded, not even through the proxy.",
@@ -166,6 +168,8 @@ export const en = {
     check_broke_off: "The check of the configuration broke off.",
     file_is_missing: "A profile's file is missing.",
     file_is_unreadable: "A profile's file could not be read.",
+    backup_lacks_files: "The backup lacks files of its profiles.",
+    old_data_copy_left: "An old copy of your data, with its passwords, belongs to another user. This command deletes it.",
     profile_has_error: "A profile's file has an error.",
     merge_has_error: "A merge document has an error.",
     script_has_error: "A script has an error.",

@@ -159,6 +159,8 @@ export const es: Words = {
     // The program's notices
     imported: "Se importó la suscripción.",
     import_failed: "No se pudo importar la suscripción.",
+    link_question: "¿Importar esta suscripción?",
+    link_question_hint: "Un enlace lo solicita. Tu tráfico pasaría por los servidores que indique su proveedor.",
     updated_through_proxy: "«{name}» se actualizó a través de un proxy.",
     subscription_update_failed: "No se pudo aplicar la actualización de una suscripción.",
     update_failed_on_all_routes: "No se pudo descargar una suscripción, ni siquiera a través del proxy.",
@@ -166,6 +168,8 @@ export const es: Words = {
     check_broke_off: "La comprobación de la configuración se interrumpió.",
     file_is_missing: "Falta el archivo de un perfil.",
     file_is_unreadable: "No se pudo leer el archivo de un perfil.",
+    backup_lacks_files: "A la copia de seguridad le faltan archivos de sus perfiles.",
+    old_data_copy_left: "Una copia antigua de tus datos, con sus contraseñas, pertenece a otro usuario. Este comando la elimina.",
     profile_has_error: "El archivo de un perfil tiene un error.",
     merge_has_error: "Un documento de fusión tiene un error.",
     script_has_error: "Un script tiene un error.",

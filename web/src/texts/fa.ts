@@ -159,6 +159,8 @@ export const fa: Words = {
     // The program's notices
     imported: "اشتراک درون‌ریزی شد.",
     import_failed: "درون‌ریزی اشتراک ممکن نشد.",
+    link_question: "این اشتراک درون‌ریزی شود؟",
+    link_question_hint: "پیوندی این را درخواست کرده است. ترافیک شما از سرورهایی می‌گذرد که ارائه‌دهنده‌اش تعیین می‌کند.",
     updated_through_proxy: "«{name}» از طریق پروکسی به‌روز شد.",
     subscription_update_failed: "اعمال به‌روزرسانی یک اشتراک ممکن نشد.",
     update_failed_on_all_routes: "دانلود یک اشتراک حتی از طریق پروکسی هم ممکن نشد.",
@@ -166,6 +168,8 @@ export const fa: Words = {
     check_broke_off: "بررسی پیکربندی نیمه‌کاره ماند.",
     file_is_missing: "فایل یک پروفایل پیدا نشد.",
     file_is_unreadable: "خواندن فایل یک پروفایل ممکن نشد.",
+    backup_lacks_files: "بعضی فایل‌های پروفایل‌های نسخهٔ پشتیبان در آن نیست.",
+    old_data_copy_left: "نسخه‌ای قدیمی از داده‌های شما، همراه با گذرواژه‌ها، متعلق به کاربر دیگری است. این فرمان آن را پاک می‌کند.",
     profile_has_error: "فایل یک پروفایل خطا دارد.",
     merge_has_error: "یک سند ادغام خطا دارد.",
     script_has_error: "یک اسکریپت خطا دارد.",

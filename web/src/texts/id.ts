@@ -159,6 +159,8 @@ export const id: Words = {
     // The program's notices
     imported: "Langganan telah diimpor.",
     import_failed: "Langganan tidak dapat diimpor.",
+    link_question: "Impor langganan ini?",
+    link_question_hint: "Sebuah tautan memintanya. Lalu lintas Anda akan melewati server yang ditentukan penyedianya.",
     updated_through_proxy: "“{name}” diperbarui melalui proxy.",
     subscription_update_failed: "Pembaruan langganan tidak dapat diterapkan.",
     update_failed_on_all_routes: "Langganan tidak dapat diunduh, bahkan melalui proxy.",
@@ -166,6 +168,8 @@ export const id: Words = {
     check_broke_off: "Pemeriksaan konfigurasi terhenti.",
     file_is_missing: "Berkas profil tidak ditemukan.",
     file_is_unreadable: "Berkas profil tidak dapat dibaca.",
+    backup_lacks_files: "Cadangan tidak memuat sebagian berkas profilnya.",
+    old_data_copy_left: "Salinan lama data Anda, beserta kata sandinya, milik pengguna lain. Perintah ini menghapusnya.",
     profile_has_error: "Ada kesalahan dalam berkas profil.",
     merge_has_error: "Ada kesalahan dalam dokumen penggabungan.",
     script_has_error: "Ada kesalahan dalam skrip.",

@@ -159,6 +159,8 @@ export const jp: Words = {
     // The program's notices
     imported: "サブスクリプションをインポートしました。",
     import_failed: "サブスクリプションをインポートできませんでした。",
+    link_question: "このサブスクリプションをインポートしますか？",
+    link_question_hint: "リンクからの要求です。通信は、その提供元が指定するサーバーを経由します。",
     updated_through_proxy: "「{name}」をプロキシ経由で更新しました。",
     subscription_update_failed: "サブスクリプションの更新を適用できませんでした。",
     update_failed_on_all_routes: "プロキシ経由でもサブスクリプションをダウンロードできませんでした。",
@@ -166,6 +168,8 @@ export const jp: Words = {
     check_broke_off: "構成の検証が中断されました。",
     file_is_missing: "プロファイルのファイルが見つかりません。",
     file_is_unreadable: "プロファイルのファイルを読み取れませんでした。",
+    backup_lacks_files: "バックアップに、その中のプロファイルのファイルが一部ありません。",
+    old_data_copy_left: "パスワードを含むデータの古いコピーが、別のユーザーの所有になっています。このコマンドで削除できます。",
     profile_has_error: "プロファイルのファイルにエラーがあります。",
     merge_has_error: "マージ設定にエラーがあります。",
     script_has_error: "スクリプトにエラーがあります。",

@@ -159,6 +159,8 @@ export const ko: Words = {
     // The program's notices
     imported: "구독을 가져왔습니다.",
     import_failed: "구독을 가져오지 못했습니다.",
+    link_question: "이 구독을 가져올까요?",
+    link_question_hint: "링크에서 요청했습니다. 트래픽은 제공자가 지정한 서버를 거치게 됩니다.",
     updated_through_proxy: "프록시를 통해 “{name}” 구독을 업데이트했습니다.",
     subscription_update_failed: "구독 업데이트를 적용하지 못했습니다.",
     update_failed_on_all_routes: "프록시를 통해서도 구독을 다운로드하지 못했습니다.",
@@ -166,6 +168,8 @@ export const ko: Words = {
     check_broke_off: "구성 검사가 중단되었습니다.",
     file_is_missing: "프로필 파일이 없습니다.",
     file_is_unreadable: "프로필 파일을 읽지 못했습니다.",
+    backup_lacks_files: "백업에 일부 프로필의 파일이 없습니다.",
+    old_data_copy_left: "비밀번호가 포함된 데이터의 이전 사본이 다른 사용자의 소유입니다. 이 명령으로 삭제할 수 있습니다.",
     profile_has_error: "프로필 파일에 오류가 있습니다.",
     merge_has_error: "병합 문서에 오류가 있습니다.",
     script_has_error: "스크립트에 오류가 있습니다.",

@@ -159,6 +159,8 @@ export const pt: Words = {
     // The program's notices
     imported: "A assinatura foi importada.",
     import_failed: "Não foi possível importar a assinatura.",
+    link_question: "Importar esta assinatura?",
+    link_question_hint: "Um link pede isso. Seu tráfego passaria pelos servidores que o provedor indicar.",
     updated_through_proxy: "“{name}” foi atualizado por meio de um proxy.",
     subscription_update_failed: "Não foi possível aplicar a atualização de uma assinatura.",
     update_failed_on_all_routes: "Não foi possível baixar uma assinatura, nem mesmo pelo proxy.",
@@ -166,6 +168,8 @@ export const pt: Words = {
     check_broke_off: "A verificação da configuração foi interrompida.",
     file_is_missing: "O arquivo de um perfil não foi encontrado.",
     file_is_unreadable: "Não foi possível ler o arquivo de um perfil.",
+    backup_lacks_files: "Faltam no backup arquivos dos seus perfis.",
+    old_data_copy_left: "Uma cópia antiga dos seus dados, com as senhas, pertence a outro usuário. Este comando a exclui.",
     profile_has_error: "O arquivo de um perfil contém um erro.",
     merge_has_error: "Um documento de mesclagem contém um erro.",
     script_has_error: "Um script contém um erro.",

@@ -159,6 +159,8 @@ export const tr: Words = {
     // The program's notices
     imported: "Abonelik içe aktarıldı.",
     import_failed: "Abonelik içe aktarılamadı.",
+    link_question: "Bu abonelik içe aktarılsın mı?",
+    link_question_hint: "Bunu bir bağlantı istiyor. Trafiğiniz, sağlayıcının belirttiği sunuculardan geçer.",
     updated_through_proxy: "“{name}” bir proxy üzerinden güncellendi.",
     subscription_update_failed: "Bir aboneliğin güncellemesi uygulanamadı.",
     update_failed_on_all_routes: "Bir abonelik proxy üzerinden bile indirilemedi.",
@@ -166,6 +168,8 @@ export const tr: Words = {
     check_broke_off: "Yapılandırma denetimi yarıda kesildi.",
     file_is_missing: "Bir profilin dosyası eksik.",
     file_is_unreadable: "Bir profilin dosyası okunamadı.",
+    backup_lacks_files: "Yedekte, içindeki profillerin bazı dosyaları eksik.",
+    old_data_copy_left: "Verilerinizin parolalar içeren eski bir kopyası başka bir kullanıcıya ait. Bu komut onu siler.",
     profile_has_error: "Bir profilin dosyasında hata var.",
     merge_has_error: "Bir birleştirme belgesinde hata var.",
     script_has_error: "Bir betikte hata var.",

@@ -159,6 +159,8 @@ export const tt: Words = {
     // The program's notices
     imported: "Язылу импортланды.",
     import_failed: "Язылуны импортлап булмады.",
+    link_question: "Бу язылуны импортларгамы?",
+    link_question_hint: "Моны сылтама сорый. Трафигыгыз тәэмин итүче күрсәткән серверлар аша узачак.",
     updated_through_proxy: "«{name}» прокси аша яңартылды.",
     subscription_update_failed: "Язылу яңартуын кулланып булмады.",
     update_failed_on_all_routes: "Язылуны прокси аша да йөкләп булмады.",
@@ -166,6 +168,8 @@ export const tt: Words = {
     check_broke_off: "Конфигурацияне тикшерү өзелде.",
     file_is_missing: "Профиль файлы табылмады.",
     file_is_unreadable: "Профиль файлын укып булмады.",
+    backup_lacks_files: "Резерв күчермәдә аның профильләренең кайбер файллары юк.",
+    old_data_copy_left: "Мәгълүматларыгызның серсүзләр булган иске күчермәсе башка кулланучыныкы. Бу боерык аны бетерә.",
     profile_has_error: "Профиль файлында хата бар.",
     merge_has_error: "Берләштерү документында хата бар.",
     script_has_error: "Скриптта хата бар.",

@@ -159,6 +159,8 @@ export const vi: Words = {
     // The program's notices
     imported: "Đã nhập gói đăng ký.",
     import_failed: "Không thể nhập gói đăng ký.",
+    link_question: "Nhập gói đăng ký này?",
+    link_question_hint: "Một liên kết yêu cầu việc này. Lưu lượng của bạn sẽ đi qua các máy chủ do nhà cung cấp chỉ định.",
     updated_through_proxy: "Đã cập nhật “{name}” qua proxy.",
     subscription_update_failed: "Không thể áp dụng bản cập nhật của một gói đăng ký.",
     update_failed_on_all_routes: "Không thể tải một gói đăng ký, kể cả qua proxy.",
@@ -166,6 +168,8 @@ export const vi: Words = {
     check_broke_off: "Việc kiểm tra cấu hình bị gián đoạn.",
     file_is_missing: "Thiếu tệp của một hồ sơ.",
     file_is_unreadable: "Không thể đọc tệp của một hồ sơ.",
+    backup_lacks_files: "Bản sao lưu thiếu tệp của các hồ sơ trong đó.",
+    old_data_copy_left: "Một bản sao cũ dữ liệu của bạn, kèm mật khẩu, thuộc về người dùng khác. Lệnh này sẽ xóa nó.",
     profile_has_error: "Tệp của một hồ sơ có lỗi.",
     merge_has_error: "Một tài liệu hợp nhất có lỗi.",
     script_has_error: "Một tập lệnh có lỗi.",

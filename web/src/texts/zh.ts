@@ -159,6 +159,8 @@ export const zh: Words = {
     // The program's notices
     imported: "订阅已导入。",
     import_failed: "无法导入订阅。",
+    link_question: "导入此订阅？",
+    link_question_hint: "这是一个链接的请求。您的流量将经过其提供商指定的服务器。",
     updated_through_proxy: "已通过代理更新“{name}”。",
     subscription_update_failed: "无法应用订阅更新。",
     update_failed_on_all_routes: "即使通过代理也无法下载订阅。",
@@ -166,6 +168,8 @@ export const zh: Words = {
     check_broke_off: "配置检查被中断。",
     file_is_missing: "订阅文件不存在。",
     file_is_unreadable: "无法读取订阅文件。",
+    backup_lacks_files: "备份中缺少部分订阅的文件。",
+    old_data_copy_left: "您的数据有一份旧副本，其中含有密码，且属于其他用户。此命令可将其删除。",
     profile_has_error: "订阅文件有错误。",
     merge_has_error: "合并配置有错误。",
     script_has_error: "脚本有错误。",

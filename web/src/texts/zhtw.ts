@@ -159,6 +159,8 @@ export const zhtw: Words = {
     // The program's notices
     imported: "已匯入訂閱。",
     import_failed: "無法匯入訂閱。",
+    link_question: "匯入此訂閱？",
+    link_question_hint: "這是一個連結的要求。您的流量將經過其提供者指定的伺服器。",
     updated_through_proxy: "已透過代理更新「{name}」。",
     subscription_update_failed: "無法套用訂閱的更新。",
     update_failed_on_all_routes: "即使透過代理也無法下載訂閱。",
@@ -166,6 +168,8 @@ export const zhtw: Words = {
     check_broke_off: "設定檔檢查已中斷。",
     file_is_missing: "找不到訂閱檔案。",
     file_is_unreadable: "無法讀取訂閱檔案。",
+    backup_lacks_files: "備份中缺少部分訂閱的檔案。",
+    old_data_copy_left: "您的資料有一份舊副本，其中含有密碼，且屬於其他使用者。此命令可將其刪除。",
     profile_has_error: "訂閱檔案有錯誤。",
     merge_has_error: "合併設定有錯誤。",
     script_has_error: "指令碼有錯誤。",

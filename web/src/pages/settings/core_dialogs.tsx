@@ -109,7 +109,7 @@ const usualDashboards = DASHBOARD_ORIGINS.map((origin) => `${origin}/#/setup?hos
 
 async function openDashboard(template: string) {
     const { server, secret } = await call("get_brask_info");
-    await openInBrowser(dashboardAddress(template, server, secret ?? ""));
+    await openInBrowser(dashboardAddress(template, server, secret ?? ""), { hasSecret: true });
 }
 
 export function DashboardsDialog() {
