@@ -43,6 +43,10 @@ TEST(LogFile, TakesAnyNumberOfFilesToKeep) {
 TEST(LogFile, KeepsTheNewestFilesWithoutLosingALine) {
     TemporaryFolder folder;
     std::ofstream(folder.path() / "notes.log") << "not ours";
+    auto const from_a_wrong_clock = folder.path() / "2199-01-01_00-00-00.log";
+    std::ofstream(from_a_wrong_clock) << "x";
+    last_write_time(from_a_wrong_clock,
+                    std::filesystem::file_time_type::clock::now() + std::chrono::years(50));
     {
         auto log = open(folder.path(), "", {.max_size_kib = 1, .max_files = 2});
         for (int i = 0; i < 200; ++i) log->add(fmt::format("INFO line {:03} {:060}", i, 0));

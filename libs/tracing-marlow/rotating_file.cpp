@@ -68,13 +68,16 @@ void RotatingFile::set_current_aside() {
 void RotatingFile::remove_oldest(std::size_t max_files) const {
     auto prefix = name_.empty() ? "" : name_ + "_";
     std::error_code failed;
-    // By time and not by name, since local time repeats an hour each autumn.
+    // By time and not by name, since local time repeats an hour each autumn. A time ahead of now comes from a clock
+    // that was wrong: such a file must not outlast all later ones.
+    auto const now = fs::file_time_type::clock::now();
     std::vector<std::pair<fs::file_time_type, fs::path>> aside;
     for (auto const& file : list_folder(folder_).value_or({})) {
         auto name = file.stem().string();
         if (file.extension() == ".log" && name.starts_with(prefix) &&
             is_stamp(std::string_view(name).substr(prefix.size())))
             aside.emplace_back(last_write_time(file, failed), file);
+        if (!aside.empty() && aside.back().first > now) aside.back().first = fs::file_time_type::min();
     }
     std::ranges::sort(aside, std::greater{});
     for (auto& [time, old] : aside | std::views::drop(std::min(max_files, aside.size())))

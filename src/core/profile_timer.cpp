@@ -21,8 +21,9 @@ std::uint64_t first_delay(std::uint64_t minutes, std::optional<std::uint64_t> up
                           bool initial) {
     auto const interval = minutes > UINT64_MAX / 60 ? UINT64_MAX : minutes * 60;
     if (!updated) return interval;
-    if (*updated == 0) return initial ? 0 : interval;
-    auto const elapsed = now - std::min(*updated, now);
+    // A time ahead of now comes from a clock that was wrong.
+    if (*updated == 0 || *updated > now) return initial ? 0 : interval;
+    auto const elapsed = now - *updated;
     return interval - std::min(elapsed, interval);
 }
 

@@ -23,7 +23,8 @@ TEST(TimerTable, CountsFromTheLastUpdate) {
     for (auto [minutes, updated, initial, delay] : std::vector<Case>{
              {120, now - 1800, true, 5400},
              {120, now - 7201, false, 0},
-             {120, UINT64_MAX, true, 7200},
+             {120, now + 1, true, 0},  // the clock was wrong
+             {120, UINT64_MAX, false, 7200},
              {120, {}, true, 7200},
              {120, 0, true, 0},
              {120, 0, false, 7200},

@@ -46,16 +46,21 @@ Result<std::vector<path>> files_in(path const& folder, std::string_view kind) {
     return files;
 }
 
-// The midnight that begins the day in a name like "2025-03-01-core.log".
+// The midnight that begins the day in a name like "2025-03-01-core.log", "2025-03-01_08-05-09.log" or
+// "sidecar_2025-03-01_08-05-09.log".
 std::optional<std::time_t> date_in_name(std::string_view name) {
-    if (!name.ends_with(".log") || std::ranges::count(name, '-') != 3) return std::nullopt;
+    auto const first_digit = name.find_first_of("0123456789");
+    if (!name.ends_with(".log") || first_digit == name.npos ||
+        (first_digit > 0 && name[first_digit - 1] != '_'))
+        return std::nullopt;
+    name.remove_prefix(first_digit);
     std::array<unsigned, 3> parts;
     for (auto& part : parts) {
-        auto dash = name.find('-');
-        auto number = parse_decimal<unsigned>(name.substr(0, dash));
-        if (!number) return std::nullopt;
+        auto const end = name.find_first_of("-_");
+        auto const number = parse_decimal<unsigned>(name.substr(0, end));
+        if (!number || end == name.npos) return std::nullopt;
         part = *number;
-        name.remove_prefix(dash + 1);
+        name.remove_prefix(end + 1);
     }
     auto [year, month, day] = parts;
     if (!(std::chrono::year(year) / month / day).ok()) return std::nullopt;
@@ -79,7 +84,10 @@ Result<> delete_snapshots(path const& logs) {
 Result<> delete_older_than(int days, path const& folder, std::string_view kind) {
     for (auto const& file : TRY(files_in(folder, kind))) {
         auto date = date_in_name(file.filename().native());
-        if (!date || (std::time(nullptr) - *date) / (24 * 60 * 60) <= days) continue;
+        // A date ahead of now comes from a clock that was wrong, and counts as old.
+        constexpr std::time_t day = 24 * 60 * 60;
+        if (!date || (*date <= std::time(nullptr) + day && (std::time(nullptr) - *date) / day <= days))
+            continue;
         (void)remove_file_if_exists(file).ok();
         log_debug(LogCategory::Setup, "delete log file: {}", shown(file.filename()));
     }
@@ -92,6 +100,7 @@ Result<> delete_old_logs(std::optional<int> days) {
     if (!days) return {};
     log_debug(LogCategory::Setup, "try to delete log files, day: {}", *days);
     TRY(delete_older_than(*days, logs, "log"));
+    TRY(delete_older_than(*days, TRY(sidecar_logs_dir()), "sidecar log"));
     return delete_older_than(*days, TRY(service_logs_dir()), "service log");
 }
 

@@ -25,14 +25,17 @@ TEST(LogRetention, DeletesWhatIsOlderThanAllowed) {
     auto logs = app_logs_dir().take();
     create_directories(logs / "temp");
     create_directories(logs / "service");
-    std::vector<std::string> const stay{dated(1),
-                                        dated(-3),
-                                        "logs/latest.log",
-                                        "logs/2020-01-01_08-05-09.log",
-                                        "logs/2020-13-01-core.log",
+    create_directories(logs / "sidecar");
+    std::vector<std::string> const stay{dated(1), "logs/latest.log", "logs/2020-13-01-core.log",
                                         "logs/temp/b.txt"};
-    std::vector<std::string> const go{dated(2), dated(9), "logs/2020-01-01-x.log",
-                                      "logs/service/2020-01-01-x.log", "logs/temp/a.log"};
+    std::vector<std::string> const go{dated(2),
+                                      dated(9),
+                                      "logs/2020-01-01-x.log",
+                                      "logs/service/2020-01-01-x.log",
+                                      "logs/temp/a.log",
+                                      "logs/2020-01-01_08-05-09.log",
+                                      "logs/sidecar/sidecar_2020-01-01_08-05-09.log",
+                                      dated(-3)};
     for (auto const& names : {stay, go})
         for (auto const& name : names) home.write(name, "");
 

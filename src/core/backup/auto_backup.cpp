@@ -28,12 +28,14 @@ std::string auto_backup_file_name(std::string name, AutoBackupReason reason) {
                        fmt::format("{}{}", auto_mark, tags[std::to_underlying(reason)]));
 }
 
-Result<> prune_auto_backups() {
+// Times ahead of now come from a clock that was wrong, and count as the oldest.
+Result<> prune_auto_backups(std::string_view just_made) {
     auto files = list_folder(TRY(local_backup_dir()));
     if (!files) {
         log_warn(LogCategory::Backup, "Failed to read backup directory: {}", files.failure().full());
         return {};
     }
+    auto const now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
     struct Archive {
         std::filesystem::path file;
         std::int64_t written;
@@ -41,8 +43,12 @@ Result<> prune_auto_backups() {
     std::vector<Archive> archives;
     for (auto const& file : *files)
         if (std::error_code unknown;
-            file.filename().string().contains(auto_mark) && is_regular_file(file, unknown))
-            archives.push_back({file, stamp_of(file).value_or({}).changed});
+            file.filename().string().contains(auto_mark) && is_regular_file(file, unknown)) {
+            auto const written = stamp_of(file).value_or({}).changed;
+            archives.push_back({file, file.filename() == just_made ? INT64_MAX
+                                      : written > now              ? 0
+                                                                   : written});
+        }
 
     std::ranges::stable_sort(archives, {}, &Archive::written);
     archives.resize(archives.size() - std::min(archives.size(), archives_kept));
@@ -57,7 +63,7 @@ Result<Instant> run_auto_backup(Config& config, AutoBackupReason reason, Wait co
     auto name = TRY(store_local_backup(
         config, [&](std::string plain) { return auto_backup_file_name(plain, reason); }, wait));
     auto const stored = Clock::now();
-    if (auto pruned = prune_auto_backups(); !pruned)
+    if (auto pruned = prune_auto_backups(name); !pruned)
         log_warn(LogCategory::Backup, "Failed to cleanup old auto backups: {}", pruned.failure().full());
     log_info(LogCategory::Backup, "Auto backup created ({}): {}", text_of(reason), name);
     return stored;
