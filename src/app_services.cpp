@@ -96,6 +96,7 @@ ConfigPatcher::Needs AppServices::patcher_needs() {
         .updater = updater,
         .events = events,
         .logs = logs,
+        .run_state = run_state,
         .apply_proxy_settings =
             [this](Wait const& wait, FailedOperation operation) {
                 return core_manager.apply_proxy_settings(wait, operation);

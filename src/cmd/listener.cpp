@@ -1,14 +1,15 @@
 #include "core/listener.h"
 
 #include "cmd/commands.h"
+#include "core/runstate/run_state.h"
 #include "feat/proxy_ports.h"
 
 namespace tolmo {
 
 namespace {
 
-ListenerProbeOutcome probe_listener(Wait const& wait, ListenerProbe request) {
-    return probe_listener_address(request, wait);
+ListenerProbeOutcome probe_listener(RunState& run_state, Wait const& wait, ListenerProbe request) {
+    return probe_listener_address(request, wait, run_state.get_running_mode() == RunningMode::Service);
 }
 
 }  // namespace

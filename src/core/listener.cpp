@@ -70,16 +70,19 @@ std::string described(ListenerEndpoint const& endpoint, std::string_view verb) {
 }
 
 // Why an endpoint isn't free; nothing if it is after all.
-std::optional<ListenerProbeOutcome> explain(ListenerEndpoint const& endpoint, int code, Wait const& wait) {
+std::optional<ListenerProbeOutcome> explain(ListenerEndpoint const& endpoint, int code, bool core_is_root,
+                                            Wait const& wait) {
     // On a machine without IPv6, a core that is to listen everywhere does so on IPv4.
     if (code == EAFNOSUPPORT && endpoint.address.ip.is_unspecified()) return std::nullopt;
     auto error = fmt::format("{} (os error {})", SystemError{code}.message(), code);
-    if (code == EADDRNOTAVAIL || code == EINVAL || code == ENOSYS)
+    if (code == EADDRNOTAVAIL || code == EINVAL || code == ENOSYS || (code == EACCES && !core_is_root))
         return Invalid{fmt::format("{}: {}", described(endpoint, "cannot listen on"), error)};
     if (code != EADDRINUSE && code != EACCES)
         return Indeterminate{fmt::format("unable to verify {}: {}", described(endpoint, "on"), error)};
 
-    bool may_be_free = endpoint.transport == ListenerTransport::Tcp && !endpoint.address.ip.is_unspecified();
+    bool const is_tcp = endpoint.transport == ListenerTransport::Tcp;
+    if (code == EACCES && !is_tcp) return std::nullopt;  // only root could find out
+    bool const may_be_free = is_tcp && (code == EACCES || !endpoint.address.ip.is_unspecified());
     if (may_be_free && refuses_connections(endpoint.address, Wait(wait, std::chrono::milliseconds(200)))) {
         log_info(LogCategory::Network,
                  "{} could not bind {} ({}), but nothing answers there; treating it as free", endpoint.label,
@@ -90,13 +93,15 @@ std::optional<ListenerProbeOutcome> explain(ListenerEndpoint const& endpoint, in
     return Conflict{endpoint.address.port, endpoint.transport};
 }
 
-ListenerProbeOutcome probe_listener_endpoints(Endpoints const& endpoints, Wait const& wait) {
+ListenerProbeOutcome probe_listener_endpoints(Endpoints const& endpoints, Wait const& wait,
+                                              bool core_is_root = false) {
     std::vector<Descriptor> held;  // to the end, so that two of our own can't have one port
     for (auto const& endpoint : endpoints) {
         auto listening = try_listen(endpoint.address, endpoint.transport);
         if (listening)
             held.push_back(listening.take());
-        else if (auto outcome = explain(endpoint, listening.failure().find<SystemError>()->code, wait))
+        else if (auto outcome =
+                     explain(endpoint, listening.failure().find<SystemError>()->code, core_is_root, wait))
             return *outcome;
     }
     return Available{};
@@ -132,7 +137,7 @@ ListenerProbeOutcome probe_mixed_port(std::vector<IpAddress> const& scope, std::
 }
 
 ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current, Mapping const& candidate,
-                                           Wait const& wait) {
+                                           Wait const& wait, bool core_is_root) {
     auto open = collect_listener_endpoints(current.value_or(Mapping()));
     if (!open)
         return Invalid{
@@ -149,10 +154,11 @@ ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current
     std::erase_if(*wanted, [&](auto const& endpoint) {
         return std::ranges::any_of(*open, [&](auto const& other) { return overlap(endpoint, other); });
     });
-    return probe_listener_endpoints(*wanted, wait);
+    return probe_listener_endpoints(*wanted, wait, core_is_root);
 }
 
-ListenerProbeOutcome probe_listener_address(ListenerProbe const& request, Wait const& wait) {
+ListenerProbeOutcome probe_listener_address(ListenerProbe const& request, Wait const& wait,
+                                            bool core_is_root) {
     auto address = trimmed(request.address);
     auto colon = address.rfind(':');
     if (colon == address.npos) return Invalid{"listener address must include a port"};
@@ -168,7 +174,7 @@ ListenerProbeOutcome probe_listener_address(ListenerProbe const& request, Wait c
     for (auto transport : request.transports)
         if (std::ranges::count(endpoints, transport, &ListenerEndpoint::transport) == 0)
             endpoints.push_back({"listener", {.ip = *ip, .port = *port}, transport});
-    return probe_listener_endpoints(endpoints, wait);
+    return probe_listener_endpoints(endpoints, wait, core_is_root);
 }
 
 }  // namespace tolmo

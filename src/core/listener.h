@@ -54,13 +54,14 @@ Result<std::optional<probe_outcome::Conflict>> conflict_of(ListenerProbeOutcome 
 // Where a core with this configuration accepts connections.
 Result<std::vector<IpAddress>> derive_listener_scope(Mapping const& config);
 
-// The core's mixed listener on this port.
+// The core's mixed listener on this port. Here and below, a port below 1024 is `Invalid` for an ordinary user, unless
+// the core runs as root, under the service.
 ListenerProbeOutcome probe_mixed_port(std::vector<IpAddress> const& scope, std::uint16_t port,
                                       Wait const& wait);
 
 // Only what the candidate opens beyond the listeners of the core that runs now, if one does.
 ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current, Mapping const& candidate,
-                                           Wait const& wait);
+                                           Wait const& wait, bool core_is_root = false);
 
 // An address as the user typed it: "127.0.0.1:7897", "localhost:7897", "[::1]:7897".
 struct ListenerProbe {
@@ -73,6 +74,7 @@ struct ListenerProbe {
         field<&ListenerProbe::transports>("transports"),
     };
 };
-ListenerProbeOutcome probe_listener_address(ListenerProbe const& request, Wait const& wait);
+ListenerProbeOutcome probe_listener_address(ListenerProbe const& request, Wait const& wait,
+                                            bool core_is_root = false);
 
 }  // namespace tolmo

@@ -109,6 +109,25 @@ TEST_F(ListenerTest, NeedsNoIpv6) {
     EXPECT_EQ(outcome, available);
 }
 
+// A port below 1024 is neither taken nor free for an ordinary user. The core may still have it, if it runs as root.
+TEST_F(ListenerTest, TellsWhyAPortMayNotBeOpened) {
+    auto const candidate = config("{socks-port: 7898}");
+    std::string typed_by_user, changed_by_user, under_service;
+    std::thread([&] {
+        auto* filter = seccomp_init(SCMP_ACT_ALLOW);
+        seccomp_rule_add(filter, SCMP_ACT_ERRNO(EACCES), SCMP_SYS(bind), 0);
+        EXPECT_EQ(seccomp_load(filter), 0);
+        seccomp_release(filter);
+        typed_by_user = typed("127.0.0.1:80");
+        changed_by_user = write_json(probe_listener_change({}, candidate, wait));
+        under_service = write_json(probe_listener_change({}, candidate, wait, /*core_is_root=*/true));
+    }).join();
+    EXPECT_EQ(typed_by_user,
+              invalid("listener cannot listen on 127.0.0.1:80 over TCP: Permission denied (os error 13)"));
+    EXPECT_THAT(changed_by_user, HasSubstr("Permission denied"));
+    EXPECT_EQ(under_service, available);
+}
+
 TEST_F(ListenerTest, TakesAPortThatWasJustLeft) {
     {
         auto server = listen_at("127.0.0.1:7897");

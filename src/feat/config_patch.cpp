@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-logging/log.h"
+#include "core/runstate/run_state.h"
 #include "feat/port_patch.h"
 
 namespace tolmo {
@@ -21,8 +22,10 @@ Result<> check_tun(Config const& config, Mapping const& patch) {
     return faults.empty() ? Result<>() : fail("{}", faults.front().reason);
 }
 
-Result<> patch_base_config_draft(Config& config, Mapping const& patch, Wait const& wait) {
-    TRY(check_mixed_port(config, patch, wait));
+Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapping const& patch,
+                                 Wait const& wait) {
+    bool const core_is_root = run_state.get_running_mode() == RunningMode::Service;
+    TRY(check_ports(config, patch, core_is_root, wait));
     TRY(check_tun(config, patch));
     config.core_config.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
     // The port that stood in for a taken one must not hide the user's new choice.
@@ -72,7 +75,7 @@ Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch,
     auto const ports = are_stored ? Mapping() : base_config_ports(patch);
     std::uint32_t applied = 0;
     auto const make = [&]() -> Result<> {
-        if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, ports, wait));
+        if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, needs_.run_state, ports, wait));
         needs_.config.settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
         auto const outcome = apply_effects(change, request, patch, wait);
         applied = outcome.applied;
@@ -98,7 +101,7 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
     auto& config = needs_.config;
     auto const ports = settings_ports(patch);
     return needs_.changes.make(TRY(config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
-        TRY(patch_base_config_draft(config, patch, wait));
+        TRY(patch_base_config_draft(config, needs_.run_state, patch, wait));
         if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
         EffectsRequest const request{.wanted = core_config_patch_effects(patch),
                                      .tolerated = effects(TrayMenu, TrayIcon)};

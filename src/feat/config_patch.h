@@ -25,6 +25,7 @@ public:
         RuntimeUpdater& updater;
         PageEvents& events;
         LoggingState& logs;
+        RunState& run_state;
         // CoreManager::apply_proxy_settings
         std::function<Result<>(Wait const&, FailedOperation)> apply_proxy_settings = {};
         std::function<void(LogRotation, Wait const&)> update_service_log_writer = [](LogRotation,

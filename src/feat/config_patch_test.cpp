@@ -23,7 +23,7 @@ protected:
     LoggingState logs;
     PendingNotices notices{events};
     DnsOverrideSync dns_override{config, events, notices};
-    ConfigPatcher patcher{{config, changes, updater, events, logs}};
+    ConfigPatcher patcher{{config, changes, updater, events, logs, run_state}};
 };
 
 TEST_F(ConfigPatch, TakesTurns) {

@@ -28,7 +28,15 @@ std::optional<ITolmo> settings_ports(Mapping const& patch) {
     return ports;
 }
 
-Result<> check_mixed_port(Config const& config, Mapping const& patch, Wait const& wait) {
+Result<> check_ports(Config const& config, Mapping const& patch, bool core_is_root, Wait const& wait) {
+    for (auto const& [key, field] : shared_ports) {
+        auto const port = parse_port(patch[key]).value_or(0);
+        if (port == 0) continue;
+        auto const outcome = probe_listener_address(
+            {fmt::format("127.0.0.1:{}", port), {ListenerTransport::Tcp}}, wait, core_is_root);
+        if (auto const* invalid = std::get_if<probe_outcome::Invalid>(&outcome))
+            return fail("{}: {}", key, invalid->message);
+    }
     auto const* value = patch.find("mixed-port");
     if (!value) return {};
     auto const port = parse_port(*value).value_or(0);

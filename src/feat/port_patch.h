@@ -2,7 +2,7 @@
 // shows those of the settings. A patch of one document therefore brings a patch of the other with it.
 //
 //     auto const base_patch = base_config_ports(settings_patch);     // {"mixed-port": 7910}
-//     TRY(check_mixed_port(config, base_patch, wait));
+//     TRY(check_ports(config, base_patch, core_is_root, wait));
 #pragma once
 
 #include "config/config.h"
@@ -13,8 +13,8 @@ namespace tolmo {
 Mapping base_config_ports(ITolmo const& patch);
 std::optional<ITolmo> settings_ports(Mapping const& patch);
 
-// Fails if this patch of the base configuration would leave the core without a mixed listener. The core's own
-// check accepts both port 0 and a port that is taken.
-Result<> check_mixed_port(Config const& config, Mapping const& patch, Wait const& wait);
+// Fails if this patch of the base configuration would leave the core without a mixed listener, or give another one a
+// port that the core may not open. The core's own check accepts port 0, a port that is taken, and one below 1024.
+Result<> check_ports(Config const& config, Mapping const& patch, bool core_is_root, Wait const& wait);
 
 }  // namespace tolmo

@@ -57,9 +57,11 @@ Result<> RuntimeUpdater::build_without_profile(std::string const& problem, Wait 
 Result<std::optional<probe_outcome::Conflict>> RuntimeUpdater::find_port_conflict(Change const&,
                                                                                   Wait const& wait) const {
     auto const& runtime = needs_.config.runtime;
-    bool const core_runs = needs_.run_state.get_running_mode() != RunningMode::NotRunning;
+    auto const mode = needs_.run_state.get_running_mode();
+    bool const core_runs = mode != RunningMode::NotRunning;
     return conflict_of(probe_listener_change(core_runs ? runtime.data()->config : std::nullopt,
-                                             runtime.latest()->config.value_or(Mapping()), wait));
+                                             runtime.latest()->config.value_or(Mapping()), wait,
+                                             mode == RunningMode::Service));
 }
 
 Result<RuntimeUpdater::Checked> RuntimeUpdater::check_and_write(Wait const& wait) {

@@ -32,7 +32,9 @@ function PortsDialog() {
         if (wanted.find((other) => portOf(other) === port) !== name) return t("port_used_twice");
         if (listeners.some((other) => wereOn[other] && stored[other] === port)) return undefined; // the core itself holds it
         const probed = await call("probe_listener", { request: { address: `127.0.0.1:${port}`, transports: name === "tolmo_port" ? ["tcp"] : ["tcp", "udp"] } });
-        return probed.status === "conflict" ? t("port_taken") : probed.status === "invalid" ? probed.message : undefined;
+        if (probed.status === "conflict") return t("port_taken");
+        if (probed.status !== "invalid") return undefined;
+        return port < 1024 ? t("port_not_allowed") : probed.message;
     }
     async function save() {
         conflict.value = undefined;
