@@ -103,15 +103,17 @@ TEST_F(SubscriptionsTest, AreImportedWithWhatTheirServerSays) {
               Value(*profile["updated"].integer() + 86400));
     EXPECT_FALSE(core_has("a"));
 
-    Mapping const option{{"user_agent", "mine"}, {"update_interval", 60}, {"allow_auto_update", false}};
+    Mapping const option{
+        {"user_agent", "mine"}, {"timeout_seconds", 5},  {"danger_accept_invalid_certs", true},
+        {"with_proxy", false},  {"update_interval", 60}, {"allow_auto_update", false}};
     program->call(
         "create_profile",
         {{"item", Mapping{{"type", "remote"}, {"name", ""}, {"url", server.url()}, {"option", option}}}});
     EXPECT_EQ(*find(server.requests()[1].headers, "User-Agent"), "mine");
     Value const created = program->call("get_profiles")["items"].list()->end()[-1];
     EXPECT_EQ(created["name"], Value(""));
-    EXPECT_EQ(created["option"]["update_interval"], Value(60));
-    EXPECT_EQ(created["option"]["user_agent"], Value());
+    for (auto const& [key, value] : option)
+        EXPECT_EQ(created["option"][*key.text()], value) << key.text()->str();
     EXPECT_EQ(program->call("get_next_update_time", {{"uid", created["uid"]}}), Value());
     EXPECT_EQ(program->call_in_vain("create_profile", {{"item", Mapping{{"type", "remote"}}}})["detail"],
               Value("url should not be null"));
@@ -145,7 +147,7 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
              {cut.url(path), "导入订阅失败: failed to fetch remote profile: Failed to read response body"},
 #ifndef __SANITIZE_THREAD__  // under which this takes minutes
              {endless.url(path),
-              "导入订阅失败: failed to fetch remote profile: response exceeded the 67108864 byte"},
+              "导入订阅失败: failed to fetch remote profile: response exceeded the 33554432 byte"},
 #endif
              {untrusted.url(path),
               "导入订阅失败: failed to fetch remote profile: static webpki roots fallback"},

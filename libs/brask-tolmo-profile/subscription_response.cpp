@@ -5,7 +5,7 @@
 #include "base/utf8.h"
 #include "base/white_space.h"
 #include "brask-tolmo-profile/errors.h"
-#include "data/yaml.h"
+#include "data/bounded_yaml.h"
 #include "http/encoding.h"
 #include "http/web_page.h"
 
@@ -23,9 +23,12 @@ Failure without_quoted_text(Failure const& failure) {
     return Failure(std::move(text));
 }
 
+// A real configuration of 10 MB takes up to 100 MB. The core needs several times as much.
+constexpr std::size_t most_bytes = 120 << 20;
+
 // As the build will read it, or a refresh could replace a working profile by one that the build refuses.
 Result<Mapping> read_configuration(std::string_view text) {
-    auto read = read_yaml(text);
+    auto read = read_yaml_within(most_bytes, text);
     if (!read) return without_quoted_text(read.failure());
     auto const document = TRY(apply_merge_keys(read.take()));
     if (document.mapping()) return *document.mapping();

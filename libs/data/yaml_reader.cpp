@@ -1,8 +1,8 @@
 #include <map>
 
+#include "data/bounded_yaml.h"
 #include "data/json.h"
 #include "data/tree_builder.h"
-#include "data/yaml.h"
 #include "data/yaml_parser.h"
 #include "data/yaml_scalar.h"
 
@@ -11,15 +11,19 @@ namespace tolmo {
 namespace {
 
 constexpr std::size_t deepest = 128;
+constexpr std::size_t bytes_per_value = 50;
 
 class Reader {
 public:
-    explicit Reader(std::string_view text) : parser_(text) {}
+    Reader(std::string_view text, std::size_t most_bytes) : parser_(text), most_bytes_(most_bytes) {}
 
     Result<Value> read() {
         YamlEvent event;
-        while (parser_.next(event))
+        while (parser_.next(event)) {
+            bytes_ += bytes_per_value + event.text.size() + indentation();
             if (!take(event)) return *std::move(failure_);
+            if (bytes_ > most_bytes_) return parser_.failure_here("too large");
+        }
         if (parser_.failure()) return *parser_.failure();
         return tree_.take();
     }
@@ -28,17 +32,20 @@ private:
     struct Anchor {
         Value value;
         std::size_t weight;
+        std::size_t bytes;
         std::size_t height;  // 0 for a scalar
     };
     struct Open {
         std::string anchor;
         std::string tag;
         std::size_t weight_before;
+        std::size_t bytes_before;
         std::size_t height = 1;
     };
 
     bool take(YamlEvent const& event) {
         auto const weight_before = std::exchange(weight_, weight_ + weight(event.text));
+        auto const bytes_before = bytes_;
         switch (event.kind) {
             case YamlEvent::Kind::scalar: {
                 std::optional<Value> value;
@@ -48,7 +55,8 @@ private:
                 else
                     tree_.add_text(event.text);
                 if (!event.anchor.empty() || !event.tag.empty())
-                    finish({std::string(event.anchor), std::string(event.tag), weight_before, 0});
+                    finish(
+                        {std::string(event.anchor), std::string(event.tag), weight_before, bytes_before, 0});
                 return true;
             }
             case YamlEvent::Kind::alias:
@@ -56,7 +64,8 @@ private:
             case YamlEvent::Kind::begin_list:
             case YamlEvent::Kind::begin_mapping:
                 if (!check_depth(1)) return false;
-                open_.push_back({std::string(event.anchor), std::string(event.tag), weight_before});
+                open_.push_back(
+                    {std::string(event.anchor), std::string(event.tag), weight_before, bytes_before});
                 tree_.begin();
                 return true;
             case YamlEvent::Kind::end_list:
@@ -82,11 +91,14 @@ private:
         if (!check_depth(anchor.height)) return false;
         grow(anchor.height);
         weight_ += anchor.weight;
+        bytes_ += anchor.bytes + anchor.bytes / bytes_per_value * indentation();
         behind_aliases_ += anchor.weight;
         if (behind_aliases_ > most_behind_aliases) return fail("too many aliases");
         tree_.add(anchor.value);
         return true;
     }
+
+    std::size_t indentation() const { return 2 * open_.size(); }
 
     bool check_depth(std::size_t height) {
         if (tree_.depth() + height <= deepest) return true;
@@ -104,7 +116,8 @@ private:
             tree_.last() = Value::tagged(node.tag, std::move(tree_.last()));
         }
         if (!node.anchor.empty())
-            anchors_[node.anchor] = {tree_.last(), weight_ - node.weight_before, node.height};
+            anchors_[node.anchor] = {tree_.last(), weight_ - node.weight_before, bytes_ - node.bytes_before,
+                                     node.height};
     }
 
     bool fail(std::string const& problem) {
@@ -113,6 +126,8 @@ private:
     }
 
     YamlParser parser_;
+    std::size_t const most_bytes_;
+    std::size_t bytes_ = 0;
     std::optional<Failure> failure_;
     TreeBuilder tree_;
     std::vector<Open> open_;
@@ -123,6 +138,9 @@ private:
 
 }  // namespace
 
-Result<Value> read_yaml(std::string_view text) { return Reader(text).read(); }
+Result<Value> read_yaml(std::string_view text) { return Reader(text, SIZE_MAX).read(); }
+Result<Value> read_yaml_within(std::size_t most_bytes, std::string_view text) {
+    return Reader(text, most_bytes).read();
+}
 
 }  // namespace tolmo

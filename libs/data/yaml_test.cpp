@@ -1,5 +1,7 @@
 #include "data/yaml.h"
 
+#include "data/bounded_yaml.h"
+
 #include <gmock/gmock.h>
 
 #include "data/json.h"
@@ -122,6 +124,15 @@ TEST(Yaml, RefusesWhatCouldHurt) {
     EXPECT_THAT(as_json("a: 1\nb: 2\na: 3"), StartsWith("failure: duplicate entry with key \"a\""));
     EXPECT_THAT(as_json("a: [1,"), StartsWith("failure: did not find expected"));
     EXPECT_THAT(as_json("a: 1\n---\nb: 1"), StartsWith("failure: a second document begins at line 2"));
+}
+
+// Both what the value takes and what it becomes when it is written.
+TEST(Yaml, CanBeBounded) {
+    for (auto text : {"[1, 2, 3, 4, 5, 6, 7, 8, 9, 10]", "a: &a [1, 2, 3]\nb: [*a, *a, *a]",
+                      "{a: {a: {a: {a: {a: 1}}}}}"}) {
+        EXPECT_EQ(read_yaml_within(400, text).failure().message().substr(0, 9), "too large") << text;
+        EXPECT_TRUE(read_yaml_within(2000, text)) << text;
+    }
 }
 
 TEST(Yaml, Merges) {

@@ -80,6 +80,7 @@ PrfItem new_remote_profile(ProfileCreate const& form, RemoteProfileData data) {
     item.name = form.name.value_or(data.file_name.value_or("Remote File"));
     item.desc = form.desc;
     item.url = data.url;
+    item.option = form.option;
     take_download(item, form.option, std::move(data));
     return item;
 }

@@ -24,8 +24,7 @@ struct RemoteProfileData {
     std::optional<Text> file_name = {};
 };
 
-// Of the form's option it keeps the interval, `allow_auto_update` and the companions; the rest was for the
-// first download only.
+// Keeps the form's option, so that a refresh is made like the first download.
 PrfItem new_remote_profile(ProfileCreate const& form, RemoteProfileData data);
 
 // Puts a new download into the item `uid`, and adds the companions that it lacks. Fails if the item is no

@@ -22,8 +22,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Hostile text takes up to 30 times its size in memory.
-constexpr std::uint64_t largest_subscription = 64 << 20;
+// Real ones have up to 10 MB. The text is in memory several times while it is checked and stored.
+constexpr std::uint64_t largest_subscription = 32 << 20;
 
 RequestProxyKind configured_route(PrfOption const& option) {
     if (option.self_proxy.value_or(false)) return RequestProxyKind::Localhost;

@@ -58,7 +58,7 @@ function Row({ profile }: { profile: Profile }) {
                 {profile.desc && <span class="about"><bdi>{profile.desc}</bdi></span>}
                 <span class="hint">
                     <bdi>{hostOf(profile)}</bdi> · {lastUpdate((profile.updated ?? 0) * 1000, now.value)}
-                    {profile.type === "remote" && <NextUpdate uid={profile.uid} />}
+                    {profile.type === "remote" && <NextUpdate of={profile} />}
                 </span>
                 <Allowance of={profile.extra} />
             </button>
@@ -68,9 +68,10 @@ function Row({ profile }: { profile: Profile }) {
     );
 }
 
-function NextUpdate({ uid }: { uid: string }) {
+function NextUpdate({ of: { uid, option } }: { of: Profile }) {
     const time = useMemo(() => live(() => call("get_next_update_time", { uid }), "tolmo://timer-updated", "profile-update-completed"), [uid]);
     const seconds = time.value.answer;
+    if (!option?.update_interval && option?.allow_auto_update !== false) return <> · {t("no_update_interval")}</>;
     return seconds ? <> · {t("next_update", { when: relativeTime(Math.max(seconds * 1000, now.value), now.value) })}</> : null;
 }
 
