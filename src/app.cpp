@@ -35,15 +35,6 @@ std::string quoted_for_shell(std::string_view text) {
     return quoted + "'";
 }
 
-// One line each.
-std::string find_unreadable_documents() {
-    std::string documents;
-    for (auto const locate : {brask_config_path, tolmo_config_path, profiles_path})
-        if (auto const file = locate(); file && is_to_be_set_aside(*file))
-            documents += (documents.empty() ? "" : "\n") + shown(*file);
-    return documents;
-}
-
 // Forwards what the desktop tells the program to its services.
 class App final : private ShellEvents {
 public:
@@ -78,9 +69,6 @@ private:
     AppServices services_;
     CommandDescriptions const descriptions_ = collect_command_descriptions(all_commands(), Plugins::left_out);
     CommandDispatch commands_;
-    // At the start, and not yet told to a page. Defaults have taken their place, so the user would find all profiles
-    // or settings gone.
-    std::string unreadable_documents_ = find_unreadable_documents();
     Tasks tasks_{services_.pool};
 };
 
@@ -136,9 +124,6 @@ void App::on_page_loaded(Window& window) {
     on_main_window_page_load(window);
     services_.hotkey.set_suspended(false);
     services_.events.on_page_loaded();
-    // Together, since the page shows only the latest of several notices of one kind.
-    if (auto const documents = std::exchange(unreadable_documents_, {}); !documents.empty())
-        services_.events.post_notice(NoticeStatus::ConfigValidateYamlReadError, documents);
     services_.usable_runtime.tell_of_fallback();
 }
 

@@ -28,6 +28,13 @@ PostNotice AppServices::notice_poster() {
     };
 }
 
+// The same for what the store finds as it loads its files, long before there is a page.
+PostNotice AppServices::start_notice_poster() {
+    return [this](std::string_view notice, std::string const& message) {
+        if (auto status = parse<NoticeStatus>(notice)) events.post_notice_once_loaded(*status, message);
+    };
+}
+
 // Our own core, until the companion service runs it.
 corelink::MihomoConfig AppServices::core_settings() {
     auto socket = sidecar_socket();

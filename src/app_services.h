@@ -109,7 +109,7 @@ struct AppServices {
 
     // config, enhance: the store, and what builds the core's configuration from it.
     Result<> const home_is_ready = init_app_home();  // before the store reads its files there
-    Registered<Config> config{registry, post_notice};
+    Registered<Config> config{registry, start_notice_poster()};
     EnhanceChain chain{post_notice, discarded_keys, left_out_keys};
     RuntimeGenerator generator{config, chain};
     DnsOverrideSync dns_override{config, events, notices};
@@ -201,7 +201,7 @@ struct AppServices {
     Registered<Subscriptions> subscriptions{registry, {config, downloader, changes, profile_timer, events}};
     Registered<BackupRestore> restore{registry,
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
-                                       port_fallback, auto_backup, profile_timer, events, post_notice}};
+                                       port_fallback, auto_backup, profile_timer, events}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{
@@ -224,6 +224,7 @@ private:
 
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();
+    PostNotice start_notice_poster();
     static corelink::MihomoConfig core_settings();
     RunState::Needs run_state_needs();
     Validator::Needs validator_needs();

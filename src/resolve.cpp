@@ -6,6 +6,7 @@
 #include "config/default_dns.h"
 #include "config/profile_list.h"
 #include "config/update_interval.h"
+#include "enhance/dns_override.h"
 #include "feat/startup_script.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -79,6 +80,7 @@ private:
     void init_dns_override_file() {
         if (auto dns = init_dns_config(); !dns)
             log_warn(category, "DNS config initialization failed: {}", dns.failure().message());
+        report_unreadable_dns_override(app_.config.documents);
     }
 
     void check_runtime_config() {

@@ -111,8 +111,8 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
              {"ln -s /etc/passwd x; zip -y b.zip x", "is a link"},
              {"echo x > x; zip -P secret b.zip x", "encrypted"},
              {"echo '[' > config.yaml; zip -m b.zip config.yaml", "config.yaml is unreadable"},
-             {"echo 'language: []' > tolmo.yaml; zip -m b.zip tolmo.yaml", "tolmo.yaml is unreadable"},
-             {"echo 'items: 1' > profiles.yaml; zip -m b.zip profiles.yaml", "profiles.yaml is unreadable"},
+             {"echo '[]' > tolmo.yaml; zip -m b.zip tolmo.yaml", "tolmo.yaml is unreadable"},
+             {"echo 'items' > profiles.yaml; zip -m b.zip profiles.yaml", "profiles.yaml is unreadable"},
              {"mkdir ../mine; echo x > mine; zip -m b.zip mine", "doesn't fit"},
              {"ln -s ../.. ../out; mkdir -p out/a; echo x > out/a/x; zip -m b.zip out/a/x", "through a link"},
          }) {
@@ -306,7 +306,8 @@ TEST(Backup, IsMadeAfterASaveAndOnScheduleAndTwentyAreKept) {
     home.write(backups + "manual.zip", "");
     home.write("backup_staging/of-a-killed-run/a.zip", "");
     sh(home / backups,
-       "touch -d 2000-01-01 *; for n in $(seq 10 29); do touch -d 2001-01-$n $n-auto-old.zip; done");
+       "touch -d 2000-01-01 *; for n in $(seq 10 29); do touch -d 2001-01-$n $n-auto-old.zip; done;"
+       "touch -d 2199-01-01 10-auto-old.zip");  // the clock was wrong
     DrivenProgram program(home.path());
     program.shell("started");
     EXPECT_FALSE(exists(home / "backup_staging"));

@@ -1,7 +1,6 @@
 #include <csignal>
 #include <fstream>
 #include <random>
-#include <set>
 
 #include <gmock/gmock.h>
 #include <sys/mount.h>
@@ -81,46 +80,44 @@ TEST_F(Configuration, FollowsThePage) {
     EXPECT_EQ(program.call("get_brask_info")["mixed_port"], Value(7897));
 }
 
-TEST_F(Configuration, OutlivesAStartThatCanNotReadIt) {
+TEST_F(Configuration, TellsWhatItCouldNotRead) {
     std::map<std::string, std::string> const broken{
         {"config.yaml", "mode: [global"},
-        {"profiles.yaml", "items:\n- {uid: R1, url: 'https://a.example/'}\n- {uid: R2\n"},
-        {"tolmo.yaml", "language: fa\nwebdav_password: from a lost key\n"}};
+        {"profiles.yaml", "items:\n- {uid: R1, type: remote, url: 'https://a.example/?token=SECRET'}\n- x\n"},
+        {"tolmo.yaml", "language: fa\nwebdav_password: from a lost key\n"},
+        {"dns_config.yaml", "dns: ["}};
     for (auto const& [name, content] : broken) home.write(name, content);
-    start_and_quit();
-    for (auto const& [name, content] : broken) EXPECT_EQ(home.read(name), content);
-    EXPECT_THAT(home.read("logs/latest.log"), HasSubstr("failed to read profiles.yaml: "));
+    start_and_quit();  // as after a silent start, no page has asked
+    EXPECT_THAT(home.read("logs/latest.log"),
+                HasSubstr("profiles.yaml has values that can't be read: items[1]"));
+    EXPECT_THAT(home.read("logs/latest.log"), testing::Not(HasSubstr("SECRET")));
 
     DrivenProgram program(home.path());
-    // In one notice, since the page shows only the latest of each kind.
-    EXPECT_EQ(program.wait_for_event("tolmo://notice-message"),
-              Value(List::of("config_validate::yaml_read_error",
-                             fmt::format("{0}/config.yaml\n{0}/tolmo.yaml\n{0}/profiles.yaml",
-                                         (home / "").parent_path().string()))));
+    program.shell("started");
+    std::map<std::string, std::string> copies;
+    auto const notices = program.call("take_document_notices");
+    for (auto const& notice : *notices.list()) {
+        auto const file = std::filesystem::path(notice["file"].text()->str()).filename();
+        copies[file] = read_bytes(notice["copy"].text()->str()).take();
+        EXPECT_EQ(notice["problem"],
+                  Value(file == "config.yaml" || file == "dns_config.yaml" ? "Unreadable" : "ValuesLost"));
+    }
+    EXPECT_EQ(copies, broken);
+    EXPECT_EQ(program.call("get_tolmo_config")["language"], Value("fa"));
     program.call("patch_tolmo_config", patch({{"language", "de"}}));
-    program.end();
+    EXPECT_EQ(program.call("take_document_notices"), Value(List()));
+}
+
+TEST_F(Configuration, KeepsWhatIsWrittenByHandWhileItRuns) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    home.write("tolmo.yaml", "language: fa");
+    program.call("patch_tolmo_config", patch({{"language", "de"}}));
+    program.wait_for_event("tolmo://notice-message");
+    auto const notices = program.call("take_document_notices");
+    ASSERT_EQ(notices.list()->size(), 1);
     EXPECT_EQ(home.document("tolmo.yaml")["language"], Value("de"));
-    EXPECT_EQ(home.read("profiles.yaml"), broken.at("profiles.yaml"));
-    std::set<std::string> contents;
-    for (auto const& [name, content] : documents()) contents.insert(content);
-    EXPECT_TRUE(contents.contains(broken.at("tolmo.yaml"))) << "the old settings are gone";
-}
-
-TEST_F(Configuration, KeepsTokensOutOfTheLogWhenItCanNotBeRead) {
-    home.write("profiles.yaml", "items: ['https://h/sub?token=SECRET']");
-    home.write("tolmo.yaml", "test_list: ['https://h/sub?token=SECRET']");
-    start_and_quit();
-    EXPECT_THAT(home.read("logs/latest.log"), testing::HasSubstr("failed to read profiles.yaml"));
-    EXPECT_THAT(home.read("logs/latest.log"), testing::Not(testing::HasSubstr("SECRET")));
-}
-
-// The program keeps account there of what became of the user's DNS settings.
-TEST_F(Configuration, OutlivesAStartThatCanNotReadTheSettingsAlone) {
-    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
-    home.write("profiles/L1.yaml", "proxies: []");
-    home.write("tolmo.yaml", "language: [fa");
-    start_and_quit();
-    EXPECT_EQ(home.read("tolmo.yaml"), "language: [fa");
+    EXPECT_EQ(read_bytes((*notices.list())[0]["copy"].text()->str()).take(), "language: fa");
 }
 
 TEST_F(Configuration, IsAsBeforeWhenAChangeFails) {

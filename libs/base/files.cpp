@@ -1,11 +1,8 @@
 #include "base/files.h"
 
-#include <ctime>
-#include <mutex>
-#include <set>
+#include <algorithm>
 
 #include <fcntl.h>
-#include <fmt/chrono.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -13,6 +10,7 @@
 #include "base/file_writing.h"
 #include "base/random.h"
 #include "base/system_error.h"
+#include "base/user_file.h"
 #include "base/utf8.h"
 
 namespace tolmo {
@@ -20,9 +18,6 @@ namespace tolmo {
 namespace {
 
 using std::filesystem::path;
-
-std::mutex unreadable_mutex;
-std::set<path> unreadable_files;
 
 // The new content until it takes the target's place. Removed if it never does.
 struct Draft {
@@ -79,31 +74,6 @@ Result<> keep_permissions(path const& target, Draft const& draft) {
     }
     if (S_ISREG(old.st_mode) && chmod(draft.name.c_str(), old.st_mode & 07777) != 0)
         return Result<>(SystemError()).context("failed to preserve permissions for \"{}\"", shown(target));
-    return {};
-}
-
-// A hard link, not a rename, so that the file is never missing.
-Result<> set_aside(path const& file) {
-    auto const suffix = fmt::format(".unreadable-{:%Y%m%d-%H%M%S}", fmt::localtime(std::time(nullptr)));
-    auto aside = file;
-    aside += suffix;
-    for (int copy = 2; link(file.c_str(), aside.c_str()) != 0; ++copy) {
-        if (errno == ENOENT) return {};  // gone meanwhile: nothing to lose
-        if (errno != EEXIST)
-            return Result<>(SystemError())
-                .context("failed to set aside the unreadable file \"{}\"", shown(file));
-        aside = file;
-        aside += fmt::format("{}-{}", suffix, copy);
-    }
-    return {};
-}
-
-Result<> set_aside_if_unreadable(path const& file) {
-    // Held across the work, which is rare and short: no other save may replace the file meanwhile.
-    std::lock_guard guard(unreadable_mutex);
-    if (!unreadable_files.contains(file)) return {};
-    TRY(set_aside(file));
-    unreadable_files.erase(file);
     return {};
 }
 
@@ -167,12 +137,12 @@ Result<FileStamp> stamp_of(path const& file) {
 Result<> save_file_atomically(path const& target, std::string_view content, SaveOptions options) {
     auto draft = TRY(write_beside(target, content, options));
     TRY(keep_permissions(target, draft));
-
-    TRY(set_aside_if_unreadable(target));
-    if (rename(draft.name.c_str(), target.c_str()) != 0)
-        return Result<>(SystemError()).context("failed to replace file \"{}\"", shown(target));
-    draft.in_place = true;
-    return {};
+    return replace_user_file(target, options.header, content, [&]() -> Result<> {
+        if (rename(draft.name.c_str(), target.c_str()) != 0)
+            return Result<>(SystemError()).context("failed to replace file \"{}\"", shown(target));
+        draft.in_place = true;
+        return {};
+    });
 }
 
 Result<bool> create_file_atomically(path const& target, std::string_view content, SaveOptions options) {
@@ -221,16 +191,6 @@ Result<> copy_file_atomically(path const& source, path const& target, IfTaken if
     if (rename(draft.name.c_str(), target.c_str()) != 0) return SystemError();
     draft.in_place = true;
     return {};
-}
-
-void set_aside_before_saving(path const& file) {
-    std::lock_guard guard(unreadable_mutex);
-    unreadable_files.insert(file);
-}
-
-bool is_to_be_set_aside(path const& file) {
-    std::lock_guard guard(unreadable_mutex);
-    return unreadable_files.contains(file);
 }
 
 Result<path> path_inside(path const& folder, std::string_view name) {

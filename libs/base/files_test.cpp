@@ -115,22 +115,6 @@ TEST(Files, AreCreatedOnce) {
     EXPECT_THAT(names_in(folder.path()), ElementsAre(".key"));
 }
 
-TEST(Files, SetsAnUnreadableFileAsideBeforeTheFirstSave) {
-    TemporaryFolder folder;
-    auto file = folder.path() / "profiles.yaml";
-    write(file, "three subscriptions and {a typo");
-    set_aside_before_saving(file);
-    EXPECT_TRUE(is_to_be_set_aside(file));
-    ASSERT_TRUE(save_file_atomically(file, "new").ok());
-    EXPECT_FALSE(is_to_be_set_aside(file));
-    ASSERT_TRUE(save_file_atomically(file, "newer").ok());
-
-    auto names = names_in(folder.path());
-    ASSERT_THAT(names, ElementsAre("profiles.yaml", MatchesRegex("profiles.yaml.unreadable-[0-9]+-[0-9]+")));
-    EXPECT_EQ(read_text(file).take(), "newer");
-    EXPECT_EQ(read_text(folder.path() / names[1]).take(), "three subscriptions and {a typo");
-}
-
 TEST(Files, ReadOnlyUtf8AsText) {
     TemporaryFolder folder;
     auto file = folder.path() / "text";

@@ -41,7 +41,7 @@ std::string_view own_tag(yaml_char_t const* text) {
     return tag == "!" || tag.starts_with("tag:yaml.org,2002:") ? std::string_view() : tag;
 }
 
-std::string place(yaml_mark_t mark) {
+std::string place_of(yaml_mark_t mark) {
     return fmt::format("line {} column {}", mark.line + 1, mark.column + 1);
 }
 
@@ -75,16 +75,25 @@ bool YamlParser::advance() {
 
 bool YamlParser::fail_in_library() {
     auto const& parser = library_->parser;
+    if (parser.error == YAML_READER_ERROR) {  // which has no mark
+        auto const* start = parser.input.string.start;
+        auto const line =
+            1 + std::count(start, std::min(start + parser.problem_offset, parser.input.string.end), '\n');
+        failure_ = Failure(fmt::format("{} at line {}", parser.problem, line));
+        return false;
+    }
     auto text = fmt::format("{} at {}", parser.problem ? parser.problem : "unreadable text",
-                            place(parser.problem_mark.index ? parser.problem_mark : parser.mark));
-    if (parser.context) text += fmt::format(", {} at {}", parser.context, place(parser.context_mark));
+                            place_of(parser.problem_mark.index ? parser.problem_mark : parser.mark));
+    if (parser.context) text += fmt::format(", {} at {}", parser.context, place_of(parser.context_mark));
     failure_ = Failure(text);
     return false;
 }
 
 Failure YamlParser::failure_here(std::string_view problem) const {
-    return Failure(fmt::format("{} at {}", problem, place(library_->event.start_mark)));
+    return Failure(fmt::format("{} at {}", problem, place()));
 }
+
+std::string YamlParser::place() const { return place_of(library_->event.start_mark); }
 
 bool YamlParser::next(YamlEvent& event) {
     if (failure_) return false;

@@ -40,6 +40,7 @@ public:
 
     // A failure at the event met last: "… at line 3 column 7".
     Failure failure_here(std::string_view problem) const;
+    std::string place() const;  // of that event: "line 3 column 7"
 
 private:
     struct Library;

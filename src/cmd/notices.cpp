@@ -1,4 +1,5 @@
 #include "cmd/commands.h"
+#include "config/config.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
 #include "enhance/keys_notice.h"
@@ -14,10 +15,15 @@ std::vector<PendingFailure> get_pending_failures(PendingFailures& failures, Wait
 std::optional<std::string> take_discarded_keys_notice(DiscardedKeysNotice& notice) { return notice.take(); }
 std::optional<std::string> take_left_out_keys_notice(LeftOutKeysNotice& notice) { return notice.take(); }
 
+std::vector<DocumentNotice> take_document_notices(Config& config, Wait const&) {
+    return config.documents.take();
+}
+
 }  // namespace
 
 std::span<Command const> notice_commands() {
     static constexpr Command rows[] = {
+        command<take_document_notices>("take_document_notices"),
         command<take_discarded_keys_notice>("take_discarded_keys_notice"),
         command<take_left_out_keys_notice>("take_left_out_keys_notice"),
         command<&PendingNotices::take_service_owner_notice>("take_service_owner_notice"),

@@ -38,6 +38,46 @@ SocketAddress controller_address(Mapping const& config) {
     return SocketAddress::parse(address).value_or(default_controller());
 }
 
+// Whether the core can read this value in the place of a default one.
+bool is_usable(std::string_view key, Value const& value, Value const& usual) {
+    static constexpr std::string_view boolean_words[] = {"y", "yes", "on", "n", "no", "off"};
+    static constexpr std::string_view modes[] = {"rule", "global", "direct"};
+    static constexpr std::string_view levels[] = {"debug", "info", "warning", "error", "silent"};
+    auto is_one_of = [&](std::span<std::string_view const> words) {
+        return value.text() && std::ranges::find(words, ascii_lower(*value.text())) != words.end();
+    };
+    if (value.is_null()) return true;
+    if (key == "mode") return is_one_of(modes);
+    if (key == "log-level") return is_one_of(levels);
+    if (key == "external-controller") {
+        auto const text = value.text() ? trimmed(*value.text()) : "?";
+        return text.empty() || text.starts_with(':') || SocketAddress::parse(text);
+    }
+    if (usual.is_boolean()) return value.is_boolean() || is_one_of(boolean_words);
+    if (usual.is_number()) return parse_port(value).has_value();
+    if (usual.list()) return value.list() != nullptr;
+    if (usual.mapping()) return value.mapping() != nullptr;
+    return !value.list() && !value.mapping();
+}
+
+void remove_unusable(Mapping& config, Mapping const& defaults, std::string const& where,
+                     std::vector<LostValue>& lost) {
+    for (auto const& [default_key, usual] : defaults) {
+        auto const& key = *default_key.text();
+        auto const* value = config.find(key);
+        if (!value) continue;
+        if (!is_usable(key, value->untagged(), usual)) {
+            auto const shown = key == "secret" ? "…" : std::string(trimmed(write_yaml(*value)));
+            lost.push_back({where + key.str(), fmt::format("unusable value `{}`", shown)});
+            config.remove_in_order(key);
+        } else if (value->mapping() && usual.mapping()) {
+            auto inner = *value->mapping();
+            remove_unusable(inner, *usual.mapping(), where + key.str() + ".", lost);
+            config.set(key, std::move(inner));
+        }
+    }
+}
+
 std::string const& new_secret() {
     static std::string const secret = random_text(15, "abcdefghijklmnopqrstuvwxyz");
     return secret;
@@ -81,6 +121,12 @@ IBraskTemp IBraskTemp::defaults() {
          Mapping{{"allow-private-network", true}, {"allow-origins", allowed_origins()}}},
         {"unified-delay", true},
     }};
+}
+
+std::vector<LostValue> IBraskTemp::remove_unusable_values() {
+    std::vector<LostValue> lost;
+    remove_unusable(config, defaults().config, "", lost);
+    return lost;
 }
 
 void IBraskTemp::complete() {

@@ -6,7 +6,7 @@
 //     base.mixed_port();                             // 7910
 #pragma once
 
-#include "data/record.h"
+#include "data/lenient_yaml.h"
 
 namespace tolmo {
 
@@ -16,6 +16,9 @@ struct IBraskTemp {
     // The control secret in it is drawn at random once for each run of the program.
     static IBraskTemp defaults();
 
+    // Takes out what neither the core nor `complete` can read in the place of a default: the core would refuse the
+    // whole configuration for it.
+    std::vector<LostValue> remove_unusable_values();
     // Adds the defaults that are missing and brings ports and control addresses into their normal form.
     void complete();
     // Each key of the patch replaces the whole value under that key or adds it.

@@ -2,39 +2,39 @@
 
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
-#include "data/json.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
 
 namespace {
 
-bool same(IBraskTemp const& a, IBraskTemp const& b) { return a.config == b.config; }
-template <Record T>
-bool same(T const& a, T const& b) {
-    return write_json(a) == write_json(b);
-}
-
 template <class T>
-void save_layer(Draft<T>& layer, T const& loaded, Result<std::filesystem::path> const& file,
-                Result<> (*save)(T const&), Wait const& wait) {
+void save_layer(Draft<T>& layer, Result<std::filesystem::path> const& file, Result<> (*save)(T const&),
+                Wait const& wait) {
     // An edit under way saves the file too: it must not be undone there.
     auto const editing = layer.lock_edits(wait);
-    auto value = layer.data();
-    // Defaults that took the place of a file that couldn't be read are no reason to touch it.
-    if (file && is_to_be_set_aside(*file) && same(*value, loaded)) return;
+    auto const value = layer.data();
+    // What the user has changed by hand, or must still mend there, counts at the next start.
+    if (file && is_to_be_set_aside(*file) && is_stored(*value)) return;
     if (auto saved = save(*value); !saved) log_failure(LogCategory::Config, saved.failure());
 }
 
 }  // namespace
 
 Config::Config(PostNotice const& post_notice)
-    : core_config(load_core_config(post_notice)),
-      settings(load_settings()),
-      profiles(load_profiles()),
-      loaded_core_config_(core_config.data()),
-      loaded_settings_(settings.data()),
-      loaded_profiles_(profiles.data()) {}
+    : documents([post_notice](std::string const& text) { post_notice("document::not_taken_over", text); }),
+      core_config_file_(watch(brask_config_path())),
+      settings_file_(watch(tolmo_config_path())),
+      profiles_file_(watch(profiles_path())),
+      core_config(load_core_config(documents)),
+      settings(load_settings(documents)),
+      profiles(load_profiles(documents)) {}
+
+WatchedFile Config::watch(Result<std::filesystem::path> const& file) {
+    return {file, [this, name = file ? shown(*file) : ""](std::filesystem::path const& copy) {
+                documents.add({DocumentProblem::ChangedByHand, name, {}, "", shown(copy)});
+            }};
+}
 
 Result<Change> Config::begin_change(Wait const& wait, ChangeKind kind) {
     auto held = TRY(change_lock_.lock(wait));
@@ -73,10 +73,10 @@ void Config::save_committed_layers(Wait const& wait) {
     log_debug(LogCategory::Config, "save all draft data");
     {
         auto const held_if_in_time = change_lock_.lock(wait);
-        save_layer(core_config, *loaded_core_config_, brask_config_path(), save_core_config, wait);
-        save_layer(settings, *loaded_settings_, tolmo_config_path(), save_settings, wait);
+        save_layer(core_config, brask_config_path(), save_core_config, wait);
+        save_layer(settings, tolmo_config_path(), save_settings, wait);
     }
-    save_layer(profiles, *loaded_profiles_, profiles_path(), save_profiles, wait);
+    save_layer(profiles, profiles_path(), save_profiles, wait);
     log_info(LogCategory::Config, "save all draft data finished");
 }
 

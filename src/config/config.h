@@ -9,10 +9,12 @@
 // The list of profiles is edited by `edit_profiles` (config/profile_list.h), which needs no change of its own.
 #pragma once
 
+#include "base/user_file.h"
 #include "config/change.h"
 #include "config/draft.h"
 #include "config/layer_files.h"
 #include "config/runtime.h"
+#include "utils/yaml_mapping.h"
 
 namespace tolmo {
 
@@ -27,9 +29,19 @@ struct ChangeUnderWay {
 
 class Config {
 public:
-    // Loads the layers from their files; see config/layer_files.h.
+    // Loads the layers from their files; see config/layer_files.h. `post_notice` announces what `documents` holds.
     explicit Config(PostNotice const& post_notice);
 
+    DocumentNotices documents;
+
+private:
+    // Before the layers, since loading them is what the first save is compared with.
+    WatchedFile watch(Result<std::filesystem::path> const& file);
+    WatchedFile const core_config_file_;
+    WatchedFile const settings_file_;
+    WatchedFile const profiles_file_;
+
+public:
     Draft<IBraskTemp> core_config;
     Draft<ITolmo> settings;
     Draft<IProfiles> profiles;
@@ -59,10 +71,6 @@ public:
 private:
     ChangeLock change_lock_;
     std::atomic<bool> changes_only_settings_ = false;  // the change under way
-
-    std::shared_ptr<IBraskTemp const> const loaded_core_config_;
-    std::shared_ptr<ITolmo const> const loaded_settings_;
-    std::shared_ptr<IProfiles const> const loaded_profiles_;
 };
 
 }  // namespace tolmo

@@ -10,11 +10,11 @@ namespace {
 
 using testing::HasSubstr;
 
+void no_notice(std::string_view, std::string const&) {}
+
 class Store : public testing::Test {
 protected:
-    static void load_and_save() {
-        Config([](auto, auto const&) {}).save_committed_layers(Wait());
-    }
+    static void load_and_save() { Config(no_notice).save_committed_layers(Wait()); }
 
     TemporaryHome home;
     Wait wait;
@@ -30,23 +30,100 @@ TEST_F(Store, SavesItsFilesUnderTheirHeaders) {
     EXPECT_EQ(home.read("config.yaml") + home.read("tolmo.yaml"), before);
 }
 
-TEST_F(Store, NeverTouchesAFileThatItCouldNotRead) {
-    constexpr std::string_view broken = "items:\n- {uid: R1, url: [\n";
-    for (auto name : {"config.yaml", "tolmo.yaml", "profiles.yaml"}) home.write(name, broken);
-    load_and_save();
-    for (auto name : {"config.yaml", "tolmo.yaml", "profiles.yaml"}) EXPECT_EQ(home.read(name), broken);
+TEST_F(Store, LosesNoMoreThanTheValuesThatItCanNotRead) {
+    constexpr std::string_view
+        core = "mode: loud\nmixed-port: abc\nallow-lan: true\ntun: {enable: 5, stack: gvisor}\n",
+        settings = "app_log_max_size: much\nlanguage: fa\nproxy_host: a: b\n",
+        list = "current: R1\nitems:\n- {uid: R1, updated: yesterday}\n- 5\n- {uid: R2}\n";
+    home.write("config.yaml", core);
+    home.write("tolmo.yaml", settings);
+    home.write("profiles.yaml", list);
+    auto const names = [&] {
+        std::set<std::string> kinds;  // without their times
+        for (auto const& name : home.names()) kinds.insert(name.substr(0, name.find('-')));
+        return kinds;
+    };
+    testing::Matcher<std::set<std::string>> const files = testing::ElementsAre(
+        "config.yaml", "config.yaml.unreadable", "document_notices.json", "profiles.yaml",
+        "profiles.yaml.unreadable", "tolmo.yaml", "tolmo.yaml.unreadable");
+    for (int start = 0; start < 2; ++start) {
+        Config config(no_notice);
+        EXPECT_EQ(config.core_config.data()->get_mode(), "rule");
+        EXPECT_EQ(config.core_config.data()->mixed_port(), 7897);
+        EXPECT_EQ(config.core_config.data()->config["allow-lan"], Value(true));
+        EXPECT_EQ(config.core_config.data()->config["tun"], Value(Mapping{{"stack", "gvisor"}}));
+        EXPECT_EQ(config.settings.data()->app_log_max_size, 128);
+        EXPECT_EQ(config.settings.data()->language, "fa");
+        EXPECT_EQ(config.settings.data()->proxy_host, "127.0.0.1");
+        EXPECT_EQ(config.profiles.data()->current, "R1");
+        EXPECT_EQ(config.profiles.data()->items->size(), 2);
+        config.save_committed_layers(wait);  // leaves to the user what there is to mend
+        EXPECT_THAT(names(), files);
+        EXPECT_EQ(home.names().size(), 7) << "a second copy";
+    }
+    EXPECT_EQ(home.read("config.yaml"), core);
+    EXPECT_EQ(home.read("profiles.yaml"), list);
 
-    Config config([](auto, auto const&) {});
-    EXPECT_FALSE(config.profiles.data()->items);
-    config.settings.draft_mut([](ITolmo& settings) { settings.language = "fa"; });
+    Config config(no_notice);
+    auto const told = config.documents.take();
+    ASSERT_EQ(told.size(), 3);
+    EXPECT_THAT(told[0].lost, testing::UnorderedElementsAre("mode", "mixed-port", "tun.enable"));
+    EXPECT_THAT(told[1].lost, testing::UnorderedElementsAre("app_log_max_size", "proxy_host"));
+    EXPECT_THAT(told[2].lost, testing::ElementsAre("items[0].updated", "items[1]"));
+    EXPECT_THAT(told[2].reason, HasSubstr("\"yesterday\", expected u64 at line 3"));
+    EXPECT_EQ(read_bytes(*told[1].copy).take(), settings);
+    EXPECT_FALSE(exists(home / "document_notices.json"));
+
+    config.settings.draft_mut([](ITolmo& settings) { settings.language = "de"; });
     config.settings.apply();
     config.save_committed_layers(wait);
-    EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: fa"));
-    EXPECT_EQ(home.read("config.yaml"), broken);
-    auto names = home.names();
-    auto aside = std::ranges::find_if(names, [](auto const& name) { return name.contains("tolmo.yaml.un"); });
-    ASSERT_NE(aside, names.end());
-    EXPECT_EQ(home.read(*aside), broken);
+    EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("language: de"));
+    EXPECT_EQ(home.names().size(), 6);
+}
+
+TEST_F(Store, GoesOnWithDefaultsWhereNothingCanBeRead) {
+    home.write("config.yaml", "[1]");
+    home.write("profiles.yaml", "items: [");
+    create_directory(home / "tolmo.yaml");
+    home.write("profiles/Rabcdefghijk.yaml", "proxies: []");
+    {
+        Config config(no_notice);
+        EXPECT_FALSE(config.profiles.data()->items);
+        EXPECT_EQ(config.settings.data()->app_log_max_size, 128);
+        config.save_committed_layers(wait);
+        EXPECT_EQ(home.read("profiles.yaml"), "items: [");
+        EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("app_log_max_size: 128"));
+        for (auto const& notice : config.documents.take()) {
+            EXPECT_EQ(notice.problem, DocumentProblem::Unreadable);
+            EXPECT_FALSE(is_missing(*notice.copy));
+        }
+    }
+    home.write("profiles.yaml", "items: []");
+    auto const told = Config(no_notice).documents.take();
+    ASSERT_EQ(told.size(), 2);
+    EXPECT_EQ(told[1].problem, DocumentProblem::ProfilesUnlisted);
+    EXPECT_THAT(told[1].lost, testing::ElementsAre("Rabcdefghijk.yaml"));
+}
+
+TEST_F(Store, KeepsWhatTheUserChangesByHandMeanwhile) {
+    load_and_save();
+    Config config(no_notice);
+    auto change = [&](char const* language) {
+        config.settings.draft_mut([&](ITolmo& settings) { settings.language = language; });
+        config.settings.apply();
+        return save_settings(*config.settings.data());
+    };
+    EXPECT_TRUE(change("de"));
+    home.write("tolmo.yaml", "language: fa");
+    config.save_committed_layers(wait);
+    EXPECT_EQ(home.read("tolmo.yaml"), "language: fa") << "what the next start should read";
+    EXPECT_THAT(config.documents.take(), testing::SizeIs(0));
+
+    EXPECT_TRUE(change("en"));
+    auto const told = config.documents.take();
+    ASSERT_EQ(told.size(), 1);
+    EXPECT_EQ(told[0].problem, DocumentProblem::ChangedByHand);
+    EXPECT_EQ(read_bytes(*told[0].copy).take(), "language: fa");
 }
 
 TEST_F(Store, RepairsProfilesAsItLoadsThem) {
@@ -58,7 +135,8 @@ items:
 - {type: local}
 )");
     auto written = home.read("profiles.yaml");
-    auto profiles = load_profiles();
+    DocumentNotices notices([](auto const&) {});
+    auto profiles = load_profiles(notices);
     auto const& items = *profiles.items;
     EXPECT_EQ(items[0].home, "https://Example.com");
     EXPECT_EQ(items[0].option->allow_auto_update, true);
@@ -68,12 +146,12 @@ items:
     EXPECT_EQ(home.read("profiles.yaml"), written);
 
     home.write("profiles.yaml", "items: [{uid: R1, home: 'javascript:alert(1)'}]");
-    EXPECT_FALSE(load_profiles().items->front().home);
+    EXPECT_FALSE(load_profiles(notices).items->front().home);
     EXPECT_EQ(home.read("profiles.yaml").find("javascript"), std::string::npos);
 }
 
 TEST_F(Store, WaitsForAChangeBeforeItSaves) {
-    Config config([](auto, auto const&) {});
+    Config config(no_notice);
     auto change = std::optional(config.begin_change(wait).take());
     ThreadPool pool("quit");
     auto saved = in_background(pool, [&] { return config.save_committed_layers(wait), true; });
@@ -86,7 +164,7 @@ TEST_F(Store, WaitsForAChangeBeforeItSaves) {
 }
 
 TEST_F(Store, DoesNotUndoAnEditThatHasJustBeenSaved) {
-    Config config([](auto, auto const&) {});
+    Config config(no_notice);
     ThreadPool pool("quit");
     Pending<bool> saved;
     EXPECT_TRUE(config.profiles.edit_committed(wait, [&](IProfiles& profiles) -> Result<> {
@@ -103,7 +181,7 @@ TEST_F(Store, DoesNotUndoAnEditThatHasJustBeenSaved) {
 TEST_F(Store, KnowsWhereTheCoreIsMeantToListen) {
     home.write("config.yaml", "mixed-port: 8000");
     home.write("tolmo.yaml", "{}");
-    Config config([](auto, auto const&) {});
+    Config config(no_notice);
     EXPECT_EQ(config.get_effective_mixed_port(), 8000);
     config.settings.draft_mut([](ITolmo& settings) { settings.tolmo_mixed_port = 9000; });
     EXPECT_EQ(config.get_effective_mixed_port(), 9000);

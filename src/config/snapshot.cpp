@@ -38,7 +38,7 @@ Result<> ConfigSnapshot::restore() const {
     for (auto const& entry : entries_) {
         if (auto restored = put_back(entry.file, entry.content); !restored)
             problems.push_back(fmt::format("{}: {}", shown(entry.file), restored.failure().full()));
-        else if (entry.is_to_be_set_aside)
+        else if (entry.is_foreign)
             set_aside_before_saving(entry.file);
     }
     if (problems.empty()) return {};

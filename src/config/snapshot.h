@@ -27,7 +27,7 @@ private:
     struct Entry {
         std::filesystem::path file;
         std::optional<std::string> content;  // none if there was no file
-        bool is_to_be_set_aside;
+        bool is_foreign;                     // not taken over by the program, see base/user_file.h
     };
     std::vector<Entry> entries_;
 };

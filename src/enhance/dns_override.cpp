@@ -1,6 +1,7 @@
 #include "enhance/dns_override.h"
 
 #include "base/files.h"
+#include "base/user_file.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "data/json.h"
@@ -44,6 +45,18 @@ Result<Mapping> read_dns_override_file() {
     auto settings = TRY(apply_merge_keys(TRY(read_yaml(TRY(read_text(TRY(dns_config_path())))))));
     if (!settings.mapping()) return fail("the DNS settings are no mapping");
     return *settings.mapping();
+}
+
+void report_unreadable_dns_override(DocumentNotices& notices) {
+    auto const file = dns_config_path();
+    auto const settings = read_dns_override_file();
+    if (settings || !file || is_missing(*file)) return;
+    auto const aside = set_aside(*file, "unreadable");
+    notices.add({DocumentProblem::Unreadable,
+                 shown(*file),
+                 {},
+                 settings.failure().full(),
+                 aside ? std::optional(shown(aside->copy)) : std::nullopt});
 }
 
 }  // namespace tolmo

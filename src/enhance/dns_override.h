@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/failure.h"
+#include "config/document_notices.h"
 #include "config/runtime.h"
 
 namespace tolmo {
@@ -22,5 +23,7 @@ DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional
 
 // The content of "dns_config.yaml".
 Result<Mapping> read_dns_override_file();
+// Tells the user if it is there and can't be read: the core then runs without these settings.
+void report_unreadable_dns_override(DocumentNotices& notices);
 
 }  // namespace tolmo

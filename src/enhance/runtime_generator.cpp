@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "config/profile_dns.h"
 #include "data/yaml.h"
+#include "enhance/dns_override.h"
 #include "enhance/finish_runtime_config.h"
 #include "utils/dirs.h"
 
@@ -41,6 +42,8 @@ Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait 
                                       settings_for(*config_.settings.latest(), profiles), wait));
     TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override,
                               config_.settings.latest()->startup_script.value_or("").str()));
+    if (runtime.dns_override && runtime.dns_override->applied)
+        report_unreadable_dns_override(config_.documents);
     config_.runtime.replace_draft(std::move(runtime));
     return {};
 }

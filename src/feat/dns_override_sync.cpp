@@ -21,7 +21,7 @@ DnsOverrideSync::DnsOverrideSync(Config& config, PageEvents& events, PendingNoti
 
 // Most runs find nothing to do. Those take no lock, or the user's next change could be refused for them.
 bool DnsOverrideSync::is_synced() const {
-    // Defaults in the place of settings that can't be read are saved once the user changes them, not before.
+    // What the user has changed in the file by hand is no more set aside for this than at the program's end.
     if (auto file = tolmo_config_path(); file && is_to_be_set_aside(*file)) return true;
     auto const state = config_.runtime.data()->dns_override;
     auto settings = *config_.settings.data();

@@ -14,7 +14,6 @@
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
-#include "utils/yaml_file.h"
 
 namespace tolmo {
 
@@ -76,8 +75,8 @@ Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& 
     auto& config = needs_.config;
     // Small edits of the list take only this lock, and would save the old list over the restored one.
     auto const edits = TRY(config.profiles.lock_edits(wait));
-    auto restored = staged.settings() ? *staged.settings() : TRY(read_yaml<ITolmo>(TRY(tolmo_config_path())));
     auto const ours = config.settings.data();
+    auto restored = staged.settings().value_or(*ours);
     restored.webdav_url = ours->webdav_url;
     restored.webdav_username = ours->webdav_username;
     restored.webdav_password = ours->webdav_password;
@@ -92,14 +91,17 @@ Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& 
         core->take_controller_keys(*config.core_config.data());
         TRY(save_core_config(*core));
     }
-    commit(config.core_config, load_core_config(needs_.post_notice));
+    commit(config.core_config, load_core_config(config.documents));
     // The port that stood in for a taken one must not hide another.
     if (config.core_config.data()->mixed_port() != port_before) config.runtime_mixed_port_override = 0;
-    commit(config.profiles, load_profiles());
+    commit(config.profiles, load_profiles(config.documents));
     auto settings = *ours;  // what the backup leaves unset stays, in the file as in the store
     merge(settings, restored);
     settings.profile_dns_settings = restored.profile_dns_settings;  // no patch copies these
     TRY(save_settings(settings));
+    if (!staged.lost_settings().empty())
+        config.documents.add(
+            DocumentNotice::of_lost_values(TRY(tolmo_config_path()), staged.lost_settings()));
     commit(config.settings, std::move(settings));
     if (auto const& missing = staged.missing_files(); !missing.empty())
         needs_.events.post_notice(NoticeStatus::BackupLacksFiles,

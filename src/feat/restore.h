@@ -39,7 +39,6 @@ public:
         AutoBackupManager& auto_backup;
         ProfileTimer& timer;
         PageEvents& events;
-        PostNotice const& post_notice;
     };
     explicit BackupRestore(Needs needs) : needs_(needs) {}
 

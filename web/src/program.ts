@@ -151,6 +151,7 @@ export interface Commands {
     sync_runtime_providers(): null;
     take_discarded_keys_notice(): string | null;
     take_dns_override_notice(): boolean;
+    take_document_notices(): DocumentNotice[];
     take_left_out_keys_notice(): string | null;
     take_service_fallback_notice(): ServiceFallbackNotice | null;
     take_service_owner_notice(): string | null;
@@ -654,6 +655,16 @@ export interface DialogFilter {
 
 export type DnsOverrideOutcome = { status: "applied" } | { status: "confirmation_required"; source: string };
 
+export interface DocumentNotice {
+    problem: DocumentProblem;
+    file: string;
+    lost: string[];
+    reason: string;
+    copy: string | null;
+}
+
+export type DocumentProblem = "ValuesLost" | "Unreadable" | "ChangedByHand" | "ProfilesUnlisted";
+
 /** Same wire shape as the updater plugin's JS `DownloadEvent`, plus `Installing` when the install starts. */
 export type DownloadEvent =
     | { event: "Started"; data: { contentLength: number | null } }
@@ -974,6 +985,7 @@ export type NoticeStatus =
     | "service_core::app_data_not_owned"
     | "service_core::sidecar_fallback"
     | "dns_override::auto_disabled"
+    | "document::not_taken_over"
     | "enhance::discarded_keys"
     | "enhance::left_out_keys"
     | "tun_mode::auto_disabled"

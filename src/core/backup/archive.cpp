@@ -60,7 +60,8 @@ Result<Snapshot> take_snapshot(path const& folder, Config& config, Wait const& w
         auto const file = TRY(home_path(document));
         if (document == DnsConfig && is_missing(file)) continue;
         auto content = TRY(read_bytes(file));
-        if (document == Settings) content = TRY(settings_without_webdav(content));
+        std::vector<LostValue> lost;  // as in the store
+        if (document == Settings) content = TRY(settings_without_webdav(content, lost));
         snapshot.documents.emplace_back(document, std::move(content));
     }
     return snapshot;
@@ -118,8 +119,10 @@ Result<std::string> store_local_backup(Config& config,
 }
 
 // As a tree, not as ITolmo: keys that this version doesn't know stay, and nothing is decrypted.
-Result<std::string> settings_without_webdav(std::string_view yaml) {
-    auto settings = TRY(json_form(TRY(read_yaml(yaml))));
+Result<std::string> settings_without_webdav(std::string_view yaml, std::vector<LostValue>& lost) {
+    auto tree = read_yaml(yaml);
+    if (!tree) tree = read_yaml(without_broken_blocks(yaml, lost));
+    auto settings = TRY(json_form(TRY(std::move(tree))));
     if (auto* root = settings.mapping())
         for (auto const* key : {"webdav_url", "webdav_username", "webdav_password"})
             root->remove_in_order(key);

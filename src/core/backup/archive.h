@@ -11,6 +11,7 @@
 
 #include "config/config.h"
 #include "core/backup/scratch_folder.h"
+#include "data/lenient_yaml.h"
 
 namespace tolmo {
 
@@ -31,7 +32,8 @@ Result<std::string> store_local_backup(Config& config,
                                        std::function<std::string(std::string)> const& name_for,
                                        Wait const& wait);
 
-// The text of a settings file without its WebDAV keys, and with all keys sorted.
-Result<std::string> settings_without_webdav(std::string_view yaml);
+// The text of a settings file without its WebDAV keys and without entries that aren't valid YAML, with all keys
+// sorted.
+Result<std::string> settings_without_webdav(std::string_view yaml, std::vector<LostValue>& lost);
 
 }  // namespace tolmo

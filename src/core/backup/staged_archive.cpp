@@ -4,10 +4,10 @@
 #include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
+#include "config/layer_files.h"
 #include "core/backup/archive.h"
 #include "platform/folders.h"
 #include "utils/home_entries.h"
-#include "utils/yaml_mapping.h"
 #include "zip/reader.h"
 
 namespace tolmo {
@@ -109,21 +109,23 @@ Result<> StagedArchive::read_documents() {
     auto check = [&](HomeEntry document, std::function<Result<>(std::string_view)> const& read) -> Result<> {
         auto const name = text_of(document);
         if (!files_.contains(name)) return {};
-        auto text = read_text(folder_.path() / name);
+        auto text = read_bytes(folder_.path() / name);
         return (text ? read(*text) : text.failure()).context("the archive's {} is unreadable", name);
     };
+    // Of what is only partly readable, the user is told when it has been loaded.
+    std::vector<LostValue> lost;
     TRY(check(HomeEntry::BaseConfig, [&](std::string_view text) -> Result<> {
-        core_config_ = IBraskTemp(
-            TRY(parse_yaml_mapping(text, text_of(HomeEntry::BaseConfig), [](auto, auto const&) {})));
+        core_config_ = TRY(parse_core_config(text, lost));
         return {};
     }));
     TRY(check(HomeEntry::ProfileList, [&](std::string_view text) -> Result<> {
-        look_for_missing_files(TRY(read_yaml<IProfiles>(text)));
+        look_for_missing_files(TRY(read_yaml_leniently<IProfiles>(text, lost)));
         return {};
     }));
     // WebDAV values in an archive were encrypted with another machine's key.
     TRY(check(HomeEntry::Settings, [&](std::string_view text) -> Result<> {
-        settings_ = TRY(read_yaml<ITolmo>(TRY(settings_without_webdav(text))));
+        settings_ = TRY(
+            read_yaml_leniently<ITolmo>(TRY(settings_without_webdav(text, lost_settings_)), lost_settings_));
         return {};
     }));
     return {};

@@ -14,13 +14,14 @@
 #include "config/brask.h"
 #include "config/tolmo.h"
 #include "core/backup/scratch_folder.h"
+#include "data/lenient_yaml.h"
 
 namespace tolmo {
 
 class StagedArchive {
 public:
     // Refuses damage, encryption, links, names that lead out of the data folder or through a link in it, more
-    // than `largest_backup`, and a base configuration, settings or list of profiles that can't be read.
+    // than `largest_backup`, and a base configuration, settings or list of profiles of which nothing can be read.
     // Leaves out entries named like the program's own state, such as its keys.
     static Result<StagedArchive> unpack(std::filesystem::path const& archive, Wait const& wait);
 
@@ -29,6 +30,8 @@ public:
     std::optional<ITolmo> const& settings() const { return settings_; }
     // What the archive's list of profiles names and the archive lacks, by the items' names and files.
     std::vector<std::string> const& missing_files() const { return missing_files_; }
+    // What they lack because it can't be read.
+    std::vector<LostValue> const& lost_settings() const { return lost_settings_; }
 
     // Saves every file but these two documents in the data folder: the profiles' files first and their list last,
     // so that the list never names a file that isn't there yet. The user's start-up script, if there is one, is
@@ -47,6 +50,7 @@ private:
     std::optional<IBraskTemp> core_config_;
     std::optional<ITolmo> settings_;
     std::vector<std::string> missing_files_;
+    std::vector<LostValue> lost_settings_;
 };
 
 }  // namespace tolmo

@@ -11,6 +11,7 @@ import type { NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
 import { changeSettings } from "../settings.ts";
 import { t, type TextName } from "../texts.ts";
+import { tellOfDocuments } from "./document_notices.ts";
 import { openServiceDialog } from "./service_dialog.tsx";
 
 type MakeRemedy = (message: string) => Remedy | undefined;
@@ -87,6 +88,8 @@ const kinds: Record<Told, Kind> = {
         ...warning("dns_override_was_disabled", remedy("dns", openDnsEditor)),
         take: async () => await call("take_dns_override_notice") ? "" : null,
     },
+    // There may be several at once.
+    "document::not_taken_over": { ...warning("document_unreadable", () => undefined), take: async () => (await tellOfDocuments(), null) },
     "enhance::discarded_keys": { ...warning("keys_discarded", page("/settings")), take: () => call("take_discarded_keys_notice") },
     "enhance::left_out_keys": { ...warning("keys_left_out", page("/profile")), take: () => call("take_left_out_keys_notice") },
     "mixed_port::fallback": {

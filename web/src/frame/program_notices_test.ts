@@ -7,7 +7,7 @@ import { followProgramNotices } from "./program_notices.ts";
 
 test("a kept notice shows when the page opens, and a foreign data folder also without a command that mends it", async () => {
     const waiting = new Set(["take_service_repair_notice"]);
-    const { says } = program((command) => waiting.delete(command) || null);
+    const { says } = program((command) => command === "take_document_notices" ? [] : waiting.delete(command) || null);
     const told = async () => (await settled(), notices.value.map(({ text }) => text));
     followProgramNotices(Promise.resolve());
     assert.deepEqual(await told(), [t("service_needs_repair")]);

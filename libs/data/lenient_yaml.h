@@ -1,0 +1,39 @@
+// Reads records from documents that people edit: a value that can't be read costs no more than itself.
+//
+//     std::vector<LostValue> lost;
+//     auto settings = TRY(read_yaml_leniently<Settings>(text, lost, Settings::defaults()));
+//     for (auto const& [where, problem] : lost) …      // "items[2].updated", "invalid type: … at line 9 column 12"
+#pragma once
+
+#include "data/record.h"
+
+namespace tolmo {
+
+struct LostValue {
+    std::string where;  // empty if it has no name
+    std::string problem;
+};
+
+namespace shapes {
+// `scratch` and `target` are new records.
+Result<void> read_yaml_leniently(std::string_view text, RecordShape const& shape, void* scratch, void* target,
+                                 void const* substitute, std::vector<LostValue>& lost);
+}  // namespace shapes
+
+// A wrong value is left out and added to `lost`, and a field of the record itself then has the value that it has
+// in `substitute`. A nested record that lacks a required field is lost as a whole. Fails if the text is no mapping.
+template <Record T>
+Result<T> read_yaml_leniently(std::string_view text, std::vector<LostValue>& lost, T const& substitute = {}) {
+    if (auto whole = read_yaml<T>(text)) return whole;
+    T record{}, scratch{};
+    auto const& shape = shape_of<T>().template as<RecordShape>();
+    TRY(shapes::read_yaml_leniently(text, shape, &scratch, &record, &substitute, lost));
+    return record;
+}
+
+// Blanks out the smallest entries of a text that aren't valid YAML: "name: a: b" costs the name. Lines keep their
+// numbers. An entry in block style ends where the next line begins that is indented no deeper; of a collection in
+// flow style, `{…}` or `[…]`, all is lost.
+std::string without_broken_blocks(std::string_view text, std::vector<LostValue>& lost);
+
+}  // namespace tolmo
