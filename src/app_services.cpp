@@ -12,9 +12,9 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
     : shell(shell), instance(instance), context(registry, std::move(context)) {
     registry.add(shell);
     registry.add(config.runtime);
-    config.core_config.on_settled(refresh_tray);
-    config.settings.on_settled(refresh_tray);
-    config.profiles.on_settled(refresh_tray);
+    config.core_config.on_settled(repaint_tray);
+    config.settings.on_settled(repaint_tray);
+    config.profiles.on_settled(repaint_tray);
     config.runtime.on_settled(refresh_tray);
 }
 

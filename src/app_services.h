@@ -87,6 +87,9 @@ struct AppServices {
     std::function<void()> const refresh_tray = [this] {
         if (!exiting) tray.refresh_soon();
     };
+    std::function<void()> const repaint_tray = [this] {
+        if (!exiting) tray.repaint_soon();
+    };
     Registered<Platform> platform{registry, context.product.version};
     // Large configurations leave freed memory behind. It goes back to the system after a pause, since the next
     // switch of profiles would have to page it in again.

@@ -29,15 +29,24 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
     if (!left.empty())
         tasks_.run(
             [this, left = std::move(left)](Wait const& wait) { close_connections_after_switch(left, wait); });
-    needs_.tray.refresh_soon();
+    if (unfix)
+        needs_.tray.refresh_soon();
+    else
+        needs_.tray.show_choice_soon(group, node);
     return {};
 }
 
 // A Fallback group accepts any member, but drops it again at once if the node doesn't answer. The core would still
 // put it back at its next start.
 Result<> NodeSwitch::require_kept(std::string const& group, std::string const& node, Wait const& wait) const {
+    auto const runtime = needs_.config.runtime.latest();
+    auto const* groups = runtime->config ? (*runtime->config)["proxy-groups"].untagged().list() : nullptr;
+    auto const is_this_fallback = [&](Value const& one) {
+        return one.untagged()["name"].untagged() == group && one.untagged()["type"].untagged() == "fallback";
+    };
+    if (!groups || std::ranges::none_of(*groups, is_this_fallback)) return {};
     auto const now = needs_.core.get_proxy_by_name(group, wait);
-    if (!now || now->type != corelink::ProxyType::Fallback || now->fixed == node) return {};
+    if (!now || now->fixed == node) return {};
     (void)needs_.core.unfixed_proxy(group, wait);
     return fail("{} doesn't answer, so the group {} goes on choosing by itself", node, group);
 }
@@ -77,6 +86,7 @@ std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, 
                  pointed.failure().message());
         return std::nullopt;
     }
+    tray.show_choice_soon(*parent, group);
     if (auto remembered = selected_nodes.save_selected_node(wait, parent->str(), group); !remembered)
         log_warn(LogCategory::Config, "Failed to persist proxy selection for {}: {}", *parent,
                  remembered.failure().message());

@@ -20,6 +20,7 @@ struct Tray::Parts {
     bool groups = false;
     std::optional<ITolmo> icon;  // the settings that choose it
     bool tooltip = false;
+    std::map<Text, Text> choices = {};  // nodes by their groups, newer than the groups that were fetched
 
     void add(Parts later) {
         menu |= later.menu;
@@ -46,7 +47,15 @@ public:
         auto const& parts = refresh.parts;
         if (parts.icon) refresh.icon = paint_icon(*parts.icon);
         if (parts.tooltip) paint_tooltip();
-        if (parts.groups) fetch_groups(refresh.asked_at, wait);
+        bool const shows_groups =
+            needs_.config.settings.latest()->tray_proxy_groups_display_mode != "disable";
+        if (parts.groups || (parts.menu && shows_groups != shows_groups_))
+            fetch_groups(refresh.asked_at, wait);
+        else
+            for (auto& group : groups_)
+                if (auto const choice = parts.choices.find(group.name); choice != parts.choices.end())
+                    group.now = choice->second;
+        shows_groups_ = shows_groups;
         if (parts.menu) refresh.menu = paint_menu();
         if (parts.groups) needs_.trim_memory_soon();  // the answer and the previous menu may have been large
     }
@@ -112,6 +121,7 @@ private:
 
     Needs const& needs_;
     std::vector<TrayGroup> groups_;
+    bool shows_groups_ = false;
     TrayIconFile icon_;
     std::optional<Instant> hangs_since_;  // of a core whose last answer didn't come in time
 };
@@ -193,8 +203,21 @@ Result<> Tray::update_click_behavior() {
 }
 
 void Tray::refresh_soon() {
+    gather([this] { due_groups_ = true; });
+}
+
+void Tray::repaint_soon() {
+    gather([] {});
+}
+
+void Tray::show_choice_soon(std::string_view group, std::string_view node) {
+    gather([&] { due_choices_[group] = node; });
+}
+
+void Tray::gather(std::function<void()> const& add) {
     if (!exists_ || needs_.exiting) return;
     std::lock_guard guard(mutex_);
+    add();
     if (!due_) due_ = Clock::now() + gathering_time;
     changed_.notify_all();
 }
@@ -216,16 +239,21 @@ void Tray::run(Wait const& wait) {
     Painter painter(needs_);
     std::unique_lock lock(mutex_);
     for (;;) {
-        if (!wait_until(changed_, lock, Wait(wait, painter.retry_at()), [&] { return next_ || due_; }))
+        if (!wait_until(changed_, lock, Wait(wait, painter.retry_at()), [&] { return next_ || due_; })) {
             due_ = Clock::now();
+            due_groups_ = true;
+        }
         if (wait.ended()) return;
         if (due_) wait_until(changed_, lock, Wait(wait, *due_), [&] { return next_ != nullptr; });
         auto const refresh = next_ ? std::exchange(next_, nullptr) : std::make_shared<Refresh>();
         // A refresh that asks the core anyway takes the gathered requests along.
         if (due_ && (refresh->parts.groups || Clock::now() >= *due_)) {
             due_.reset();
-            Parts all{
-                .menu = true, .groups = true, .icon = *needs_.config.settings.latest(), .tooltip = true};
+            Parts all{.menu = true,
+                      .groups = std::exchange(due_groups_, false),
+                      .icon = *needs_.config.settings.latest(),
+                      .tooltip = true,
+                      .choices = std::exchange(due_choices_, {})};
             all.add(std::move(refresh->parts));
             refresh->parts = std::move(all);
         }

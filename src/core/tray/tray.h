@@ -52,6 +52,10 @@ public:
 
     // All three with new groups, after a short time in which further requests gather.
     void refresh_soon();
+    // The same with the groups as they were last told, since the core takes half a second for 10,000 nodes.
+    void repaint_soon();
+    // Repaints soon, with another node for this group.
+    void show_choice_soon(std::string_view group, std::string_view node);
 
 private:
     struct Parts;
@@ -63,6 +67,7 @@ private:
     bool is_missing(std::string_view part) const;
     Result<> refresh(Parts parts, Wait const& wait);
     void run(Wait const& wait);
+    void gather(std::function<void()> const& add);
 
     Needs const needs_;
     std::atomic<bool> exists_ = false;
@@ -70,7 +75,9 @@ private:
     std::mutex mutex_;
     std::condition_variable_any changed_;
     std::shared_ptr<Refresh> next_;  // what waiting callers have asked for
-    std::optional<Instant> due_;     // of `refresh_soon`
+    std::optional<Instant> due_;     // of what is to happen soon
+    bool due_groups_ = false;        // whether the core is asked for its groups then
+    std::map<Text, Text> due_choices_;
     LoopThread refresher_;
 };
 
