@@ -322,6 +322,7 @@ TEST_F(CoreTest, ChangesSingleSettingsWhileItRuns) {
     });
     start();
     wait_until_ready();
+    while (get("/configs")["mixed-port"] != 17890) ASSERT_TRUE(sleep_for(5ms, limit_));
     auto patch = [&](std::string const& text) { return ask("PATCH", "/configs", text).status; };
     auto open = std::async(std::launch::async, [&] {
         return http::send(
