@@ -60,8 +60,8 @@ Result<std::unique_ptr<Servers>> Servers::open(Endpoint const& endpoint) {
 
 void Servers::serve_approved_users() {
     std::vector<uid_t> users;
-    if (auto const registration = open_registered_service().value_or({}))
-        users.assign(registration->approved_users.begin(), registration->approved_users.end());
+    if (auto const registration = open_registered_service(); registration && *registration)
+        users.assign((*registration)->approved_users.begin(), (*registration)->approved_users.end());
     users.push_back(0);  // the last, since an installer asks there whether the service is ready
     std::lock_guard guard(mutex_);
     for (auto const user : users) {
