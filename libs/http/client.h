@@ -50,8 +50,8 @@ struct Request {
 
     // The socket file of a server on this machine. The URL's host is then only a name.
     std::string socket = {};
-    // With a socket file: judges the process that listens there, before a byte is sent. A failure ends the
-    // request and is its result.
+    // Judges the server once it is connected, before a byte is sent. A failure ends the request and is its result.
+    // Only with a socket file does it learn the process that listens there.
     std::function<Result<>(pid_t process, uid_t user)> check_peer = {};
     // Such as "http://127.0.0.1:7897". Without one the request goes directly: proxies named by the
     // environment are never used.

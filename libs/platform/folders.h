@@ -19,7 +19,8 @@ Result<std::filesystem::path> config_root();
 Result<std::filesystem::path> cache_root();
 
 // Our own folder for sockets and whatever ends with the session. It exists, belongs to us and is closed
-// to other users.
+// to other users. Without $XDG_RUNTIME_DIR it lies among the user's data, or in /tmp if that path is too long
+// for a socket; there, another user can take its name first.
 Result<std::filesystem::path> runtime_folder();
 
 // The path that this process was started from. It is read once, before main(), so it stays right after an

@@ -42,6 +42,16 @@ bool is_short(path const& folder) {
     return folder.native().size() + longest.size() < sizeof(sockaddr_un::sun_path);
 }
 
+Result<path> closed_folder(path folder) {
+    // Also the folders above, if there is no data yet.
+    if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)
+        TRY(make_private_folder(folder).context("failed to create \"{}\"", folder.string()));
+    // In /tmp another user may have been first.
+    if (!is_ours(folder)) return fail("\"{}\" isn't a folder of ours", folder.string());
+    if (chmod(folder.c_str(), 0700) != 0) return SystemError();
+    return folder;
+}
+
 }  // namespace
 
 Result<path> data_root() {
@@ -60,16 +70,10 @@ Result<path> cache_root() {
 }
 
 Result<path> runtime_folder() {
-    auto session = named_by("XDG_RUNTIME_DIR");
-    auto folder = session && is_ours(*session) && is_short(*session)
-                      ? *session / app_name
-                      : path(fmt::format("/tmp/{}-{}", app_name, geteuid()));
-    if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)
-        return Result<path>(SystemError()).context("failed to create \"{}\"", folder.string());
-    // In /tmp another user may have been first.
-    if (!is_ours(folder)) return fail("\"{}\" isn't a folder of ours", folder.string());
-    if (chmod(folder.c_str(), 0700) != 0) return SystemError();
-    return folder;
+    if (auto session = named_by("XDG_RUNTIME_DIR"); session && is_ours(*session) && is_short(*session))
+        return closed_folder(*session / app_name);
+    if (auto data = data_root(); data && is_short(*data)) return closed_folder(*data / app_name);
+    return closed_folder(fmt::format("/tmp/{}-{}", app_name, geteuid()));
 }
 
 Result<path> own_program() {

@@ -1,5 +1,8 @@
+#include <sstream>
+
 #include <poll.h>
 
+#include "base/files.h"
 #include "base/system_error.h"
 #include "platform/listening.h"
 
@@ -62,6 +65,22 @@ bool refuses_connections(SocketAddress const& address, Wait const& wait) {
     socklen_t size = sizeof error;
     return wait_ready(socket.get(), POLLOUT, wait) &&
            getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == ECONNREFUSED;
+}
+
+Result<> check_own_server(std::uint16_t port) {
+    auto const listens_there = fmt::format(" 0100007F:{:04X} 00000000:0000 0A ", port);
+    std::istringstream sockets(
+        TRY(read_bytes("/proc/net/tcp").context("failed to list the listening sockets")));
+    for (std::string line; std::getline(sockets, line);) {
+        if (!line.contains(listens_there)) continue;
+        std::istringstream fields(line);
+        std::string skipped;
+        for (int i = 0; i < 7; ++i) fields >> skipped;
+        uid_t user = 0;
+        if (fields >> user && user == geteuid()) return {};
+        return fail("port {} of this machine belongs to another user's program", port);
+    }
+    return fail("nothing listens at port {} of this machine", port);
 }
 
 }  // namespace tolmo

@@ -715,8 +715,28 @@ TEST_F(ServiceWithUsers, LetsNoStrangerFillItsMemoryOrItsLog) {
     EXPECT_EQ(content(log_folder() / "service.log"), log);
 }
 
-TEST_F(ServiceWithUsers, InstallsNoServiceThatTheUserCannotReadOrAnyoneCanWrite) {
+TEST_F(ServiceWithUsers, IsRemovedWhileAUserKeepsWriting) {
+    ASSERT_EQ(Owner(alice).start(), 0);
+    auto const writer =
+        Child::start(
+            {.path = "setpriv",
+             .arguments =
+                 {"--reuid", "1000", "--clear-groups", "sh", "-c",
+                  "cd $0 && mkdir -p a/b && cd a && while :; do echo >b/$((i += 1)); mkdir -p c/$i; done",
+                  core_home(alice)},
+             .drops_output = true})
+            .take();
+    ASSERT_TRUE(eventually([] { return !is_missing(core_home(alice) / "a/c/100"); }));
+    auto const removed = uninstall();
+    EXPECT_EQ(removed.code, 0) << removed.err;
+    EXPECT_TRUE(is_missing(service_state_folder()) && is_missing(service_runtime_folder()));
+}
+
+TEST_F(ServiceWithUsers, InstallsNoServiceThatTheUserCannotReadOrAnotherCanWrite) {
     auto const before = content(installed_program(service_program));
+    ASSERT_EQ(chown((programs / service_program).c_str(), bob, bob), 0);
+    EXPECT_THAT(install(alice).err, HasSubstr("belongs to neither root nor"));
+    EXPECT_EQ(install(bob).code, 0);
     fs::permissions(programs / service_program, fs::perms::all);
     EXPECT_THAT(install(alice).err, HasSubstr("writable by other users"));
     fs::remove(programs / service_program);

@@ -123,6 +123,16 @@ Result<std::string> read_program(User user, path const& file) {
     return TRY(open_program_file(rights, file)).read_all(largest_program);
 }
 
+Result<std::string> read_service_program(User user) {
+    auto const file = TRY(sibling_program(service_program));
+    auto const rights = TRY(UserRights::take(user));
+    auto const program = TRY(open_program_file(rights, file));
+    // It will run as root, so its owner becomes root too.
+    if (program.status.st_uid != 0 && program.status.st_uid != user.uid)
+        return fail("it belongs to neither root nor the user who installs it");
+    return program.read_all(largest_program);
+}
+
 Result<> install_core(User user, CoreEntry const& core, ServiceRegistration& registration) {
     std::erase_if(registration.cores, [&](RegisteredCore const& old) { return old.name == core.name; });
     auto const bytes = read_program(user, core.path);
@@ -164,9 +174,8 @@ Result<> install(InstallOrder const& order) {
     auto const user = TRY(user_to_approve());
     // All that can be known to fail comes before the first change.
     if (order.core_only && !TRY(open_registered_service())) return fail("the service is not installed");
-    auto const service = order.core_only ? ""
-                                         : TRY(read_program(user, TRY(sibling_program(service_program)))
-                                                   .context("failed to read {}", service_program));
+    auto const service =
+        order.core_only ? "" : TRY(read_service_program(user).context("failed to read {}", service_program));
 
     auto const lock = TRY(lock_state_folder());
     Wait const wait(time_limit);
@@ -199,9 +208,12 @@ Result<> uninstall() {
     TRY(disable_service(wait));
     // A service that was killed earlier leaves this to its next start, which won't come.
     if (auto const tidied = remove_tun_leftovers(); !tidied) print_error("{}\n", tidied.failure().full());
-    // Users own folders in there and may change them meanwhile. rm follows no link even then.
-    return run_tool(
-        "rm", {"-rf", "--one-file-system", "--", service_runtime_folder(), service_state_folder()}, wait);
+    if (unlink(service_registration_file().c_str()) != 0 && errno != ENOENT) return SystemError();
+    for (auto const& place : {core_home(0).parent_path(), service_runtime_folder()})
+        for (auto const& folder : list_folder(place).value_or({}))
+            if (std::error_code ignored; is_directory(symlink_status(folder, ignored)))
+                TRY(remove_users_folder(folder, wait).context("failed to remove {}", folder.native()));
+    return run_tool("rm", {"-rf", "--", service_runtime_folder(), service_state_folder()}, wait);
 }
 
 int run_as_root(std::vector<std::string> const& arguments, std::function<Result<>()> const& work) {

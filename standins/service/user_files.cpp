@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <linux/openat2.h>
 #include <sys/syscall.h>
@@ -91,6 +92,32 @@ std::string OpenFile::version() const {
 
 Result<OpenFile> open_regular_file(UserRights const&, path const& file) {
     return open_located(TRY(locate_absolute(file, 0)), file);
+}
+
+Result<> remove_users_folder(path const& folder, Wait const& wait) {
+    Descriptor const above(::open(folder.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!above) return SystemError();
+    // Folders within are moved up, so that no depth matters.
+    std::vector<std::string> waiting{folder.filename()};
+    for (std::size_t moved = 0; !waiting.empty();) {
+        if (wait.ended()) return wait.failure().context("a user keeps creating folders");
+        auto const name = std::move(waiting.back());
+        waiting.pop_back();
+        // Taken from the user before it is listed, so that nothing is added later.
+        int const opened = openat(above.get(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+        if (opened < 0 && errno == ENOENT) continue;
+        if (opened < 0 || fchown(opened, 0, 0) != 0 || fchmod(opened, 0700) != 0) return SystemError();
+        std::unique_ptr<DIR, int (*)(DIR*)> const list(fdopendir(opened), closedir);
+        while (auto const* entry = readdir(list.get())) {
+            std::string_view const inner = entry->d_name;
+            if (inner == "." || inner == ".." || unlinkat(opened, entry->d_name, 0) == 0) continue;
+            waiting.push_back(fmt::format("{}.removed-{}", folder.filename().native(), moved++));
+            if (renameat(opened, entry->d_name, above.get(), waiting.back().c_str()) != 0)
+                return SystemError();
+        }
+        if (unlinkat(above.get(), name.c_str(), AT_REMOVEDIR) != 0) return SystemError();
+    }
+    return {};
 }
 
 Result<UserFolder> UserFolder::open(UserRights const&, path const& folder) {

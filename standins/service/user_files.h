@@ -15,6 +15,7 @@
 #include <sys/stat.h>
 
 #include "base/descriptor.h"
+#include "base/wait.h"
 #include "standins/service/privileges.h"
 
 namespace tolmo::standin {
@@ -40,6 +41,9 @@ struct OpenFile {
 
 // For reading. The path must be absolute; links are followed.
 Result<OpenFile> open_regular_file(UserRights const&, std::filesystem::path const& file);
+
+// Removes a folder into which a user may still be writing. The folder above must be root's alone.
+Result<> remove_users_folder(std::filesystem::path const& folder, Wait const& wait);
 
 // Names are relative, and no "..", link or rename under way leads out of the folder. Use it only while the
 // rights last.

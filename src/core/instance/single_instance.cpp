@@ -13,6 +13,7 @@
 #include "http/client.h"
 #include "http/encoding.h"
 #include "platform/folders.h"
+#include "platform/listening.h"
 #include "utils/deep_link.h"
 #include "utils/home_entries.h"
 
@@ -66,7 +67,8 @@ Result<bool> probe_running_instance(path const& record_file, std::string_view fi
                       : std::string(hand_off::show_window_path);
     auto reply = http::send(
         {.url = fmt::format("http://127.0.0.1:{}{}", record.port, target),
-         .headers = {{hand_off::token_header, record.token}, {hand_off::start_id_header, start_id}}},
+         .headers = {{hand_off::token_header, record.token}, {hand_off::start_id_header, start_id}},
+         .check_peer = [&](pid_t, uid_t) { return check_own_server(record.port); }},
         Wait(wait, 500ms));
     return reply && reply->status / 100 == 2;
 }

@@ -45,11 +45,15 @@ Result<> verify_private_file_security(Descriptor const& file) {
     return {};
 }
 
+// Such as an empty one after a full disk. It can't be used, and nobody else relies on it.
+struct DamagedToken {
+    std::string message() const { return "owner token is not an ordinary 32-byte file"; }
+};
+
 Result<std::string> read_owner_token(path const& name) {
     auto const file = TRY(open_unfollowed(name, O_RDONLY).context("failed to open owner token"));
     auto const status = TRY(status_of(file).context("failed to inspect owner token metadata"));
-    if (!S_ISREG(status.st_mode) || status.st_size != owner_token_size)
-        return fail("owner token is not an ordinary 32-byte file");
+    if (!S_ISREG(status.st_mode) || status.st_size != owner_token_size) return DamagedToken{};
     if (status.st_uid != geteuid()) return fail("owner token belongs to a different Windows user");
     TRY(restrict_to_owner(file, status));
 
@@ -58,6 +62,15 @@ Result<std::string> read_owner_token(path const& name) {
     if (count != std::ssize(token))
         return Failure(SystemError(count < 0 ? errno : EIO)).context("failed to read owner token");
     return token;
+}
+
+// A link is removed itself, not what it leads to.
+Result<> remove_own_file(path const& file) {
+    struct stat status = {};
+    if (lstat(file.c_str(), &status) != 0) return errno == ENOENT ? Result<>() : SystemError();
+    if (status.st_uid != geteuid()) return fail("owner token belongs to a different Windows user");
+    if (unlink(file.c_str()) == 0 || errno == ENOENT) return {};
+    return Result<>(SystemError()).context("failed to remove the damaged owner token");
 }
 
 }  // namespace
@@ -96,12 +109,16 @@ bool is_file_at(Descriptor const& opened, path const& file) {
 
 Result<std::string> load_or_create_owner_token(path const& data_root) {
     auto const file = data_root / owner_token_file;
-    if (is_missing(file)) {
-        std::string token(owner_token_size, '\0');
-        random_bytes(std::as_writable_bytes(std::span(token)));
-        // Of two callers at once, one wins, and both read its token.
-        TRY(create_file_atomically(file, token).context("failed to create owner token"));
+    if (!is_missing(file)) {
+        auto const token = read_owner_token(file);
+        if (token) return to_hex(*token);
+        if (!token.failure().find<DamagedToken>()) return token.failure();
+        TRY(remove_own_file(file));
     }
+    std::string token(owner_token_size, '\0');
+    random_bytes(std::as_writable_bytes(std::span(token)));
+    // Of two callers at once, one wins, and both read its token.
+    TRY(create_file_atomically(file, token).context("failed to create owner token"));
     return to_hex(TRY(read_owner_token(file)));
 }
 

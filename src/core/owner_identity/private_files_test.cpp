@@ -31,20 +31,30 @@ TEST(OwnerToken, IsMadeOnceAndKeptPrivate) {
     EXPECT_EQ(status(home / owner_token_file).permissions(), fs::perms(0600));
 }
 
-TEST(OwnerToken, MustBeAnOrdinaryFileOfTheUser) {
+TEST(OwnerToken, IsReplacedIfItIsDamagedButNotIfItIsAnotherUsers) {
     TemporaryHome const home;
-    auto const not_ordinary = "owner token is not an ordinary 32-byte file";
-    home.write(owner_token_file, std::string(31, 'x'));
-    EXPECT_EQ(text_of(build_service_credentials()), not_ordinary);
-
     home.write("other", std::string(32, 'x'));
-    remove(home / owner_token_file);
-    create_symlink(home / "other", home / owner_token_file);
-    EXPECT_EQ(text_of(build_service_credentials()), not_ordinary);
+    std::function<void()> const damages[] = {
+        [&] { home.write(owner_token_file, ""); },
+        [&] { home.write(owner_token_file, std::string(31, 'x')); },
+        [&] { create_symlink(home / "other", home / owner_token_file); },
+        [&] { mkfifo((home / owner_token_file).c_str(), 0600); },
+    };
+    for (auto const& damage : damages) {
+        remove(home / owner_token_file);
+        damage();
+        auto const credentials = build_service_credentials();
+        ASSERT_TRUE(credentials) << credentials.failure().full();
+        EXPECT_EQ(credentials->token, to_hex(home.read(owner_token_file)));
+        EXPECT_EQ(symlink_status(home / owner_token_file).permissions(), fs::perms(0600));
+    }
+    EXPECT_EQ(home.read("other"), std::string(32, 'x'));
 
-    rename(home / "other", home / owner_token_file);
-    if (chown((home / owner_token_file).c_str(), 1000, 1000) != 0) GTEST_SKIP() << "no second user";
-    EXPECT_EQ(text_of(build_service_credentials()), "owner token belongs to a different Windows user");
+    for (auto const size : {31, 32}) {
+        home.write(owner_token_file, std::string(size, 'x'));
+        if (chown((home / owner_token_file).c_str(), 1000, 1000) != 0) GTEST_SKIP() << "no second user";
+        EXPECT_EQ(text_of(build_service_credentials()), "owner token belongs to a different Windows user");
+    }
 }
 
 TEST(PrivateFiles, AreCheckedAtEveryOpen) {
