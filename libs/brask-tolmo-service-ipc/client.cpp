@@ -29,6 +29,15 @@ std::filesystem::path find_socket() {
     return is_missing(own) ? service_socket() : own;
 }
 
+// A service that has just started on a busy machine can take some seconds to answer.
+constexpr std::size_t tries_of_question = 5;
+
+// Whether it does no harm if a request arrives twice.
+bool only_asks(ServiceRoute const& route) {
+    return route.path == routes::magic.path || route.path == routes::version.path ||
+           route.path == routes::installation.path;
+}
+
 bool is_service_expected() {
     auto const problem = query_windows_service_status();
     return problem && !*problem;
@@ -107,14 +116,18 @@ Result<std::string> ServiceClient::exchange(ServiceRoute const& route, http::Hea
                           .body = std::move(body),
                           .check_peer = verify_service_pipe_server};
     Duration const limit = route.limit > 0s ? Duration(route.limit) : Duration(config_.default_timeout);
-    auto reply = retry(
-        {.attempts = config_.max_retries + 1, .delay = config_.retry_delay}, wait, [&](Attempt& attempt) {
-            request.socket = find_socket();
-            auto reply = http::send(request, Wait(wait, limit));
-            attempt.give_up =
-                !reply && !(http::is_connection_refused(reply.failure()) && is_service_expected());
-            return reply;
-        });
+    auto reply = retry({.attempts = config_.max_retries + 1, .delay = config_.retry_delay}, wait,
+                       [&](Attempt& attempt) {
+                           request.socket = find_socket();
+                           auto reply = http::send(request, Wait(wait, limit));
+                           if (reply || wait.ended()) return reply;
+                           bool const may_repeat =
+                               reply.failure().find<TimedOut>()
+                                   ? only_asks(route) && attempt.index + 1 < tries_of_question
+                                   : http::is_connection_refused(reply.failure()) && is_service_expected();
+                           attempt.give_up = !may_repeat;
+                           return reply;
+                       });
     return TRY(std::move(reply)).body;
 }
 

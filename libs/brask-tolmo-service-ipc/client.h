@@ -4,8 +4,9 @@
 //     auto reply = TRY(client.send(routes::status, credentials, nullptr, {}, wait));
 //     if (reply.code != 0) return fail("{}", reply.message);
 //
-// No byte goes to a process that isn't the registered service. Only a failure to connect is repeated, and
-// only while the service runs or is about to; a request that may have arrived is never sent twice.
+// No byte goes to a process that isn't the registered service. A failure to connect is repeated while the service
+// runs or is about to. A request that may have arrived is sent again only if it changes nothing: those without
+// credentials, up to four times after a time-out.
 // Any thread may call.
 #pragma once
 

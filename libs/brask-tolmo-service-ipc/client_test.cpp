@@ -89,6 +89,31 @@ TEST(ServiceClient, ShakesHandsOnceUntilARequestFailsInTransport) {
                 ElementsAre("/magic", "/version", "/version", "/status", "/magic", "/version"));
 }
 
+TEST(ServiceClient, AsksASlowServiceAgainButRepeatsNoOrder) {
+    ScriptedService service;
+    auto const slow_until = [&](std::string const& target, int last, std::string const& reply) {
+        service.script(target, [=, asked = std::make_shared<int>()](auto&, Wait const& wait) {
+            if (++*asked < last) Clock::pass(31s), sleep_for(1h, wait);
+            return reply;
+        });
+    };
+    slow_until("/magic", 5, "");
+    slow_until("/version", 2, version_reply);
+    ServiceClient client(patient);
+    EXPECT_EQ(text_of(client.get_service_version(Wait())), "ok");
+    EXPECT_THAT(service.targets(),
+                ElementsAre("/magic", "/magic", "/magic", "/magic", "/magic", "/version", "/version"));
+
+    service.forget_requests();
+    slow_until("/brask/stop", 9, "");
+    EXPECT_EQ(text_of(client.send(routes::stop, credentials, nullptr, {}, Wait())),
+              "the operation timed out");
+    slow_until("/magic", 9, "");
+    EXPECT_FALSE(client.get_service_version(Wait()));
+    EXPECT_THAT(service.targets(),
+                ElementsAre("/brask/stop", "/magic", "/magic", "/magic", "/magic", "/magic"));
+}
+
 TEST(ServiceClient, WaitsOnlyForAServiceThatIsAboutToStart) {
     ServiceFolders const folders;
     ServiceClient client({.default_timeout = 20s, .max_retries = 1, .retry_delay = 1h});

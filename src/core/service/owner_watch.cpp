@@ -83,7 +83,8 @@ bool OwnerWatch::is_current(std::uint64_t generation) const {
 
 Result<Response<ServiceStatusSnapshot>> OwnerWatch::ask_status(SessionCredential const* session,
                                                                Wait const& wait) {
-    return needs_.client.send(routes::status, TRY(build_service_credentials()), session, {}, wait);
+    // A lost core must be noticed soon, so a sample doesn't wait for a slow service.
+    return needs_.client.send(routes::status, TRY(build_service_credentials()), session, {}, Wait(wait, 2s));
 }
 
 std::optional<OwnerWatch::Loss> OwnerWatch::check_service_owner_status(std::uint64_t generation,
