@@ -48,8 +48,9 @@ Failure bundle_failure(RuntimeBundleError::Kind kind, std::string subject, Failu
 using ClaimedDestinations = std::unordered_set<std::string>;
 
 // The geodata files: as they are shipped, then as the core names those that it downloads.
-inline constexpr std::array<std::string_view, 7> runtime_geodata_files = {
-    "Country.mmdb", "ASN.mmdb", "geoip.dat", "geosite.dat", "geoip.metadb", "GeoSite.dat", "GeoIP.dat"};
+inline constexpr std::array<std::string_view, 8> runtime_geodata_files = {
+    "Country.mmdb", "ASN.mmdb", "geoip.dat",   "geosite.dat",
+    "geoip.metadb", "geoip.db", "GeoSite.dat", "GeoIP.dat"};
 // Their names, which no provider may take.
 ClaimedDestinations reserved_runtime_names();
 
