@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr http::Limits public_limits{.largest_body = 64 << 10, .connections = 32, .time_limit = 2s};
 constexpr http::Limits own_limits{
-    .largest_body = 64 << 20, .largest_parallel_request = 1 << 20, .connections = 24, .time_limit = 10s};
+    .largest_body = 64 << 20, .largest_parallel_request = 1 << 20, .connections = 16, .time_limit = 10s};
 constexpr http::Limits refused{.connections = 0};
 
 Result<http::Listener> listen_for(uid_t user) {
