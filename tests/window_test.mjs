@@ -70,12 +70,16 @@ test("from an empty home to a request that is seen in Connections and Logs", asy
     assert.ok(!await window.run(() => document.body.innerHTML.includes("token")), "the subscription's password shows");
 });
 
-test("the status follows the desktop when another program clears its proxy", async () => {
+test("the status follows the desktop when another program clears its proxy, and says if all goes directly", async () => {
     execFileSync("gsettings", ["set", "org.gnome.system.proxy", "mode", "none"], { env: window.environment });
     await window.run(() => dispatchEvent(new Event("focus"))); // there is no window manager
     await window.sees("Proxy off", "nav");
     await window.call("patch_tolmo_config", { payload: { enable_system_proxy: true } });
     await window.sees("System Proxy", "nav");
+    await window.call("patch_brask_mode", { payload: "direct" });
+    await window.sees("Direct", "nav .status");
+    await window.call("patch_brask_mode", { payload: "rule" });
+    await window.sees("System Proxy", "nav .status");
 });
 
 test("the page's calls succeed, fail and are refused", async () => {

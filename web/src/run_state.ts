@@ -2,7 +2,7 @@
 import { computed, effect, signal, untracked } from "@preact/signals";
 import { call } from "./bridge.ts";
 import { live } from "./live.ts";
-import { inTurn, settings } from "./settings.ts";
+import { inTurn } from "./settings.ts";
 import { visible } from "./visibility.ts";
 
 export const runState = live(() => call("get_runtime_state"), "tolmo://run-state-changed");
@@ -29,13 +29,6 @@ export const desktopProxy = live(async () => {
     const [fixed, automatic] = await Promise.all([call("get_sys_proxy"), call("get_auto_proxy")]);
     return automatic.enable ? automatic.url : fixed.enable ? fixed.server : "";
 }, "tolmo://refresh-tolmo-config", "tolmo://run-state-changed", "tolmo://pending-failures-changed");
-
-export const status = computed(() => {
-    if (!coreRuns.value) return coreIsStopped.value ? "stopped" : "starting";
-    if (settings.value.enable_tun_mode && runState.value.answer?.tunCapable) return "tun";
-    // The switch stays on when the desktop has refused the setting at the start, or another program has cleared it.
-    return settings.value.enable_system_proxy && desktopProxy.value.answer !== "" ? "system_proxy" : "off";
-});
 
 // Runs `start` whenever the core runs and the window is visible, and what it returns when that ends.
 export function whileCoreIsShown(start: () => () => void, shown = () => visible.value): () => void {

@@ -1,15 +1,29 @@
 // The links to the pages, and below them whether traffic goes through the core.
+import { computed } from "@preact/signals";
+import { current, list } from "../pages/profiles/state.ts";
+import { mode } from "../pages/proxies/state.ts";
 import { Icon } from "../parts/icon.tsx";
 import { followLink, orderedRoutes, path, routes } from "../route.ts";
-import { status } from "../run_state.ts";
+import { coreIsStopped, coreRuns, desktopProxy, runState } from "../run_state.ts";
 import { settings } from "../settings.ts";
 import { t } from "../texts.ts";
 
-const statusColors = { system_proxy: "good", tun: "info", off: "none", starting: "fair", stopped: "bad" };
+const statusColors = { system_proxy: "good", tun: "info", direct: "none", off: "none", starting: "fair", stopped: "bad" };
+
+// What holds, whatever the switches ask for.
+const status = computed(() => {
+    if (!coreRuns.value) return coreIsStopped.value ? "stopped" : "starting";
+    const { tunActive, systemProxyActive } = runState.value.answer!;
+    // Another program may have cleared the desktop's setting.
+    if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "off";
+    const hasNoProfile = list.value.answer !== undefined && !current.value;
+    if (mode.value === "direct" || hasNoProfile) return "direct";
+    return tunActive ? "tun" : "system_proxy";
+});
 
 export function Navigation() {
     const { menu_icon, collapse_navbar } = settings.value;
-    const word = t(`status_${status.value}`);
+    const word = status.value === "direct" ? t("mode_direct") : t(`status_${status.value}`);
     return (
         <nav aria-label={t("pages")} data-icons={menu_icon} data-collapsed={collapse_navbar}>
             <p class="product"><Mark /><span>Nimbro</span></p>
