@@ -236,6 +236,19 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringTheCoresStart) {
     EXPECT_TRUE(eventually([] { return !core_listens(); }));
 }
 
+TEST_F(SystemProxy, IsOffSoonAfterAKillUnlessTheProgramStartsAnew) {
+    start_switched_on();
+    program->kill();
+    EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'"; }));
+
+    start_switched_on();
+    desktop.break_gsettings("[ $1 = set ] && [ \"$4\" = \"'none'\" ] && sleep 2");  // the cleanup's write
+    program->kill();
+    start_switched_on();
+    sleep_for(3s, Wait());
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+}
+
 TEST_F(SystemProxy, LeftOnByAKilledRunIsOffOnceNoCoreStartsAndAfterAQuit) {
     start_switched_on();
     program->kill();

@@ -13,7 +13,7 @@
 //     core->kill();                            // from anywhere
 //
 // A child inherits our environment and working folder, but no open files. It has a process group of
-// its own, with which it is killed, and it dies with us, however we end.
+// its own, with which it is killed, and it dies with us, however we end, unless it `outlives_us`.
 #pragma once
 
 #include <filesystem>
@@ -48,6 +48,9 @@ struct Program {
     std::filesystem::path folder{};                    // where it starts, if not in ours
     std::string input{};                               // what it finds on its standard input
     bool drops_output = false;                         // both streams go to /dev/null
+    // It isn't killed when our process ends. Its standard input is then a pipe, without `input`, that reaches
+    // its end at that time.
+    bool outlives_us = false;
 };
 
 struct ProgramResult {
@@ -103,7 +106,7 @@ private:
     Result<End> read(OnBytes const& on_bytes, Wait const& wait);
 
     pid_t pid_ = 0;
-    Descriptor process_, out_, err_;
+    Descriptor process_, in_, out_, err_;
     bool group_goes_on_ = false;
 };
 

@@ -167,7 +167,7 @@ std::vector<std::string> merged_environment(Program const& program) {
 }
 
 // Returns once the new process runs the program.
-Result<pid_t> spawn(Program const& program, std::array<int, 3> streams, bool outlives_parent) {
+Result<pid_t> spawn(Program const& program, std::array<int, 3> streams) {
     auto arguments = program.arguments;
     arguments.insert(arguments.begin(), program.path.string());
     auto environment = merged_environment(program);
@@ -181,7 +181,7 @@ Result<pid_t> spawn(Program const& program, std::array<int, 3> streams, bool out
         .streams = {streams[0], streams[1], streams[2]},
         .failed = failed.write.get(),
         .parent = getpid(),
-        .outlives_parent = outlives_parent,
+        .outlives_parent = program.outlives_us,
     });
     if (pid < 0) return SystemError(-pid);
 
@@ -234,14 +234,15 @@ Failure replace_own_process(std::vector<std::string> arguments) {
 
 Result<std::shared_ptr<Child>> Child::start(Program program) {
     auto start = [&]() -> Result<std::shared_ptr<Child>> {
-        auto input = TRY(make_input(program.input));
+        auto input = program.outlives_us ? TRY(make_pipe()) : Pipe{TRY(make_input(program.input)), {}};
         auto out = TRY(make_output(program.drops_output));
         auto err = TRY(make_output(program.drops_output));
-        auto pid = TRY(spawn(program, {input.get(), out.write.get(), err.write.get()}, false));
+        auto pid = TRY(spawn(program, {input.read.get(), out.write.get(), err.write.get()}));
 
         std::shared_ptr<Child> child(new Child);
         child->pid_ = pid;
         child->process_ = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
+        child->in_ = std::move(input.write);
         child->out_ = std::move(out.read);
         child->err_ = std::move(err.read);
         if (!child->process_) return fail("can't watch process {}", pid);
@@ -254,7 +255,8 @@ Result<> start_outliving(Program program, Descriptor output) {
     auto start = [&]() -> Result<> {
         auto input = TRY(make_pipe());
         output = TRY(above_streams(std::move(output)));
-        TRY(spawn(program, {input.read.get(), output.get(), output.get()}, true));
+        program.outlives_us = true;
+        TRY(spawn(program, {input.read.get(), output.get(), output.get()}));
         input.write.release();  // stays open until our process ends
         return {};
     };

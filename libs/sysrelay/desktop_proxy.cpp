@@ -60,6 +60,12 @@ Result<> write_store(ProxyStore const& store, ProxySetting const& setting, Progr
 
 }  // namespace
 
+std::string proxy_address(ProxySetting const& setting) {
+    if (auto const* pac = std::get_if<Autoproxy>(&setting)) return pac->url;
+    auto const* fixed = std::get_if<Sysproxy>(&setting);
+    return fixed ? fmt::format("{}:{}", fixed->host, fixed->port) : "";
+}
+
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait) {
     for (auto const* store : stores()) {
         auto wanted = store->keys_of(Sysproxy());

@@ -58,6 +58,11 @@ using ProxySetting = std::variant<ProxyOff, Sysproxy, Autoproxy>;
 struct DesktopProxy {
     Sysproxy fixed{.enable = false};
     Autoproxy pac{.enable = false};
+
+    ProxySetting in_use() const {
+        if (pac.enable) return pac;
+        return fixed.enable ? ProxySetting(fixed) : ProxyOff{};
+    }
 };
 
 // In the chain of every failed write.
@@ -67,6 +72,9 @@ struct ProxySettingsError {
 
     std::string const& message() const { return detail; }
 };
+
+// What clients are sent to: "HOST:PORT" or the address of the PAC script; empty if the proxy is off.
+std::string proxy_address(ProxySetting const& setting);
 
 // A desktop without a proxy setting reads as off.
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait);

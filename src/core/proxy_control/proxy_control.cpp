@@ -56,20 +56,22 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     bool const has_new_script = std::holds_alternative<Autoproxy>(target.setting) && before &&
                                 before->is_on() && before->mixed_port != target.mixed_port;
     if (has_new_script) (void)turn_proxy_off(wait).ok();
+    if (target.is_on()) cleanup_.prepare(proxy_address(target.setting), wait);
     auto const written = write_desktop_proxy(target.setting, wait);
     if (written) {
-        set_may_be_on(target.is_on());
+        set_may_be_on(held, target.is_on());
         if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
         set_applied(held, target);
         return {};
     }
     if (!written.failure().find<ProxySettingsError>()->partial) {
+        if (!may_be_on_) cleanup_.cancel();
         if (guard_was_running) start_guard(held);
         return written;
     }
     set_applied(held, std::nullopt);
     auto const off = turn_proxy_off(wait);
-    set_may_be_on(!off);
+    set_may_be_on(held, !off);
     if (!off)
         log_warn(category, "failed to force the system proxy off after a partial write: {}",
                  off.failure().full());
@@ -98,7 +100,7 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     set_applied(held, std::nullopt);  // so that a late refresh starts no guard
     auto const off = turn_proxy_off(wait);
     if (!off) return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
-    set_may_be_on(false);
+    set_may_be_on(held, false);
     set_applied(held, ProxyTarget());
     return {};
 }
@@ -149,8 +151,9 @@ void ProxyControl::set_applied(WriteLock::Held const&, std::optional<ProxyTarget
     applied_ = std::move(target);
 }
 
-void ProxyControl::set_may_be_on(bool may_be_on) {
+void ProxyControl::set_may_be_on(WriteLock::Held const&, bool may_be_on) {
     may_be_on_ = may_be_on;
+    if (!may_be_on) cleanup_.cancel();
     needs_.run_state.set_system_proxy_active(may_be_on);
 }
 

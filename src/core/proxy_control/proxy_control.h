@@ -10,6 +10,7 @@
 #pragma once
 
 #include "base/locks.h"
+#include "core/proxy_control/proxy_cleanup.h"
 #include "core/proxy_control/proxy_guard.h"
 #include "core/proxy_control/proxy_target.h"
 #include "ipc/command_failure.h"
@@ -68,11 +69,12 @@ private:
     void start_guard(WriteLock::Held const&);
     std::optional<ProxyTarget> applied() const;
     void set_applied(WriteLock::Held const&, std::optional<ProxyTarget> target);
-    void set_may_be_on(bool may_be_on);
+    void set_may_be_on(WriteLock::Held const&, bool may_be_on);
 
     Needs const needs_;
     WriteLock write_lock_;
     std::optional<ProxyGuard> guard_;  // under `write_lock_`
+    ProxyCleanup cleanup_;             // under `write_lock_`; prepared while `may_be_on_`
     std::string written_bypass_;       // under `write_lock_`
 
     std::atomic<bool> may_be_on_ = false;

@@ -1,0 +1,57 @@
+#include "core/proxy_control/proxy_cleanup.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "platform/processes.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+constexpr std::string_view program_name = "brask-tolmo-proxy-cleanup";
+
+// Of the same data folder, which only one instance uses at a time.
+bool cleans_up_after(std::string const& data_folder, RunningProcess const& process) {
+    return process.name == program_name && !process.arguments.empty() &&
+           process.arguments.front() == data_folder;
+}
+
+Result<> wait_for_earlier_cleanup(std::string const& data_folder, Wait const& wait) {
+    Wait const limited(wait, std::chrono::seconds(12));  // it gives up after ten
+    while (std::ranges::any_of(TRY(running_processes()),
+                               [&](auto& process) { return cleans_up_after(data_folder, process); }))
+        if (!sleep_for(std::chrono::milliseconds(20), limited)) return limited.failure();
+    return {};
+}
+
+}  // namespace
+
+void ProxyCleanup::prepare(std::string const& address, Wait const& wait) {
+    bool const is_ready = process_ && !process_->wait_for_end(Wait(Duration::zero()));
+    if (is_ready && address == address_) return;
+    if (auto started = start(address, wait); !started)
+        log_warn(LogCategory::Core, "the system proxy would stay on if this program were killed: {}",
+                 started.failure().full());
+}
+
+Result<> ProxyCleanup::start(std::string const& address, Wait const& wait) {
+    auto const data_folder = TRY(app_home_dir()).string();
+    if (!process_)
+        if (auto waited = wait_for_earlier_cleanup(data_folder, wait); !waited)
+            log_warn(LogCategory::Core, "the system proxy may be turned off by an earlier run's cleanup: {}",
+                     waited.failure().full());
+    // Replaced only once the new one runs.
+    process_ = TRY(Child::start({.path = TRY(sibling_program(program_name)),
+                                 .arguments = {data_folder, address, address_},
+                                 .drops_output = true,
+                                 .outlives_us = true}));
+    address_ = address;
+    return {};
+}
+
+void ProxyCleanup::cancel() {
+    process_.reset();
+    address_.clear();
+}
+
+}  // namespace tolmo

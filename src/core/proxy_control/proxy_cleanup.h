@@ -1,0 +1,28 @@
+// Turns the desktop's proxy off should this process be killed while the desktop points at the core. Otherwise the
+// user would have no network, and any program that opens the port next would get the traffic.
+//
+//     cleanup_.prepare("127.0.0.1:7897", wait);    // before the desktop is pointed there
+//     cleanup_.cancel();                           // once its proxy is off
+//
+// This takes a process that outlives ours: a small program that waits for our end, brask-tolmo-proxy-cleanup.
+#pragma once
+
+#include "platform/child.h"
+
+namespace tolmo {
+
+class ProxyCleanup {
+public:
+    // The address before is cleaned up too, since the desktop may not have taken the new one yet. Waits for the
+    // cleanup after an earlier run, which would turn the proxy off again. A failure is only logged.
+    void prepare(std::string const& address, Wait const& wait);
+    void cancel();
+
+private:
+    Result<> start(std::string const& address, Wait const& wait);
+
+    std::shared_ptr<Child> process_;  // null unless prepared
+    std::string address_;
+};
+
+}  // namespace tolmo

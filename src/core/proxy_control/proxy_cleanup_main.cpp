@@ -1,0 +1,34 @@
+// Waits until the program that started it has ended, and then turns the desktop's proxy off if it still points at one
+// of the given addresses. See proxy_cleanup.h.
+//
+//     brask-tolmo-proxy-cleanup DATA_FOLDER ADDRESS...
+#include <csignal>
+
+#include <unistd.h>
+
+#include "sysrelay/desktop_proxy.h"
+
+namespace {
+
+using namespace tolmo;
+
+Result<> turn_off(std::span<char* const> addresses, Wait const& wait) {
+    auto const address = proxy_address(TRY(read_desktop_proxy(wait)).in_use());
+    bool const is_ours = !address.empty() && std::ranges::count(addresses, address) > 0;
+    return is_ours ? write_desktop_proxy(ProxyOff{}, wait) : Result<>();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    // The end of a session signals all its processes at once, and the program may not get to its own cleanup.
+    for (int signal : {SIGTERM, SIGINT, SIGHUP}) std::signal(signal, SIG_IGN);
+    char unused;
+    (void)!TEMP_FAILURE_RETRY(read(STDIN_FILENO, &unused, 1));  // nothing is ever written there
+
+    Wait const wait(std::chrono::seconds(10));
+    std::span const addresses(arguments + std::min(count, 2), arguments + count);
+    while (!turn_off(addresses, wait))
+        if (!sleep_for(std::chrono::milliseconds(200), wait)) return 1;
+    return 0;
+}
