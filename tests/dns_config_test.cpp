@@ -18,6 +18,11 @@ TEST(DnsConfig, IsKeptAsTheUserWroteIt) {
     program.call("save_dns_config", {{"dnsConfig", Mapping{{"dns", Mapping{{"fake-ip-filter", filter}}}}}});
     EXPECT_EQ(program.call("get_dns_config_content"),
               Value("dns:\n  fake-ip-filter:\n  - '+.lan'\n  - example.com\n"));
+    // The core asks the first that matches.
+    Value const policy = Mapping{{"geosite:cn", "1.1.1.1"}, {"+.a", "2.2.2.2"}, {"*", "3.3.3.3"}};
+    program.call("save_dns_config", {{"dnsConfig", Mapping{{"nameserver-policy", policy}}}});
+    EXPECT_EQ(program.call("get_dns_config_content"),
+              Value("nameserver-policy:\n  geosite:cn: 1.1.1.1\n  +.a: 2.2.2.2\n  '*': 3.3.3.3\n"));
 }
 
 TEST(DnsConfig, IsCheckedBeforeItCounts) {

@@ -31,38 +31,50 @@ Value with_long_numbers_as_texts(Value value) {
     return value;
 }
 
-// The configuration as scripts get it: keys lowercased and sorted. "dns" wins over "DNS".
-Result<Value> script_input(Mapping const& config) {
-    auto form = TRY(json_form(config));
-    std::map<std::string, Value> members;
-    for (auto const& [key, value] : *form.mapping())
-        members.insert_or_assign(ascii_lower(*key.text()), value);
-    Mapping input;
-    for (auto& [key, value] : members) input.set(key, with_long_numbers_as_texts(std::move(value)));
-    return Value(std::move(input));
+// What a script returned, with all that it left alone as it was before: JSON can't hold the way in which a
+// number is written, or a tag, and JavaScript has no 1.0. `sent` is the JSON form of `before`.
+Value restore_unchanged(Value returned, Value const& sent, Value const& before) {
+    bool const is_same_number = returned.is_number() && returned.number() == sent.number();
+    if (is_same_number || same_in_order(returned, sent)) return before;
+    if (returned.mapping() && sent.mapping() && before.mapping()) {
+        for (auto [key, member] : returned.mapping()->edit())
+            if (auto const *member_sent = sent.mapping()->find(key),
+                *member_before = before.mapping()->find(key);
+                member_sent && member_before)
+                member = restore_unchanged(std::move(member), *member_sent, *member_before);
+    } else if (returned.list() && sent.list() && before.list()) {
+        auto const common = std::min(returned.list()->size(), sent.list()->size());
+        for (std::size_t i = 0; i < common; ++i) {
+            auto& item = returned.list()->edit()[i];
+            item = restore_unchanged(std::move(item), (*sent.list())[i], (*before.list())[i]);
+        }
+    }
+    return returned;
 }
 
-ScriptRunResult run(std::string const& script, Mapping const& config, ItemContext const& context) {
-    auto input = script_input(config);
-    if (!input) return {.result = input.failure()};
-    return run_profile_script(script, *input, context.profile_name, context.wait);
+Result<Value> script_input(Mapping const& config) {
+    return with_long_numbers_as_texts(TRY(json_form(config)));
 }
 
 std::vector<ScriptLogEntry> run_script_item(std::string const& script, Mapping& config,
                                             std::set<std::string>& present_keys, ItemContext const& context) {
+    auto lowered = config;
+    lowercase_config_keys(lowered);
     if (script == default_script) {
-        lowercase_config_keys(config);
+        config = std::move(lowered);
         return {};
     }
-    auto [result, logs] = run(script, config, context);
+    auto const input = script_input(lowered);
+    auto [result, logs] = input ? run_profile_script(script, *input, context.profile_name, context.wait)
+                                : ScriptRunResult{.result = input.failure()};
     if (!result) {
         logs.push_back({"exception", result.failure().message()});
         return logs;
     }
-    auto const before = std::exchange(config, result.take());
+    config = std::move(*restore_unchanged(result.take(), *input, lowered).mapping());
     lowercase_config_keys(config);
     for (auto const& [key, value] : config) {
-        auto* old = before.find(key);
+        auto* old = lowered.find(key);
         if (!old || *old != value) present_keys.insert(key.text()->str());
     }
     return logs;

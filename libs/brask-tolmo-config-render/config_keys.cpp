@@ -17,8 +17,13 @@ Mapping& edit_section(Mapping& config, std::string_view key) {
 
 void lowercase_config_keys(Mapping& config) {
     Mapping lowered;
-    for (auto const& [key, value] : config)
-        if (auto* text = key.untagged().text()) lowered.set(ascii_lower(*text), value);
+    for (auto const& [key, value] : config) {
+        auto* text = key.untagged().text();
+        if (!text) continue;
+        auto const name = ascii_lower(*text);
+        auto* exact = config.find(name);
+        lowered.set(name, exact ? *exact : value);
+    }
     config = std::move(lowered);
 }
 

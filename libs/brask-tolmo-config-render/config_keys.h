@@ -9,8 +9,8 @@ namespace tolmo {
 // missing key is appended. A tag is dropped.
 Mapping& edit_section(Mapping& config, std::string_view key);
 
-// Lowercases the keys. If two keys become equal, the later value is kept at the earlier position. Keys that
-// are not strings are dropped.
+// Lowercases the keys. If two keys become equal, the one that was in lower case wins, as it does in the core,
+// or else the later one, at the earlier position. Keys that are not strings are dropped.
 void lowercase_config_keys(Mapping& config);
 
 // Puts the keys into the order in which the core's file is written: listeners and switches first,

@@ -8,6 +8,8 @@ namespace {
 TEST(ConfigKeys, AreLowerCased) {
     expect_yaml({{"the later value wins, in the earlier place", "{Mode: rule, a: 1, mode: global}",
                   "{mode: global, a: 1}"},
+                 {"the one in lower case wins", "{rules: [a], DNS: 1, dns: 2, Dns: 3, Rules: [b]}",
+                  "{rules: [a], dns: 2}"},
                  {"keys below stay", "{DNS: {IPv6: true}}", "{dns: {IPv6: true}}"},
                  {"tags go, other keys too", "{!x Port: 1, 5: a, É: 2}", "{port: 1, É: 2}"}},
                 [](Mapping& config) { lowercase_config_keys(config); });

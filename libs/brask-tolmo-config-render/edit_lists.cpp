@@ -5,6 +5,7 @@
 
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/core_name.h"
 #include "data/yaml.h"
 
 namespace tolmo {
@@ -20,15 +21,14 @@ bool is_select_group(Mapping const& group) {
     return lower == "select" || lower == "selector";
 }
 
-// A string item is its own name; a mapping has it under "name".
-Text const* removal_name(Value const& item) { return item.mapping() ? item["name"].text() : item.text(); }
+// A text is its own name, as are rules; a mapping has it under "name".
+std::optional<Text> item_name(Value const& item) { return core_name(item.mapping() ? item["name"] : item); }
 
 std::vector<Text> added_proxy_names(SeqMap const& edits) {
     std::vector<Text> names;
     for (auto* items : {&edits.prepend, &edits.append})
         for (auto const& item : *items)
-            if (auto* name = item.mapping() ? item["name"].untagged().text() : item.text())
-                names.push_back(*name);
+            if (auto const name = item_name(item)) names.push_back(*name);
     return names;
 }
 
@@ -51,7 +51,8 @@ void update_groups(List& groups, std::vector<Text> added, Names const& removed) 
         auto* members = proxies ? proxies->list() : nullptr;
         if (members && !removed.empty())
             std::erase_if(members->edit(), [&](Value const& member) {
-                return member.text() && removed.contains(*member.text());
+                auto const name = core_name(member);
+                return name && removed.contains(*name);
             });
         if (!added.empty() && is_select_group(*group)) {
             auto list = with_added_names(added, members ? *members : List());
@@ -67,7 +68,7 @@ void update_groups(List& groups, std::vector<Text> added, Names const& removed) 
 Result<SeqMap> read_seq_map(std::string_view yaml) {
     auto edits = TRY(read_yaml<SeqMap>(yaml));
     // A record holds its free values in their JSON form, so those are taken from the document itself.
-    auto const document = TRY(apply_merge_keys(TRY(read_yaml(yaml))));
+    auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(yaml))));
     auto take = [&](std::vector<Value>& entries, std::string_view key) {
         if (auto const* list = document.untagged()[key].untagged().list())
             entries.assign(list->begin(), list->end());
@@ -85,7 +86,7 @@ void apply_seq_map(Mapping& config, SeqMap const& edits, std::string_view key) {
     // A list that nothing changes stays shared with the profile's file.
     if (!removed.empty())
         std::erase_if(list.edit(), [&](Value const& item) {
-            auto* name = removal_name(item);
+            auto const name = item_name(item);
             return name && removed.contains(*name);
         });
     if (!edits.prepend.empty()) {

@@ -47,8 +47,8 @@ inline constexpr std::array<KeyName, 5> trailing_keys = {
 };
 
 // Proxies that the core always defines.
-inline constexpr std::array<KeyName, 5> builtin_targets = {
-    "DIRECT", "REJECT", "REJECT-DROP", "PASS", "PASS-RULE",
+inline constexpr std::array<KeyName, 6> builtin_targets = {
+    "DIRECT", "REJECT", "REJECT-DROP", "COMPATIBLE", "PASS", "PASS-RULE",
 };
 
 }  // namespace tolmo

@@ -4,6 +4,7 @@
 #include <variant>
 
 #include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-logging/log.h"
 #include "data/name_map.h"
@@ -26,7 +27,7 @@ Names provider_names(Mapping const& config) {
     Names names;
     if (auto* providers = config["proxy-providers"].untagged().mapping())
         for (auto const& [key, provider] : *providers)
-            if (auto* name = key.untagged().text()) names[*name];
+            if (auto const name = core_key_name(key.untagged())) names[*name];
     return names;
 }
 
@@ -34,16 +35,16 @@ Names provider_names(Mapping const& config) {
 Names target_names(Mapping const& config) {
     Names names;
     for (auto name : builtin_targets) names[name];
-    auto add = [&](Text const* name) {
-        if (name) names[*name];
+    auto add = [&](Value const& value) {
+        if (auto const name = core_name(value.untagged())) names[*name];
     };
     if (auto* proxies = config["proxies"].untagged().list())
         for (auto const& item : *proxies) {
             auto const& proxy = item.untagged();
-            add(proxy.text() ? proxy.text() : proxy["name"].untagged().text());
+            add(proxy.text() ? proxy : proxy["name"]);
         }
     if (auto* groups = config["proxy-groups"].untagged().list())
-        for (auto const& group : *groups) add(group.untagged()["name"].untagged().text());
+        for (auto const& group : *groups) add(group.untagged()["name"]);
     return names;
 }
 
@@ -74,7 +75,7 @@ void prune_proxy_group_references(Mapping& config) {
     auto targets = target_names(config);
     for (auto const& [name, _] : providers) targets[name];
     auto unknown_provider = [&](Value const& member) {
-        auto* name = member.untagged().text();
+        auto const name = core_name(member.untagged());
         return !name || !providers.contains(*name);
     };
     auto unknown_target = [&](Value const& member) {
@@ -93,22 +94,17 @@ void prune_proxy_group_references(Mapping& config) {
 }
 
 void prune_tunnel_proxy_references(Mapping& config) {
-    auto is_direct = [](Text const& name) { return name == "DIRECT" || name == "REJECT"; };
-    auto names_proxy = [&](Value const& tunnel) {
-        auto* proxy = tunnel.untagged()["proxy"].untagged().text();
-        return proxy && !is_direct(*proxy);
-    };
     auto* tunnels = config["tunnels"].untagged().list();
-    if (!tunnels || std::ranges::none_of(*tunnels, names_proxy)) return;
-
-    Names known;
-    for (auto section : {"proxies", "proxy-groups"})
-        if (auto* items = config[section].list())
-            for (auto const& item : *items)
-                if (auto* name = item["name"].text(); name && !name->empty()) known[*name];
+    if (!tunnels) return;
+    auto targets = target_names(config);
+    targets["GLOBAL"];  // which the core makes last, so that no group can hold it
+    auto names_unknown = [&](Value const& tunnel) {
+        auto* name = tunnel.untagged()["proxy"].untagged().text();
+        return name && (name->empty() || !targets.contains(*name));
+    };
+    if (std::ranges::none_of(*tunnels, names_unknown)) return;
     for (auto& tunnel : config.edit("tunnels")->edit_untagged().list()->edit())
-        if (names_proxy(tunnel) && !known.contains(*tunnel.untagged()["proxy"].untagged().text()))
-            tunnel.edit_untagged().mapping()->remove("proxy");
+        if (names_unknown(tunnel)) tunnel.edit_untagged().mapping()->remove("proxy");
 }
 
 }  // namespace tolmo

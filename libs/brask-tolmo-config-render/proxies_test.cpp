@@ -26,6 +26,11 @@ TEST(Proxies, GroupsLoseWhatNothingDefines) {
           "{proxy-providers: {p: {}}, proxy-groups: ["
           "{use: [p, gone, 5], proxies: [x]}, {use: [gone], proxies: [x, p]}]}",
           "{proxy-providers: {p: {}}, proxy-groups: [{use: [p], proxies: [x]}, {use: [], proxies: [p]}]}"},
+         {"names without quotes",
+          "{proxies: [{name: 2024}, {name: 1.5}], proxy-providers: {1: {}, 007: {}}, proxy-groups: ["
+          "{proxies: ['2024', 2024, '1.5E+00', COMPATIBLE]}, {use: [1, '007', 2]}]}",
+          "{proxies: [{name: 2024}, {name: 1.5}], proxy-providers: {1: {}, 007: {}}, proxy-groups: ["
+          "{proxies: ['2024', 2024, '1.5E+00', COMPATIBLE]}, {use: [1, '007']}]}"},
          {"odd members", "{proxy-groups: [{proxies: gone}, gone, {use: p, proxies: [gone]}]}",
           "{proxy-groups: [{proxies: gone}, gone, {use: p, proxies: []}]}"}},
         prune_proxy_group_references);
@@ -40,7 +45,9 @@ TEST(Proxies, TunnelsLoseWhatNothingDefines) {
           "{proxy: a}, {proxy: g}, {proxy: DIRECT}, {proxy: 5}, x, {proxy: b}, {proxy: PASS}, {proxy: "
           "direct}, {proxy: p}]}",
           "{proxies: [{name: a}, b], proxy-groups: [{name: g}], proxy-providers: {p: {}}, tunnels: ["
-          "{proxy: a}, {proxy: g}, {proxy: DIRECT}, {proxy: 5}, x, {}, {}, {}, {}]}"},
+          "{proxy: a}, {proxy: g}, {proxy: DIRECT}, {proxy: 5}, x, {proxy: b}, {proxy: PASS}, {}, {}]}"},
+         {"the core's own", "{tunnels: [{proxy: REJECT-DROP}, {proxy: GLOBAL}, {proxy: ''}]}",
+          "{tunnels: [{proxy: REJECT-DROP}, {proxy: GLOBAL}, {}]}"},
          {"no list", "{tunnels: off}", "{tunnels: off}"}},
         prune_tunnel_proxy_references);
 }

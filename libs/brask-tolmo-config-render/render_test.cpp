@@ -62,9 +62,9 @@ TEST(Render, ItemsActInOrderOnWhatTheSettingsLeft) {
 
     EXPECT_EQ(
         write_yaml(result.config),
-        same_yaml("{mode: rule, mixed-port: 7897, y: profile merge, hosts: {a: b}, x: profile merge,"
-                  " tun: {enable: false, stack: gvisor, z: 1, mtu: 1500}, proxies: [{name: a}, {name: new}],"
-                  " proxy-groups: [{name: g, proxies: [new, a], type: select}], rules: ['MATCH,a']}"));
+        same_yaml("{mode: rule, mixed-port: 7897, tun: {stack: gvisor, enable: false, z: 1, mtu: 1500},"
+                  " x: profile merge, hosts: {a: b}, y: profile merge, proxies: [{name: a}, {name: new}],"
+                  " proxy-groups: [{name: g, type: select, proxies: [new, a]}], rules: ['MATCH,a']}"));
     EXPECT_THAT(result.discarded_keys, ElementsAre("mixed-port", "socks-port", "tun.stack"));
     EXPECT_THAT(result.present_keys, ElementsAre("hosts", "mixed-port", "mode", "proxies", "proxy-groups",
                                                  "rules", "socks-port", "tun", "x", "y"));
@@ -138,14 +138,59 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     EXPECT_THAT(render_config(inputs, Wait()).left_out_keys, IsEmpty());
 }
 
-TEST(Render, ScriptsKeepTheDigitsOfLongNumbers) {
-    RenderInputs inputs;
-    inputs.profile.config = from_yaml("{a: [{password: 12345678901234567}], b: 18446744073709551615, c: 53}");
-    inputs.profile.profile_script = script_item("s", "config.a[0].udp = true");
-    auto const config = render_config(std::move(inputs), Wait()).config;
-    EXPECT_EQ(config["a"], from_yaml("{a: [{password: '12345678901234567', udp: true}]}")["a"]);
-    EXPECT_EQ(config["b"], Value("18446744073709551615"));
-    EXPECT_EQ(config["c"], Value(53));
+TEST(Render, ScriptsLeaveWhatTheyDoNotChangeAsItWasWritten) {
+    constexpr auto profile = R"(
+dns:
+  nameserver-policy:
+    geosite:cn: 1.1.1.1
+    +.a.example: 2.2.2.2
+    '*': 3.3.3.3
+more:
+- password: 12345678901234567
+  id: 18446744073709551615
+- octal: 0123
+  port: 09001
+  real: 1.0
+  spelled: 1_000
+  infinite: .inf
+  text: '0123'
+)";
+    auto const with_script = [&](std::string const& script) {
+        RenderInputs inputs;
+        inputs.profile.config = *read_core_yaml(profile)->mapping();
+        inputs.profile.profile_script = script_item("s", script);
+        auto const config = render_config(std::move(inputs), Wait()).config;
+        return write_yaml(Mapping{{"dns", config["dns"]}, {"more", config["more"]}});
+    };
+    EXPECT_EQ("\n" + with_script("config.x = 1"), profile);
+    EXPECT_EQ("\n" + with_script("config.more.forEach(one => one.udp = true);"
+                                 "config.dns['nameserver-policy'].last = '4.4.4.4'"),
+              R"(
+dns:
+  nameserver-policy:
+    geosite:cn: 1.1.1.1
+    +.a.example: 2.2.2.2
+    '*': 3.3.3.3
+    last: 4.4.4.4
+more:
+- password: 12345678901234567
+  id: 18446744073709551615
+  udp: true
+- octal: 0123
+  port: 09001
+  real: 1.0
+  spelled: 1_000
+  infinite: .inf
+  text: '0123'
+  udp: true
+)");
+    // What moves keeps its value.
+    EXPECT_THAT(with_script("config.more.reverse()"), testing::HasSubstr("octal: 83\n  port: 9001\n"));
+    EXPECT_THAT(with_script("config.more.reverse()"),
+                testing::HasSubstr("password: '12345678901234567'\n  id: '18446744073709551615'\n"));
+    EXPECT_THAT(with_script("const {dns} = config; dns['nameserver-policy'] = "
+                            "Object.fromEntries(Object.entries(dns['nameserver-policy']).reverse())"),
+                testing::StartsWith("dns:\n  nameserver-policy:\n    '*': 3.3.3.3\n"));
 }
 
 TEST(Render, AFailedScriptChangesNothing) {

@@ -175,7 +175,7 @@ Verdict check_disney_plus(CheckClient& client, Wait const& wait) {
     auto json = read_json(*reply->text);
     if (!json) return disney_region_from_main_page(client, "Failed (Invalid GraphQL Response)", wait);
 
-    auto const session = json_form(*json).value_or({});  // which is searched in the order of its keys
+    auto const session = with_sorted_keys(json.take());  // the search takes the first that it finds
     auto const country = find_member(session, "countryCode", Value::Kind::text);
     if (country.is_null()) return disney_region_from_main_page(client, "No", wait);
     auto const code = country.text()->str();

@@ -113,7 +113,7 @@ Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& se
     auto config = join_pieces(answer.value, sent);
     if (!config) return broken(config.failure().message());
     if (estimate_json_size(*config) > most_json_size) return fail(too_large);
-    return *TRY(json_form(*config)).mapping();  // sorted
+    return config;
 }
 
 }  // namespace

@@ -50,14 +50,14 @@ TEST(RunScript, EditsAConfiguration) {
     };
     for (auto const& [script, config, expected] : std::vector<Case>{
              {"function main(config) { config.mode = 'rule'; delete config.port; return config }",
-              R"({"port":1,"rules":["A"]})", R"({"mode":"rule","rules":["A"]})"},
+              R"({"port":1,"rules":["A"]})", R"({"rules":["A"],"mode":"rule"})"},
              {returning("({b: {d: 1, c: 2}, a: [{z: 1, y: 1.5}]})"), "{}",
-              R"({"a":[{"y":1.5,"z":1}],"b":{"c":2,"d":1}})"},
+              R"({"b":{"d":1,"c":2},"a":[{"z":1,"y":1.5}]})"},
              {returning("({})"), "{}", "{}"},
              {returning("({text: __tolmo_config__.text.length, gone: undefined, f() {}})"),
               R"({"text":"a\u0000\ud83d\ude00"})", R"({"text":4})"},
              {returning("({half: '😀'.slice(0, 1), text: '\\\\ud83d \\0', ...config})"),
-              R"({"a":"\u0000é😀"})", R"({"a":"\u0000é😀","half":"�","text":"\\ud83d \u0000"})"},
+              R"({"a":"\u0000é😀"})", R"({"half":"�","text":"\\ud83d \u0000","a":"\u0000é😀"})"},
              {"Object.prototype.toJSON = () => 1; Array.prototype.push = null; JSON.stringify = null;"
               "function main(config) { delete Object.prototype.toJSON; return config }",
               R"({"__proto__":{"a":1}})", R"({"__proto__":{"a":1}})"},

@@ -3,6 +3,7 @@
 //     if (auto const* missing = item.failure().find<ProfileNotFound>()) … missing->uid …
 #pragma once
 
+#include "brask-tolmo-profile/foreign_text.h"
 #include "data/record.h"
 
 namespace tolmo {
@@ -20,13 +21,20 @@ struct InvalidYaml {
     static constexpr auto fields = std::array{field<&InvalidYaml::reason>().unnamed()};
 };
 struct MissingProviders {};
+struct Foreign {
+    ForeignText kind;
+    static constexpr auto fields = std::array{field<&Foreign::kind>().unnamed()};
+};
 }  // namespace remote_profile
 
 // Why a downloaded text can't be a profile.
-struct RemoteProfileError : std::variant<remote_profile::InvalidYaml, remote_profile::MissingProviders> {
+struct RemoteProfileError
+    : std::variant<remote_profile::InvalidYaml, remote_profile::MissingProviders, remote_profile::Foreign> {
     using variant::variant;
 
     std::string message() const {
+        if (auto const* foreign = std::get_if<remote_profile::Foreign>(this))
+            return std::string(describe(foreign->kind));
         return std::holds_alternative<remote_profile::InvalidYaml>(*this)
                    ? "the remote profile data is invalid yaml"
                    : "profile does not contain `proxies` or `proxy-providers`";

@@ -21,6 +21,7 @@ TEST(ProfileErrors, AreFoundInTheFailureAndHaveADiagnosticForm) {
         return diagnostic_form<RemoteProfileError>(parse_subscription_response({}, {}, body).failure());
     };
     EXPECT_EQ(refusal("rules: []"), "MissingProviders");
+    EXPECT_EQ(refusal("<p>"), "Foreign(WebPage)");
     EXPECT_EQ(refusal("- 1"), R"(InvalidYaml("the document is not a mapping"))");
 }
 

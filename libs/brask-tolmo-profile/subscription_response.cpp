@@ -5,7 +5,7 @@
 #include "base/utf8.h"
 #include "base/white_space.h"
 #include "brask-tolmo-profile/errors.h"
-#include "data/bounded_yaml.h"
+#include "data/yaml.h"
 #include "http/encoding.h"
 #include "http/web_page.h"
 
@@ -28,7 +28,7 @@ constexpr std::size_t most_bytes = 120 << 20;
 
 // As the build will read it, or a refresh could replace a working profile by one that the build refuses.
 Result<Mapping> read_configuration(std::string_view text) {
-    auto read = read_yaml_within(most_bytes, text);
+    auto read = read_core_yaml_within(most_bytes, text);
     if (!read) return without_quoted_text(read.failure());
     auto const document = TRY(apply_merge_keys(read.take()));
     if (document.mapping()) return *document.mapping();
@@ -39,12 +39,15 @@ Result<Mapping> read_configuration(std::string_view text) {
 
 Result<> check_configuration(std::string_view text) {
     auto document = read_configuration(text);
+    bool const is_profile =
+        document && (document->contains("proxies") || document->contains("proxy-providers"));
+    if (is_profile) return {};
+    if (auto const kind = recognise_foreign_text(text))
+        return RemoteProfileError(remote_profile::Foreign{*kind});
     if (!document)
         return document.failure().context(
             RemoteProfileError(remote_profile::InvalidYaml{document.failure().full()}));
-    if (!document->contains("proxies") && !document->contains("proxy-providers"))
-        return RemoteProfileError(remote_profile::MissingProviders());
-    return {};
+    return RemoteProfileError(remote_profile::MissingProviders());
 }
 
 // Cuts off the part before the next separator.

@@ -155,7 +155,7 @@ Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::pa
 Result<ServiceRuntimeBundle> load_service_runtime_bundle(fs::path const& file) {
     auto text = read_text(file);
     if (!text) return bundle_failure(Kind::ReadRuntimeConfig, shown(file), text.failure());
-    auto config = read_yaml(*text);
+    auto config = read_core_yaml(*text);
     if (!config) return bundle_failure(Kind::ParseRuntimeConfig, shown(file), config.failure());
     if (!config->mapping())
         return bundle_failure(Kind::ParseRuntimeConfig, shown(file), fail("it holds no mapping"));

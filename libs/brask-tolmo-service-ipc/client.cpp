@@ -77,8 +77,8 @@ Result<> ServiceClient::check_sidecar_handoff_allowed(Wait const& wait) {
 
 Result<std::string> ServiceClient::send_authenticated(ServiceRoute const& route, std::string_view json,
                                                       Wait const& wait) {
-    auto const with_sorted_keys = TRY(json_form(TRY(read_json(json))));
-    return send_service_request(route, {protocol()}, write_json(with_sorted_keys), wait);
+    auto const body = with_sorted_keys(TRY(read_json(json)));
+    return send_service_request(route, {protocol()}, write_json(body), wait);
 }
 
 Result<std::string> ServiceClient::send_service_request(ServiceRoute const& route, http::Headers headers,

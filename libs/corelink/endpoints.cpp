@@ -148,7 +148,9 @@ constexpr Endpoint table[] = {
     {.command = "ws_connections_count",
      .request = "FEED /connections",
      .for_page = {connections_count_body, &shape_of<ConnectionsCount>}},
-    {.command = "ws_logs", .request = "FEED /logs?level={level}", .for_page = passed_on<LogLine>},
+    {.command = "ws_logs",
+     .request = "FEED /logs?level={level}",
+     .for_page = {log_line_body, &shape_of<LogLine>}},
     {.command = "ws_disconnect"},
     {.command = "clear_all_ws_connections"},
 };

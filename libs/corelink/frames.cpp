@@ -1,5 +1,6 @@
 #include "corelink/frames.h"
 
+#include "base/mask.h"
 #include "corelink/keys.h"
 #include "data/json.h"
 
@@ -22,6 +23,13 @@ Result<std::string> connections_count_body(std::string_view message) {
     auto open = read_json<OpenConnections>(message);
     if (!open) return json_body_or_string(std::string(message));
     return write_json(ConnectionsCount{open->connections ? open->connections->size() : 0});
+}
+
+Result<std::string> log_line_body(std::string_view message) {
+    auto line = message.contains("://") ? read_json<LogLine>(message) : fail("no address");
+    if (!line) return json_body_or_string(std::string(message));
+    line->payload = mask_urls_in_text(line->payload);
+    return write_json(*line);
 }
 
 }  // namespace tolmo::corelink

@@ -26,5 +26,16 @@ TEST(Frames, AreReducedToTheNumberOfConnections) {
     for (auto const& [frame, message] : cases) EXPECT_EQ(*connections_count_body(frame), message);
 }
 
+TEST(Frames, OfTheLogHideTheSecretsInAddresses) {
+    std::pair<std::string, std::string> const cases[] = {
+        {R"({"type":"error","payload":"Get \"https://a.example/sub?token=x\u0026b=1\": EOF"})",
+         R"({"type":"error","payload":"Get \"https://a.example/sub?token=***&b=***\": EOF"})"},
+        {R"({"type":"info", "payload":"[TCP] a --> b:443"})",
+         R"({"type":"info", "payload":"[TCP] a --> b:443"})"},
+        {"http://", R"("http://")"},
+    };
+    for (auto const& [frame, message] : cases) EXPECT_EQ(*log_line_body(frame), message);
+}
+
 }  // namespace
 }  // namespace tolmo::corelink

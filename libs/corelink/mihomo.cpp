@@ -42,13 +42,22 @@ std::string plain_text(Value const& argument) {
     return text ? text->str() : write_json(argument);
 }
 
+// The core decodes a plain path twice, so a group called "%41" would be "A". A path with codes where none are
+// needed is decoded only once.
+std::string encode_segment(std::string_view text, std::string_view kept) {
+    if (!text.contains('%')) return http::percent_encode(text, kept);
+    std::string encoded;
+    for (char c : text) encoded += fmt::format("%{:02X}", static_cast<std::uint8_t>(c));
+    return encoded;
+}
+
 // Path and query with every argument encoded, so that no argument can change their structure.
 std::string fill_in_target(std::string_view target, Mapping const& arguments) {
     auto path = target.substr(0, target.find('?'));
     return fill_in(path,
                    [&](auto name) {
-                       return http::percent_encode(plain_text(arguments[name]),
-                                                   name == "connectionId" ? "-._~" : "");
+                       return encode_segment(plain_text(arguments[name]),
+                                             name == "connectionId" ? "-._~" : "");
                    }) +
            fill_in(target.substr(path.size()),
                    [&](auto name) { return http::form_encode(plain_text(arguments[name])); });

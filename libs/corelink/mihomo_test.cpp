@@ -58,6 +58,7 @@ TEST_F(OverSocket, EveryNameStaysInItsPlace) {
     ask("reload_config", {{"force", false}, {"configPath", "C:\\é"}});
     ask("upgrade_core", {{"channel", "auto"}, {"force", true}});
     ask("patch_base_config", {{"data", Mapping{{"mode", "rule"}}}});
+    ask("get_proxy_by_name", {{"proxyName", "%E8b"}});
     ask("close_connection", {{"connectionId", "0a1b-x"}});
     ask("close_connection", {{"connectionId", "../configs?a\n"}});
     EXPECT_THAT(
@@ -68,7 +69,8 @@ TEST_F(OverSocket, EveryNameStaysInItsPlace) {
             "GET /proxies/x/delay?timeout=4294967295&url= ",
             R"(PUT /proxies/My%20Group {"name":"HK \"01\""})", R"(PUT /configs?force=false {"path":"C:\\é"})",
             "POST /upgrade?channel=auto&force=true ", R"(PATCH /configs {"mode":"rule"})",
-            "DELETE /connections/0a1b-x ", "DELETE /connections/..%2Fconfigs%3Fa%0A "));
+            "GET /proxies/%25%45%38%62 ", "DELETE /connections/0a1b-x ",
+            "DELETE /connections/..%2Fconfigs%3Fa%0A "));
 
     fixed.asked.clear();
     for (auto id : {"", ".", ".."})

@@ -23,10 +23,13 @@ bool is_json(std::string_view text);
 // keys of any other kind as their own JSON text.
 std::string write_json(Value const& value);
 
-// What JSON makes of a YAML tree, for scripts and the page: all keys are texts in ascending byte
-// order (of two equal ones the later value counts), an infinite number is null, and a tagged value
-// an object with the tag as its only key. Null, lists and mappings can't be keys: "key must be a
-// string".
+// What JSON makes of a YAML tree, for scripts and the page: all keys are texts (of two equal ones the
+// later value counts), an infinite number is null, and a tagged value an object with the tag as its only
+// key. Null, lists and mappings can't be keys: "key must be a string".
 Result<Value> json_form(Value const& value);
+
+// A tree in its JSON form, with the keys of all mappings in ascending byte order: for texts that are hashed
+// or signed.
+Value with_sorted_keys(Value value);
 
 }  // namespace tolmo

@@ -52,10 +52,11 @@ TEST(Json, SaysWhatIsWrong) {
 TEST(Json, FormOfAYamlTree) {
     Value inner =
         Mapping{{"b", HUGE_VAL}, {"a", Value::tagged("!x", 1)}, {1, "number"}, {"1", "text"}, {true, 2.0}};
-    EXPECT_EQ(write_json(json_form(List::of(inner)).take()),
-              R"([{"1":"text","a":{"!x":1},"b":null,"true":2.0}])");
+    auto const form = json_form(List::of(inner)).take();
+    EXPECT_EQ(write_json(form), R"([{"b":null,"a":{"!x":1},"1":"text","true":2.0}])");
+    EXPECT_EQ(write_json(with_sorted_keys(form)), R"([{"1":"text","a":{"!x":1},"b":null,"true":2.0}])");
     EXPECT_EQ(write_json(json_form(Mapping{{"a", 1}, {"c", List::of(2, HUGE_VAL)}, {"b", 3}}).take()),
-              R"({"a":1,"b":3,"c":[2,null]})");
+              R"({"a":1,"c":[2,null],"b":3})");
     EXPECT_EQ(json_form(Mapping{{Value(), 1}}).failure().message(), "key must be a string");
 }
 

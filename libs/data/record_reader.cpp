@@ -406,6 +406,7 @@ bool RecordReader::end_in_tree(bool is_mapping) {
 bool RecordReader::store_tree(Slot const& slot, Value const& value) {
     auto form = json_form(value);
     if (!form.ok()) return fail(form.failure().message());
+    form = with_sorted_keys(form.take());
     if (slot.shape->kind == Shape::Kind::value)
         *static_cast<Value*>(slot.target) = form.take();
     else if (holds_other_keys(slot))
@@ -491,6 +492,13 @@ bool RecordReader::wrong_type(std::string_view found, Slot const& slot) {
 }
 
 Result<void> from_value(Value const& value, Shape const& shape, void* target) {
+    // A whole mapping keeps its order, such as that of the DNS settings.
+    if (shape.kind == Shape::Kind::mapping && value.mapping()) {
+        auto const form = json_form(value);
+        if (!form) return fail("{}", form.failure().message());
+        *static_cast<Mapping*>(target) = *form->mapping();
+        return {};
+    }
     RecordReader reader(shape, target, Source::tree);
     if (!play(value, reader)) return fail("{}", reader.problem());
     return {};

@@ -211,7 +211,7 @@ bool operator==(Mapping const& a, Mapping const& b) {
 
 struct Value::Tagged {
     Count count = 1;
-    Text tag;
+    Text tag;  // or the spelling
     Value value;
 };
 
@@ -222,10 +222,16 @@ Value Value::tagged(Text tag, Value value) {
     return result;
 }
 
+Value Value::spelled(Text spelling, Value number) {
+    auto result = tagged(std::move(spelling), std::move(number));
+    result.raw_.high = word(Type::spelled);
+    return result;
+}
+
 void Value::retain() const noexcept {
     if (type() == Type::shared_text)
         tolmo::retain(*text_.block());
-    else if (type() == Type::tagged)
+    else if (type() == Type::tagged || type() == Type::spelled)
         tolmo::retain(tagged_->count);
     else if (type() == Type::list && list_.node_)
         tolmo::retain(list_.node_->count);
@@ -261,6 +267,8 @@ Value::Kind Value::kind() const {
             return Kind::mapping;
         case Type::tagged:
             return Kind::tagged;
+        case Type::spelled:
+            return tagged_->value.kind();
         default:
             return Kind::text;
     }
@@ -274,10 +282,15 @@ std::optional<double> Value::number() const {
             return static_cast<double>(raw_.low);
         case Type::real:
             return std::bit_cast<double>(raw_.low);
+        case Type::spelled:
+            return tagged_->value.number();
         default:
             return std::nullopt;
     }
 }
+
+Text const* Value::spelling() const { return type() == Type::spelled ? &tagged_->tag : nullptr; }
+Value const& Value::unspelled() const { return type() == Type::spelled ? tagged_->value : *this; }
 
 Text const* Value::tag() const { return type() == Type::tagged ? &tagged_->tag : nullptr; }
 Value const& Value::without_tag() const { return type() == Type::tagged ? tagged_->value : *this; }
@@ -312,6 +325,7 @@ bool Value::is_equal(Value const& a, Value const& b) {
         case Type::mapping:
             return a.mapping_ == b.mapping_;
         case Type::tagged:
+        case Type::spelled:
             return a.tagged_->tag == b.tagged_->tag && a.tagged_->value == b.tagged_->value;
         case Type::real: {
             auto x = *a.number(), y = *b.number();
@@ -334,6 +348,7 @@ std::size_t Value::hash() const {
             return mix(start, sum);
         }
         case Type::tagged:
+        case Type::spelled:
             return mix(hash_of(tagged_->tag), tagged_->value.hash() ^ start);
         case Type::real: {
             auto number = *this->number();
@@ -344,6 +359,19 @@ std::size_t Value::hash() const {
         default:
             return is_text() ? hash_of(text_) : mix(start, raw_.low ^ 0x9e3779b97f4a7c15);
     }
+}
+
+bool same_in_order(Value const& a, Value const& b) {
+    if (a.list() && b.list())
+        return a.list()->size() == b.list()->size() &&
+               (a.list()->begin() == b.list()->begin() ||
+                std::ranges::equal(*a.list(), *b.list(), same_in_order));
+    if (!a.mapping() || !b.mapping()) return a == b;
+    return a.mapping()->size() == b.mapping()->size() &&
+           (a.mapping()->begin() == b.mapping()->begin() ||
+            std::ranges::equal(*a.mapping(), *b.mapping(), [](Entry const& a, Entry const& b) {
+                return a.key == b.key && same_in_order(a.value, b.value);
+            }));
 }
 
 }  // namespace tolmo

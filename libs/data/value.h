@@ -150,6 +150,8 @@ public:
     }
     // `!tag value`; the tag is given with its exclamation mark.
     static Value tagged(Text tag, Value value);
+    // A number that YAML writes in its own way again: `0x1F`, `0644`, `1.50`.
+    static Value spelled(Text spelling, Value number);
 
     Value(Value const& other) noexcept : raw_(other.raw_) {
         if (type() >= Type::shared_text) retain();
@@ -167,7 +169,8 @@ public:
     bool is_null() const { return type() == Type::null; }
     bool is_boolean() const { return type() == Type::boolean; }
     bool is_number() const {
-        return type() == Type::integer || type() == Type::big_integer || type() == Type::real;
+        return type() == Type::integer || type() == Type::big_integer || type() == Type::real ||
+               type() == Type::spelled;
     }
 
     // What it holds, if it is of that kind; nothing is converted.
@@ -179,10 +182,13 @@ public:
         if (type() == Type::integer && std::in_range<T>(static_cast<std::int64_t>(raw_.low)))
             return static_cast<T>(raw_.low);
         if (type() == Type::big_integer && std::in_range<T>(raw_.low)) return static_cast<T>(raw_.low);
-        return std::nullopt;
+        return type() == Type::spelled ? unspelled().integer<T>() : std::nullopt;
     }
     // Any number.
     std::optional<double> number() const;
+    // How a number was written, if that isn't the usual way, and the number without that.
+    Text const* spelling() const;
+    Value const& unspelled() const;
     Text const* text() const { return is_text() ? &text_ : nullptr; }
     List const* list() const { return type() == Type::list ? &list_ : nullptr; }
     List* list() { return type() == Type::list ? &list_ : nullptr; }
@@ -201,7 +207,7 @@ public:
     // The value under a key of a mapping. Anything missing or of another kind reads as null.
     Value const& operator[](std::string_view key) const;
 
-    // Mappings are equal whatever their order; 1 and 1.0 are not.
+    // Mappings are equal whatever their order; 1 and 1.0 are not, nor are 31 and 0x1F.
     friend bool operator==(Value const& a, Value const& b) {
         if (a.raw_.low == b.raw_.low && a.raw_.high == b.raw_.high) return true;
         // A short text is nowhere else than in its value.
@@ -223,6 +229,7 @@ private:
         list,
         mapping,
         tagged,
+        spelled,
     };
     struct Raw {
         std::uint64_t low;
@@ -246,6 +253,10 @@ private:
 };
 
 static_assert(sizeof(Value) == 16);
+
+// Equal, and all mappings in the same order. To the core the order can matter: it tries the entries of
+// "nameserver-policy" from the first to the last.
+bool same_in_order(Value const& a, Value const& b);
 
 struct Entry {
     Value key;

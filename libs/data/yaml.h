@@ -20,6 +20,16 @@ namespace tolmo {
 // Refuses what isn't UTF-8. Failures say where: "did not find expected ',' or ']' at line 3 column 7, …".
 Result<Value> read_yaml(std::string_view text);
 
+// For texts that are meant for the core: profiles, and what users lay over them. Every value is what the
+// core would read there, and `write_yaml` gives it to the core again. So a second document is ignored, a
+// tagged scalar is text (`!<str> 12`, as some converters write), `0123` is an octal number, and numbers keep
+// their spelling.
+Result<Value> read_core_yaml(std::string_view text);
+
+// The same for a text that may be hostile. Refuses what would become too large: a few bytes of text can stand for a
+// hundred in memory, or a thousand in what `write_yaml` makes of them. `most_bytes` bounds both, roughly.
+Result<Value> read_core_yaml_within(std::size_t most_bytes, std::string_view text);
+
 // Reads back as an equal value, in the same order. Ends with a line feed.
 std::string write_yaml(Value const& value);
 

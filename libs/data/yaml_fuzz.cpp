@@ -45,6 +45,12 @@ void check(std::string_view text) {
         (void)json_form(*value);
         (void)apply_merge_keys(*value);
     }
+    if (auto value = read_core_yaml(text)) {
+        expect(!find_invalid_utf8(text), "read for the core, and not UTF-8");
+        auto const written = write_yaml(*value);
+        auto const again = read_core_yaml(written);
+        expect(again.ok() && *again == *value, "differs for the core:\n" + written);
+    }
     if (auto item = read_yaml<Item>(text)) {
         auto written = write_yaml(*item).take();
         auto again = read_yaml<Item>(written);

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/utf8.h"
+
 namespace tolmo {
 
 namespace {
@@ -36,11 +38,6 @@ std::string_view view(yaml_char_t const* text) {
     return text ? std::string_view(reinterpret_cast<char const*>(text)) : std::string_view();
 }
 
-std::string_view own_tag(yaml_char_t const* text) {
-    auto tag = view(text);
-    return tag == "!" || tag.starts_with("tag:yaml.org,2002:") ? std::string_view() : tag;
-}
-
 std::string place_of(yaml_mark_t mark) {
     return fmt::format("line {} column {}", mark.line + 1, mark.column + 1);
 }
@@ -52,7 +49,8 @@ struct YamlParser::Library {
     yaml_event_t event{};
 };
 
-YamlParser::YamlParser(std::string_view text) : library_(std::make_unique<Library>()) {
+YamlParser::YamlParser(std::string_view text, After after)
+    : library_(std::make_unique<Library>()), text_(text), after_(after) {
     auto* parser = &library_->parser;
     if (!yaml_parser_initialize(parser)) throw std::bad_alloc();
     if (has_long_tag_lines(text)) failure_ = Failure("too much in %TAG lines");
@@ -95,6 +93,17 @@ Failure YamlParser::failure_here(std::string_view problem) const {
 
 std::string YamlParser::place() const { return place_of(library_->event.start_mark); }
 
+void YamlParser::end_document() {
+    if (advance() && library_->event.type == YAML_STREAM_END_EVENT) return;
+    if (after_ == After::must_end) {
+        if (!failure_) failure_ = failure_here("a second document begins");
+        return;
+    }
+    // Callers rely on the whole text being UTF-8, and the library hasn't seen the rest.
+    auto const is_utf8 = require_utf8(text_);
+    failure_ = is_utf8 ? std::nullopt : std::optional(is_utf8.failure());
+}
+
 bool YamlParser::next(YamlEvent& event) {
     if (failure_) return false;
     auto const& read = library_->event;
@@ -114,7 +123,7 @@ bool YamlParser::next(YamlEvent& event) {
                      scalar.style == YAML_PLAIN_SCALAR_STYLE && view(scalar.tag) != "tag:yaml.org,2002:str",
                      {reinterpret_cast<char const*>(scalar.value), scalar.length},
                      view(scalar.anchor),
-                     own_tag(scalar.tag)};
+                     view(scalar.tag)};
             return true;
         }
         case YAML_ALIAS_EVENT:
@@ -123,14 +132,13 @@ bool YamlParser::next(YamlEvent& event) {
         case YAML_SEQUENCE_START_EVENT: {
             auto const& start = read.data.sequence_start;
             event = {
-                .kind = YamlEvent::Kind::begin_list, .anchor = view(start.anchor), .tag = own_tag(start.tag)};
+                .kind = YamlEvent::Kind::begin_list, .anchor = view(start.anchor), .tag = view(start.tag)};
             break;
         }
         case YAML_MAPPING_START_EVENT: {
             auto const& start = read.data.mapping_start;
-            event = {.kind = YamlEvent::Kind::begin_mapping,
-                     .anchor = view(start.anchor),
-                     .tag = own_tag(start.tag)};
+            event = {
+                .kind = YamlEvent::Kind::begin_mapping, .anchor = view(start.anchor), .tag = view(start.tag)};
             break;
         }
         case YAML_SEQUENCE_END_EVENT:
@@ -141,9 +149,8 @@ bool YamlParser::next(YamlEvent& event) {
             event = {.kind = YamlEvent::Kind::end_mapping};
             --depth_;
             return true;
-        default:  // the document's end
-            if (!advance()) return false;
-            if (read.type != YAML_STREAM_END_EVENT) failure_ = failure_here("a second document begins");
+        default:
+            end_document();
             return false;
     }
     if (++depth_ <= deepest) return true;

@@ -1,4 +1,4 @@
-// The events of a YAML text with a single document.
+// The events of a YAML text's document.
 //
 //     YamlParser parser(text);
 //     YamlEvent event;
@@ -20,7 +20,7 @@ struct YamlEvent {
     bool is_plain;            // a scalar without quotes
     std::string_view text;    // of a scalar, or an alias' anchor; until the next event
     std::string_view anchor;  // empty when there is none
-    std::string_view tag;     // empty for those of YAML's own types
+    std::string_view tag;     // in full: "tag:yaml.org,2002:str" for `!!str`
 };
 
 // Aliases are cheap to write and can stand for a great deal: what they stand for is counted, and at
@@ -28,9 +28,14 @@ struct YamlEvent {
 constexpr std::size_t most_behind_aliases = 50'000'000;
 inline std::size_t weight(std::string_view text) { return 16 + text.size(); }
 
+// What YAML's own tags begin with.
+constexpr std::string_view yaml_tag_prefix = "tag:yaml.org,2002:";
+
 class YamlParser {
 public:
-    explicit YamlParser(std::string_view text);
+    // Whether a second document is a failure, or ignored with all that follows.
+    enum class After : std::uint8_t { must_end, ignored };
+    explicit YamlParser(std::string_view text, After after = After::must_end);
     ~YamlParser();
 
     // False at the end of the document, and at a failure. An empty document has one event, an empty
@@ -46,8 +51,11 @@ private:
     struct Library;
     bool advance();
     bool fail_in_library();
+    void end_document();
 
     std::unique_ptr<Library> library_;
+    std::string_view const text_;
+    After const after_;
     std::size_t depth_ = 0;
     bool has_begun_ = false;
     std::optional<Failure> failure_;

@@ -1,6 +1,7 @@
 #include <map>
 
-#include "data/bounded_yaml.h"
+#include "base/base64.h"
+#include "base/utf8.h"
 #include "data/json.h"
 #include "data/tree_builder.h"
 #include "data/yaml_parser.h"
@@ -13,9 +14,18 @@ namespace {
 constexpr std::size_t deepest = 128;
 constexpr std::size_t bytes_per_value = 50;
 
+enum class Dialect : std::uint8_t { own, core };
+
+std::optional<Value> as_real(std::optional<Value> number) {
+    return number && number->integer() ? Value(*number->number()) : number;
+}
+
 class Reader {
 public:
-    Reader(std::string_view text, std::size_t most_bytes) : parser_(text), most_bytes_(most_bytes) {}
+    Reader(std::string_view text, Dialect dialect, std::size_t most_bytes = SIZE_MAX)
+        : parser_(text, dialect == Dialect::core ? YamlParser::After::ignored : YamlParser::After::must_end),
+          dialect_(dialect),
+          most_bytes_(most_bytes) {}
 
     Result<Value> read() {
         YamlEvent event;
@@ -48,15 +58,15 @@ private:
         auto const bytes_before = bytes_;
         switch (event.kind) {
             case YamlEvent::Kind::scalar: {
-                std::optional<Value> value;
-                if (event.is_plain) value = resolve_plain_scalar(event.text);
-                if (value)
+                if (dialect_ == Dialect::core && event.tag == binary_tag) {
+                    if (!add_binary(event.text)) return false;
+                } else if (auto value = resolve(event)) {
                     tree_.add(*std::move(value));
-                else
+                } else {
                     tree_.add_text(event.text);
+                }
                 if (!event.anchor.empty() || !event.tag.empty())
-                    finish(
-                        {std::string(event.anchor), std::string(event.tag), weight_before, bytes_before, 0});
+                    finish({std::string(event.anchor), own_tag(event.tag), weight_before, bytes_before, 0});
                 return true;
             }
             case YamlEvent::Kind::alias:
@@ -64,8 +74,7 @@ private:
             case YamlEvent::Kind::begin_list:
             case YamlEvent::Kind::begin_mapping:
                 if (!check_depth(1)) return false;
-                open_.push_back(
-                    {std::string(event.anchor), std::string(event.tag), weight_before, bytes_before});
+                open_.push_back({std::string(event.anchor), own_tag(event.tag), weight_before, bytes_before});
                 tree_.begin();
                 return true;
             case YamlEvent::Kind::end_list:
@@ -82,6 +91,35 @@ private:
         grow(ended.height);
         finish(std::move(ended));
         return true;
+    }
+
+    // What a scalar is, if it isn't text.
+    std::optional<Value> resolve(YamlEvent const& event) const {
+        if (dialect_ == Dialect::own) return event.is_plain ? resolve_plain_scalar(event.text) : std::nullopt;
+        if (event.tag.empty() || event.tag == "!")
+            return event.is_plain ? resolve_core_scalar(event.text) : std::nullopt;
+        // `!!int "12"` is a number, quoted or not.
+        for (std::string_view type : {"int", "float", "bool", "null"})
+            if (event.tag.starts_with(yaml_tag_prefix) && event.tag.substr(yaml_tag_prefix.size()) == type)
+                return type == "float" ? as_real(resolve_core_scalar(event.text))
+                                       : resolve_core_scalar(event.text);
+        return std::nullopt;
+    }
+
+    // `!!binary aGVsbG8=`
+    bool add_binary(std::string_view text) {
+        std::string base64(text);
+        std::erase(base64, '\n');
+        auto const bytes = from_base64(base64);
+        if (!bytes || find_invalid_utf8(*bytes)) return fail("a !!binary value that is no text");
+        tree_.add_text(*bytes);
+        return true;
+    }
+
+    // To the core, tags matter only as above.
+    std::string own_tag(std::string_view tag) const {
+        bool const is_dropped = dialect_ == Dialect::core || tag == "!" || tag.starts_with(yaml_tag_prefix);
+        return std::string(is_dropped ? "" : tag);
     }
 
     bool add_alias(std::string_view name) {
@@ -125,7 +163,10 @@ private:
         return false;
     }
 
+    static constexpr std::string_view binary_tag = "tag:yaml.org,2002:binary";
+
     YamlParser parser_;
+    Dialect const dialect_;
     std::size_t const most_bytes_;
     std::size_t bytes_ = 0;
     std::optional<Failure> failure_;
@@ -138,9 +179,10 @@ private:
 
 }  // namespace
 
-Result<Value> read_yaml(std::string_view text) { return Reader(text, SIZE_MAX).read(); }
-Result<Value> read_yaml_within(std::size_t most_bytes, std::string_view text) {
-    return Reader(text, most_bytes).read();
+Result<Value> read_yaml(std::string_view text) { return Reader(text, Dialect::own).read(); }
+Result<Value> read_core_yaml(std::string_view text) { return Reader(text, Dialect::core).read(); }
+Result<Value> read_core_yaml_within(std::size_t most_bytes, std::string_view text) {
+    return Reader(text, Dialect::core, most_bytes).read();
 }
 
 }  // namespace tolmo

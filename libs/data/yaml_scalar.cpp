@@ -3,6 +3,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "data/json.h"
+
 namespace tolmo {
 
 namespace {
@@ -54,6 +56,41 @@ std::optional<Value> parse_number(std::string_view text) {
     return number;
 }
 
+// Whole numbers as in Go's source code. `digits` come without underscores.
+std::optional<Value> parse_core_integer(std::string_view digits, char sign) {
+    int base = 10;
+    if (digits.size() > 1 && digits[0] == '0') {
+        auto const letter = digits[1] | 0x20;
+        base = letter == 'x' ? 16 : letter == 'b' ? 2 : 8;
+        digits.remove_prefix(base == 8 && letter != 'o' ? 1 : 2);
+    }
+    auto const number = parse_all<std::uint64_t>(digits, base);
+    if (!number || sign == '\0') return number;
+    auto const size = *number->integer<std::uint64_t>();
+    if (size > (std::uint64_t{1} << 63) - (sign == '+')) return std::nullopt;
+    return Value(static_cast<std::int64_t>(sign == '-' ? -size : size));
+}
+
+std::optional<Value> parse_core_number(std::string_view text) {
+    std::string plain(text);
+    std::erase(plain, '_');
+    // A dot first, and the underscores must stand between digits.
+    if (text[0] == '.' && plain.size() != text.size())
+        for (std::size_t at = text.find('_'); at != text.npos; at = text.find('_', at + 1))
+            if (!is_digit(text[at - 1]) || at + 1 == text.size() || !is_digit(text[at + 1]))
+                return std::nullopt;
+    // `0b-1` is -1.
+    if (plain.size() > 3 && (plain.starts_with("0b") || plain.starts_with("0o")) &&
+        (plain[2] == '-' || plain[2] == '+'))
+        plain = plain[2] + plain.substr(0, 2) + plain.substr(3);
+    char const sign = plain[0] == '-' || plain[0] == '+' ? plain[0] : '\0';
+    auto const digits = std::string_view(plain).substr(sign == '\0' ? 0 : 1);
+    if (digits.empty() || (!is_digit(digits[0]) && digits[0] != '.')) return std::nullopt;
+    if (auto whole = parse_core_integer(digits, sign)) return whole;
+    auto const real = parse_all<double>(digits);
+    return real && sign == '-' ? Value(-*real->number()) : real;
+}
+
 }  // namespace
 
 std::optional<Value> resolve_plain_scalar(std::string_view text) {
@@ -77,6 +114,15 @@ std::optional<Value> resolve_plain_scalar(std::string_view text) {
         default:
             return is_digit(text[0]) ? parse_number(text) : std::nullopt;
     }
+}
+
+std::optional<Value> resolve_core_scalar(std::string_view text) {
+    bool const may_be_number =
+        !text.empty() && (is_digit(text[0]) || std::string_view("+-.").contains(text[0]));
+    auto value = may_be_number ? parse_core_number(text) : std::nullopt;
+    if (!value) value = resolve_plain_scalar(text);  // infinity and all else are the same
+    if (!value || !value->is_number() || write_json(*value) == text) return value;
+    return Value::spelled(text, *std::move(value));
 }
 
 }  // namespace tolmo

@@ -1,7 +1,5 @@
 #include "data/yaml.h"
 
-#include "data/bounded_yaml.h"
-
 #include <gmock/gmock.h>
 
 #include "data/json.h"
@@ -94,6 +92,41 @@ TEST(Yaml, QuotesWhatTheCoreWouldTakeForANumberOrADate) {
         EXPECT_EQ(write_yaml(Value(text)), text + "\n");
 }
 
+TEST(Yaml, ReadsTextsForTheCoreAsTheCoreDoes) {
+    for (auto [scalar, expected] : std::initializer_list<std::pair<char const*, char const*>>{
+             {"0123", "83"},
+             {"09001", "9001.0"},
+             {"1_000", "1000"},
+             {"0X1F", "31"},
+             {"0b-1", "-1"},
+             {"+5", "5"},
+             {".1_0", "0.1"},
+             {"._1", "\"._1\""},
+             {"123456789012345678901234", "1.2345678901234569e23"},
+             {"+9223372036854775808", "9.223372036854776e18"},
+             {"2001-01-01", "\"2001-01-01\""},
+             {"yes", "\"yes\""},
+             {"'12'", "\"12\""},
+             {"! 12", "12"},
+             {"!<str> 12345", "\"12345\""},
+             {"!!str 12", "\"12\""},
+             {"!t 12", "\"12\""},
+             {"!!int '12'", "12"},
+             {"!!float 3", "3.0"},
+             {"!!binary aGFs\\\n  bG8=", "failure: a !!binary value that is no text at line 1 column 1"},
+             {"!!binary aGFsbG8=", "\"hallo\""},
+             {"!t [!t {a: !t 1}]", R"([{"a":"1"}])"},
+             {"a: 1\n---\nb: [", R"({"a":1})"},
+         }) {
+        auto const value = read_core_yaml(scalar);
+        EXPECT_EQ(value.ok() ? write_json(*value) : "failure: " + value.failure().full(), expected) << scalar;
+    }
+    for (std::string text : {"0123", "09001", "1_000", "0X1F", "1.50", "+5", ".Inf", "0123: x", "1.50: x"})
+        EXPECT_EQ(write_yaml(read_core_yaml(text).take()), text + "\n");
+    EXPECT_FALSE(read_core_yaml("a: 1\n---\nb: \xff"));
+    EXPECT_FALSE(read_core_yaml("{a: 1, a: 2}"));
+}
+
 TEST(Yaml, SkipsAByteOrderMark) { EXPECT_EQ(as_json("\uFEFFa: 1\nb: 2"), R"({"a":1,"b":2})"); }
 
 TEST(Yaml, RefusesWhatCouldHurt) {
@@ -130,8 +163,8 @@ TEST(Yaml, RefusesWhatCouldHurt) {
 TEST(Yaml, CanBeBounded) {
     for (auto text : {"[1, 2, 3, 4, 5, 6, 7, 8, 9, 10]", "a: &a [1, 2, 3]\nb: [*a, *a, *a]",
                       "{a: {a: {a: {a: {a: 1}}}}}"}) {
-        EXPECT_EQ(read_yaml_within(400, text).failure().message().substr(0, 9), "too large") << text;
-        EXPECT_TRUE(read_yaml_within(2000, text)) << text;
+        EXPECT_EQ(read_core_yaml_within(400, text).failure().message().substr(0, 9), "too large") << text;
+        EXPECT_TRUE(read_core_yaml_within(2000, text)) << text;
     }
 }
 

@@ -5,7 +5,6 @@
 
 #include <fmt/format.h>
 
-#include "base/ascii_lower.h"
 #include "data/yaml_scalar.h"
 
 namespace tolmo {
@@ -57,24 +56,7 @@ std::string_view special_character(std::string_view text) {
     }
 }
 
-// Other readers take `0123` and `1_000` for numbers.
-bool is_digits(std::string_view text) {
-    if (text[0] == '+' || text[0] == '-') text.remove_prefix(1);
-    return text.find_first_not_of("0123456789_") == text.npos;
-}
-
-// The core's reader drops "_" from numbers and takes their prefix in either case: `0X1F`, `1_0.5`.
-bool is_number_for_the_core(std::string_view text) {
-    auto const digits = text.substr(text[0] == '+' || text[0] == '-' ? 1 : 0);
-    auto const prefix = digits.substr(0, 2);
-    if (prefix != "0X" && prefix != "0B" && prefix != "0O" && !text.contains('_')) return false;
-    if (!std::string_view("0123456789+-.").contains(text[0])) return false;
-    auto bare = ascii_lower(text);
-    std::erase(bare, '_');
-    return resolve_plain_scalar(bare).has_value();
-}
-
-// `2001-1-1`, with or without a time.
+// `2001-1-1`, with or without a time, is a date to the core's reader.
 bool begins_like_a_date(std::string_view text) {
     return text.size() > 5 && text.find_first_not_of("0123456789") == 4 && text[4] == '-' && text[5] >= '0' &&
            text[5] <= '9';
@@ -83,8 +65,7 @@ bool begins_like_a_date(std::string_view text) {
 bool reads_as_something_else(std::string_view text) {
     if (std::string_view("-?:").contains(text[0]) && (text.size() == 1 || text[1] == ' ')) return true;
     if (text.starts_with("---") || text.starts_with("...") || text == "<<" || text == "=") return true;
-    return resolve_plain_scalar(text) || is_digits(text) || is_number_for_the_core(text) ||
-           begins_like_a_date(text);
+    return resolve_plain_scalar(text) || resolve_core_scalar(text) || begins_like_a_date(text);
 }
 
 bool has_separator(std::string_view text) {

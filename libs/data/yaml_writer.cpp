@@ -14,6 +14,7 @@ constexpr std::size_t longest_key = 1000;
 
 // Null, a boolean or a number.
 std::string spell(Value const& scalar) {
+    if (auto const* spelling = scalar.spelling()) return spelling->str();
     if (auto real = scalar.number(); real && !std::isfinite(*real))
         return std::isnan(*real) ? ".nan" : *real < 0 ? "-.inf" : ".inf";
     return write_json(scalar);
@@ -109,7 +110,7 @@ void YamlEmitter::tag(std::string_view tag) {
 void YamlEmitter::plain(Value const& scalar) {
     if (scalar.is_boolean()) return boolean(scalar.boolean(false));
     auto const whole = scalar.integer();
-    if (!whole) return append(spell(scalar));
+    if (!whole || scalar.spelling()) return append(spell(scalar));
     fmt::format_int const digits(*whole);
     append({digits.data(), digits.size()});
 }

@@ -28,7 +28,8 @@ Result<std::optional<std::string>> profile_dns_fingerprint(std::string_view prof
         if (has_content(dns[key])) covered.set(key, dns[key]);
     if (covered.empty()) return std::nullopt;
     // Stored confirmations depend on every byte of this.
-    return sha256_hex(fmt::format("{}{}{}", profile_uid, '\0', write_json(TRY(json_form(covered)))));
+    return sha256_hex(
+        fmt::format("{}{}{}", profile_uid, '\0', write_json(with_sorted_keys(TRY(json_form(covered))))));
 }
 
 DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional<std::string> fingerprint,
@@ -42,7 +43,7 @@ DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional
 }
 
 Result<Mapping> read_dns_override_file() {
-    auto settings = TRY(apply_merge_keys(TRY(read_yaml(TRY(read_text(TRY(dns_config_path())))))));
+    auto settings = TRY(apply_merge_keys(TRY(read_core_yaml(TRY(read_text(TRY(dns_config_path())))))));
     if (!settings.mapping()) return fail("the DNS settings are no mapping");
     return *settings.mapping();
 }

@@ -9,8 +9,10 @@ Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles)
     ProfileChainInputs inputs;
     if (!profiles.current) return inputs;
     auto const& uid = *profiles.current;
-    inputs.config =
-        TRY(files_.read_current_profile(profiles).context("failed to read current profile \"{}\"", uid));
+    auto config = files_.read_current_profile(profiles);
+    // Users see only the outermost text of a failure.
+    if (!config) return fail("failed to read current profile \"{}\": {}", uid, config.failure().full());
+    inputs.config = config.take();
     auto const* profile = TRY(profiles.get_item(uid).context("failed to get current profile \"{}\"", uid));
     inputs.profile_name = profile->name.value_or("").str();
 

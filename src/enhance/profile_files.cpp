@@ -1,6 +1,7 @@
 #include "enhance/profile_files.h"
 
 #include "base/files.h"
+#include "brask-tolmo-profile/foreign_text.h"
 #include "config/profile_list.h"
 
 namespace tolmo {
@@ -32,8 +33,12 @@ Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
     if (!profiles.current || !profiles.items) return Mapping();
     auto item = profiles.get_item(*profiles.current);
     if (!item) return fail("failed to find the current profile \"uid:{}\"", *profiles.current);
-    return profiles_.get(TRY(file_of(**item)),
-                         [&](auto const& file) { return read_mapping(file, post_notice_); });
+    return profiles_.get(TRY(file_of(**item)), [&](fs::path const& file) -> Result<Mapping> {
+        auto profile = read_mapping(file, post_notice_, read_core_yaml);
+        if (profile) return profile;
+        auto const foreign = recognise_foreign_text(read_text(file).value_or(""));
+        return foreign ? Failure(std::string(describe(*foreign))) : profile.failure();
+    });
 }
 
 Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
@@ -43,7 +48,7 @@ Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
         if (!type) return fail("a profile item of type {:?} changes no configuration", item.itype->view());
         ChainItem loaded{.uid = item.uid.value_or("").str(), .type = *type};
         if (type == ChainType::Merge)
-            loaded.merge = TRY(read_mapping(file, post_notice_));
+            loaded.merge = TRY(read_mapping(file, post_notice_, read_core_yaml));
         else if (type == ChainType::Script)
             loaded.script = TRY(read_text(file));
         else

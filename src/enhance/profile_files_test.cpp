@@ -38,10 +38,10 @@ TEST_F(ProfileFilesTest, ReadsEachTypeInItsWay) {
 TEST_F(ProfileFilesTest, KeepsTheEntriesOfAnEditListAsWritten) {
     auto groups = load("groups",
                        "b: &b {type: select}\nprepend: [{name: N, <<: *b}]\n"
-                       "append: [{z: !t 1, a: 2}]\ndelete: []")
+                       "append: [{z: 010, a: 2}]\ndelete: []")
                       .take();
     EXPECT_EQ(write_yaml(groups->edits.prepend.at(0)), "name: N\ntype: select\n");
-    EXPECT_EQ(write_yaml(groups->edits.append.at(0)), "z: !t 1\na: 2\n");
+    EXPECT_EQ(write_yaml(groups->edits.append.at(0)), "z: 010\na: 2\n");
 }
 
 TEST_F(ProfileFilesTest, RefusesWhatItCannotUse) {

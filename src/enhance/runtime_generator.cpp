@@ -26,17 +26,6 @@ EnhanceSettings settings_for(ITolmo const& settings, IProfiles const& profiles) 
 
 }  // namespace
 
-bool same_in_order(Value const& a, Value const& b) {
-    if (a.list() && b.list())
-        return a.list()->size() == b.list()->size() &&
-               (a.list()->begin() == b.list()->begin() ||
-                std::ranges::equal(*a.list(), *b.list(), same_in_order));
-    if (!a.mapping() || !b.mapping()) return a == b;
-    return std::ranges::equal(*a.mapping(), *b.mapping(), [](Entry const& a, Entry const& b) {
-        return a.key == b.key && same_in_order(a.value, b.value);
-    });
-}
-
 Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
     auto runtime = TRY(chain_.enhance(profiles, config_.core_config.latest()->config,
                                       settings_for(*config_.settings.latest(), profiles), wait));

@@ -13,10 +13,6 @@
 
 namespace tolmo {
 
-// Unlike ==, this tells apart mappings whose entries are in another order. The order can matter to the core: it
-// tries the entries of "nameserver-policy" from the first to the last.
-bool same_in_order(Value const& a, Value const& b);
-
 struct RuntimeText {
     Mapping config;
     std::string yaml;

@@ -2,6 +2,7 @@
 
 #include "base/mask.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-profile/errors.h"
 #include "brask-tolmo-profile/subscription_response.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/profile_list.h"
@@ -96,6 +97,11 @@ Result<> Subscriptions::import_profile(Wait const& wait, std::string const& url,
     if (!profile) {
         log_error(LogCategory::Cmd, "[导入订阅] 下载失败: {}", masked(profile.failure()));
         if (profile.failure().find<LegacyTls>()) return LegacyTls{};
+        if (auto const* refused = profile.failure().find<RemoteProfileError>())
+            if (auto const* foreign = std::get_if<remote_profile::Foreign>(refused))
+                return CommandFailure{.code = foreign->kind == ForeignText::web_page ? "PROFILE_IS_WEB_PAGE"
+                                                                                     : "PROFILE_IS_LINK_LIST",
+                                      .detail = refused->message()};
         return fail("导入订阅失败: {}", masked(profile.failure()));
     }
     auto const uid = add(profile.take(), wait);

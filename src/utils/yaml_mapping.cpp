@@ -4,7 +4,6 @@
 #include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
-#include "data/yaml.h"
 
 namespace tolmo {
 
@@ -50,9 +49,10 @@ std::string quote_short_ids(std::string_view text) {
     }
 }
 
-Value mend_short_ids(Value document, std::string_view text, std::filesystem::path const& file) {
+Value mend_short_ids(Value document, std::string_view text, std::filesystem::path const& file,
+                     YamlReading read) {
     if (!has_numeric_short_id(document)) return document;
-    auto mended = read_yaml(quote_short_ids(text));
+    auto mended = read(quote_short_ids(text));
     if (mended && same_except_short_id(document, *mended)) return mended.take();
     log_warn(LogCategory::Config, "kept numeric short-id in {}", shown(file));
     return document;
@@ -61,17 +61,17 @@ Value mend_short_ids(Value document, std::string_view text, std::filesystem::pat
 }  // namespace
 
 Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path const& file,
-                                   PostNotice const& post_notice) {
-    auto read = read_yaml(text);
-    if (!read) {
+                                   PostNotice const& post_notice, YamlReading read) {
+    auto parsed = read(text);
+    if (!parsed) {
         TRY(require_utf8(text).context("failed to read the file \"{}\"", shown(file)));
-        auto error = mask_urls_in_text(read.failure().full());
+        auto error = mask_urls_in_text(parsed.failure().full());
         auto message = fmt::format("YAML syntax error in {}: {}", shown(file), error);
         log_error(LogCategory::Config, "{}", message);
         post_notice("config_validate::yaml_syntax_error", message);
         return fail("YAML syntax error: {}", error);
     }
-    auto document = mend_short_ids(read.take(), text, file);
+    auto document = mend_short_ids(parsed.take(), text, file, read);
     // Merge keys are rare, and quicker to look for in the text than in the tree.
     if (text.contains("<<"))
         document =
@@ -80,12 +80,13 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
     return *document.mapping();
 }
 
-Result<Mapping> read_mapping(std::filesystem::path const& file, PostNotice const& post_notice) {
+Result<Mapping> read_mapping(std::filesystem::path const& file, PostNotice const& post_notice,
+                             YamlReading read) {
     std::error_code error;
     if (!std::filesystem::exists(file, error)) return fail("file not found \"{}\"", shown(file));
     // Not read_text: what isn't UTF-8 is refused below.
     auto text = TRY(read_bytes(file).context("failed to read the file \"{}\"", shown(file)));
-    return parse_yaml_mapping(text, file, post_notice);
+    return parse_yaml_mapping(text, file, post_notice, read);
 }
 
 }  // namespace tolmo

@@ -20,11 +20,11 @@ export function accept(outcome: ValidationOutcome) {
     }
 }
 
-// The core prints its progress first; the line that matters is the one with the error.
-const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))/;
+// The core prints its progress first, and errors that it can live with. The last one counts, or why it crashed.
+const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic: (.*)/gm;
 
 // How the program begins some failures: with another system's name, or in Chinese whatever the language. The cause follows.
-const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: /;
+const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, /;
 
 // Where the core looks for its data. Asked for at the page's start, since a notice needs it at once.
 export const dataFolder = live(() => call("get_app_dir"));
@@ -39,8 +39,8 @@ function adviceFor(reason: string): string | undefined {
 
 export function explain(failure: unknown): Explanation {
     const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
-    const [, quoted, bare] = errorLine.exec(whole) ?? [];
-    const reason = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
+    const [, quoted, bare, crash] = [...whole.matchAll(errorLine)].at(-1) ?? [];
+    const reason = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? crash ?? whole;
     const advice = `advice_${failure instanceof CallFailure ? failure.code?.toLowerCase() : ""}`;
     return { reason, whole: reason === whole ? undefined : whole, advice: adviceFor(reason) ?? (isTextName(advice) ? t(advice) : undefined) };
 }

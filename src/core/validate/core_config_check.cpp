@@ -22,10 +22,19 @@ std::string utf8_or_nothing(std::string text) {
     return text;
 }
 
+// Why the core crashed, as it does over a group's broken "filter": the standard output ends before that.
+std::string_view crash_reason(std::string_view errors) {
+    constexpr std::string_view opening = "panic: ";
+    auto const start = errors.starts_with(opening) ? 0 : errors.find(fmt::format("\n{}", opening));
+    if (start == errors.npos) return {};
+    auto const line = errors.substr(start == 0 ? 0 : start + 1);
+    return line.substr(0, line.find('\n'));
+}
+
 ValidationOutcome rejection(ProgramResult run) {
     std::string message;
     if (!run.out.empty())
-        message = utf8_or_nothing(std::move(run.out));
+        message = utf8_or_nothing(std::move(run.out.append(crash_reason(run.err))));
     else if (!run.err.empty())
         message = utf8_or_nothing(std::move(run.err));
     else if (run.code)

@@ -58,7 +58,7 @@ ValidationOutcome check_yaml_syntax(std::string const& file) {
         return ValidationOutcome::invalid("Failed to read file: " + error);
     }
     log_info(category, "进行YAML语法检查");
-    if (auto read = read_yaml(*text); !read) {
+    if (auto read = read_core_yaml(*text); !read) {
         auto error = mask_urls_in_text(read.failure().full());
         log_error(category, "YAML syntax error in {}: {}", file, error);
         return ValidationOutcome::invalid("YAML syntax error: " + error);

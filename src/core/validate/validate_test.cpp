@@ -105,6 +105,8 @@ TEST_F(ValidatorTest, AsksTheCore) {
              {"printf 'one\\ntwo'; exit 1", invalid("coreRejected", "one\\ntwo\\n")},
              {"printf '\\377'; echo reason >&2; exit 1", invalid("coreRejected", "")},
              {"echo https://a/?token=hush >&2; exit 1", invalid("coreRejected", "https://a/?token=***\\n")},
+             {"echo start; printf 'x\\npanic: no regexp\\n\\ngoroutine 1' >&2; exit 2",
+              invalid("coreRejected", "start\\npanic: no regexp")},
              {"exit 3", invalid("coreRejected", "验证进程异常退出，退出码: 3")},
              {"echo timeout; kill -9 $$", invalid("processTerminated", "timeout\\n")},
              {"kill -9 $$", invalid("processTerminated",

@@ -113,6 +113,8 @@ export const ar: Words = {
     advice_core_too_old: "هذه النواة أقدم من أن تدعم مكدس TUN. ثبّت الإصدار {version} أو أحدث.",
     advice_geo_data: "تحتاج النواة إلى {file}، وهو غير موجود وتعذّر الحصول عليه من {address}. ضعه في {folder}",
     advice_profile_import_failed: "تحقق من العنوان ومن اتصالك.",
+    advice_profile_is_web_page: "ربما انتهت الباقة، أو أن العنوان يتطلب تسجيل الدخول. افتحه في المتصفح.",
+    advice_profile_is_link_list: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML.",
     advice_core_restart_failed: "قد تجد مزيدًا من التفاصيل في السجلات.",
     advice_core_upgrade_failed: "تحقق من اتصالك ثم أعد المحاولة.",
     advice_sysproxy_privilege_required: "يتطلب تغييره صلاحيات أعلى. ثبّت الخدمة.",

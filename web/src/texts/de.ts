@@ -113,6 +113,8 @@ export const de: Words = {
     advice_core_too_old: "Dieser Kern ist zu alt für den TUN-Stack. Installieren Sie Version {version} oder neuer.",
     advice_geo_data: "Der Kern braucht {file}. Die Datei fehlt und war von {address} nicht zu bekommen. Legen Sie sie in {folder}",
     advice_profile_import_failed: "Prüfen Sie die Adresse und Ihre Verbindung.",
+    advice_profile_is_web_page: "Vielleicht ist der Tarif abgelaufen, oder die Adresse verlangt eine Anmeldung. Öffnen Sie sie im Browser.",
+    advice_profile_is_link_list: "Fragen Sie Ihren Anbieter nach einer Adresse, die eine YAML-Konfiguration liefert.",
     advice_core_restart_failed: "Die Protokolle enthalten vielleicht Näheres.",
     advice_core_upgrade_failed: "Prüfen Sie Ihre Verbindung und versuchen Sie es erneut.",
     advice_sysproxy_privilege_required: "Die Änderung erfordert höhere Rechte. Installieren Sie den Dienst.",

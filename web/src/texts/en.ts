@@ -113,6 +113,8 @@ export const en = {
     advice_core_too_old: "This core is too old for the TUN stack. Install version {version} or later.",
     advice_geo_data: "The core needs {file}, which isn't there and couldn't be had from {address}. Put it into {folder}",
     advice_profile_import_failed: "Check the address and your connection.",
+    advice_profile_is_web_page: "The plan may have expired, or the address needs a login. Open it in a browser.",
+    advice_profile_is_link_list: "Ask your provider for an address that gives a YAML configuration.",
     advice_core_restart_failed: "The logs may tell more.",
     advice_core_upgrade_failed: "Check your connection and try again.",
     advice_sysproxy_privilege_required: "Changing it needs more rights. Install the service.",

@@ -113,6 +113,8 @@ export const es: Words = {
     advice_core_too_old: "Este núcleo es demasiado antiguo para la pila TUN. Instale la versión {version} o posterior.",
     advice_geo_data: "El núcleo necesita {file}, que falta y no se pudo obtener de {address}. Colóquelo en {folder}",
     advice_profile_import_failed: "Comprueba la dirección y tu conexión.",
+    advice_profile_is_web_page: "Puede que el plan haya caducado o que la dirección requiera iniciar sesión. Ábrala en un navegador.",
+    advice_profile_is_link_list: "Pida a su proveedor una dirección que entregue una configuración YAML.",
     advice_core_restart_failed: "Puede haber más información en los registros.",
     advice_core_upgrade_failed: "Comprueba tu conexión y vuelve a intentarlo.",
     advice_sysproxy_privilege_required: "Para cambiarlo hacen falta más permisos. Instala el servicio.",

@@ -113,6 +113,8 @@ export const fa: Words = {
     advice_core_too_old: "این هسته برای پشتهٔ TUN بیش از حد قدیمی است. نسخهٔ {version} یا جدیدتر را نصب کنید.",
     advice_geo_data: "هسته به {file} نیاز دارد که موجود نیست و از {address} هم دریافت نشد. آن را در این پوشه بگذارید: {folder}",
     advice_profile_import_failed: "نشانی و اتصال خود را بررسی کنید.",
+    advice_profile_is_web_page: "شاید طرح منقضی شده باشد یا نشانی به ورود نیاز داشته باشد. آن را در مرورگر باز کنید.",
+    advice_profile_is_link_list: "از ارائه‌دهنده نشانی‌ای بخواهید که پیکربندی YAML بدهد.",
     advice_core_restart_failed: "شاید در گزارش‌ها اطلاعات بیشتری باشد.",
     advice_core_upgrade_failed: "اتصال خود را بررسی و دوباره تلاش کنید.",
     advice_sysproxy_privilege_required: "تغییر آن به دسترسی بیشتری نیاز دارد. سرویس را نصب کنید.",

@@ -113,6 +113,8 @@ export const id: Words = {
     advice_core_too_old: "Inti ini terlalu lama untuk stack TUN. Pasang versi {version} atau yang lebih baru.",
     advice_geo_data: "Inti memerlukan {file}, yang tidak ada dan tidak dapat diambil dari {address}. Letakkan di {folder}",
     advice_profile_import_failed: "Periksa alamat dan koneksi Anda.",
+    advice_profile_is_web_page: "Paket mungkin sudah berakhir, atau alamatnya perlu login. Buka di peramban.",
+    advice_profile_is_link_list: "Minta penyedia Anda alamat yang memberikan konfigurasi YAML.",
     advice_core_restart_failed: "Log mungkin memuat keterangan lebih lanjut.",
     advice_core_upgrade_failed: "Periksa koneksi Anda, lalu coba lagi.",
     advice_sysproxy_privilege_required: "Perubahan ini memerlukan hak akses lebih tinggi. Pasang layanan.",

@@ -113,6 +113,8 @@ export const jp: Words = {
     advice_core_too_old: "このコアは古いため、TUN スタックに対応していません。バージョン {version} 以降をインストールしてください。",
     advice_geo_data: "コアには {file} が必要ですが、ファイルがなく、{address} からも取得できませんでした。次のフォルダーに置いてください: {folder}",
     advice_profile_import_failed: "アドレスとネットワーク接続を確認してください。",
+    advice_profile_is_web_page: "プランの期限が切れているか、ログインが必要なアドレスかもしれません。ブラウザーで開いてください。",
+    advice_profile_is_link_list: "YAML 形式の設定を返すアドレスをプロバイダーに問い合わせてください。",
     advice_core_restart_failed: "ログに詳細が記録されている場合があります。",
     advice_core_upgrade_failed: "ネットワーク接続を確認して再試行してください。",
     advice_sysproxy_privilege_required: "変更にはより高い権限が必要です。サービスをインストールしてください。",

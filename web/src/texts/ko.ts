@@ -113,6 +113,8 @@ export const ko: Words = {
     advice_core_too_old: "이 코어는 너무 오래되어 TUN 스택을 지원하지 않습니다. {version} 이상 버전을 설치하세요.",
     advice_geo_data: "코어에 {file} 파일이 필요하지만 파일이 없고 {address}에서 받을 수도 없었습니다. 다음 폴더에 넣으세요: {folder}",
     advice_profile_import_failed: "주소와 네트워크 연결을 확인하세요.",
+    advice_profile_is_web_page: "요금제가 만료되었거나 로그인이 필요한 주소일 수 있습니다. 브라우저에서 열어 보세요.",
+    advice_profile_is_link_list: "제공업체에 YAML 구성을 제공하는 주소를 요청하세요.",
     advice_core_restart_failed: "로그에 자세한 내용이 있을 수 있습니다.",
     advice_core_upgrade_failed: "네트워크 연결을 확인한 후 다시 시도하세요.",
     advice_sysproxy_privilege_required: "변경하려면 더 높은 권한이 필요합니다. 서비스를 설치하세요.",

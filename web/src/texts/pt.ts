@@ -113,6 +113,8 @@ export const pt: Words = {
     advice_core_too_old: "Este núcleo é antigo demais para a pilha TUN. Instale a versão {version} ou posterior.",
     advice_geo_data: "O núcleo precisa de {file}, que está ausente e não pôde ser obtido de {address}. Coloque-o em {folder}",
     advice_profile_import_failed: "Verifique o endereço e a sua conexão.",
+    advice_profile_is_web_page: "O plano pode ter expirado ou o endereço exige login. Abra-o em um navegador.",
+    advice_profile_is_link_list: "Peça ao seu provedor um endereço que forneça uma configuração YAML.",
     advice_core_restart_failed: "Os logs podem ter mais informações.",
     advice_core_upgrade_failed: "Verifique a sua conexão e tente novamente.",
     advice_sysproxy_privilege_required: "A alteração exige mais permissões. Instale o serviço.",

@@ -113,6 +113,8 @@ export const ru: Words = {
     advice_core_too_old: "Это ядро слишком старое для стека TUN. Установите версию {version} или новее.",
     advice_geo_data: "Ядру нужен файл {file}: его нет, и получить его с {address} не удалось. Положите его в {folder}",
     advice_profile_import_failed: "Проверьте адрес и подключение к сети.",
+    advice_profile_is_web_page: "Возможно, тариф истёк или адрес требует входа. Откройте его в браузере.",
+    advice_profile_is_link_list: "Попросите у поставщика адрес, по которому выдаётся конфигурация YAML.",
     advice_core_restart_failed: "Подробности могут быть в журнале.",
     advice_core_upgrade_failed: "Проверьте подключение к сети и повторите попытку.",
     advice_sysproxy_privilege_required: "Для изменения недостаточно прав. Установите службу.",

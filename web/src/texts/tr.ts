@@ -113,6 +113,8 @@ export const tr: Words = {
     advice_core_too_old: "Bu çekirdek TUN yığını için çok eski. {version} veya daha yeni bir sürüm yükleyin.",
     advice_geo_data: "Çekirdeğin {file} dosyasına ihtiyacı var; dosya yok ve {address} adresinden alınamadı. Şu klasöre koyun: {folder}",
     advice_profile_import_failed: "Adresi ve bağlantınızı kontrol edin.",
+    advice_profile_is_web_page: "Paketin süresi dolmuş olabilir veya adres oturum açmayı gerektiriyordur. Adresi tarayıcıda açın.",
+    advice_profile_is_link_list: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin.",
     advice_core_restart_failed: "Günlüklerde daha fazla bilgi olabilir.",
     advice_core_upgrade_failed: "Bağlantınızı kontrol edip yeniden deneyin.",
     advice_sysproxy_privilege_required: "Bunu değiştirmek için daha fazla yetki gerekir. Hizmeti kurun.",

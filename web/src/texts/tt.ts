@@ -113,6 +113,8 @@ export const tt: Words = {
     advice_core_too_old: "Бу үзәк TUN стегы өчен артык иске. {version} яки яңарак версияне урнаштырыгыз.",
     advice_geo_data: "Үзәккә {file} кирәк, ләкин ул юк һәм аны {address} адресыннан алып булмады. Аны {folder} папкасына куегыз",
     advice_profile_import_failed: "Адресны һәм челтәргә тоташуны тикшерегез.",
+    advice_profile_is_web_page: "Тариф беткән яки адрес керүне таләп итә торгандыр. Аны браузерда ачыгыз.",
+    advice_profile_is_link_list: "Провайдердан YAML конфигурациясен бирә торган адрес сорагыз.",
     advice_core_restart_failed: "Журналларда тулырак мәгълүмат булырга мөмкин.",
     advice_core_upgrade_failed: "Челтәргә тоташуны тикшереп, кабатлап карагыз.",
     advice_sysproxy_privilege_required: "Моны үзгәртү өчен күбрәк хокук кирәк. Хезмәтне урнаштырыгыз.",

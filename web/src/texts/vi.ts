@@ -113,6 +113,8 @@ export const vi: Words = {
     advice_core_too_old: "Lõi này quá cũ so với ngăn xếp TUN. Hãy cài phiên bản {version} trở lên.",
     advice_geo_data: "Lõi cần {file}, tệp này không có và không lấy được từ {address}. Hãy đặt nó vào {folder}",
     advice_profile_import_failed: "Hãy kiểm tra địa chỉ và kết nối mạng.",
+    advice_profile_is_web_page: "Gói có thể đã hết hạn, hoặc địa chỉ cần đăng nhập. Hãy mở nó trong trình duyệt.",
+    advice_profile_is_link_list: "Hãy hỏi nhà cung cấp một địa chỉ trả về cấu hình YAML.",
     advice_core_restart_failed: "Nhật ký có thể có thêm thông tin.",
     advice_core_upgrade_failed: "Hãy kiểm tra kết nối mạng rồi thử lại.",
     advice_sysproxy_privilege_required: "Cần quyền cao hơn để thay đổi. Hãy cài đặt dịch vụ.",

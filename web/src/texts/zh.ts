@@ -113,6 +113,8 @@ export const zh: Words = {
     advice_core_too_old: "此内核过旧，不支持该 TUN 协议栈。请安装 {version} 或更高版本。",
     advice_geo_data: "内核需要 {file}，但该文件不存在，也无法从 {address} 获取。请将它放入 {folder}",
     advice_profile_import_failed: "请检查地址和网络连接。",
+    advice_profile_is_web_page: "套餐可能已过期，或该地址需要登录。请在浏览器中打开它。",
+    advice_profile_is_link_list: "请向服务商索取提供 YAML 配置的地址。",
     advice_core_restart_failed: "日志中可能有更多信息。",
     advice_core_upgrade_failed: "请检查网络连接后重试。",
     advice_sysproxy_privilege_required: "更改此设置需要更高权限，请安装服务。",

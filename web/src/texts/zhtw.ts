@@ -113,6 +113,8 @@ export const zhtw: Words = {
     advice_core_too_old: "此核心過舊，不支援該 TUN 堆疊。請安裝 {version} 或更新版本。",
     advice_geo_data: "核心需要 {file}，但該檔案不存在，也無法從 {address} 取得。請將它放入 {folder}",
     advice_profile_import_failed: "請檢查網址與網路連線。",
+    advice_profile_is_web_page: "方案可能已過期，或該位址需要登入。請在瀏覽器中開啟它。",
+    advice_profile_is_link_list: "請向服務商索取提供 YAML 設定的位址。",
     advice_core_restart_failed: "日誌中可能有更多資訊。",
     advice_core_upgrade_failed: "請檢查網路連線後再試一次。",
     advice_sysproxy_privilege_required: "變更此設定需要更高的權限，請安裝服務。",

@@ -44,6 +44,15 @@ test("a profile that the core refuses is not used, and the user learns why: once
     assert.equal(profiles.next.value, undefined);
 });
 
+test("of the core's output, the last error counts, and a crash above all", async () => {
+    const output = 'time="1" level=error msg="harmless"\ntime="2" level=error msg="proxy 0: missing type"\ntest failed';
+    for (const [message, reason] of [[output, "proxy 0: missing type"], ['time="1" level=info msg="Start"\npanic: no regexp', "no regexp"]]) {
+        outcome = { status: "invalid", kind: "coreRejected", message };
+        await useB();
+        assert.equal(told().at(-1)![1], reason);
+    }
+});
+
 test("of a profile that can't be read, the user learns the line", async () => {
     outcome = { status: "invalid", message: 'failed to read current profile "b"' };
     const used = useB();
