@@ -332,7 +332,10 @@ TEST_F(DesktopTest, ClosingTheWindowStartsACountdownThatShowingOrDisablingCancel
     patch({{"auto_light_weight_minutes", 2}});
     click();
     until([&] { return window_is_up(); });
+    program->call("mark_unsaved_edits", {{"unsaved", true}});
     close_window();
+    EXPECT_TRUE(outlasts_the_countdown());
+    program->call("mark_unsaved_edits", {{"unsaved", false}});
     until([&] { return !outlasts_the_countdown(); });
     until([&] { return is_checked("tray_lightweight_mode"); });
 }

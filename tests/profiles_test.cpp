@@ -102,6 +102,14 @@ TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     EXPECT_EQ(save("m1", "b: 1"), valid);
     EXPECT_EQ(program.call("read_profile_file", {{"index", "m1"}}), Value("b: 1"));
 
+    auto const save_opened = [&](Value opened) {
+        return Mapping{{"index", "m1"}, {"fileData", "c: 1"}, {"opened", opened}};
+    };
+    EXPECT_EQ(program.call_in_vain("save_profile_file", save_opened("a: 1"))["code"],
+              Value("PROFILE_FILE_CHANGED"));
+    EXPECT_EQ(program.call("read_profile_file", {{"index", "m1"}}), Value("b: 1"));
+    EXPECT_EQ(program.call("save_profile_file", save_opened("b: 1")), valid);
+
     EXPECT_EQ(save("s1", "let a = 1")["kind"], Value("scriptMissingMain"));
     EXPECT_FALSE(exists(home / "profiles/s1.js"));
     EXPECT_EQ(program.call("read_profile_file", {{"index", "s1"}}), Value(""));

@@ -138,7 +138,7 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
 
     for (auto const& [url, detail] : std::vector<std::pair<std::string, std::string>>{
              {missing.url(path), "导入订阅失败: failed to fetch remote profile with status 404 Not Found"},
-             {page.url(path), "导入订阅失败: the remote profile data is invalid yaml"},
+             {page.url(path), "this is a web page, not a profile"},
              {exploding.url(path), "导入订阅失败: the remote profile data is invalid yaml"},
              {"http://127.0.0.1:9" + path, "导入订阅失败: failed to fetch remote profile: Request failed"},
              {"file:///etc/passwd", "导入订阅失败: failed to fetch remote profile: Request failed"},
@@ -158,7 +158,8 @@ TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
          }) {
         Mapping const unhurried{{"timeout_seconds", 600}};  // the endless one takes a loaded machine long
         auto const failure = program->call_in_vain("import_profile", {{"url", url}, {"option", unhurried}});
-        EXPECT_EQ(failure["code"], Value("PROFILE_IMPORT_FAILED"));
+        EXPECT_EQ(failure["code"], Value(detail.starts_with("this is a web page") ? "PROFILE_IS_WEB_PAGE"
+                                                                                  : "PROFILE_IMPORT_FAILED"));
         EXPECT_THAT(failure["detail"].text()->str(),
                     testing::AllOf(StartsWith(detail), Not(HasSubstr(token))));
     }
@@ -262,8 +263,8 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
     server.answer({{.body = "<html>"}});
     start_with_subscription();
     EXPECT_EQ(write_json(program->call_in_vain("update_profile", {{"index", "R1"}})),
-              R"({"code":"PROFILE_UPDATE_FAILED","detail":"the remote profile data is invalid yaml"})");
-    EXPECT_EQ(notice(), "update_failed_even_with_brask *** - the remote profile data is invalid yaml");
+              R"({"code":"PROFILE_UPDATE_FAILED","detail":"this is a web page, not a profile"})");
+    EXPECT_EQ(notice(), "update_failed_even_with_brask *** - this is a web page, not a profile");
     EXPECT_EQ(server.requests().size(), 3u);
     EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
 

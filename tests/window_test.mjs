@@ -3,9 +3,10 @@
 import assert from "node:assert/strict";
 import { execFile, execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { createServer } from "node:http";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { promisify } from "node:util";
 import { DrivenWindow, keys, until } from "./support/driven_window.mjs";
@@ -23,19 +24,21 @@ const server = createServer(({ url }, answer) => {
     if (url === "/slow") answer.write("…");
     else answer.setHeader("Content-Disposition", "attachment; filename=Provider").end(subscription);
 });
+const plan = join(mkdtempSync(join(tmpdir(), "plan-")), "plan.yaml"); // of the stand-in core
 let site;
 let window;
 
 before(async () => {
     await once(server.listen(0, "127.0.0.1"), "listening");
     site = `127.0.0.1:${server.address().port}`;
-    window = await DrivenWindow.start();
+    window = await DrivenWindow.start({}, { TOLMO_CORE_PLAN: plan });
 });
 
 after(async () => {
     server.closeAllConnections();
     server.close();
     await window.end();
+    rmSync(dirname(plan), { recursive: true });
 });
 
 async function visit(page) {
@@ -132,6 +135,39 @@ test("a broken edit is refused at its line, not lost to Esc, mended and saved", 
     await window.has("dialog", false);
     assert.equal((await window.call("get_runtime_config")).ok["keep-alive-interval"], 42);
     assert.equal(await window.run(() => document.activeElement.title), "More for “Provider”");
+});
+
+test("what is typed while a save runs stays, and a newer file isn't replaced without a question", async () => {
+    const uid = (await window.call("get_profiles")).ok.current;
+    const file = async () => (await window.call("read_profile_file", { index: uid })).ok;
+    await window.click("More for “Provider”");
+    await window.click("Edit the file");
+    await window.has(".cm-focused");
+    await window.press(keys.ctrl, keys.end);
+    await window.type(`# saved${keys.enter}`);
+    writeFileSync(plan, "check: {after: 3000}");
+    await window.press(keys.ctrl, "s");
+    await window.has("dialog [aria-busy=true]");
+    await window.type("# typed meanwhile");
+    await window.press(keys.escape);
+    assert.equal(await window.run(() => document.querySelectorAll("dialog").length), 1, "a question, though all is being saved");
+    await window.has("dialog [aria-busy=true]", false);
+    writeFileSync(plan, "");
+    assert.match(await file(), /# saved\n$/);
+    await window.sees("# typed meanwhile", "dialog");
+
+    const newer = await file() + "# by another program\n";
+    writeFileSync(join(window.data, "profiles", `${uid}.yaml`), newer);
+    await window.press(keys.ctrl, "s");
+    await window.sees("Replace the newer text?");
+    await window.press(keys.escape);
+    await window.has("dialog + dialog", false);
+    assert.equal(await file(), newer);
+    await window.sees("# typed meanwhile", "dialog");
+    await window.press(keys.ctrl, "s");
+    await window.click("Replace");
+    await window.has("dialog", false);
+    assert.ok((await file()).endsWith("# saved\n# typed meanwhile"));
 });
 
 const runtime = async () => (await window.call("get_runtime_config")).ok;

@@ -65,7 +65,7 @@ std::string mask_urls_in_text(std::string_view text) {
         masked += text.substr(0, begin);
         text.remove_prefix(begin);
         if (text.empty()) return masked;
-        auto url = text.substr(0, std::min(text.find_first_of("\"')]"), find_white_space(text)));
+        auto url = text.substr(0, std::min(text.find_first_of("\"')]\\"), find_white_space(text)));
         masked += mask_url(url);
         text.remove_prefix(url.size());
     }

@@ -68,7 +68,7 @@ std::vector<ScriptLogEntry> run_script_item(std::string const& script, Mapping& 
     auto [result, logs] = input ? run_profile_script(script, *input, context.profile_name, context.wait)
                                 : ScriptRunResult{.result = input.failure()};
     if (!result) {
-        logs.push_back({"exception", result.failure().message()});
+        logs.push_back({"exception", result.failure().full()});
         return logs;
     }
     config = std::move(*restore_unchanged(result.take(), *input, lowered).mapping());

@@ -6,6 +6,7 @@
 #include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/core_name.h"
+#include "data/record.h"
 #include "data/yaml.h"
 
 namespace tolmo {
@@ -13,6 +14,19 @@ namespace tolmo {
 namespace {
 
 using Names = std::unordered_set<std::string_view>;
+
+// Any of the lists may be missing or null.
+struct WrittenEdits {
+    std::optional<std::vector<Value>> prepend, append;
+    std::optional<std::vector<std::string>> remove;
+
+    static constexpr Rules rules{.all_defaulted = true};
+    static constexpr auto fields = std::array{
+        field<&WrittenEdits::prepend>("prepend"),
+        field<&WrittenEdits::append>("append"),
+        field<&WrittenEdits::remove>("delete"),
+    };
+};
 
 bool is_select_group(Mapping const& group) {
     auto* type = group["type"].untagged().text();
@@ -66,12 +80,12 @@ void update_groups(List& groups, std::vector<Text> added, Names const& removed) 
 }  // namespace
 
 Result<SeqMap> read_seq_map(std::string_view yaml) {
-    auto edits = TRY(read_yaml<SeqMap>(yaml));
+    auto written = TRY(read_yaml<WrittenEdits>(yaml));
+    SeqMap edits{.remove = std::move(written.remove).value_or(std::vector<std::string>())};
     // A record holds its free values in their JSON form, so those are taken from the document itself.
     auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(yaml))));
     auto take = [&](std::vector<Value>& entries, std::string_view key) {
-        if (auto const* list = document.untagged()[key].untagged().list())
-            entries.assign(list->begin(), list->end());
+        if (auto const* list = document[key].list()) entries.assign(list->begin(), list->end());
     };
     take(edits.prepend, "prepend");
     take(edits.append, "append");

@@ -7,7 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "data/record.h"
+#include "base/failure.h"
+#include "data/value.h"
 
 namespace tolmo {
 
@@ -15,15 +16,9 @@ struct SeqMap {
     std::vector<Value> prepend;
     std::vector<Value> append;
     std::vector<std::string> remove;  // names
-
-    static constexpr auto fields = std::array{
-        field<&SeqMap::prepend>("prepend"),
-        field<&SeqMap::append>("append"),
-        field<&SeqMap::remove>("delete"),
-    };
 };
 
-// The entries stay as they were written, with their order and tags; merge keys are applied.
+// The entries stay as they were written, with their order; merge keys are applied. A missing list is empty.
 Result<SeqMap> read_seq_map(std::string_view yaml);
 
 // Applies an edit list to the list under `key`, which becomes the last key even if nothing

@@ -204,7 +204,7 @@ TEST(Render, AFailedScriptChangesNothing) {
     EXPECT_THAT(
         result.item_logs,
         ElementsAre(Pair("bad", ElementsAre(ScriptLogEntry{"log", "1"},
-                                            ScriptLogEntry{"exception", "Script execution failed"}))));
+                                            ScriptLogEntry{"exception", "Script execution failed: no"}))));
 }
 
 TEST(Render, AConfigurationWithoutJsonFormReachesNoScript) {

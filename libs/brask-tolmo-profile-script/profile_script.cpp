@@ -1,5 +1,6 @@
 #include "brask-tolmo-profile-script/profile_script.h"
 
+#include "base/number.h"
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/config_pieces.h"
@@ -47,13 +48,13 @@ std::string escaped(std::string_view name) {
 }
 
 // Evaluates to main()'s result, or to the error flag followed by the exception. The call is in the same
-// block as the script, since `main` may be a constant there.
+// block as the script, since `main` may be a constant there. The script begins on the second line.
 std::string call_main(std::string_view script, std::string_view escaped_name) {
     return fmt::format(R"(try{{
         {};
         main(globalThis.__tolmo_config__,'{}')
       }} catch(err) {{
-        `__error_flag__ ${{err.toString()}}`
+        `__error_flag__ ${{err.toString()}}${{err.line ? ` (line ${{err.line - 1}})` : ''}}`
       }})",
                        script, escaped_name);
 }
@@ -100,10 +101,14 @@ Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& se
                             std::string const& profile_name) {
     auto broken = [&](std::string_view error) {
         log_error(LogCategory::Config, "Script execution error: {}. Script name: {}", error, profile_name);
-        return fail("Script execution failed");
+        return Failure(std::string(error)).context("Script execution failed");
     };
     auto text = answer.value.empty() ? "" : answer.value.front();
-    if (answer.outcome == Outcome::failed) return broken(text);
+    if (answer.outcome == Outcome::failed) {
+        auto const line =
+            answer.value.size() > 1 ? parse_decimal<std::size_t>(answer.value[1]) : std::nullopt;
+        return broken(line && *line > 1 ? fmt::format("{} (line {})", text, *line - 1) : std::string(text));
+    }
     if (answer.outcome == Outcome::text && text.starts_with(error_flag))
         return broken(trimmed(text.substr(error_flag.size())));
     if (answer.outcome == Outcome::unbound) return fail("failed to bind config for script: {}", text);

@@ -26,9 +26,9 @@ ScriptRunResult run(std::string const& script, std::string_view config = "{}",
     return run_profile_script(script, read_json(config).take(), name, Wait(30s));
 }
 
-// What main() returned, as JSON, or the failure in all its parts.
+// What main() returned, as JSON, or the failure without its cause, which is logged.
 std::string outcome(ScriptRunResult const& run) {
-    return run.result ? write_json(*run.result) : run.result.failure().full();
+    return run.result ? write_json(*run.result) : run.result.failure().message();
 }
 
 // Those in /proc that are alive; tests run on a machine of their own.

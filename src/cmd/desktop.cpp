@@ -86,11 +86,14 @@ void entry_lightweight_mode(Lightweight& lightweight, Wait const& wait) {
     lightweight.entry_lightweight_mode_internal(wait);
 }
 
+void mark_unsaved_edits(Lightweight& lightweight, bool unsaved) { lightweight.mark_unsaved_edits(unsaved); }
+
 }  // namespace
 
 std::span<Command const> desktop_commands() {
     static constexpr Command rows[] = {
         command<entry_lightweight_mode>("entry_lightweight_mode").may_fail(),
+        command<mark_unsaved_edits>("mark_unsaved_edits", {"unsaved"}),
         command<choose_file<Dialog::Kind::Open>>("plugin:dialog|open", {"title", "default_path", "filters"})
             .fails_as_text(),
         command<choose_file<Dialog::Kind::Save>>("plugin:dialog|save", {"title", "default_path", "filters"})

@@ -48,8 +48,8 @@ Result<std::vector<Text>> get_profile_entries(Config& config, Wait const&, std::
     auto profiles = config.profiles.latest();
     auto const& item = *TRY(profiles->get_item(uid));
     auto post_nothing = [](std::string_view, std::string const&) {};
-    auto const profile =
-        TRY(parse_yaml_mapping(TRY(read_profile_file(item)), item.file.value_or("").str(), post_nothing));
+    auto const profile = TRY(parse_yaml_mapping(TRY(read_profile_file(item)), item.file.value_or("").str(),
+                                                post_nothing, read_core_yaml));
     std::vector<Text> entries;
     if (auto const* all = profile[list].untagged().list())
         for (auto const& entry : *all) {
@@ -105,7 +105,7 @@ std::span<Command const> profile_commands() {
         command<&Profiles::delete_profile>("delete_profile", {"index"}).fails("PROFILE_DELETE_FAILED"),
         command<read_item_file>("read_profile_file", {"index"}).fails("PROFILE_READ_FAILED"),
         command<get_profile_entries>("get_profile_entries", {"index", "list"}).fails("PROFILE_READ_FAILED"),
-        command<&Profiles::save_profile_file>("save_profile_file", {"index", "file_data"})
+        command<&Profiles::save_profile_file>("save_profile_file", {"index", "file_data", "opened"})
             .doc(" 保存profiles的配置"),
     };
     return rows;

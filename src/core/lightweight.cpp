@@ -25,6 +25,7 @@ bool Lightweight::enter_lightweight_state() {
             LightweightState::Active;  // first: otherwise the end of the last window quits the program
         log_info(LogCategory::Lightweight, "轻量模式已开启");
         needs_.windows.destroy_main_window();
+        has_unsaved_edits_ = false;
         return true;
     };
     bool const entered = needs_.shell.ask(enter).value_or(false);
@@ -130,6 +131,10 @@ Duration Lightweight::lightweight_countdown() const {
 
 void Lightweight::on_lightweight_timer_expired(std::uint64_t generation, Wait const& wait) {
     if (generation != generation_) return;
+    if (has_unsaved_edits_) {
+        log_info(LogCategory::Timer, "Lightweight mode waits, since something is being edited");
+        return countdown_.start(generation);
+    }
     log_info(LogCategory::Timer, "Lightweight mode timer expired, entering lightweight mode");
     enter_lightweight_state();
     refresh_tray_lightweight_state(wait);

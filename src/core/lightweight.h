@@ -51,6 +51,9 @@ public:
     void on_focus_gained();
     void cancel_countdown() { countdown_.cancel(); }
 
+    // While the page holds what isn't saved yet, automatic mode leaves the window alone.
+    void mark_unsaved_edits(bool unsaved) { has_unsaved_edits_ = unsaved; }
+
 private:
     bool enter_lightweight_state();
     bool leave_lightweight_state();
@@ -59,6 +62,7 @@ private:
     void on_lightweight_timer_expired(std::uint64_t generation, Wait const& wait);
 
     Needs const needs_;
+    std::atomic<bool> has_unsaved_edits_ = false;
     std::atomic<bool> armed_ = false;            // automatic mode is on
     std::atomic<std::uint64_t> generation_ = 0;  // disarming voids the countdowns of earlier generations
     Countdown countdown_;

@@ -45,6 +45,15 @@ std::optional<Mapping> dns_override_or_none() {
 
 }  // namespace
 
+void EnhanceChain::report_script_failures(std::vector<ScriptFailure> failures) {
+    std::unique_lock guard(mutex_);
+    auto const earlier = std::exchange(reported_, failures);
+    guard.unlock();
+    for (auto const& failure : failures)
+        if (!std::ranges::count(earlier, failure))
+            post_notice_("config_validate::script_error", failure.reason);
+}
+
 Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const& base_config,
                                        EnhanceSettings const& settings, Wait const& wait) {
     RenderInputs inputs{
@@ -59,9 +68,17 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     auto dns = build_dns_override_state(uid, fingerprint, settings.dns_override, settings.dns_confirmation);
     if (dns.applied) inputs.dns_override = dns_override_or_none();
 
+    std::array const scripts{inputs.profile.global_script, inputs.profile.profile_script};
     auto rendered = render_config(std::move(inputs), wait);
     // A cancelled script counts as failed, so the result would lack its edits.
     if (wait.ended()) return wait.failure();
+    std::vector<ScriptFailure> failures;
+    for (auto const& script : scripts)
+        if (auto const logs = rendered.item_logs.find(script->uid); logs != rendered.item_logs.end())
+            for (auto const& [level, reason] : logs->second)
+                if (level == "exception")
+                    failures.push_back({script, fmt::format("{}.js: {}", script->uid, reason)});
+    report_script_failures(std::move(failures));
     discarded_keys_.report(std::move(rendered.discarded_keys));
     left_out_keys_.report(std::move(rendered.left_out_keys));
     return IRuntime{.config = std::move(rendered.config),

@@ -26,7 +26,10 @@ class EnhanceChain {
 public:
     EnhanceChain(PostNotice post_notice, DiscardedKeysNotice& discarded_keys,
                  LeftOutKeysNotice& left_out_keys)
-        : files_(std::move(post_notice)), discarded_keys_(discarded_keys), left_out_keys_(left_out_keys) {}
+        : post_notice_(post_notice),
+          files_(std::move(post_notice)),
+          discarded_keys_(discarded_keys),
+          left_out_keys_(left_out_keys) {}
 
     // Fails when the current profile can't be read. Whatever else is missing or broken is left out.
     // Several builds may run at once.
@@ -38,9 +41,20 @@ public:
 private:
     Result<ProfileChainInputs> load_profile(IProfiles const& profiles);
 
+    // Tells the user why a script had no effect: once, until it is saved again or fails in another way.
+    struct ScriptFailure {
+        ChainItemHandle script;
+        std::string reason;
+        bool operator==(ScriptFailure const&) const = default;
+    };
+    void report_script_failures(std::vector<ScriptFailure> failures);
+
+    PostNotice const post_notice_;
     ProfileFiles files_;
     DiscardedKeysNotice& discarded_keys_;
     LeftOutKeysNotice& left_out_keys_;
+    std::mutex mutex_;
+    std::vector<ScriptFailure> reported_;
 };
 
 }  // namespace tolmo

@@ -22,7 +22,11 @@ protected:
     Wait wait;
     DiscardedKeysNotice discarded_keys{[] {}};
     LeftOutKeysNotice left_out_keys{[] {}};
-    EnhanceChain chain{[](auto, auto const&) {}, discarded_keys, left_out_keys};
+    std::vector<std::string> notices;
+    EnhanceChain chain{[this](std::string_view key, std::string const& message) {
+                           notices.push_back(fmt::format("{} {}", key, message));
+                       },
+                       discarded_keys, left_out_keys};
 };
 
 constexpr auto profiles = R"(
@@ -51,6 +55,25 @@ TEST_F(Enhance, PutsTheLayersOfAProfileTogether) {
     EXPECT_THAT(runtime.item_logs, Contains(Key("m1")));
     EXPECT_EQ(discarded_keys.take(), "mode");
     EXPECT_EQ(runtime.dns_override->profile_uid, "R1");
+}
+
+TEST_F(Enhance, TellsOnceWhyAScriptHadNoEffect) {
+    home.write("profiles/R1.yaml", "a: 1");
+    auto const build_with = [&](std::string_view script) {
+        home.write("profiles/Script.js", script);
+        EXPECT_TRUE(build(profiles));
+        return std::exchange(notices, {});
+    };
+    auto const thrown = build_with("function main(config) {\n  return config.b.c\n}");
+    ASSERT_THAT(thrown, testing::SizeIs(1));
+    EXPECT_THAT(thrown[0], testing::MatchesRegex("config_validate::script_error Script.js: "
+                                                 "Script execution failed: TypeError: .* \\(line 2\\)"));
+    EXPECT_TRUE(build(profiles));
+    EXPECT_THAT(notices, testing::IsEmpty());
+    EXPECT_THAT(
+        build_with("function main() {}"),
+        testing::ElementsAre("config_validate::script_error Script.js: main function should return object"));
+    EXPECT_THAT(build_with("function main(config) { return config } // fine"), testing::IsEmpty());
 }
 
 TEST_F(Enhance, WithoutAProfileOnlyTheSettingsCount) {

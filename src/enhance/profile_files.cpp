@@ -1,6 +1,7 @@
 #include "enhance/profile_files.h"
 
 #include "base/files.h"
+#include "base/white_space.h"
 #include "brask-tolmo-profile/foreign_text.h"
 #include "config/profile_list.h"
 
@@ -28,6 +29,21 @@ Result<fs::path> file_of(PrfItem const& item) {
 }
 
 }  // namespace
+
+Result<> check_chain_item(std::string_view type, std::string_view text) {
+    auto const chain = chain_type(type);
+    if (!chain || chain == ChainType::Script) return {};
+    if (chain != ChainType::Merge) {
+        TRY(read_seq_map(text));
+        return {};
+    }
+    auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(text))));
+    if (document.mapping() || document.is_null()) return {};
+    std::size_t line = 1;
+    for (auto rest = text; is_blank(rest.substr(0, rest.find_first_of("#\n"))); ++line)
+        rest.remove_prefix(rest.find('\n') + 1);
+    return fail("expected keys with values at line {}", line);
+}
 
 Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
     if (!profiles.current || !profiles.items) return Mapping();

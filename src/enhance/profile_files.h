@@ -11,6 +11,10 @@
 
 namespace tolmo {
 
+// Whether a build can use the text as such an item: "merge", "rules", "proxies" or "groups". Failures name the
+// line. Other types pass.
+Result<> check_chain_item(std::string_view type, std::string_view text);
+
 class ProfileFiles {
 public:
     explicit ProfileFiles(PostNotice post_notice) : post_notice_(std::move(post_notice)) {}

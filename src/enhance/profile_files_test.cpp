@@ -51,9 +51,8 @@ TEST_F(ProfileFilesTest, RefusesWhatItCannotUse) {
     for (auto [type, content] : std::initializer_list<Case>{{"merge", "# only a comment\n"},
                                                             {"merge", "[a]"},
                                                             {"script", "\xff"},
-                                                            {"rules", "prepend: []"},
-                                                            {"rules", "prepend: ~\nappend: []\ndelete: []"},
-                                                            {"rules", ""},
+                                                            {"rules", "prepend: a"},
+                                                            {"rules", "[a]"},
                                                             {"remote", "a: 1"},
                                                             {"Merge", "a: 1"}})
         EXPECT_FALSE(load(type, content)) << type << ": " << content;
@@ -68,10 +67,43 @@ TEST_F(ProfileFilesTest, RefusesWhatItCannotUse) {
         EXPECT_FALSE(files.load_chain_item(item));
 }
 
+TEST_F(ProfileFilesTest, TakesAnEditListWithOnlyOneOfItsLists) {
+    for (auto content : {"prepend: [a]", "prepend: [a]\nappend:\ndelete: ~"})
+        EXPECT_THAT(load("rules", content)->get()->edits.prepend, SizeIs(1)) << content;
+    for (auto content : {"", "# nothing yet\n"}) EXPECT_TRUE(load("groups", content)) << content;
+}
+
+TEST_F(ProfileFilesTest, SaysWhereATextCannotBeUsed) {
+    struct Case {
+        std::string_view type, text, problem;
+    };
+    for (auto [type, text, problem] : std::initializer_list<Case>{
+             {"merge", "# nothing yet\n", ""},
+             {"merge", "a: 1\n---\n", ""},
+             {"merge", "# a list\n\n- a", "expected keys with values at line 3"},
+             {"merge", "<<: 1", "expected a mapping or a list of mappings for merging"},
+             {"rules", "delete: [a]", ""},
+             {"rules", "prepend: []\nappend: a", "*line 2*"},
+             {"proxies", "- a", "*line 1*"},
+             {"script", "- a", ""},
+             {"local", "- a", ""},
+         }) {
+        auto const usable = check_chain_item(type, text);
+        auto const found = usable ? "" : usable.failure().full();
+        if (problem.starts_with('*'))
+            EXPECT_THAT(found, testing::HasSubstr(problem.substr(1, problem.size() - 2))) << text;
+        else
+            EXPECT_EQ(found, problem) << text;
+    }
+}
+
 TEST_F(ProfileFilesTest, NamesTheMissingFileOfTheCurrentProfile) {
     IProfiles const profiles{.current = "u", .items = std::vector{PrfItem{.uid = "u", .file = "gone.yaml"}}};
     EXPECT_THAT(files.read_current_profile(profiles).failure().full(),
                 testing::MatchesRegex(R"(file not found ".*/profiles/gone\.yaml")"));
+    home.write("profiles/gone.yaml", "ss://YQ@a.example:1");
+    EXPECT_EQ(files.read_current_profile(profiles).failure().full(),
+              "this is a list of links, not a profile");
 }
 
 TEST_F(ProfileFilesTest, ReadsAFileAgainOnlyWhenItHasChanged) {

@@ -14,6 +14,7 @@
 #include "core/tray/tray.h"
 #include "core/validate/notice.h"
 #include "data/json.h"
+#include "enhance/profile_files.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -149,12 +150,21 @@ Result<> write_file(std::filesystem::path const& file, std::string_view content,
     return {};
 }
 
+// Fails if an item's file no longer holds the text that the user opened.
+Result<> require_unchanged(PrfItem const& item, std::filesystem::path const& file,
+                           std::optional<std::string> const& opened) {
+    if (!opened || *opened == (is_missing(file) ? "" : TRY(read_profile_file(item)))) return {};
+    return CommandFailure{.code = "PROFILE_FILE_CHANGED",
+                          .detail = "the file has changed since it was opened"};
+}
+
 }  // namespace
 
 Result<ValidationOutcome> Profiles::save_profile_file(Wait const& wait, std::string const& uid,
-                                                      std::optional<std::string> const& content) {
+                                                      std::optional<std::string> const& content,
+                                                      std::optional<std::string> const& opened) {
     if (!content) return ValidationOutcome();
-    auto outcome = replace_file(uid, *content, wait);
+    auto outcome = replace_file(uid, *content, opened, wait);
     if (is_valid(outcome) && uid == "Merge") needs_.auto_backup.request_backup(AutoBackupReason::GlobalMerge);
     if (is_valid(outcome) && uid == "Script")
         needs_.auto_backup.request_backup(AutoBackupReason::GlobalScript);
@@ -162,10 +172,11 @@ Result<ValidationOutcome> Profiles::save_profile_file(Wait const& wait, std::str
 }
 
 Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::string_view content,
-                                                 Wait const& wait) {
+                                                 std::optional<std::string> const& opened, Wait const& wait) {
     auto const item = *TRY(needs_.config.profiles.data()->get_item(uid));
     if (!item.file) return fail("file field is null");
     auto const file = TRY(profile_file_path(*item.file));
+    TRY(require_unchanged(item, file, opened));
     // Before the change: this may take minutes, in which others can be made.
     auto outcome = check_copy(item, file, content, wait);
     if (!is_valid(outcome)) return report_refusal(needs_.events, file_check(item), std::move(outcome));
@@ -173,6 +184,7 @@ Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::st
     auto change = TRY(needs_.config.begin_change(wait));
     auto const profiles = needs_.config.profiles.data();
     TRY(profiles->get_item(uid));  // it may be gone by now
+    TRY(require_unchanged(item, file, opened));
     if (!profiles->is_current_or_companion(uid)) {
         TRY(write_file(file, content));
         return outcome;
@@ -204,6 +216,8 @@ Result<ValidationOutcome> Profiles::apply_file(Change& change, PrfItem const& it
 // copy keeps the extension, by which the kind of check is chosen; messages name the item's file instead.
 Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::filesystem::path const& file,
                                                std::string_view content, Wait const& wait) const {
+    if (auto const usable = check_chain_item(item.itype.value_or(""), content); !usable)
+        return ValidationOutcome::invalid("YAML syntax error: " + usable.failure().full());
     auto const name =
         fmt::format("check.tmp-{}-{}{}", getpid(), random_text(21, "0123456789"), shown(file.extension()));
     auto const copy = file.parent_path() / name;

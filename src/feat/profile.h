@@ -48,14 +48,17 @@ public:
 
     // Replaces the content of an item's file, and makes the core run with it if it is in use. If the new
     // content is invalid, the old one stays and the user is told why. Without a new one nothing happens.
+    // `opened` is the content that the new one was made from: if the file has another by now, this fails with
+    // the code "PROFILE_FILE_CHANGED".
     Result<ValidationOutcome> save_profile_file(Wait const& wait, std::string const& uid,
-                                                std::optional<std::string> const& content);
+                                                std::optional<std::string> const& content,
+                                                std::optional<std::string> const& opened);
 
 private:
     Result<IProfiles::Deletion> remove_item(std::string const& uid, Wait const& wait);
     Result<IProfiles::Deletion> remove_current(Change& change, std::string const& uid, Wait const& wait);
     Result<ValidationOutcome> replace_file(std::string const& uid, std::string_view content,
-                                           Wait const& wait);
+                                           std::optional<std::string> const& opened, Wait const& wait);
     Result<ValidationOutcome> apply_file(Change& change, PrfItem const& item,
                                          std::filesystem::path const& file, std::string_view content,
                                          Wait const& wait);

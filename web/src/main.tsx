@@ -1,7 +1,7 @@
 import "./style.css"; // first, so that the parts' and pages' styles come after it
 import { computed, effect } from "@preact/signals";
 import { render } from "preact";
-import { connect, type Shell } from "./bridge.ts";
+import { call, connect, type Shell } from "./bridge.ts";
 import { dataFolder } from "./failure.ts";
 import { App } from "./frame/app.tsx";
 import { followLinks } from "./frame/link_dialog.tsx";
@@ -12,6 +12,7 @@ import { followTraffic } from "./pages/overview/traffic.ts";
 import { followProfileUpdates } from "./pages/profiles/state.ts";
 import { testDelayPeriodically } from "./pages/proxies/delays.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
+import { isEditing } from "./parts/dialog.tsx";
 import { followAddress } from "./route.ts";
 import { desktopProxy, followRunState } from "./run_state.ts";
 import { settings, storedSettings } from "./settings.ts";
@@ -57,6 +58,8 @@ async function start() {
     followTraffic();
     testDelayPeriodically();
     announceUpdates();
+    // Or the program could close a hidden window with what was typed there.
+    effect(() => void call("mark_unsaved_edits", { unsaved: isEditing.value }).catch(console.error));
 }
 
 void start();

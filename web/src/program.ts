@@ -119,6 +119,7 @@ export interface Commands {
     invoke_uwp_tool(): null;
     list_local_backup(): LocalBackupFile[];
     list_webdav_backup(): WebDavFile[];
+    mark_unsaved_edits(args: { unsaved: boolean }): null;
     open_app_dir(): null;
     open_core_dir(): null;
     open_devtools(): null;
@@ -143,7 +144,7 @@ export interface Commands {
     restore_webdav_backup(args: { filename: string }): null;
     save_dns_config(args: { dnsConfig: YamlMapping }): null;
     /** 保存profiles的配置 */
-    save_profile_file(args: { index: string; fileData?: string | null }): ValidationOutcome;
+    save_profile_file(args: { index: string; fileData?: string | null; opened?: string | null }): ValidationOutcome;
     save_proxy_ports(args: { settings: ProxyPortSettings }): SaveProxyPortsOutcome;
     save_webdav_config(args: { url: string; username: string; password: string }): null;
     set_dns_override(args: { profileUid: string; enabled: boolean; confirmation?: string | null }): DnsOverrideOutcome;

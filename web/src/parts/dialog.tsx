@@ -7,9 +7,9 @@
 //     }
 //
 // Esc closes one, after a question if it is `edited`, and the focus returns to where it was.
-import { signal } from "@preact/signals";
+import { computed, signal } from "@preact/signals";
 import { type ComponentChildren, createContext, type VNode } from "preact";
-import { useContext, useId, useLayoutEffect, useRef } from "preact/hooks";
+import { useContext, useEffect, useId, useLayoutEffect, useRef } from "preact/hooks";
 import { useAction } from "../action.ts";
 import { t } from "../texts.ts";
 import { Button, type ButtonProps } from "./button.tsx";
@@ -25,6 +25,8 @@ interface Layer {
 }
 
 const layers = signal<readonly Layer[]>([]);
+const editedDialogs = signal(0);
+export const isEditing = computed(() => editedDialogs.value > 0);
 const OwnLayer = createContext<Layer>(undefined!);
 let opened = 0;
 
@@ -91,7 +93,15 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), fail
     const saving = useAction(failure);
     const titleId = useId();
 
+    useEffect(() => {
+        if (!edited) return;
+        editedDialogs.value++;
+        return () => void editedDialogs.value--;
+    }, [edited]);
+
+    const isSavingEdits = Boolean(edited) && saving.busy; // which are lost if they are refused without the dialog
     async function leave() {
+        if (isSavingEdits) return;
         if (!edited || await confirm({ title: t("discard_question"), text: t("discard_hint"), action: t("discard") })) close();
     }
     function onKeyDown(key: KeyboardEvent) {
@@ -118,7 +128,7 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), fail
                 {saving.failure ? <Failure text={failure} failure={saving.failure} /> : null}
                 <footer>
                     <div>{buttons}</div>
-                    <button type="button" class="button" autofocus={!onSubmit} onClick={leave}>{t(onSubmit ? "cancel" : "close")}</button>
+                    <button type="button" class="button" autofocus={!onSubmit} disabled={isSavingEdits} onClick={leave}>{t(onSubmit ? "cancel" : "close")}</button>
                     {onSubmit && <button class="button" data-kind={danger ? "danger" : "primary"} aria-busy={saving.busy}>{submit}</button>}
                 </footer>
             </form>
@@ -134,6 +144,8 @@ export function confirm({ title, text, action }: { title: string; text: string; 
         { onClosed: () => answer(false) },
     ));
 }
+
+export const confirmOverwrite = () => confirm({ title: t("overwrite_question"), text: t("overwrite_hint"), action: t("overwrite") });
 
 export const confirmDeletion = (name: string) =>
     confirm({ title: t("delete_question", { name }), text: t("delete_hint"), action: t("delete") });

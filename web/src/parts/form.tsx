@@ -26,6 +26,7 @@ export function useDraft<T extends object>(initial: T) {
     const set = (patch: Partial<T>) => void (draft.value = { ...draft.peek(), ...patch });
     return {
         value: draft.value,
+        latest: () => draft.peek(), // also after what was entered since the last drawing
         edited: JSON.stringify(draft.value) !== JSON.stringify(first),
         set,
         bind: <K extends keyof T>(name: K): Bound<T[K]> =>

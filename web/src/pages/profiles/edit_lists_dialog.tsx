@@ -36,7 +36,7 @@ interface Props {
     yaml: typeof Yaml;
     text: string;
     own: string[]; // the profile's rules, or the names of its nodes or groups
-    save(text: string): Promise<void>;
+    save(text: string): Promise<boolean>;
 }
 
 export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
@@ -56,9 +56,10 @@ export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
         else if (view !== "text") lists.set(yaml.readEditLists(editor.text()));
         shown.value = view;
     }
-    function submit() {
+    async function submit() {
         if (shown.value !== "text") copyListsToText();
-        return editor.saveWith(save);
+        const saved = lists.latest();
+        return await editor.saveWith(save) && lists.latest() === saved;
     }
     const view = shown.value;
     return (

@@ -1,14 +1,30 @@
 // Opens the editors of a profile's files. Each rejects if its file can't be read.
-import { call } from "../../bridge.ts";
-import { openDialog } from "../../parts/dialog.tsx";
+import { call, CallFailure } from "../../bridge.ts";
+import { confirmOverwrite, openDialog } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
 import { go } from "../../route.ts";
 import { t } from "../../texts.ts";
 import { EditListsDialog, type ListType, listTypes } from "./edit_lists_dialog.tsx";
 import { current, items, list, nameOf, type Profile, readFile, saveFile } from "./state.ts";
 
+// Resolves with whether the text was saved: an update or another program may have changed the file, and then the user decides.
+function saver(uid: string, opened: string) {
+    return async (text: string): Promise<boolean> => {
+        try {
+            await saveFile(uid, text, opened);
+        } catch (failure) {
+            if (!(failure instanceof CallFailure) || failure.code !== "PROFILE_FILE_CHANGED") throw failure;
+            if (!await confirmOverwrite()) return false;
+            await saveFile(uid, text);
+        }
+        opened = text;
+        return true;
+    };
+}
+
 async function edit(uid: string, title: string, type: string | null, hint?: string) {
-    openEditor({ title, hint, syntax: type === "script" ? "javascript" : "yaml", text: await readFile(uid), save: (text) => saveFile(uid, text) });
+    const text = await readFile(uid);
+    openEditor({ title, hint, syntax: type === "script" ? "javascript" : "yaml", text, save: saver(uid, text) });
 }
 
 export const editFile = (profile: Profile) =>
@@ -22,7 +38,7 @@ export async function editCompanion(profile: Profile, type: "merge" | "script" |
     if (type === "merge" || type === "script") return edit(uid, title, type);
     const own = call("get_profile_entries", { index: profile.uid, list: listTypes[type].key }).catch(() => []); // of a broken profile
     const [yaml, text, entries] = await Promise.all([import("../../yaml.ts"), readFile(uid), own]);
-    openDialog(<EditListsDialog {...{ title, type, yaml, text, own: entries }} save={(edited) => saveFile(uid, edited)} />);
+    openDialog(<EditListsDialog {...{ title, type, yaml, text, own: entries }} save={saver(uid, text)} />);
 }
 
 // The file that a notice names; else, unless it is about a merge document or script, that of the profile in use.

@@ -72,7 +72,8 @@ export const rebuild = async () => accept(await inTurn(() => call("enhance_profi
 
 export const readFile = (uid: string) => call("read_profile_file", { index: uid });
 
-export async function saveFile(uid: string, text: string) {
-    accept(await inTurn(() => call("save_profile_file", { index: uid, fileData: text })));
+// Fails with the code "PROFILE_FILE_CHANGED" if the file no longer holds what was `opened`.
+export async function saveFile(uid: string, text: string, opened?: string) {
+    accept(await inTurn(() => call("save_profile_file", { index: uid, fileData: text, opened })));
     if (uid === "Merge" || uid === "Script") await rebuild(); // saving applies only the files of the profile in use
 }

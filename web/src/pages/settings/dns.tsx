@@ -1,7 +1,7 @@
 // The user's own DNS settings, which replace those of the profile in use while its switch is on.
 import { call } from "../../bridge.ts";
 import { accept } from "../../failure.ts";
-import { confirm } from "../../parts/dialog.tsx";
+import { confirm, confirmOverwrite } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
 import { Switch } from "../../parts/form.tsx";
 import type { JsonValue } from "../../program.ts";
@@ -42,7 +42,16 @@ async function saveDnsConfig(text: string, old: string) {
     }
 }
 
+const readDnsConfig = async () => await call("get_dns_config_content") ?? "";
+
 export async function openDnsEditor() {
-    const old = await call("get_dns_config_content") ?? "";
-    openEditor({ title: t("dns_config"), syntax: "yaml", text: old, save: (text) => saveDnsConfig(text, old) });
+    let stored = await readDnsConfig();
+    async function save(text: string) {
+        const present = await readDnsConfig();
+        if (present !== stored && !await confirmOverwrite()) return false;
+        await saveDnsConfig(text, present);
+        stored = await readDnsConfig();
+        return true;
+    }
+    openEditor({ title: t("dns_config"), syntax: "yaml", text: stored, save });
 }

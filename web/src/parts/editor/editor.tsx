@@ -23,9 +23,11 @@ export function useEditor(initial: string) {
     return {
         view, hidden, edited, text,
         replace: (by: string) => view.current ? view.current.replace(by) : void (hidden.current = by),
-        async saveWith(save: (text: string) => unknown) {
+        // Resolves with whether all is saved: what is typed meanwhile is not, nor is anything if `save` gives false.
+        async saveWith(save: (text: string) => unknown): Promise<boolean> {
+            const saved = text();
             try {
-                return await save(text());
+                return await save(saved) !== false && text() === saved;
             } catch (failure) {
                 const line = lineOf((failure as Error).message);
                 if (line) view.current?.showLine(line);
@@ -75,7 +77,7 @@ interface Document {
     syntax: Syntax;
     text: string;
     hint?: ComponentChildren;
-    save?(text: string): unknown; // without it the text is read-only
+    save?(text: string): unknown; // false keeps the dialog open; without it the text is read-only
 }
 
 export const openEditor = (document: Document) => openDialog(<EditorDialog {...document} />);
