@@ -42,8 +42,8 @@ Result<ValidationOutcome> update_proxy_chain(Changes& changes, Wait const& wait,
 // Empty if none is set. The links that a profile makes by itself are no chain in this sense.
 std::vector<Text> get_proxy_chain(Runtime& runtime, Wait const&) {
     std::vector<Text> names;
-    if (auto const& chain = runtime.latest()->chain)
-        for (auto const& name : chain->names)
+    if (auto const latest = runtime.latest(); latest->chain)
+        for (auto const& name : latest->chain->names)
             if (auto const* text = name.text()) names.push_back(*text);
     return names;
 }
