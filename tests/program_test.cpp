@@ -74,7 +74,7 @@ TEST(Program, PutsItsReportOnTheClipboard) {
     DrivenProgram program;
     program.call("export_diagnostic_info");
     EXPECT_THAT(program.shell("state")["clipboard"].text()->str(),
-                ::testing::MatchesRegex("System Name: Windows\n(.+\n){5}Is Admin: (true|false)"));
+                ::testing::MatchesRegex("System Name: Linux\n(.+\n){5}Is Admin: (true|false)"));
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 
 namespace tolmo {
 
-// The name is part of what the page is promised; the version tells what the machine really runs.
+// The name is part of what the page is promised. People get the real one, in the report.
 Platform::Platform(std::string_view app_version)
     : system_{"Windows", system_version().value_or("Null")},
       kernel_version_(kernel_version().value_or("Null")),
@@ -28,8 +28,8 @@ std::string Platform::report(std::string_view running_mode) const {
         "Tolmo Version: {}\n"
         "Running Mode: {}\n"
         "Is Admin: {}",
-        system_.system_name, system_.system_version, kernel_version_, architecture_, app_version_,
-        running_mode, is_administrator_);
+        system_name(), system_.system_version, kernel_version_, architecture_, app_version_, running_mode,
+        is_administrator_);
 }
 
 }  // namespace tolmo

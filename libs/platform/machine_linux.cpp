@@ -15,6 +15,7 @@ utsname names() {
 }  // namespace
 
 std::string host_name() { return names().nodename; }
+std::string system_name() { return names().sysname; }
 std::string processor_architecture() { return names().machine; }
 
 std::optional<std::string> kernel_version() {

@@ -2,7 +2,7 @@
 import { call, CallFailure } from "./bridge.ts";
 import { live } from "./live.ts";
 import type { ValidationOutcome } from "./program.ts";
-import { isTextName, t } from "./texts.ts";
+import { isTextName, t, type TextName } from "./texts.ts";
 
 export interface Explanation {
     reason: string;
@@ -26,6 +26,20 @@ const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic
 // How the program begins some failures: with another system's name, or in Chinese whatever the language. The cause follows.
 const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, /;
 
+// Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
+// report itself becomes a detail.
+const plainWords: [part: RegExp, reason: TextName, advice: TextName][] = [
+    [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
+    [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
+    [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],
+    [/document is not a mapping|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
+    [/status 40[13]\b/, "reason_access_refused", "advice_access_refused"],
+    [/resolve host|Failed to connect to|timed out after|deadline has elapsed/, "reason_unreachable", "advice_profile_import_failed"],
+    [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
+    [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended"],
+    [/the Windows service is (?:stopped|not running)/, "reason_service_stopped", "advice_service_stopped"],
+];
+
 // Where the core looks for its data. Asked for at the page's start, since a notice needs it at once.
 export const dataFolder = live(() => call("get_app_dir"));
 
@@ -37,12 +51,18 @@ function adviceFor(reason: string): string | undefined {
     return t("advice_geo_data", { file: name === "MMDB" ? "geoip.metadb" : name, address, folder: dataFolder.value.answer ?? "" });
 }
 
+// Why the core says that it failed, of all that it printed.
+function lastErrorIn(output: string): string | undefined {
+    const [, quoted, bare, crash] = [...output.matchAll(errorLine)].at(-1) ?? [];
+    return quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? crash;
+}
+
 export function explain(failure: unknown): Explanation {
     const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
-    const [, quoted, bare, crash] = [...whole.matchAll(errorLine)].at(-1) ?? [];
-    const reason = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? crash ?? whole;
-    const advice = `advice_${failure instanceof CallFailure ? failure.code?.toLowerCase() : ""}`;
-    return { reason, whole: reason === whole ? undefined : whole, advice: adviceFor(reason) ?? (isTextName(advice) ? t(advice) : undefined) };
+    const code = failure instanceof CallFailure && failure.code || "";
+    const [, plain, remedy = `advice_${code.toLowerCase()}`] = plainWords.find(([part]) => part.test(`${code}: ${whole}`)) ?? [];
+    const reason = plain ? t(plain) : lastErrorIn(whole) ?? whole;
+    return { reason, whole: reason === whole ? undefined : whole, advice: adviceFor(reason) ?? (isTextName(remedy) ? t(remedy) : undefined) };
 }
 
 // The line of a document that a message names, counted from 1.

@@ -15,3 +15,20 @@ test("what the core lacks is named, with the way to mend it", () => {
     assert.match(advice(download("MMDB"))!, /needs geoip\.metadb/);
     assert.match(advice("proxy 0: unsupport proxy type: x")!, /Correct what it names/);
 });
+
+test("reports in the words of another system or language become a sentence, and stay as details", () => {
+    const reasons = {
+        "static webpki roots fallback failed after platform TLS verifier failed: Request failed": "The server's certificate isn't trusted.",
+        "导入订阅失败: the remote profile data is invalid yaml: the document is not a mapping": "There is no configuration at this address.",
+        "the server answered with status 401, expected 207": "The server refuses access.",
+        'install service failed: failed to start "pkexec": No such file or directory': "The program pkexec, which asks for the administrator's password, isn't installed.",
+        "service detection failed: the Windows service is stopped and no longer starts with Windows": "The service has stopped.",
+    };
+    for (const [report, wanted] of Object.entries(reasons)) {
+        const { reason, whole, advice } = explain(new CallFailure({ detail: report, code: "PROFILE_IMPORT_FAILED" }));
+        assert.equal(reason, wanted);
+        assert.ok(report.endsWith(whole!) && advice, report);
+    }
+    const killed = explain(new CallFailure({ detail: 'time="1" level=info msg="Start"', code: "invalid_processTerminated" }));
+    assert.equal(killed.reason, "The core was ended before it had checked the configuration.");
+});

@@ -2,6 +2,7 @@
 import { computed } from "@preact/signals";
 import { useAction } from "../action.ts";
 import { call } from "../bridge.ts";
+import { explain } from "../failure.ts";
 import { tell, tellSuccess } from "../notices.ts";
 import { Button } from "../parts/button.tsx";
 import { Dialog, openDialog, useCloseDialog } from "../parts/dialog.tsx";
@@ -73,7 +74,7 @@ function ServiceDialog({ forTun }: { forTun: boolean }) {
                     <>
                         <Facts facts={[
                             [t("state"), serviceState(state)],
-                            [t("reason"), state.serviceUnavailableReason],
+                            [t("reason"), explain(state.serviceUnavailableReason ?? "").reason],
                             [t("run_mode"), t(`run_mode_${state.mode}`)],
                         ]} />
                         {!state.isAdmin && <p class="hint">{t("password_will_be_asked")}</p>}
