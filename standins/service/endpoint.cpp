@@ -97,6 +97,14 @@ bool is_public(http::Incoming const& request) {
            is_for(routes::installation, request);
 }
 
+// A megabyte of small records takes many more as objects, so what needs no room gets none.
+bool is_too_large(http::Incoming const& request) {
+    constexpr std::size_t largest_without_configuration = 64 << 10;
+    bool const brings_configuration =
+        is_for(routes::start, request) || is_for(routes::stage_runtime, request);
+    return !brings_configuration && request.body.size() > largest_without_configuration;
+}
+
 Denial not_approved() {
     return {service_code::unauthorized, "the service was not installed for this user; reinstall it"};
 }
@@ -122,6 +130,7 @@ http::Answer Endpoint::answer_publicly(http::Incoming const& request, Wait const
 }
 
 Result<std::string> Endpoint::reply(http::Incoming const& request, User peer, Wait const& wait) const {
+    if (is_too_large(request)) return Denial{bad_request, "the request is too large"};
     if (is_for(routes::magic, request)) return success(NoData());
     if (is_for(routes::version, request)) return success(service_version());
     if (is_for(routes::installation, request)) return success(TRY(inspect_installation(request, peer)));

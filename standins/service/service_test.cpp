@@ -667,6 +667,7 @@ void pass_descriptor(Descriptor const& socket, Descriptor passed) {
 TEST_F(ServiceWithUsers, StaysReachableWhileAStrangerFloodsIt) {
     std::string const large = "[" + std::string(100'000, ' ') + "]";
     EXPECT_NE(curl(bob, routes::installation, large).code, 0);
+    EXPECT_THAT(curl(alice, routes::installation, large).out, HasSubstr("too large"));
     EXPECT_EQ(curl(alice, routes::installation, large).code, 0);
     for (auto const& junk : {std::string(), std::string("{}"), std::string(100'000, '[')})
         EXPECT_THAT(curl(alice, routes::start, junk).out, HasSubstr(R"("code":1006)"));
@@ -727,6 +728,13 @@ TEST_F(ServiceWithUsers, IsRemovedWhileAUserKeepsWriting) {
              .drops_output = true})
             .take();
     ASSERT_TRUE(eventually([] { return !is_missing(core_home(alice) / "a/c/100"); }));
+    // As FUSE lets the user do.
+    for (auto const* folder : {"mounted", "a/b"}) {
+        fs::create_directory(core_home(alice) / folder);
+        ASSERT_EQ(mount("test", (core_home(alice) / folder).c_str(), "tmpfs", 0, nullptr), 0);
+    }
+    // What an uninstaller has left that was killed.
+    fs::create_directories(core_home(alice).native() + ".removed-0/x");
     auto const removed = uninstall();
     EXPECT_EQ(removed.code, 0) << removed.err;
     EXPECT_TRUE(is_missing(service_state_folder()) && is_missing(service_runtime_folder()));

@@ -5,6 +5,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/openat2.h>
+#include <sys/mount.h>
 #include <sys/syscall.h>
 
 #include "base/file_writing.h"
@@ -64,6 +65,23 @@ Result<> check_name(path const& name) {
     return {};
 }
 
+bool exists(int folder, std::string const& name) {
+    return faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+// Users may mount file systems of their own at their files and folders, which then can't be removed.
+void unmount_all(int folder, std::string const& name) {
+    auto const place = fmt::format("/proc/self/fd/{}/{}", folder, name);
+    while (umount2(place.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) continue;
+}
+
+// Not a folder. Its own folder must be closed to the user.
+bool remove_users_file(int folder, char const* name) {
+    if (unlinkat(folder, name, 0) == 0) return true;
+    unmount_all(folder, name);
+    return unlinkat(folder, name, 0) == 0;
+}
+
 }  // namespace
 
 Result<std::string> OpenFile::read(std::uint64_t offset, std::size_t most) const {
@@ -99,7 +117,15 @@ Result<> remove_users_folder(path const& folder, Wait const& wait) {
     if (!above) return SystemError();
     // Folders within are moved up, so that no depth matters.
     std::vector<std::string> waiting{folder.filename()};
-    for (std::size_t moved = 0; !waiting.empty();) {
+    unmount_all(above.get(), waiting.front());
+    // An uninstaller that was killed has left some such names.
+    auto free_name = [&, number = 0]() mutable {
+        for (;; ++number)
+            if (auto name = fmt::format("{}.removed-{}", folder.filename().native(), number);
+                !exists(above.get(), name))
+                return name;
+    };
+    while (!waiting.empty()) {
         if (wait.ended()) return wait.failure().context("a user keeps creating folders");
         auto const name = std::move(waiting.back());
         waiting.pop_back();
@@ -110,8 +136,8 @@ Result<> remove_users_folder(path const& folder, Wait const& wait) {
         std::unique_ptr<DIR, int (*)(DIR*)> const list(fdopendir(opened), closedir);
         while (auto const* entry = readdir(list.get())) {
             std::string_view const inner = entry->d_name;
-            if (inner == "." || inner == ".." || unlinkat(opened, entry->d_name, 0) == 0) continue;
-            waiting.push_back(fmt::format("{}.removed-{}", folder.filename().native(), moved++));
+            if (inner == "." || inner == ".." || remove_users_file(opened, entry->d_name)) continue;
+            waiting.push_back(free_name());
             if (renameat(opened, entry->d_name, above.get(), waiting.back().c_str()) != 0)
                 return SystemError();
         }
