@@ -36,9 +36,12 @@ bool is_ours(path const& folder) {
     return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
+// Not the name of the installed resources, which may lie beside it.
+constexpr std::string_view folder_among_data = "brask-tolmo-run";
+
 // Where the name of a socket still fits behind.
 bool is_short(path const& folder) {
-    constexpr std::string_view longest = "/brask-tolmo/core.sock";
+    constexpr std::string_view longest = "/brask-tolmo-run/core.sock";
     return folder.native().size() + longest.size() < sizeof(sockaddr_un::sun_path);
 }
 
@@ -72,7 +75,7 @@ Result<path> cache_root() {
 Result<path> runtime_folder() {
     if (auto session = named_by("XDG_RUNTIME_DIR"); session && is_ours(*session) && is_short(*session))
         return closed_folder(*session / app_name);
-    if (auto data = data_root(); data && is_short(*data)) return closed_folder(*data / app_name);
+    if (auto data = data_root(); data && is_short(*data)) return closed_folder(*data / folder_among_data);
     return closed_folder(fmt::format("/tmp/{}-{}", app_name, geteuid()));
 }
 

@@ -50,7 +50,7 @@ TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
     TemporaryEnvironment const at_home{{"XDG_DATA_HOME", data.path().c_str()}};
     for (path const& unusable : {deep, path("/nowhere"), path("")}) {
         TemporaryEnvironment other{{"XDG_RUNTIME_DIR", unusable.c_str()}};
-        EXPECT_EQ(runtime_folder().take(), data.path() / "brask-tolmo") << unusable;
+        EXPECT_EQ(runtime_folder().take(), data.path() / "brask-tolmo-run") << unusable;
     }
 
     // And where that name is too long as well, a folder in /tmp, unless another user has been there before us.

@@ -69,7 +69,7 @@ Result<> remove_own_file(path const& file) {
     struct stat status = {};
     if (lstat(file.c_str(), &status) != 0) return errno == ENOENT ? Result<>() : SystemError();
     if (status.st_uid != geteuid()) return fail("owner token belongs to a different Windows user");
-    if (unlink(file.c_str()) == 0 || errno == ENOENT) return {};
+    if (remove(file.c_str()) == 0 || errno == ENOENT) return {};
     return Result<>(SystemError()).context("failed to remove the damaged owner token");
 }
 
@@ -112,7 +112,8 @@ Result<std::string> load_or_create_owner_token(path const& data_root) {
     if (!is_missing(file)) {
         auto const token = read_owner_token(file);
         if (token) return to_hex(*token);
-        if (!token.failure().find<DamagedToken>()) return token.failure();
+        if (!token.failure().find<DamagedToken>() && !is_system_error(token.failure(), EACCES))
+            return token.failure();
         TRY(remove_own_file(file));
     }
     std::string token(owner_token_size, '\0');

@@ -39,6 +39,7 @@ TEST(OwnerToken, IsReplacedIfItIsDamagedButNotIfItIsAnotherUsers) {
         [&] { home.write(owner_token_file, std::string(31, 'x')); },
         [&] { create_symlink(home / "other", home / owner_token_file); },
         [&] { mkfifo((home / owner_token_file).c_str(), 0600); },
+        [&] { create_directory(home / owner_token_file); },
     };
     for (auto const& damage : damages) {
         remove(home / owner_token_file);
@@ -55,6 +56,18 @@ TEST(OwnerToken, IsReplacedIfItIsDamagedButNotIfItIsAnotherUsers) {
         if (chown((home / owner_token_file).c_str(), 1000, 1000) != 0) GTEST_SKIP() << "no second user";
         EXPECT_EQ(text_of(build_service_credentials()), "owner token belongs to a different Windows user");
     }
+}
+
+TEST(OwnerToken, IsReplacedIfItsOwnerMayNotReadIt) {
+    TemporaryFolder const folder;
+    if (chown(folder.path().c_str(), 1000, 1000) != 0) GTEST_SKIP() << "no second user";
+    ASSERT_EQ(seteuid(1000), 0);
+    auto const token = load_or_create_owner_token(folder.path());
+    chmod((folder.path() / owner_token_file).c_str(), 0);
+    auto const next = load_or_create_owner_token(folder.path());
+    ASSERT_EQ(seteuid(0), 0);
+    ASSERT_TRUE(next) << next.failure().full();
+    EXPECT_NE(*next, *token);
 }
 
 TEST(PrivateFiles, AreCheckedAtEveryOpen) {
