@@ -85,6 +85,7 @@ TEST_F(ProfilesTest, SayWhyTheyStayAsTheyAre) {
 TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     home.write("profiles.yaml", R"(items:
 - {uid: m1, type: merge, file: m1.yaml}
+- {uid: r1, type: rules, file: r1.yaml}
 - {uid: s1, type: script, file: s1.js}
 - {uid: L1, type: local, file: L1.yaml}
 )");

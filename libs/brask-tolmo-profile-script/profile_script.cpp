@@ -54,7 +54,7 @@ std::string call_main(std::string_view script, std::string_view escaped_name) {
         {};
         main(globalThis.__tolmo_config__,'{}')
       }} catch(err) {{
-        `__error_flag__ ${{err.toString()}}${{err.line ? ` (line ${{err.line - 1}})` : ''}}`
+        `__error_flag__ ${{String(err)}}${{err?.line ? ` (line ${{err.line - 1}})` : ''}}`
       }})",
                        script, escaped_name);
 }

@@ -99,6 +99,7 @@ TEST(RunScript, SaysWhatWentWrong) {
              {returning("({a: 1n})"), failed, "TypeError: "},
              {returning("({self: globalThis.a = [[]], b: a[0].push(a)})"), failed, "TypeError: "},
              {"function main() { throw 'boom' }", failed, "boom"},
+             {"function main() { throw null }", failed, "null"},
              {"const x = 1", failed, "ReferenceError: "},
              {"function main( {", failed, "SyntaxError: "},
              {returning("main(config)"), failed, "RangeError: "},

@@ -129,6 +129,12 @@ Check file_check(PrfItem const& item) {
     return {ProfileFileKind::Yaml, "YAML配置文件", failed, refused};
 }
 
+// Whether the text is laid over a profile, so that the core can't judge it alone.
+bool is_fragment(PrfItem const& item) {
+    static constexpr std::array types = {"merge", "rules", "proxies", "groups"};
+    return std::ranges::any_of(types, [&](auto type) { return item.itype == type; });
+}
+
 bool is_valid(Result<ValidationOutcome> const& outcome) { return outcome && outcome->is_valid(); }
 
 // Logs why a content didn't pass, and tells the user if it was found invalid.
@@ -224,7 +230,7 @@ Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::filesys
     auto const renamed = [&](std::string text) { return replace_all(std::move(text), name, *item.file); };
     if (auto written = write_file(copy, text_to_check(content), {.lasting = false}); !written)
         return Failure(renamed(written.failure().message()));
-    auto outcome = needs_.validator.validate_profile_file(copy, item.itype == "merge", wait);
+    auto outcome = needs_.validator.validate_profile_file(copy, is_fragment(item), wait);
     (void)remove_file_if_exists(copy);
 
     if (!outcome) return Failure(renamed(outcome.failure().full()));
