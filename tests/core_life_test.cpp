@@ -329,6 +329,17 @@ TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     EXPECT_EQ(home.document("tolmo.yaml")["tolmo_mixed_port"], Value(7910));
 }
 
+// As after the removal of a service whose core had such a port.
+TEST_F(CoreLife, APortThatOnlyRootMayOpenIsReplacedForTheSessionAndRefusedWithTheReason) {
+    home.write("config.yaml", "{mixed-port: 80}");
+    start_as_ordinary_user();
+    EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("80,1025"));
+    EXPECT_TRUE(listens_on(1025));
+    for (auto const& patch : {Mapping{{"mixed-port", 81}}, Mapping{{"external-controller", ":81"}}})
+        EXPECT_THAT(write_json(program->call_in_vain("patch_brask_config", {{"payload", patch}})),
+                    HasSubstr("Permission denied"));
+}
+
 TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
     home.write("tolmo.yaml", "{enable_system_proxy: true, tolmo_mixed_port: 7897}");
     home.write("config.yaml", "mixed-port: 7890");

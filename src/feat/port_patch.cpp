@@ -12,6 +12,18 @@ constexpr std::pair<std::string_view, std::optional<std::uint16_t> ITolmo::*> sh
     {"port", &ITolmo::tolmo_port},
 };
 
+// All ports on which the core is to listen by this patch of the base configuration.
+std::vector<std::pair<std::string_view, std::uint16_t>> ports_in(Mapping const& patch) {
+    std::vector<std::pair<std::string_view, std::uint16_t>> ports;
+    for (auto const& [key, field] : shared_ports)
+        if (auto const port = parse_port(patch[key]).value_or(0)) ports.emplace_back(key, port);
+    constexpr std::string_view controller = "external-controller";
+    if (patch.contains(controller))
+        if (auto const address = SocketAddress::parse(BraskInfo::from_config(patch).server))
+            ports.emplace_back(controller, address->port);
+    return ports;
+}
+
 }  // namespace
 
 Mapping base_config_ports(ITolmo const& patch) {
@@ -29,9 +41,7 @@ std::optional<ITolmo> settings_ports(Mapping const& patch) {
 }
 
 Result<> check_ports(Config const& config, Mapping const& patch, bool core_is_root, Wait const& wait) {
-    for (auto const& [key, field] : shared_ports) {
-        auto const port = parse_port(patch[key]).value_or(0);
-        if (port == 0) continue;
+    for (auto const& [key, port] : ports_in(patch)) {
         auto const outcome = probe_listener_address(
             {fmt::format("127.0.0.1:{}", port), {ListenerTransport::Tcp}}, wait, core_is_root);
         if (auto const* invalid = std::get_if<probe_outcome::Invalid>(&outcome))

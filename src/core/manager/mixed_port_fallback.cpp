@@ -75,11 +75,13 @@ Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFall
         return std::nullopt;
     }
     auto const conflict = conflict_of(probe_mixed_port(scope, port, wait));
+    // Only the service's core may open it. Which core will run isn't known before one does.
+    bool const is_reserved =
+        !conflict && port < 1024 && needs_.run_state.get_running_mode() == RunningMode::Sidecar;
     if (!conflict)
-        log_warn(LogCategory::Setup,
-                 "Could not establish whether mixed proxy port {} is free ({}); keeping it", port,
-                 conflict.failure().message());
-    if (!conflict || !*conflict) return std::nullopt;
+        log_warn(LogCategory::Setup, "Could not establish whether mixed proxy port {} is free ({}); {}", port,
+                 conflict.failure().message(), is_reserved ? "looking for another" : "keeping it");
+    if (!is_reserved && (!conflict || !*conflict)) return std::nullopt;
 
     auto const excluded = collect_fallback_excluded_ports(core->config, *config.settings.latest());
     return PendingMixedPortFallback{port, TRY(scan_mixed_port_fallback(port, excluded, scope, wait))};

@@ -212,7 +212,7 @@ export const de: Words = {
     dns_override_was_disabled: "Das Überschreiben des DNS wurde ausgeschaltet, weil sich die DNS-Einstellungen des Profils geändert haben.",
     keys_discarded: "Ein Merge-Dokument oder Skript ändert Schlüssel, die zu den Einstellungen gehören. Sie wurden ignoriert.",
     keys_left_out: "Schlüssel des Profils wurden weggelassen, weil sie Ports für andere öffnen oder auf diesem Computer nicht funktionieren. Ein Merge-Dokument kann sie setzen.",
-    port_moved: "Port {old} ist belegt, daher verwendet der Proxy jetzt Port {new}.",
+    port_moved: "Port {old} ist nicht verfügbar, daher verwendet der Proxy jetzt Port {new}.",
     no_free_port: "Der Port des Proxys ist belegt, und kein anderer war verfügbar.",
 
     // Overview

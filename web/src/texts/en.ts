@@ -212,7 +212,7 @@ export const en = {
     dns_override_was_disabled: "The DNS override was switched off, because the profile's own DNS settings have changed.",
     keys_discarded: "A merge document or script changes keys that belong to the settings. These were ignored.",
     keys_left_out: "Keys of the profile were left out, since they open ports to others or can't work on this computer. A merge document can set them.",
-    port_moved: "Port {old} is taken, so the proxy now uses port {new}.",
+    port_moved: "Port {old} isn't available, so the proxy now uses port {new}.",
     no_free_port: "The proxy's port is taken, and no other could be used.",
 
     // Overview

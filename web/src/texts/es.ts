@@ -212,7 +212,7 @@ export const es: Words = {
     dns_override_was_disabled: "Se desactivó la sustitución del DNS porque cambiaron los ajustes de DNS del perfil.",
     keys_discarded: "Un documento de fusión o un script cambia claves que pertenecen a los ajustes. Se han ignorado.",
     keys_left_out: "Se han omitido claves del perfil porque abren puertos a otros o no pueden funcionar en este equipo. Un documento de fusión puede definirlas.",
-    port_moved: "El puerto {old} está ocupado, así que el proxy usa ahora el puerto {new}.",
+    port_moved: "El puerto {old} no está disponible, así que el proxy usa ahora el puerto {new}.",
     no_free_port: "El puerto del proxy está ocupado y no se pudo usar ningún otro.",
 
     // Overview

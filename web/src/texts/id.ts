@@ -212,7 +212,7 @@ export const id: Words = {
     dns_override_was_disabled: "Penimpaan DNS dinonaktifkan karena pengaturan DNS milik profil telah berubah.",
     keys_discarded: "Dokumen penggabungan atau skrip mengubah kunci yang dikelola oleh pengaturan. Kunci tersebut diabaikan.",
     keys_left_out: "Beberapa kunci profil dilewati karena membuka port bagi orang lain atau tidak dapat bekerja di komputer ini. Dokumen penggabungan dapat mengaturnya.",
-    port_moved: "Port {old} sudah dipakai, jadi proxy kini menggunakan port {new}.",
+    port_moved: "Port {old} tidak tersedia, jadi proxy kini menggunakan port {new}.",
     no_free_port: "Port proxy sudah dipakai, dan tidak ada port lain yang dapat digunakan.",
 
     // Overview

@@ -212,7 +212,7 @@ export const ko: Words = {
     dns_override_was_disabled: "프로필 자체의 DNS 설정이 변경되어 DNS 덮어쓰기를 껐습니다.",
     keys_discarded: "병합 문서나 스크립트가 설정에서 관리하는 키를 변경합니다. 해당 변경은 무시되었습니다.",
     keys_left_out: "프로필의 일부 키가 제외되었습니다. 다른 사람에게 포트를 열거나 이 컴퓨터에서 작동하지 않기 때문입니다. 병합 문서에서 설정할 수 있습니다.",
-    port_moved: "{old} 포트가 사용 중이어서 프록시가 이제 {new} 포트를 사용합니다.",
+    port_moved: "{old} 포트를 사용할 수 없어서 프록시가 이제 {new} 포트를 사용합니다.",
     no_free_port: "프록시 포트가 사용 중이며 다른 포트도 사용할 수 없습니다.",
 
     // Overview

@@ -212,7 +212,7 @@ export const pt: Words = {
     dns_override_was_disabled: "A substituição do DNS foi desativada porque as configurações de DNS do perfil mudaram.",
     keys_discarded: "Um documento de mesclagem ou script altera chaves que pertencem às configurações. Elas foram ignoradas.",
     keys_left_out: "Chaves do perfil foram omitidas porque abrem portas a outros ou não funcionam neste computador. Um documento de mesclagem pode defini-las.",
-    port_moved: "A porta {old} está ocupada, por isso o proxy agora usa a porta {new}.",
+    port_moved: "A porta {old} não está disponível, por isso o proxy agora usa a porta {new}.",
     no_free_port: "A porta do proxy está ocupada e nenhuma outra pôde ser usada.",
 
     // Overview

@@ -212,7 +212,7 @@ export const tr: Words = {
     dns_override_was_disabled: "Profilin kendi DNS ayarları değiştiği için DNS'i geçersiz kılma kapatıldı.",
     keys_discarded: "Bir birleştirme belgesi veya betik, ayarlara ait anahtarları değiştiriyor. Bunlar yok sayıldı.",
     keys_left_out: "Profilin bazı anahtarları atlandı; çünkü başkalarına bağlantı noktası açıyorlar veya bu bilgisayarda çalışmıyorlar. Bir birleştirme belgesi bunları ayarlayabilir.",
-    port_moved: "{old} numaralı port dolu olduğundan proxy artık {new} numaralı portu kullanıyor.",
+    port_moved: "{old} numaralı port kullanılamadığından proxy artık {new} numaralı portu kullanıyor.",
     no_free_port: "Proxy'nin portu dolu ve başka bir port kullanılamadı.",
 
     // Overview

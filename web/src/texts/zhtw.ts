@@ -212,7 +212,7 @@ export const zhtw: Words = {
     dns_override_was_disabled: "訂閱本身的 DNS 設定已變更，因此已關閉 DNS 覆寫。",
     keys_discarded: "合併設定或指令碼變更了由設定頁管理的鍵，這些變更已被忽略。",
     keys_left_out: "訂閱中的部分鍵已略去：它們會向他人開放連接埠，或無法在本機運作。可以在合併設定中設定它們。",
-    port_moved: "連接埠 {old} 已被佔用，代理改用連接埠 {new}。",
+    port_moved: "連接埠 {old} 無法使用，代理改用連接埠 {new}。",
     no_free_port: "代理的連接埠已被佔用，且沒有其他可用的連接埠。",
 
     // Overview
