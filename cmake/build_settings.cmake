@@ -16,6 +16,9 @@ set(CORE_ASSET "mihomo-linux-amd64-v2" CACHE STRING "")
 set(NETFLIX_SPEED_TEST_TOKEN "" CACHE STRING "")
 set(DISNEY_CLIENT_TOKEN "" CACHE STRING "")
 
+# Scheme and host of the service "Muse AI", without a final "/". Without it, the service isn't checked.
+set(MUSE_AI_ORIGIN "" CACHE STRING "")
+
 # Hosted pages that may talk to the core directly, once the user has opened its control address.
 set(DASHBOARD_ORIGIN_1 "https://dashboard-1.example" CACHE STRING "")
 set(DASHBOARD_ORIGIN_2 "https://dashboard-2.example" CACHE STRING "")

@@ -75,9 +75,6 @@ TEST_F(SmallCommands, CopyALineThatSendsAShellThroughTheCore) {
         program.call("copy_brask_env");
         return program.shell("state")["clipboard"].text()->str();
     };
-    EXPECT_EQ(copied(),
-              R"($env:HTTP_PROXY="http://127.0.0.1:7897"; $env:HTTPS_PROXY="http://127.0.0.1:7897")");
-    set({{"env_type", "bash"}});
     server.answer({{.body = "hello"}});
     auto const script = fmt::format("{}\ncurl -s -w ' %{{remote_port}}' {}", copied(), server.url());
     EXPECT_EQ(
@@ -85,6 +82,9 @@ TEST_F(SmallCommands, CopyALineThatSendsAShellThroughTheCore) {
             ->out,
         "hello 7897\n");
 
+    set({{"env_type", "powershell"}});
+    EXPECT_EQ(copied(),
+              R"($env:HTTP_PROXY="http://127.0.0.1:7897"; $env:HTTPS_PROXY="http://127.0.0.1:7897")");
     set({{"env_type", "nushell"}, {"proxy_host", "h"}});
     EXPECT_EQ(copied(), R"(load-env { http_proxy: "http://h:7897", https_proxy: "http://h:7897" })");
     set({{"env_type", "zsh"}});

@@ -57,6 +57,7 @@ Verdict check_gemini(CheckClient& client, Wait const& wait) {
 
 Verdict check_muse_ai(CheckClient& client, Wait const& wait) {
     auto const site = client.url(&Hosts::muse);
+    if (site.empty()) return {"Pending"};
     auto reply = client.get(site, wait);
     if (!reply) return {"Failed (Network Connection)"};
     auto const page = reply->text_or_empty();

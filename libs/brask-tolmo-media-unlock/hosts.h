@@ -18,7 +18,7 @@ struct Hosts {
     std::string openai_api = "https://api.openai.com";
     std::string claude = "https://claude.ai";
     std::string gemini = "https://gemini.google.com";
-    std::string muse = "https://muse.ai";
+    std::string muse{};  // not asked while this is empty
     std::string youtube = "https://www.youtube.com";
     std::string bahamut = "https://ani.gamer.com.tw";
     std::string netflix_speed_test = "https://api.fast.com";

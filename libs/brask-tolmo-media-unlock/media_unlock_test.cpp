@@ -125,6 +125,11 @@ TEST(MediaChecks, GiveTheirVerdicts) {
     }
 }
 
+TEST(MediaChecks, ASiteThatTheBuildDoesNotNameIsNotAsked) {
+    CheckClient client(9, {}, {});
+    EXPECT_EQ(check_item(client, "Muse AI", Wait())->status, "Pending");
+}
+
 TEST(MediaChecks, RunFourAtATimeAndFailAtTheirDeadline) {
     // Without tokens the last five run together: Disney+ sends no request, and Netflix two.
     std::atomic<int> requests = 0;

@@ -14,7 +14,7 @@ constexpr std::chrono::seconds time_for_all_checks{60};
 
 media_unlock::CheckClient create_http_client(PublisherSettings const& publisher, std::uint16_t mixed_port) {
     return {mixed_port,
-            {.common_origin = publisher.media_origin},
+            {.common_origin = publisher.media_origin, .muse = publisher.muse_ai_origin},
             {publisher.netflix_token, publisher.disney_token}};
 }
 

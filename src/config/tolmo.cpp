@@ -26,7 +26,7 @@ ITolmo ITolmo::defaults() {
         .app_log_max_count = 8,
         .language = system_language(),
         .theme_mode = "system",
-        .env_type = "powershell",
+        .env_type = "bash",
         .start_page = "/",
         .traffic_graph = true,
         .enable_memory_usage = true,

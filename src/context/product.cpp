@@ -31,7 +31,8 @@ PublisherSettings PublisherSettings::of_this_build() {
             .core_releases = string(build::core_releases),
             .core_asset = string(build::core_asset),
             .netflix_token = string(build::netflix_token),
-            .disney_token = string(build::disney_token)};
+            .disney_token = string(build::disney_token),
+            .muse_ai_origin = string(build::muse_ai_origin)};
 }
 
 ProductSettings product_settings(PublisherSettings publisher) {

@@ -15,6 +15,7 @@ struct PublisherSettings {
     std::string update_key;
     std::string core_releases, core_asset;
     std::string netflix_token, disney_token;
+    std::string muse_ai_origin{};
     std::string media_origin{};  // if set, the scheme and host of every media endpoint
 
     static PublisherSettings of_this_build();

@@ -3,6 +3,7 @@
 #include "base/saturated.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/notify/main_window_state.h"
 #include "core/tray/tray.h"
 #include "platform/memory.h"
 
@@ -135,6 +136,9 @@ void Lightweight::on_lightweight_timer_expired(std::uint64_t generation, Wait co
         log_info(LogCategory::Timer, "Lightweight mode waits, since something is being edited");
         return countdown_.start(generation);
     }
+    // Without a tray, closing only minimizes the window, which is then the only way back.
+    auto const is_way_back = [&] { return main_window_state(needs_.shell) == MainWindowState::Minimized; };
+    if (needs_.shell.ask(is_way_back).value_or(false)) return;
     log_info(LogCategory::Timer, "Lightweight mode timer expired, entering lightweight mode");
     enter_lightweight_state();
     refresh_tray_lightweight_state(wait);

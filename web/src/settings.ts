@@ -30,7 +30,7 @@ const whenAbsent = {
     enable_dns_settings: false, profile_dns_settings: {},
     brask_core: "tolmo-mihomo", enable_external_controller: false, web_ui_list: [],
     tolmo_mixed_port: 7897, tolmo_socks_port: 7898, tolmo_socks_enabled: false, tolmo_port: 7899, tolmo_http_enabled: false,
-    auto_close_connection: true, auto_switch_selector_group: true, enable_builtin_enhanced: true,
+    auto_close_connection: false, auto_switch_selector_group: true, enable_builtin_enhanced: true,
     default_latency_test: "", default_latency_timeout: 10_000,
     enable_auto_delay_detection: false, auto_delay_detection_interval_minutes: 5,
     enable_auto_backup_schedule: false, auto_backup_interval_hours: 24, auto_backup_on_change: true,
