@@ -33,7 +33,7 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
             return outcome;
         });
     if (outcome && outcome->is_valid()) return outcome;
-    report_switch_failure(outcome);
+    report_switch_failure(outcome, target);
     return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().full());
 }
 
@@ -56,13 +56,19 @@ Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const&
     return {};
 }
 
-void ProfileSwitch::report_switch_failure(Result<ValidationOutcome> const& outcome) {
-    if (outcome) {
-        log_warn(LogCategory::Cmd, "配置验证失败: {}", outcome->text());
-        return notify_validation_outcome(needs_.events, *outcome, ProfileFileKind::Yaml, "运行时配置");
+// The notice names the profile, since the one in use stays another.
+void ProfileSwitch::report_switch_failure(Result<ValidationOutcome> const& outcome,
+                                          std::optional<Text> const& target) {
+    auto const context = fmt::format("failed to switch to profile \"{}\": ", target.value_or(""));
+    if (!outcome) {
+        auto const text = context + outcome.failure().full();
+        log_warn(LogCategory::Cmd, "更新过程发生错误: {}", text);
+        return needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, text);
     }
-    log_warn(LogCategory::Cmd, "更新过程发生错误: {}", outcome.failure().full());
-    needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, outcome.failure().full());
+    auto named = *outcome;
+    if (auto* invalid = std::get_if<validation::Invalid>(&named)) invalid->message.insert(0, context);
+    log_warn(LogCategory::Cmd, "配置验证失败: {}", named.text());
+    notify_validation_outcome(needs_.events, named, ProfileFileKind::Yaml, "运行时配置");
 }
 
 }  // namespace tolmo

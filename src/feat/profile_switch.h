@@ -39,7 +39,7 @@ private:
     Result<ValidationOutcome> switch_within(Change change, std::optional<Text> const& target,
                                             Wait const& wait);
     Result<> commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait);
-    void report_switch_failure(Result<ValidationOutcome> const& outcome);
+    void report_switch_failure(Result<ValidationOutcome> const& outcome, std::optional<Text> const& target);
 
     Needs const needs_;
 };

@@ -9,30 +9,37 @@
 import { useSignal } from "@preact/signals";
 import { useEffect, useRef } from "preact/hooks";
 import { CallFailure } from "./bridge.ts";
-import { dismiss, notices, tellFailure } from "./notices.ts";
+import { dismiss, type Notice, notices, type Remedy, tellFailure } from "./notices.ts";
 
-// The program reports some failures twice: to the call, and in a notice of its own. Such notices wait
-// for the running actions, and are dropped if one of those fails for the same reason.
+// The program reports some failures twice: to the call, and in a notice of its own. Such notices wait a
+// little for the running actions, and are dropped, or taken back, if one of those fails for the same reason.
 interface Echo {
     kind: string;
     text: string;
-    show(): void;
+    show(): Notice;
+    shown?: Notice;
 }
 let echoes: Echo[] = [];
 let running = 0;
 const echoDelay = 60; // events come in batches, so one may arrive just after the call's answer
+const longestWait = 2000; // an action may last, or ask the user something
 
 export function unlessReportedByCall(echo: Echo) {
-    if (running > 0) echoes.push(echo);
-    else echo.show();
+    if (running === 0) return void echo.show();
+    echoes.push(echo);
+    setTimeout(() => echoes.includes(echo) && show(echo), longestWait);
 }
+
+const show = (echo: Echo) => void (echo.shown ??= echo.show());
 
 function withoutEchoes(failure: unknown): unknown {
     const { message } = failure as Error;
     // Of a profile that can't be read, the call says only that; the notice names the line.
     const place = echoes.find(({ kind }) => kind === "config_validate::yaml_syntax_error");
     const repeats = ({ text }: Echo) => text !== "" && (text.includes(message) || message.includes(text));
-    echoes = echoes.filter((echo) => echo !== place && !repeats(echo));
+    const repeated = echoes.filter((echo) => echo === place || repeats(echo));
+    for (const { shown } of repeated) if (shown) dismiss(shown);
+    echoes = echoes.filter((echo) => !repeated.includes(echo));
     return place ? new CallFailure({ detail: place.text, code: "invalid_yamlSyntax" }) : failure;
 }
 
@@ -46,15 +53,15 @@ async function perform(work: () => unknown): Promise<unknown> {
         await new Promise((later) => setTimeout(later, echoDelay));
         return withoutEchoes(failure);
     } finally {
-        if (--running === 0) for (const echo of echoes.splice(0)) echo.show();
+        if (--running === 0) echoes.splice(0).forEach(show);
     }
 }
 
 // Resolves with whether it has worked. A success takes the notice of an earlier failure away.
-export async function attempt(failureText: string, work: () => unknown): Promise<boolean> {
+export async function attempt(failureText: string, work: () => unknown, remedy?: Remedy): Promise<boolean> {
     const earlier = notices.peek().find(({ text }) => text === failureText);
     const failure = await perform(work);
-    if (failure) tellFailure(failureText, failure);
+    if (failure) tellFailure(failureText, failure, remedy);
     else if (earlier) dismiss(earlier);
     return !failure;
 }

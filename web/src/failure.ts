@@ -24,7 +24,7 @@ export function accept(outcome: ValidationOutcome) {
 const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic: (.*)/gm;
 
 // How the program begins some failures: with another system's name, or in Chinese whatever the language. The cause follows.
-const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, /;
+const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, |^failed to switch to profile "\w*": /;
 
 // Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
 // report itself becomes a detail.
@@ -57,11 +57,17 @@ function lastErrorIn(output: string): string | undefined {
     return quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? crash;
 }
 
+// How a core has ended by itself. The code of a signal is the one that a shell gives.
+function exitIn(output: string): string | undefined {
+    const [, how, number] = /^Process terminated (with code|by signal): (\d+)$/m.exec(output) ?? [];
+    return how && t("exit_code", { code: String(Number(number) + (how === "by signal" ? 128 : 0)) });
+}
+
 export function explain(failure: unknown): Explanation {
     const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
     const code = failure instanceof CallFailure && failure.code || "";
     const [, plain, remedy = `advice_${code.toLowerCase()}`] = plainWords.find(([part]) => part.test(`${code}: ${whole}`)) ?? [];
-    const reason = plain ? t(plain) : lastErrorIn(whole) ?? whole;
+    const reason = plain ? t(plain) : [exitIn(whole), lastErrorIn(whole)].filter(Boolean).join("\n") || whole;
     return { reason, whole: reason === whole ? undefined : whole, advice: adviceFor(reason) ?? (isTextName(remedy) ? t(remedy) : undefined) };
 }
 

@@ -19,7 +19,7 @@ test("what the core lacks is named, with the way to mend it", () => {
 test("reports in the words of another system or language become a sentence, and stay as details", () => {
     const reasons = {
         "static webpki roots fallback failed after platform TLS verifier failed: Request failed": "The server's certificate isn't trusted.",
-        "导入订阅失败: the remote profile data is invalid yaml: the document is not a mapping": "There is no configuration at this address.",
+        "导入订阅失败: the remote profile data is invalid yaml: the document is not a mapping": "This isn't a configuration.",
         "the server answered with status 401, expected 207": "The server refuses access.",
         'install service failed: failed to start "pkexec": No such file or directory': "The program pkexec, which asks for the administrator's password, isn't installed.",
         "service detection failed: the Windows service is stopped and no longer starts with Windows": "The service has stopped.",

@@ -4,6 +4,7 @@ import { render } from "preact";
 import { call, connect, type Shell } from "./bridge.ts";
 import { dataFolder } from "./failure.ts";
 import { App } from "./frame/app.tsx";
+import { followEndings } from "./frame/ended_notices.ts";
 import { followLinks } from "./frame/link_dialog.tsx";
 import { followProgramNotices } from "./frame/program_notices.ts";
 import { followServiceState } from "./frame/service_dialog.tsx";
@@ -54,6 +55,7 @@ async function start() {
     // No event tells of a change that the user makes in the desktop's own settings.
     addEventListener("focus", () => settings.peek().enable_system_proxy && void desktopProxy.refresh());
     followServiceState();
+    followEndings();
     followLinks();
     followTraffic();
     testDelayPeriodically();

@@ -10,6 +10,7 @@ export interface Remedy {
 export interface Notice extends Partial<Explanation> {
     tone: "success" | "warning" | "failure";
     text: string;
+    about?(): string | undefined; // the name of what it is about
     remedy?: Remedy;
 }
 
@@ -17,16 +18,25 @@ const most = 4;
 const fadesAfter = 4000;
 export const notices = signal<readonly Notice[]>([]);
 
+export const identityOf = ({ text, about }: Notice) => `${about?.() ?? ""}\n${text}`;
+
 // A repeated notice stands once.
-export function tell(notice: Notice) {
-    notices.value = [...notices.peek().filter((other) => other.text !== notice.text), notice].slice(-most);
+export function tell(notice: Notice): Notice {
+    const identity = identityOf(notice);
+    notices.value = [...notices.peek().filter((other) => identityOf(other) !== identity), notice].slice(-most);
     if (notice.tone === "success") setTimeout(() => dismiss(notice), fadesAfter);
+    return notice;
 }
 
-export const tellSuccess = (text: string) => tell({ tone: "success", text });
+export const tellSuccess = (text: string, about?: string) => tell({ tone: "success", text, about: () => about });
 
 // What didn't work, in the user's words, and why, in the program's.
-export const tellFailure = (text: string, failure: unknown) => tell({ tone: "failure", text, ...explain(failure) });
+export const tellFailure = (text: string, failure: unknown, remedy?: Remedy) => tell({ tone: "failure", text, remedy, ...explain(failure) });
+
+// Takes those with this text away, since their cause has ended.
+export function withdraw(...texts: string[]) {
+    notices.value = notices.peek().filter(({ text }) => !texts.includes(text));
+}
 
 export function dismiss(notice: Notice) {
     notices.value = notices.peek().filter((other) => other !== notice);

@@ -1,10 +1,11 @@
 // The program's notices: for each kind a sentence and a remedy.
-import { unlessReportedByCall } from "../action.ts";
+import { attempt, unlessReportedByCall } from "../action.ts";
 import { call, listen } from "../bridge.ts";
 import { copy } from "../desktop.ts";
 import { explain } from "../failure.ts";
 import { type Notice, type Remedy, tell } from "../notices.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
+import { current, itemNamedIn, nameOf, profiles, rebuild, titleOf } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import type { NoticeStatus } from "../program.ts";
@@ -12,6 +13,7 @@ import { go, type Route, routes } from "../route.ts";
 import { changeSettings } from "../settings.ts";
 import { t, type TextName } from "../texts.ts";
 import { tellOfDocuments } from "./document_notices.ts";
+import { lastLink } from "./link_dialog.tsx";
 import { openServiceDialog } from "./service_dialog.tsx";
 
 type MakeRemedy = (message: string) => Remedy | undefined;
@@ -20,6 +22,7 @@ interface Kind {
     tone: Notice["tone"];
     text: TextName;
     remedy?: MakeRemedy;
+    about?(message: string): string | undefined;
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
     take?(wasAnnounced: boolean): Promise<string | null>;
@@ -30,36 +33,53 @@ const page = (route: Route) => remedy(routes[route], () => go(route));
 const service = remedy("open_service", () => openServiceDialog());
 const ports = remedy("ports", openPortsDialog);
 const editor = (type?: "merge" | "script") => remedy("edit", (message) => editFileAtFault(message, type));
+const again = remedy("rebuild", () => attempt(t("rebuild_failed"), rebuild));
+
+// What the core refuses must be edited. A download that failed and a check that took too long may work the next time.
+const editorOrAgain: MakeRemedy = (report) => (/level=error|failed to read/.test(report) && !report.includes("can't download") ? editor() : again)(report);
+
+// A profile or what is laid over one, else any file; or else the profile in use, of which the configuration is built.
+const fileAtFault = (report: string) => titleIn(report) ?? /([^/"\s]+\.(?:ya?ml|js))\b/.exec(report)?.[1];
+const profileAtFault = (report: string) => titleIn(report) ?? (current.value && nameOf(current.value));
+function titleIn(report: string): string | undefined {
+    const item = itemNamedIn(report);
+    return item && titleOf(item);
+}
 
 const success = (text: TextName): Kind => ({ tone: "success", text });
 const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning", text, remedy });
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
+const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), about: fileAtFault });
+const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), about: profileAtFault });
 
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
 
 const kinds: Record<Told, Kind> = {
-    "import_sub_url::ok": { ...success("imported"), values: () => ({}) },
+    "import_sub_url::ok": { ...success("imported"), about: () => profiles.value.length > 0 ? nameOf(profiles.value.at(-1)!) : undefined, values: () => ({}) },
     "update_with_brask_proxy": { ...success("updated_through_proxy"), values: (name) => ({ name }) },
     "config_core::change_success": success("core_changed"),
 
-    "import_sub_url::error": failure("import_failed", page("/profile")),
-    "update_failed": failure("subscription_update_failed", page("/profile")),
-    "update_failed_even_with_brask": failure("update_failed_on_all_routes", page("/profile")),
-    "reactivate_profiles::error": failure("rebuild_failed", page("/profile")),
+    "import_sub_url::error": { ...failure("import_failed", page("/profile")), about: () => lastLink.value },
+    "update_failed": ofProfile("subscription_update_failed", page("/profile")),
+    "update_failed_even_with_brask": {
+        ...failure("update_failed_on_all_routes", page("/profile")),
+        about: (message) => profiles.value.map(nameOf).find((name) => message.startsWith(`${name} - `)),
+    },
+    "reactivate_profiles::error": ofProfile("rebuild_failed", editor()),
 
-    "config_validate::boot_error": failure("profile_refused", editor()),
-    "config_validate::error": failure("profile_refused", editor()),
-    "config_validate::process_terminated": failure("check_broke_off", page("/profile")),
-    "config_validate::file_not_found": failure("file_is_missing", page("/profile")),
-    "config_validate::yaml_read_error": failure("file_is_unreadable", page("/profile")),
-    "config_validate::yaml_syntax_error": failure("profile_has_error", editor()),
-    "config_validate::yaml_mapping_error": failure("profile_has_error", editor()),
-    "config_validate::merge_syntax_error": failure("merge_has_error", editor("merge")),
-    "config_validate::merge_mapping_error": failure("merge_has_error", editor("merge")),
-    "config_validate::script_error": failure("script_has_error", editor("script")),
-    "config_validate::script_syntax_error": failure("script_has_error", editor("script")),
-    "config_validate::script_missing_main": failure("script_lacks_main", editor("script")),
+    "config_validate::boot_error": ofProfile("profile_refused", editorOrAgain),
+    "config_validate::error": ofProfile("profile_refused", editor()),
+    "config_validate::process_terminated": ofProfile("check_broke_off", again),
+    "config_validate::file_not_found": ofFile("file_is_missing", page("/profile")),
+    "config_validate::yaml_read_error": ofFile("file_is_unreadable", page("/profile")),
+    "config_validate::yaml_syntax_error": ofFile("profile_has_error", editor()),
+    "config_validate::yaml_mapping_error": ofFile("profile_has_error", editor()),
+    "config_validate::merge_syntax_error": ofFile("merge_has_error", editor("merge")),
+    "config_validate::merge_mapping_error": ofFile("merge_has_error", editor("merge")),
+    "config_validate::script_error": ofFile("script_has_error", editor("script")),
+    "config_validate::script_syntax_error": ofFile("script_has_error", editor("script")),
+    "config_validate::script_missing_main": ofFile("script_lacks_main", editor("script")),
 
     "set_config::error": failure("apply_failed", page("/logs")),
     "config_core::change_error": failure("core_change_failed", page("/logs")),
@@ -101,8 +121,9 @@ const kinds: Record<Told, Kind> = {
     "backup::lacks_files": warning("backup_lacks_files", page("/profile")),
 };
 
-function show({ tone, text, remedy, values }: Kind, message: string) {
-    tell({ tone, text: t(text, values?.(message)), remedy: remedy?.(message), ...(values ? {} : explain(message)) });
+function show({ tone, text, about, remedy, values }: Kind, message: string): Notice {
+    const explanation = values ? {} : explain(message);
+    return tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), remedy: remedy?.(message), ...explanation });
 }
 
 // Without a text, it only looks whether such a notice is waiting.

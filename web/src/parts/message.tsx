@@ -11,12 +11,13 @@ interface Props extends Omit<Notice, "remedy"> {
     children?: ComponentChildren; // buttons
 }
 
-export function Message({ tone, text, reason, whole, advice, corner, children }: Props) {
+export function Message({ tone, text, about, reason, whole, advice, corner, children }: Props) {
     return (
         <div class="message" data-tone={tone} role={tone === "success" ? "status" : "alert"}>
             <Icon name={tone === "success" ? "check" : "warning"} />
             <div class="message-body">
                 <div class="message-text">
+                    {about?.() && <span class="hint"><bdi>{about()}</bdi></span>}
                     <strong>{text}</strong>
                     {reason && <p class="reason" dir="auto">{reason}</p>}
                     {advice && <p>{advice}</p>}

@@ -7,7 +7,8 @@ import { Button } from "../../parts/button.tsx";
 import { bind, TextField } from "../../parts/form.tsx";
 import { Failure } from "../../parts/message.tsx";
 import { t } from "../../texts.ts";
-import { importProfile, nameOf, type Profile, update, updating } from "./state.ts";
+import { importProfile } from "./adding.ts";
+import { nameOf, type Profile, update, updating } from "./state.ts";
 
 // Outside the component, so that both survive a visit to another page.
 const address = signal("");
@@ -16,9 +17,9 @@ const importing = signal(false);
 async function importAddress() {
     const url = address.peek().trim();
     if (!webAddress(url)) throw new Error(t("no_web_address"));
-    await importProfile(url);
+    const added = await importProfile(url);
     if (address.peek().trim() === url) address.value = "";
-    tellSuccess(t("imported"));
+    tellSuccess(t("imported"), added && nameOf(added));
 }
 
 // A failure stands below the field. A notice would cover it, and it is to be corrected.

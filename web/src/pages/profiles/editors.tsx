@@ -5,7 +5,7 @@ import { openEditor } from "../../parts/editor/editor.tsx";
 import { go } from "../../route.ts";
 import { t } from "../../texts.ts";
 import { EditListsDialog, type ListType, listTypes } from "./edit_lists_dialog.tsx";
-import { current, items, list, nameOf, type Profile, readFile, saveFile } from "./state.ts";
+import { current, itemNamedIn, list, type Profile, readFile, saveFile, titleOf } from "./state.ts";
 
 // Resolves with whether the text was saved: an update or another program may have changed the file, and then the user decides.
 function saver(uid: string, opened: string) {
@@ -24,27 +24,27 @@ function saver(uid: string, opened: string) {
 
 async function edit(uid: string, title: string, type: string | null, hint?: string) {
     const text = await readFile(uid);
-    openEditor({ title, hint, syntax: type === "script" ? "javascript" : "yaml", text, save: saver(uid, text) });
+    openEditor({ title, hint: hint ?? (type === "merge" ? t("edit_merge_hint") : undefined), syntax: type === "script" ? "javascript" : "yaml", text, save: saver(uid, text) });
 }
 
 export const editFile = (profile: Profile) =>
-    edit(profile.uid, nameOf(profile), profile.type, profile.type === "remote" ? t("edit_subscription_hint") : undefined);
+    edit(profile.uid, titleOf(profile), profile.type, profile.type === "remote" ? t("edit_subscription_hint") : undefined);
 
 export const editGlobal = (type: "merge" | "script") => edit(type === "merge" ? "Merge" : "Script", t(`global_${type}`), type);
 
 export async function editCompanion(profile: Profile, type: "merge" | "script" | ListType) {
     const uid = profile.option![type]!;
-    const title = `${nameOf(profile)} · ${t(`edit_${type}`)}`;
+    const title = titleOf({ uid } as Profile);
     if (type === "merge" || type === "script") return edit(uid, title, type);
     const own = call("get_profile_entries", { index: profile.uid, list: listTypes[type].key }).catch(() => []); // of a broken profile
     const [yaml, text, entries] = await Promise.all([import("../../yaml.ts"), readFile(uid), own]);
     openDialog(<EditListsDialog {...{ title, type, yaml, text, own: entries }} save={saver(uid, text)} />);
 }
 
-// The file that a notice names; else, unless it is about a merge document or script, that of the profile in use.
+// The file of what a notice names; else, unless it is about a merge document or script, that of the profile in use.
 export async function editFileAtFault(message: string, type?: "merge" | "script") {
     await list.refresh();
-    const item = items.peek().find(({ file }) => file && message.includes(file)) ?? (type ? undefined : current.peek());
+    const item = itemNamedIn(message) ?? (type ? undefined : current.peek());
     return item ? editFile(item) : go("/profile");
 }
 

@@ -14,11 +14,12 @@ import { MenuButton, type MenuItem } from "../../parts/menu.tsx";
 import { Reorder } from "../../parts/reorder.tsx";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
+import { tryToUse } from "./adding.ts";
 import { ImportField, UpdateButton } from "./controls.tsx";
 import { editCompanion, editFile, editGlobal, showRuntimeConfig } from "./editors.tsx";
 import { DetailsDialog, NewProfileDialog } from "./profile_dialogs.tsx";
 import { ScriptOutputDialog } from "./script_output.tsx";
-import { current, hostOf, list, move, nameOf, next, type Profile, profiles, rebuild, remove, update, updating, use } from "./state.ts";
+import { current, hostOf, list, move, nameOf, next, type Profile, profiles, rebuild, remove, update, updating } from "./state.ts";
 import "./profiles.css";
 
 export function Profiles() {
@@ -50,7 +51,7 @@ function Row({ profile }: { profile: Profile }) {
     return (
         <>
             <button class="pick" title={name} aria-pressed={isCurrent} aria-busy={next.value === profile.uid || updating.has(profile.uid)}
-                onClick={() => isCurrent || attempt(t("switch_failed", { name }), () => use(profile))}>
+                onClick={() => isCurrent || tryToUse(profile)}>
                 <span class="title">
                     <span class="name"><bdi>{name}</bdi></span>
                     {isCurrent && <span class="badge" data-color="accent">{t("in_use")}</span>}

@@ -4,14 +4,9 @@ import { live } from "../../live.ts";
 import { Dialog } from "../../parts/dialog.tsx";
 import { Empty, Loaded } from "../../parts/layout.tsx";
 import { t } from "../../texts.ts";
-import { nameOf, profiles } from "./state.ts";
+import { type Profile, titleOf } from "./state.ts";
 
 const output = live(async () => Object.entries(await call("get_runtime_logs")).filter(([, lines]) => lines.length > 0), "tolmo://refresh-brask-config");
-
-function sourceOf(uid: string): string {
-    const owner = profiles.value.find(({ option }) => Object.values(option ?? {}).includes(uid));
-    return owner ? nameOf(owner) : uid === "Script" ? t("global_script") : uid;
-}
 
 export function ScriptOutputDialog() {
     return (
@@ -19,7 +14,7 @@ export function ScriptOutputDialog() {
             <Loaded from={output.value}>
                 {(scripts) => scripts.length === 0 ? <Empty text={t("no_script_output")} /> : scripts.map(([uid, lines]) => (
                     <section key={uid} class="script-output">
-                        <h3><bdi>{sourceOf(uid)}</bdi></h3>
+                        <h3><bdi>{titleOf({ uid } as Profile)}</bdi></h3>
                         {lines.map(([level, text]) => (
                             <p dir="ltr"><span class="badge" data-color={/error|exception/.test(level) ? "bad" : undefined}>{level}</span> <code>{text}</code></p>
                         ))}

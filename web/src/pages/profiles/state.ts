@@ -1,12 +1,12 @@
 // The user's profiles, and what can be done with them. The operations reject if they fail.
 import { computed, signal } from "@preact/signals";
-import { attempt } from "../../action.ts";
 import { type Arguments, call, listen } from "../../bridge.ts";
 import { webAddress } from "../../desktop.ts";
 import { accept } from "../../failure.ts";
 import { live } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
-import type { PrfItem } from "../../program.ts";
+import { withdraw } from "../../notices.ts";
+import type { PrfItem, ValidationOutcome } from "../../program.ts";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
@@ -20,6 +20,22 @@ export const profiles = computed(() => items.value.filter(({ type }) => type ===
 export const current = computed(() => profiles.value.find(({ uid }) => uid === list.value.answer?.current));
 
 export const nameOf = (profile: Profile) => profile.name || profile.uid;
+
+const parts = ["rules", "proxies", "groups", "merge", "script"] as const;
+
+// Also of what is laid over a profile: "Work · Merge document"
+export function titleOf(item: Profile): string {
+    if (item.uid === "Merge") return t("global_merge");
+    if (item.uid === "Script") return t("global_script");
+    const owner = profiles.value.find(({ option }) => parts.some((part) => option?.[part] === item.uid));
+    const part = parts.find((part) => owner?.option?.[part] === item.uid);
+    return owner && part ? `${nameOf(owner)} · ${t(`edit_${part}`)}` : nameOf(item);
+}
+
+// The item whose file or identifier a report names.
+export const itemNamedIn = (report: string) =>
+    items.value.find(({ uid, file }) => report.includes(`"${uid}"`) || Boolean(file && report.includes(file)));
+
 // The rest of a subscription's address is its password.
 export const hostOf = (profile: Profile) => profile.type === "remote" ? webAddress(profile.url)?.host ?? "" : t("profile_local");
 
@@ -33,33 +49,26 @@ export function followProfileUpdates() {
     listen("profile-update-completed", ({ uid }) => updating.set(uid, false));
 }
 
+// Of a configuration that was refused. They are untrue once the core has taken one over.
+const refusals = [
+    "profile_refused", "check_broke_off", "rebuild_failed", "subscription_update_failed", "file_is_missing", "file_is_unreadable",
+    "profile_has_error", "merge_has_error", "script_has_error", "script_lacks_main",
+] as const;
+
+async function configure(change: () => Promise<ValidationOutcome>) {
+    accept(await inTurn(change));
+    withdraw(...refusals.map((name) => t(name)));
+}
+
 export async function use({ uid }: Profile) {
     if (next.peek()) return;
     next.value = uid;
     try {
-        accept(await inTurn(() => call("patch_profiles_config", { profiles: { current: uid } })).finally(list.refresh));
+        await configure(() => call("patch_profiles_config", { profiles: { current: uid } })).finally(list.refresh);
     } finally {
         next.value = undefined;
     }
 }
-
-// Resolves with the new profile if it should be used at once: when none was in use before.
-async function add(adding: () => Promise<unknown>): Promise<Profile | undefined> {
-    await list.refresh();
-    const wasInUse = current.peek();
-    const before = new Set(profiles.peek().map(({ uid }) => uid));
-    await adding().finally(list.refresh);
-    return wasInUse ? undefined : profiles.peek().find(({ uid }) => !before.has(uid));
-}
-
-// The profile is there even if the core refuses it, so that is a failure of its own.
-async function addAndUse(adding: () => Promise<unknown>) {
-    const first = await add(adding);
-    if (first) await attempt(t("switch_failed", { name: nameOf(first) }), () => use(first));
-}
-
-export const importProfile = (url: string) => addAndUse(() => call("import_profile", { url }));
-export const create = (args: Arguments<"create_profile">) => addAndUse(() => call("create_profile", args));
 
 export const update = ({ uid }: Profile, { throughCore = false } = {}) => updating.during(uid, () =>
     call("update_profile", { index: uid, option: throughCore ? { self_proxy: true, with_proxy: false } : null }).finally(list.refresh));
@@ -68,7 +77,7 @@ export const patch = ({ uid }: Profile, profile: Arguments<"patch_profile">["pro
     call("patch_profile", { index: uid, profile }).finally(list.refresh);
 export const move = (from: Profile, to: Profile) => call("reorder_profile", { activeId: from.uid, overId: to.uid }).finally(list.refresh);
 export const remove = ({ uid }: Profile) => inTurn(() => call("delete_profile", { index: uid })).finally(list.refresh);
-export const rebuild = async () => accept(await inTurn(() => call("enhance_profiles")));
+export const rebuild = () => configure(() => call("enhance_profiles"));
 
 export const readFile = (uid: string) => call("read_profile_file", { index: uid });
 

@@ -3,6 +3,7 @@ import { beforeEach, test } from "node:test";
 import { attempt } from "../../action.ts";
 import { followProgramNotices } from "../../frame/program_notices.ts";
 import { notices } from "../../notices.ts";
+import { create } from "./adding.ts";
 import * as profiles from "./state.ts";
 import { program, settled } from "../../test_program.ts";
 import { t } from "../../texts.ts";
@@ -71,10 +72,10 @@ test("a notice about something else is not lost to a running action", async () =
 });
 
 test("a new profile is used at once only if none is in use", async () => {
-    await profiles.create({ item: { type: "local" } });
+    await create({ item: { type: "local" } });
     assert.ok(!asked.includes("patch_profiles_config"));
     stored = { current: null, items: [] };
-    await profiles.create({ item: { type: "local" } });
+    await create({ item: { type: "local" } });
     assert.ok(asked.includes("patch_profiles_config"));
 });
 
@@ -83,4 +84,26 @@ test("the global documents are applied after saving, which the program does only
     assert.ok(!asked.includes("enhance_profiles"));
     await profiles.saveFile("Merge", "");
     assert.ok(asked.includes("enhance_profiles"));
+});
+
+test("a notice waits 2 seconds at most for an action, and goes when that fails for its reason", async () => {
+    let refuse = (_: Error) => {};
+    const asking = attempt("asked", () => new Promise((_, reject) => refuse = reject));
+    notice("error", "no such proxy");
+    await settled();
+    assert.deepEqual(told(), []);
+    await new Promise((later) => setTimeout(later, 2050));
+    assert.deepEqual(told(), [[t("profile_refused"), "no such proxy"]]);
+    assert.equal(notices.value[0]!.about!(), "the a");
+    refuse(new Error("no such proxy"));
+    await asking;
+    assert.deepEqual(told(), [["asked", "no such proxy"]]);
+});
+
+test("a notice of a refused configuration goes once the core has taken one over", async () => {
+    notice("error", 'failed to switch to profile "b": no such proxy');
+    await settled();
+    assert.deepEqual([told(), notices.value[0]!.about!()], [[[t("profile_refused"), "no such proxy"]], "the b"]);
+    await profiles.rebuild();
+    assert.deepEqual(told(), []);
 });

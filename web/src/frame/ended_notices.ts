@@ -1,0 +1,17 @@
+// Notices whose cause can end without the page's doing: they go once it has.
+import { computed } from "@preact/signals";
+import { withdraw } from "../notices.ts";
+import { coreRuns, runState } from "../run_state.ts";
+import { t, type TextName } from "../texts.ts";
+
+const endings: [hasEnded: () => boolean | undefined, ...notices: TextName[]][] = [
+    [() => coreRuns.value, "restart_core_failed", "core_change_failed"],
+    [() => runState.value.answer?.service === "ready", "service_needs_repair", "service_failed"],
+    [() => runState.value.answer?.mode === "Service", "service_fallback", "data_folder_not_owned"],
+    [() => runState.value.answer?.tunActive, "tun_was_disabled", "tun_disable_failed"],
+];
+
+export function followEndings() {
+    for (const [hasEnded, ...texts] of endings)
+        computed(() => Boolean(hasEnded())).subscribe((ended) => ended && withdraw(...texts.map((name) => t(name))));
+}

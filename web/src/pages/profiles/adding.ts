@@ -1,0 +1,23 @@
+// Adding a profile, and using one. What the core refuses can be edited at once.
+import { attempt } from "../../action.ts";
+import { type Arguments, call } from "../../bridge.ts";
+import { t } from "../../texts.ts";
+import { editFile } from "./editors.tsx";
+import { current, list, nameOf, type Profile, profiles, use } from "./state.ts";
+
+export const tryToUse = (profile: Profile) =>
+    attempt(t("switch_failed", { name: nameOf(profile) }), () => use(profile), { label: t("edit"), run: () => editFile(profile) });
+
+// The first one is used at once. It is there even if the core refuses it, so that is a failure of its own.
+async function addAndUse(adding: () => Promise<unknown>): Promise<Profile | undefined> {
+    await list.refresh();
+    const wasInUse = current.peek();
+    const before = new Set(profiles.peek().map(({ uid }) => uid));
+    await adding().finally(list.refresh);
+    const added = profiles.peek().find(({ uid }) => !before.has(uid));
+    if (added && !wasInUse) await tryToUse(added);
+    return added;
+}
+
+export const importProfile = (url: string) => addAndUse(() => call("import_profile", { url }));
+export const create = (args: Arguments<"create_profile">) => addAndUse(() => call("create_profile", args));
