@@ -4,6 +4,7 @@
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
+#include "config/default_dns.h"
 #include "config/mihomo_yaml.h"
 #include "utils/dirs.h"
 
@@ -18,7 +19,9 @@ Result<std::optional<std::string>> get_dns_config_content(Wait const&) {
     return text.failure();
 }
 
+// Empty settings stand for the usual ones.
 Result<> save_dns_config(Wait const&, Mapping config) {
+    if (config.empty()) config = default_dns_config();
     auto file = TRY(dns_config_path());
     auto saved = save_file_atomically(file, render_mihomo_yaml(config));
     if (!saved) return saved.failure().cause().value_or(saved.failure());  // why, in one line for the page

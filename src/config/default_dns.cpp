@@ -15,6 +15,8 @@ List names_with_real_addresses() {
                     "localhost.ptlogin2.qq.com", "*.msftncsi.com", "www.msftconnecttest.com");
 }
 
+}  // namespace
+
 Mapping default_dns_config() {
     return {
         {"dns",
@@ -49,8 +51,6 @@ Mapping default_dns_config() {
         {"hosts", Mapping()},
     };
 }
-
-}  // namespace
 
 Result<> init_dns_config() {
     auto file = TRY(dns_config_path());

@@ -2,9 +2,11 @@
 #pragma once
 
 #include "base/failure.h"
+#include "data/value.h"
 
 namespace tolmo {
 
+Mapping default_dns_config();
 // Creates the file if there is none.
 Result<> init_dns_config();
 

@@ -62,6 +62,7 @@ export interface Commands {
     change_brask_core(args: { braskCore: string }): CommandFailure | null;
     check_media_unlock(args: { onComplete: Channel<UnlockItem> }): UnlockItem[];
     check_media_unlock_item(args: { name: string }): UnlockItem;
+    check_profile_text(args: { fileData: string }): ValidationOutcome;
     continue_with_sidecar(): null;
     copy_brask_env(): null;
     copy_icon_file(args: { path: string; iconInfo: IconInfo }): string;
@@ -1227,6 +1228,8 @@ export interface RunStateView {
     sidecarAllowed: boolean;
     isAdmin: boolean;
     opInFlight: boolean;
+    /** A core is being started or restarted. */
+    isStarting: boolean;
     serviceUsable: boolean;
     tunCapable: boolean;
     serviceNeedsAttention: boolean;

@@ -16,6 +16,26 @@ export const themeColors = {
 } as const;
 export type ThemeColor = keyof typeof themeColors;
 
+// A style sheet that is tried before it is stored: it may hide the whole page.
+export const triedStyleSheet = signal<string | undefined>(undefined);
+
+// From 1 to 21, as WCAG defines it. Takes any colour of CSS.
+export function contrast(...colors: [string, string]): number {
+    const [lighter, darker] = colors.map(luminance).sort((a, b) => b - a) as [number, number];
+    return (lighter + 0.05) / (darker + 0.05);
+}
+
+function luminance(color: string): number {
+    const context = document.createElement("canvas").getContext("2d")!;
+    context.fillStyle = color;
+    context.fillRect(0, 0, 1, 1);
+    const [red = 0, green = 0, blue = 0] = [...context.getImageData(0, 0, 1, 1).data].map((part) => {
+        const share = part / 255;
+        return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+    });
+    return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
+
 const chosen = computed(() => {
     const mode = settings.value.theme_mode;
     return mode === "light" || mode === "dark" ? mode : null;
@@ -42,6 +62,6 @@ export function followTheme() {
             if (color && CSS.supports("color", color)) root.style.setProperty(variable, color);
         }
         if (theme.font_family) root.style.setProperty("--font", `${theme.font_family}, sans-serif`);
-        injected.textContent = theme.css_injection ?? "";
     });
+    effect(() => void (injected.textContent = triedStyleSheet.value ?? settings.value.theme_setting.css_injection ?? ""));
 }

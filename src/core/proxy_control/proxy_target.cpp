@@ -2,6 +2,7 @@
 
 #include "base/replace_all.h"
 #include "base/saturated.h"
+#include "base/white_space.h"
 #include "config/tolmo.h"
 #include "platform/address.h"
 
@@ -45,7 +46,8 @@ ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_por
 }
 
 std::string pac_script(ITolmo const& settings, std::uint16_t mixed_port) {
-    auto const script = (settings.pac_file_content ? settings : ITolmo::defaults()).pac_file_content->str();
+    auto const own = settings.pac_file_content.value_or("").str();
+    auto const script = is_blank(own) ? ITolmo::defaults().pac_file_content->str() : own;
     return replace_all(script, "%mixed-port%", std::to_string(mixed_port));
 }
 

@@ -81,13 +81,14 @@ interface Props {
     // Closes the dialog, unless it returns false or fails; a failure shows in the dialog.
     onSubmit?(): unknown;
     submit?: string;
+    cancel?: string;
     failure?: string;
     danger?: boolean;
     buttons?: ComponentChildren; // further ones, at the start of the footer
     children?: ComponentChildren;
 }
 
-export function Dialog({ title, size, edited, onSubmit, submit = t("save"), failure = t("save_failed"), danger, buttons, children }: Props) {
+export function Dialog({ title, size, edited, onSubmit, submit = t("save"), cancel = t("cancel"), failure = t("save_failed"), danger, buttons, children }: Props) {
     const close = useCloseDialog();
     const element = useModal();
     const saving = useAction(failure);
@@ -115,20 +116,20 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), fail
         event.preventDefault();
         if (onSubmit) void saving.run(async () => await onSubmit() === false || close());
     }
-    function cancel(event: Event) {
+    function onCancel(event: Event) {
         if (event.target !== element.current) return; // that of a file field
         event.preventDefault();
         void leave();
     }
     return (
-        <dialog class="dialog" data-size={size} ref={element} aria-labelledby={titleId} onKeyDown={onKeyDown} onCancel={cancel}>
+        <dialog class="dialog" data-size={size} ref={element} aria-labelledby={titleId} onKeyDown={onKeyDown} onCancel={onCancel}>
             <form onSubmit={save}>
                 <h2 id={titleId}><bdi>{title}</bdi></h2>
                 <div class="dialog-body">{children}</div>
                 {saving.failure ? <Failure text={failure} failure={saving.failure} /> : null}
                 <footer>
                     <div>{buttons}</div>
-                    <button type="button" class="button" autofocus={!onSubmit} disabled={isSavingEdits} onClick={leave}>{t(onSubmit ? "cancel" : "close")}</button>
+                    <button type="button" class="button" autofocus={!onSubmit} disabled={isSavingEdits} onClick={leave}>{onSubmit ? cancel : t("close")}</button>
                     {onSubmit && <button class="button" data-kind={danger ? "danger" : "primary"} aria-busy={saving.busy}>{submit}</button>}
                 </footer>
             </form>

@@ -10,7 +10,7 @@ import { Empty, Facts, Loading, Page, WithCore } from "../../parts/layout.tsx";
 import { type Column, Table } from "../../parts/table.tsx";
 import { coreRuns } from "../../run_state.ts";
 import { t } from "../../texts.ts";
-import { type ColumnName, filter, followConnections, knowsProcesses, latest, nodeDifferences, order, paused, type Row, shownRows } from "./state.ts";
+import { type ColumnName, filter, followConnections, knowsProcesses, latest, nodeDifferences, order, paused, type Row, closeShown, shownRows } from "./state.ts";
 import "./connections.css";
 
 const speed = (bytes: number) => bytes > 0 ? perSecond(bytes) : <span class="hint">–</span>;
@@ -40,7 +40,9 @@ function Chain({ row: { chain, connection: { chains: [node = ""] } } }: { row: R
 export function Connections() {
     useEffect(followConnections, []);
     const closeAll = (
-        <Button disabled={!coreRuns.value} failure={t("close_failed")} onClick={() => call("plugin:mihomo|close_all_connections")}>{t("close_all_connections")}</Button>
+        <Button disabled={!coreRuns.value} failure={t("close_failed")} onClick={closeShown}>
+            {t(filter.value.trim() ? "close_shown_connections" : "close_all_connections")}
+        </Button>
     );
     return (
         <Page name="connections" buttons={closeAll}>

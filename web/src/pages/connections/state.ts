@@ -98,6 +98,16 @@ export const shownRows = computed(() => {
     return sorted.value.rows.filter((row) => matches(row.searchText));
 });
 
+// A few at a time: each is a request of its own, and there may be thousands.
+export async function closeShown() {
+    if (!filter.peek().trim()) return void await call("plugin:mihomo|close_all_connections");
+    const left = shownRows.peek().map(({ connection }) => connection.id);
+    const closeNext = async () => {
+        for (let connectionId = left.pop(); connectionId; connectionId = left.pop()) await call("plugin:mihomo|close_connection", { connectionId });
+    };
+    await Promise.all(Array.from({ length: 8 }, closeNext));
+}
+
 // For as long as the page is shown.
 export function followConnections(): () => void {
     paused.value = false;

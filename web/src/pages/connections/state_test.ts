@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { CoreConnections } from "../../program.ts";
-import { filter, order, shownRows, takeFrame } from "./state.ts";
+import { program } from "../../test_program.ts";
+import { closeShown, filter, order, shownRows, takeFrame } from "./state.ts";
 
 function frameAt(second: number, downloads: Record<string, number> | null) {
     const connections = downloads && Object.entries(downloads).map(([id, download]) =>
@@ -22,4 +23,15 @@ test("speeds follow from the frames, and equal rows keep their order although th
     assert.equal(shown(), "d:0");
     frameAt(13, null);
     assert.equal(shown(), "");
+});
+
+test("with a filter set, only the connections that it shows are closed", async () => {
+    const closed: unknown[] = [];
+    program((command, args) => void closed.push((args as { connectionId?: string }).connectionId ?? command));
+    frameAt(20, { aa: 0, ab: 0, b: 0 });
+    filter.value = "aa.";
+    await closeShown();
+    filter.value = "";
+    await closeShown();
+    assert.deepEqual(closed, ["aa", "plugin:mihomo|close_all_connections"]);
 });

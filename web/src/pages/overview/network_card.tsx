@@ -11,6 +11,8 @@ function switchSystemProxy(on: boolean) {
     return attempt(t(on ? "failed_systemProxyEnable" : "failed_systemProxyDisable"), () => changeSettings({ enable_system_proxy: on }));
 }
 
+export const SystemProxySwitch = () => <Switch value={settings.value.enable_system_proxy} onChange={switchSystemProxy} />;
+
 function switchTun(on: boolean) {
     if (on && !runState.value.answer?.tunCapable) return openServiceDialog({ forTun: true });
     return attempt(t("setting_failed", { name: t("enable_tun_mode") }), () => changeSettings({ enable_tun_mode: on }));
@@ -27,7 +29,7 @@ export function NetworkCard() {
     return (
         <Card title={t("card_network")}>
             <FormRow label={t("enable_system_proxy")} hint={desktopState()}>
-                <Switch value={settings.value.enable_system_proxy} onChange={switchSystemProxy} />
+                <SystemProxySwitch />
             </FormRow>
             <FormRow label={t("enable_tun_mode")} hint={t("enable_tun_mode_hint")}>
                 <Switch value={settings.value.enable_tun_mode} onChange={switchTun} />

@@ -66,7 +66,7 @@ export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
         <Dialog size="large" title={title} edited={lists.edited || editor.edited.value} onSubmit={submit}>
             <Choice label={title} value={view} options={views.map((name) => [name, t(`list_${name}`)])}
                 onChange={(name) => attempt(t("text_is_no_list"), () => show(name))} />
-            <p class="hint">{t(`list_${view}_hint`)}</p>
+            <p class="hint">{t(view === "append" && type === "rules" ? "list_append_rules_hint" : `list_${view}_hint`)}</p>
             {view === "text" ? <Editor editor={editor} syntax="yaml" label={title} />
                 : view === "delete" ? <Deletions own={own} {...lists.bind("delete")} />
                 : <TextList key={view} placeholder={listTypes[type].example} {...lists.bind(view)} label={t(`list_${view}`)} />}

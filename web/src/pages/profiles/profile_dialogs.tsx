@@ -2,13 +2,16 @@
 import { useSignal } from "@preact/signals";
 import { useRef } from "preact/hooks";
 import { attempt } from "../../action.ts";
+import { call } from "../../bridge.ts";
 import { webAddress } from "../../desktop.ts";
+import { accept } from "../../failure.ts";
 import { Button } from "../../parts/button.tsx";
 import { Dialog } from "../../parts/dialog.tsx";
 import { Editor, useEditor } from "../../parts/editor/editor.tsx";
 import { bind, Choice, FormRow, SecretField, Select, Switch, TextField, useDraft } from "../../parts/form.tsx";
 import { t } from "../../texts.ts";
-import { create, nameOf, patch, type Profile, profiles } from "./state.ts";
+import { create } from "./adding.ts";
+import { nameOf, patch, type Profile, profiles } from "./state.ts";
 
 const routes = ["direct", "system", "core"] as const;
 
@@ -80,7 +83,11 @@ export function NewProfileDialog() {
     function save() {
         const item = { type: type.value, name: name.trim() || null, desc: desc.trim() || null };
         if (!isLocal) return create({ item: { ...item, ...subscriptionOf(fields) } });
-        return create({ item, fileData: editor.text().trim() ? editor.text() : null }); // the program has a template
+        return editor.saveWith(async (text) => {
+            const fileData = text.trim() ? text : null; // the program has a template
+            if (fileData) accept(await call("check_profile_text", { fileData }));
+            await create({ item, fileData });
+        });
     }
     const fromFile = (
         <>

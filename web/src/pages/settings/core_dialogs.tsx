@@ -11,6 +11,7 @@ import { restartCore } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { patchCore } from "./core.tsx";
+import { listenerProblem } from "./listener.ts";
 import { dashboardAddress } from "./values.ts";
 
 type Mapping = Record<string, unknown>;
@@ -80,6 +81,9 @@ function ControllerDialog({ info, address, cors }: { info: BraskInfo; address: s
         if (!draft.edited) return;
         if (!/^\S*:\d{1,5}$/.test(value.address.trim())) throw new Error(t("no_host_and_port"));
         const wasEnabled = settings.value.enable_external_controller;
+        const isOpen = wasEnabled && value.address === address; // the core itself holds it
+        const problem = value.enabled && !isOpen && await listenerProblem(value.address.trim(), ["tcp"]);
+        if (problem) throw new Error(problem);
         await changeSettings({ enable_external_controller: value.enabled }); // which counts with the next build, below
         try {
             await patchCore({

@@ -53,5 +53,5 @@ export async function openDnsEditor() {
         stored = await readDnsConfig();
         return true;
     }
-    openEditor({ title: t("dns_config"), syntax: "yaml", text: stored, save });
+    openEditor({ title: t("dns_config"), hint: t("dns_config_hint"), syntax: "yaml", text: stored, save });
 }

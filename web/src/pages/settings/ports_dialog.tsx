@@ -6,6 +6,7 @@ import { Dialog, openDialog } from "../../parts/dialog.tsx";
 import { FormRow, Switch, TextField, useDraft } from "../../parts/form.tsx";
 import { inTurn, settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
+import { listenerProblem } from "./listener.ts";
 
 const listeners = ["tolmo_mixed_port", "tolmo_socks_port", "tolmo_port"] as const;
 type Listener = typeof listeners[number];
@@ -31,10 +32,7 @@ function PortsDialog() {
         const port = portOf(name);
         if (wanted.find((other) => portOf(other) === port) !== name) return t("port_used_twice");
         if (listeners.some((other) => wereOn[other] && stored[other] === port)) return undefined; // the core itself holds it
-        const probed = await call("probe_listener", { request: { address: `127.0.0.1:${port}`, transports: name === "tolmo_port" ? ["tcp"] : ["tcp", "udp"] } });
-        if (probed.status === "conflict") return t("port_taken");
-        if (probed.status !== "invalid") return undefined;
-        return port < 1024 ? t("port_not_allowed") : probed.message;
+        return listenerProblem(`127.0.0.1:${port}`, name === "tolmo_port" ? ["tcp"] : ["tcp", "udp"]);
     }
     async function save() {
         conflict.value = undefined;

@@ -13,6 +13,7 @@ import { t, type TextName } from "../../texts.ts";
 export interface Row {
     name: TextName;
     Control: ComponentType;
+    holds?(): string; // what else the search finds it by: its options, or what is in its dialog
 }
 
 // The settings of one type, which are called by a text of their own name.
@@ -21,7 +22,9 @@ type Named<T> = { [Name in keyof Settings]: Settings[Name] extends T ? Name : ne
 export const changing = (name: TextName, change: () => unknown) => attempt(t("setting_failed", { name: t(name) }), change);
 const set = (name: keyof Settings & TextName, value: unknown) => changing(name, () => changeSettings({ [name]: value }));
 
-export const custom = (name: TextName, Control: ComponentType): Row => ({ name, Control });
+const textsOf = (names: TextName[]) => () => names.map((name) => t(name)).join(" ");
+
+export const custom = (name: TextName, Control: ComponentType, ...inside: TextName[]): Row => ({ name, Control, holds: textsOf(inside) });
 
 export const toggle = (name: Named<boolean>) =>
     custom(name, () => <Switch value={settings.value[name]} onChange={(on) => set(name, on)} />);
@@ -29,19 +32,19 @@ export const toggle = (name: Named<boolean>) =>
 export const SettingSelect = ({ name, options }: { name: Named<string | number>; options: Options<string | number> }) =>
     <Select value={settings.value[name]} options={options} onChange={(value) => set(name, value)} />;
 
-export const select = (name: Named<string | number>, options: () => Options<string | number>) =>
-    custom(name, () => <SettingSelect name={name} options={options()} />);
+export const select = (name: Named<string | number>, options: () => Options<string | number>): Row =>
+    ({ name, Control: () => <SettingSelect name={name} options={options()} />, holds: () => options().map(([, label]) => label).join(" ") });
 
 // Options by the names of their texts: labelled({ light: "theme_light", dark: "theme_dark" })
 export const labelled = (texts: Record<string, TextName>) => () => Object.entries(texts).map(([value, name]) => [value, t(name)] as const);
 
 // What is typed counts on Enter, or when the focus leaves.
-export function SettingField({ name, parse, ...field }: Partial<TextProps> & { name: Named<string | number>; parse(text: string): unknown }) {
+export function SettingField({ name, parse, ...field }: Partial<TextProps> & { name: Named<string | number>; parse(text: string): unknown /* or a promise; it may reject */ }) {
     const typed = useSignal<string | undefined>(undefined);
     function commit({ validity, validationMessage, value }: HTMLInputElement) {
         if (typed.value === undefined) return;
         const outOfRange = field.type === "number" && t("number_range", { min: field.min!, max: field.max! });
-        if (validity.valid) void set(name, parse(value));
+        if (validity.valid) void changing(name, async () => changeSettings({ [name]: await parse(value) }));
         else tellFailure(t("setting_failed", { name: t(name) }), outOfRange || validationMessage);
         typed.value = undefined;
     }
@@ -58,4 +61,7 @@ export const command = (name: TextName, label: TextName, run: () => unknown, suc
     <Button failure={t("command_failed", { name: t(name) })} success={success && t(success)} onClick={run}>{t(label)}</Button>
 ));
 
-export const dialog = (name: TextName, content: VNode) => command(name, "edit", () => openDialog(content));
+export const opener = (name: TextName, label: TextName, open: () => unknown, ...inside: TextName[]): Row =>
+    ({ ...command(name, label, open), holds: textsOf(inside) });
+
+export const dialog = (name: TextName, content: VNode, ...inside: TextName[]) => opener(name, "edit", () => openDialog(content), ...inside);

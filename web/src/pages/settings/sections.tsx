@@ -8,6 +8,7 @@ import { routes } from "../../route.ts";
 import { restartCore } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t, type TextName } from "../../texts.ts";
+import { SystemProxySwitch } from "../overview/network_card.tsx";
 import { usualTestAddress } from "../proxies/delays.ts";
 import { editStyleSheet, MenuOrderDialog, ThemeDialog } from "./appearance.tsx";
 import { LocalBackups, WebDavBackups, WebDavDialog } from "./backups.tsx";
@@ -17,7 +18,7 @@ import { DnsSwitch, openDnsEditor } from "./dns.tsx";
 import { StartupScript, trayIcon } from "./files.tsx";
 import { hotkeyRows } from "./hotkeys.tsx";
 import { Ports } from "./ports_dialog.tsx";
-import { changing, command, custom, dialog, labelled, number, type Row, select, text, toggle } from "./rows.tsx";
+import { changing, command, custom, dialog, labelled, number, opener, type Row, select, text, toggle } from "./rows.tsx";
 import { BypassDialog, editPacScript, ProxyEnvironment, ProxyHost } from "./system_proxy.tsx";
 import { UpdateCheck } from "./update.tsx";
 
@@ -33,7 +34,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
     ["section_appearance", [
         custom("language", LanguageChoice),
         select("theme_mode", labelled({ system: "theme_system", light: "theme_light", dark: "theme_dark" })),
-        dialog("theme_setting", <ThemeDialog />),
+        dialog("theme_setting", <ThemeDialog />, "primary_color", "secondary_color", "primary_text", "info_color", "error_color", "warning_color", "success_color", "font_family"),
         command("css_injection", "edit", editStyleSheet),
         select("start_page", labelled(routes)),
         dialog("menu_order", <MenuOrderDialog />),
@@ -53,22 +54,24 @@ export const sections: [name: TextName, rows: Row[]][] = [
         number("auto_light_weight_minutes", 1, 1440),
     ]],
     ["enable_system_proxy", [
+        custom("enable_system_proxy", SystemProxySwitch),
         toggle("enable_proxy_guard"),
         number("proxy_guard_duration", 1, 86_400),
-        dialog("system_proxy_bypass", <BypassDialog />),
+        dialog("system_proxy_bypass", <BypassDialog />, "use_default_bypass", "enable_bypass_check"),
         custom("proxy_host", ProxyHost),
         toggle("proxy_auto_config"),
         command("pac_file_content", "edit", editPacScript),
         custom("env_type", ProxyEnvironment),
     ]],
     ["section_core", [
-        custom("ports", Ports),
+        custom("ports", Ports, "tolmo_mixed_port", "tolmo_socks_port", "tolmo_port"),
         coreToggle("allow_lan", "allow-lan", "allowLan"),
         coreToggle("ipv6", "ipv6", "ipv6"),
         coreToggle("unified_delay", "unified-delay", "unifiedDelay"),
         custom("core_log_level", CoreLogLevel),
-        command("enable_tun_mode", "edit", openTunDialog),
-        command("enable_external_controller", "edit", openControllerDialog),
+        opener("enable_tun_mode", "edit", openTunDialog, "tun_stack", "tun_device", "tun_auto_route", "tun_strict_route", "tun_auto_detect_interface",
+            "tun_dns_mode", "tun_dns_hijack", "tun_route_exclude"),
+        opener("enable_external_controller", "edit", openControllerDialog, "address", "secret", "allow_private_network", "allowed_origins"),
         dialog("web_ui_list", <DashboardsDialog />),
     ]],
     ["dns", [
@@ -82,7 +85,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
         custom("core_version", CoreUpgrade),
         command("restart_core", "restart", restartCore, "core_restarted"),
         command("geo_data", "update", () => call("plugin:mihomo|update_geo"), "geo_data_updated"),
-        custom("service", ServiceControl),
+        custom("service", ServiceControl, "install_service", "repair_service", "uninstall_service"),
     ]],
     ["proxies", [
         toggle("auto_close_connection"),
@@ -110,12 +113,12 @@ export const sections: [name: TextName, rows: Row[]][] = [
     ]],
     ["section_hotkeys", [toggle("enable_global_hotkey"), ...hotkeyRows]],
     ["section_backups", [
-        command("local_backups", "manage", () => openDialog(<LocalBackups />)),
+        opener("local_backups", "manage", () => openDialog(<LocalBackups />), "back_up_now", "restore", "import", "export"),
         toggle("enable_auto_backup_schedule"),
         number("auto_backup_interval_hours", 1, 168),
         toggle("auto_backup_on_change"),
-        dialog("webdav_server", <WebDavDialog />),
-        command("webdav_backups", "manage", () => openDialog(<WebDavBackups />)),
+        dialog("webdav_server", <WebDavDialog />, "address", "user_name", "password"),
+        opener("webdav_backups", "manage", () => openDialog(<WebDavBackups />), "back_up_now", "restore"),
     ]],
     ["section_about", [
         custom("version", UpdateCheck),

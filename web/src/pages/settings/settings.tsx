@@ -17,7 +17,10 @@ function hintOf({ name }: Row): string | undefined {
 
 function matching(section: TextName, rows: Row[]): Row[] {
     const matches = matcher(filter.value);
-    return rows.filter((row) => matches(`${t(section)} ${t(row.name)} ${hintOf(row) ?? ""}`));
+    return rows.filter((row) => {
+        const words = `${t(section)} ${t(row.name)} ${hintOf(row) ?? ""} ${row.holds?.() ?? ""}`;
+        return matches(`${words} ${words.replace(/\s/g, "")}`); // "login" for "log in"
+    });
 }
 
 export function SettingsPage() {

@@ -14,10 +14,22 @@ import { bypassEntries, isBypassEntry, storedHost } from "./values.ts";
 
 const hostName = live(() => call("get_system_hostname"));
 
+// Names may be known to the desktop alone. An address must be one on which the core can listen.
+async function checkedHost(typed: string): Promise<string> {
+    const host = storedHost(typed);
+    const isAddress = /^[\d.]+$|:/.test(host);
+    const address = `${host}:${settings.peek().tolmo_mixed_port}`;
+    const isUsable = isAddress
+        ? (await call("probe_listener", { request: { address, transports: ["tcp"] } })).status !== "invalid"
+        : /^[\p{L}\p{N}_-]+(\.[\p{L}\p{N}_-]+)*$/u.test(host);
+    if (!isUsable) throw new Error(t("not_own_address", { host }));
+    return host;
+}
+
 export function ProxyHost() {
     const addresses = interfaces.value.answer?.flatMap(({ addresses }) => addresses.map(storedHost)) ?? [];
     const suggestions = new Set(["127.0.0.1", "localhost", hostName.value.answer ?? "localhost", ...addresses]);
-    return <SettingField name="proxy_host" suggestions={[...suggestions]} parse={storedHost} />;
+    return <SettingField name="proxy_host" suggestions={[...suggestions]} parse={checkedHost} />;
 }
 
 const shells = [["bash", "Bash"], ["fish", "fish"], ["nushell", "Nushell"], ["powershell", "PowerShell"], ["cmd", "cmd"]] as const;
@@ -60,6 +72,10 @@ export async function editPacScript() {
         hint: t("pac_address", { address }),
         syntax: "javascript",
         text: pac_file_content,
-        save: (text) => changeSettings({ pac_file_content: text.replaceAll("%proxy_host%", () => proxy_host) }),
+        async save(text) {
+            const { checkPacScript } = await import("./pac.ts");
+            checkPacScript(text);
+            await changeSettings({ pac_file_content: text.replaceAll("%proxy_host%", () => proxy_host) });
+        },
     });
 }

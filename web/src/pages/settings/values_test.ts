@@ -1,10 +1,18 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { lineOf } from "../../failure.ts";
+import { checkPacScript } from "./pac.ts";
 import { combinationOf, dashboardAddress, isBypassEntry, isSameCombination, readHotkeys, storedHost, writeHotkeys } from "./values.ts";
 
 test("the bypass list takes names and addresses", () => {
     for (const entry of ["<local>", "*.example.com", ".lan", "10.*", "192.168.0.0/16", "::1", "fe80::/10", "a:8080", "例子.cn"]) assert.ok(isBypassEntry(entry), entry);
     for (const entry of ["a b", "http://a", "a..b", "<b>", "a/b"]) assert.ok(!isBypassEntry(entry), entry);
+});
+
+test("a PAC script is refused with the place of its error, and an empty one stands for the usual one", () => {
+    for (const script of ["", "function FindProxyForURL(url, host) {\n  return 'DIRECT';\n}"]) checkPacScript(script);
+    assert.throws(() => checkPacScript("function FindProxyForURL(url, host) {\n  return 'DIRECT' +;\n}"), ({ message }) => lineOf(message) === 2);
+    assert.throws(() => checkPacScript("var a = 1"), /FindProxyForURL/);
 });
 
 test("hosts and dashboards get the form that others read", () => {
