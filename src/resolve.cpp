@@ -97,6 +97,7 @@ private:
     }
 
     void init_core_manager() {
+        auto const start = std::move(start_);
         auto const started = app_.core_control.init(wait_);
         if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
         log_error(category, "core manager initialization failed: {}", started.failure().full());
@@ -137,6 +138,7 @@ private:
     Tasks& tasks_;
     Wait const& wait_;
     bool store_is_ready_ = false;
+    RunState::Start start_ = app_.run_state.begin_start();  // the window opens before the core's start
     std::vector<Pending<bool>> spawned_;
 };
 

@@ -155,6 +155,9 @@ TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
     EXPECT_THAT(running_cores(), IsEmpty());
     EXPECT_EQ(desktop.get("mode"), "'none'");
     EXPECT_EQ(program->call("get_brask_logs"), Value(List()));
+    EXPECT_THAT(
+        write_json(program->call("get_core_startup_error")),
+        testing::AllOf(HasSubstr("proxy listening at"), HasSubstr("Process terminated by signal: 9")));
     expect_last_event_is_the_state();
 
     program->call("restart_core");

@@ -37,6 +37,7 @@ struct RunStateView {
     bool sidecar_allowed = false;
     bool is_admin = false;
     bool op_in_flight = false;
+    bool is_starting = false;
     bool service_usable = false;
     bool tun_capable = false;
     bool service_needs_attention = false;
@@ -52,6 +53,7 @@ struct RunStateView {
         field<&RunStateView::sidecar_allowed>(),
         field<&RunStateView::is_admin>(),
         field<&RunStateView::op_in_flight>(),
+        field<&RunStateView::is_starting>().doc(" A core is being started or restarted."),
         field<&RunStateView::service_usable>(),
         field<&RunStateView::tun_capable>(),
         field<&RunStateView::service_needs_attention>(),

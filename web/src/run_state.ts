@@ -2,6 +2,7 @@
 import { computed, effect, signal, untracked } from "@preact/signals";
 import { call } from "./bridge.ts";
 import { live } from "./live.ts";
+import type { SidecarFailureSnapshot } from "./program.ts";
 import { inTurn } from "./settings.ts";
 import { visible } from "./visibility.ts";
 
@@ -11,18 +12,28 @@ export const coreRuns = computed(() => (runState.value.answer?.mode ?? "NotRunni
 // The events after which the core may answer otherwise.
 export const coreChanges = ["tolmo://refresh-brask-config", "tolmo://refresh-proxy-config", "tolmo://run-state-changed"] as const;
 
-// Every start and restart passes through "not running". The core counts as stopped once that has lasted.
-const patience = 2500;
+// Neither running nor being started. That must have lasted a moment: after an installation, the page orders the start.
+const patience = 300;
 export const coreIsStopped = signal(false);
 
 export function followRunState(): () => void {
+    const isStopped = computed(() => runState.value.answer !== undefined && !coreRuns.value && !runState.value.answer.isStarting);
     return effect(() => {
         coreIsStopped.value = false;
-        if (coreRuns.value) return undefined;
+        if (!isStopped.value) return undefined;
         const timer = setTimeout(() => void (coreIsStopped.value = true), patience);
         return () => clearTimeout(timer);
     });
 }
+
+// Why no core runs: how it ended and what it had printed, or why it could not start.
+let sidecar: SidecarFailureSnapshot = { revision: -1, detail: null };
+
+export const whyStopped = live(async () => {
+    const [failure, snapshot] = await Promise.all([call("get_core_startup_error"), call("get_sidecar_failure")]);
+    if (snapshot.revision >= sidecar.revision) sidecar = snapshot;
+    return sidecar.detail ?? failure?.detail ?? "";
+}, "tolmo://pending-failures-changed", "tolmo://run-state-changed", "tolmo://notice-message");
 
 // The proxy address that the desktop is really set to; empty if it has none.
 export const desktopProxy = live(async () => {

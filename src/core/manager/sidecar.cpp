@@ -1,5 +1,7 @@
 #include "core/manager/sidecar.h"
 
+#include <fmt/ranges.h>
+
 #include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-i18n/translation.h"
@@ -30,7 +32,9 @@ struct Sidecar::Process {
     std::shared_ptr<Child> child;
     Readiness token;
     Wait ended;  // stopped once the child is gone and the execution lock is free
-    std::string last_line = "without output";  // to be read only after that
+    // To be read only after that.
+    std::string last_line = "without output";
+    std::string report;  // the latest that it printed, and how it ended
 
     bool wait_for_end(Wait const& wait) const {
         Wait const either(wait);
@@ -188,10 +192,13 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
     needs_.run_state.end_ready(process.token);
     // A start may be waiting for the replay, with the lifecycle lock that the clean-up needs.
     needs_.activator.withdraw();
-    if (end)
-        needs_.logs.write_sidecar_line(end->code
-                                           ? fmt::format("Process terminated with code: {}", *end->code)
-                                           : fmt::format("Process terminated by signal: {}", *end->signal));
+    process.report = fmt::format("{}\n", fmt::join(needs_.output.snapshot(), "\n"));
+    if (end) {
+        auto const how = end->code ? fmt::format("Process terminated with code: {}", *end->code)
+                                   : fmt::format("Process terminated by signal: {}", *end->signal);
+        needs_.logs.write_sidecar_line(how);
+        process.report += how;
+    }
     // Before the signal, or the next core's first lines would go.
     needs_.output.clear();
 
@@ -215,6 +222,8 @@ void Sidecar::cleanup_terminated_sidecar(Process const& process, Wait const& wai
         log_error(category, "failed to clear the system proxy after the core ended: {}",
                   cleared.failure().full());
     needs_.run_state.mark_core_not_running(*held);
+    needs_.run_state.record_core_failure(core_failure::StartFailed{process.report});
+    needs_.run_state.publish_run_state();  // the page asks for the failure then
 }
 
 }  // namespace tolmo

@@ -45,6 +45,7 @@ Result<> CoreManager::start_core_inner(LifecycleLock::Held const& held, Wait con
         log_debug(category, "start_core called while a core is running; treated as no-op");
         return {};
     }
+    auto const start = needs_.run_state.begin_start();
     // One that has just ended by itself may not have been cleared away yet.
     TRY(stop_core_while_locked(held, wait));
     auto const decision = resolve_service_availability(wait);

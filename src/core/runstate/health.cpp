@@ -33,6 +33,7 @@ RunStateView RunStateSnapshot::view() const {
         .sidecar_allowed = sidecar_allowed,
         .is_admin = is_admin,
         .op_in_flight = op_in_flight,
+        .is_starting = is_starting,
         .service_usable = is_usable,
         .tun_capable = is_admin || is_usable,
         .service_needs_attention = !op_in_flight && (pending || (!sidecar_allowed && is_faulty)),

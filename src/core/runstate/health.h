@@ -66,6 +66,7 @@ struct Readiness {
 
 struct RunStateSnapshot : StoredService {
     bool op_in_flight = false;
+    bool is_starting = false;
     RunningMode mode = RunningMode::NotRunning;
     bool is_admin = false;
     bool is_system_proxy_active = false;

@@ -16,8 +16,8 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,       op_in_flight_, mode_, needs_.is_admin, is_system_proxy_active_,
-            is_tun_active_, readiness_};
+    return {service_,        op_in_flight_,           starts_ > 0,    mode_,
+            needs_.is_admin, is_system_proxy_active_, is_tun_active_, readiness_};
 }
 
 void RunState::publish() const {
@@ -98,6 +98,17 @@ void RunState::mark_core_not_running(LifecycleLock::Held const&) {
 void RunState::record_core_failure(CoreFailure failure) {
     std::lock_guard guard(mutex_);
     if (mode_ == RunningMode::NotRunning) failure_ = std::move(failure);
+}
+
+RunState::Start RunState::begin_start() {
+    std::lock_guard guard(mutex_);
+    if (++starts_ == 1) publish();
+    return Start(this);
+}
+
+void RunState::end_start() {
+    std::lock_guard guard(mutex_);
+    if (--starts_ == 0) publish();
 }
 
 void RunState::set_system_proxy_active(bool active) {

@@ -25,6 +25,9 @@ class RunState {
     struct EndOperation {
         void operator()(RunState* state) const { state->end_service_operation(); }
     };
+    struct EndStart {
+        void operator()(RunState* state) const { state->end_start(); }
+    };
 
 public:
     struct Needs {
@@ -57,6 +60,10 @@ public:
     void mark_core_not_running(LifecycleLock::Held const&);
     void record_core_failure(CoreFailure failure);  // dropped while a core runs
 
+    // A start is under way until this object ends, a restart's stop included. Starts may be nested.
+    using Start = std::unique_ptr<RunState, EndStart>;
+    Start begin_start();
+
     // What holds, whatever the settings ask for.
     void set_system_proxy_active(bool active);  // the desktop points at the core
     void set_tun_active(bool active);           // the core has its device; ends with the core
@@ -83,6 +90,7 @@ public:
 
 private:
     void end_service_operation();
+    void end_start();
 
     // With the mutex held.
     RunStateSnapshot snapshot() const;
@@ -96,6 +104,7 @@ private:
     StoredService service_;
     std::uint64_t generation_ = 0;  // advanced by all that makes a running probe's result stale
     bool op_in_flight_ = false;
+    int starts_ = 0;
     RunningMode mode_ = RunningMode::NotRunning;
     bool is_system_proxy_active_ = false;
     bool is_tun_active_ = false;

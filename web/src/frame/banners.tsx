@@ -4,20 +4,12 @@ import { explain } from "../failure.ts";
 import { live } from "../live.ts";
 import { Button } from "../parts/button.tsx";
 import { Message } from "../parts/message.tsx";
-import type { PendingFailure, SidecarFailureSnapshot } from "../program.ts";
+import type { PendingFailure } from "../program.ts";
 import { go } from "../route.ts";
-import { coreIsStopped, coreRuns, restartCore, runState } from "../run_state.ts";
+import { coreIsStopped, coreRuns, restartCore, runState, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
 import { t } from "../texts.ts";
-import { openServiceDialog, serviceState } from "./service_dialog.tsx";
-
-let sidecar: SidecarFailureSnapshot = { revision: -1, detail: null };
-
-const whyStopped = live(async () => {
-    const [failure, snapshot] = await Promise.all([call("get_core_startup_error"), call("get_sidecar_failure")]);
-    if (snapshot.revision >= sidecar.revision) sidecar = snapshot;
-    return sidecar.detail ?? failure?.detail ?? "";
-}, "tolmo://pending-failures-changed", "tolmo://run-state-changed", "tolmo://notice-message");
+import { openServiceDialog, ServiceChoice, serviceState } from "./service_dialog.tsx";
 
 const pendingFailures = live(() => call("get_pending_failures"), "tolmo://pending-failures-changed");
 
@@ -25,10 +17,9 @@ export function Banners() {
     const state = runState.value.answer;
     return (
         <div class="banners">
-            {state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
-            {state?.serviceNeedsAttention && (
-                <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceButton /></Message>
-            )}
+            {state?.serviceNeedsAttention ? (
+                <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
+            ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
             {pendingFailures.value.answer?.map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </div>
     );

@@ -39,7 +39,7 @@ function offers({ pendingAction, service, serviceNeedsAttention }: RunStateView)
 
 async function carryOut(operation: Operation, forTun: boolean) {
     const outcome = await inTurn(() => call(operation));
-    if (outcome?.status === "sidecar") return tell({ tone: "warning", text: t("service_fallback"), reason: outcome.reason });
+    if (outcome?.status === "sidecar") return void tell({ tone: "warning", text: t("service_fallback"), reason: outcome.reason });
     if (!outcome) return;
     await restartCore(); // installing starts no core
     if (forTun) await changeSettings({ enable_tun_mode: true });
@@ -47,6 +47,11 @@ async function carryOut(operation: Operation, forTun: boolean) {
 }
 
 export const serviceState = (state: RunStateView) => t(`service_${state.service}`);
+
+// The same choice as in the dialog, for a banner.
+export const ServiceChoice = ({ state }: { state: RunStateView }) => (
+    <>{offers(state).map((operation) => <Button key={operation} failure={t("service_failed")} onClick={() => carryOut(operation, false)}>{t(operation)}</Button>)}</>
+);
 
 let isOpen = false;
 

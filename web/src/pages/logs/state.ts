@@ -4,7 +4,7 @@ import { call } from "../../bridge.ts";
 import { follow, mayBeSilent } from "../../feed.ts";
 import { matcher } from "../../matcher.ts";
 import type { Channel, CoreLogLine } from "../../program.ts";
-import { whileCoreIsShown } from "../../run_state.ts";
+import { coreRuns, whileCoreIsShown, whyStopped } from "../../run_state.ts";
 
 export const levels = ["debug", "info", "warning", "error"] as const;
 export type Level = typeof levels[number];
@@ -95,8 +95,10 @@ export function followLogs(): () => void {
         const wanted = least.value;
         return untracked(() => whileCoreIsShown(() => followFeed(wanted)));
     });
+    const forgetEnd = whyStopped.subscribe(({ answer }) => answer && !coreRuns.peek() && takePrinted(answer.split("\n")));
     return () => {
         stopResuming();
         leave();
+        forgetEnd();
     };
 }
