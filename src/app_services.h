@@ -104,10 +104,11 @@ struct AppServices {
     Registered<PendingNotices> notices{registry, events};
     Registered<PendingFailures> failures{registry, events};
     Registered<DiscardedKeysNotice> discarded_keys{
-        registry, [this] { events.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); }};
+        registry, [this] { events.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); },
+        home_path(HomeEntry::ToldDiscardedKeys).value_or("")};
     Registered<LeftOutKeysNotice> left_out_keys{
         registry, [this] { events.post_notice(NoticeStatus::EnhanceLeftOutKeys, ""); },
-        home_path(HomeEntry::ToldKeys).value_or("")};
+        home_path(HomeEntry::ToldLeftOutKeys).value_or("")};
     PostNotice const post_notice = notice_poster();
 
     // config, enhance: the store, and what builds the core's configuration from it.
