@@ -18,6 +18,7 @@ export interface Live<T> {
     answer?: T;
     failure?: Error;
     asOf?: number; // with both: when the answer was last known to be true
+    of?: string | null; // what the answer belongs to, if it has a version
 }
 
 export interface LiveSignal<T> extends ReadonlySignal<Live<T>> {
@@ -28,11 +29,11 @@ export interface LiveSignal<T> extends ReadonlySignal<Live<T>> {
 }
 
 export interface Version {
-    of: string | null; // what the list belongs to: that of another profile isn't shown while this one's is awaited
+    of: string | null; // the profile: another one's list doesn't stay while this one's is awaited
     revision: string;
 }
 
-interface List<T> {
+export interface List<T> {
     version(): Promise<Version>;
     ask(): Promise<T>;
     checked?: number; // how often its version is asked for beside the events, in milliseconds
@@ -71,7 +72,8 @@ function keep<T>({ version, ask, checked, lasts = Infinity }: Partial<List<T>> &
             try {
                 await askOnce();
             } catch (failure) {
-                state.value = { answer: state.peek().answer, failure: failure as Error, asOf: trueAt };
+                const { answer, of } = state.peek();
+                state.value = { answer, of, failure: failure as Error, asOf: trueAt };
             }
         }
         asking = undefined;
@@ -83,13 +85,13 @@ function keep<T>({ version, ask, checked, lasts = Infinity }: Partial<List<T>> &
     async function askOnce() {
         const startedAt = Date.now();
         const now = await version?.();
-        const { answer, failure } = state.peek();
+        const { answer, failure, of } = state.peek();
         const isSame = answer !== undefined && now !== undefined && now.revision === known?.revision && startedAt < askedAt + lasts;
         if (isSame) {
-            if (failure) state.value = { answer };
+            if (failure || now.of !== of) state.value = { answer, of: now.of };
         } else {
-            if (known && now && now.of !== known.of) state.value = {};
-            state.value = { answer: await ask() };
+            if (answer !== undefined && now && now.of !== of) state.value = {};
+            state.value = { answer: await ask(), of: now?.of };
             askedAt = startedAt;
         }
         known = now;

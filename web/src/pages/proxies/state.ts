@@ -2,10 +2,10 @@
 import { computed, signal } from "@preact/signals";
 import { attempt } from "../../action.ts";
 import { call } from "../../bridge.ts";
-import { live, liveList } from "../../live.ts";
+import { coreList } from "../../core_list.ts";
+import { live } from "../../live.ts";
 import type { GroupChoice, ProxyGroupView as Group, ProxyMemberRef as Member, ProxyNodeView } from "../../program.ts";
 import { differencesOf } from "../../parts/cut_name.tsx";
-import { coreChanges } from "../../run_state.ts";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
@@ -36,15 +36,12 @@ async function askForChoices(): Promise<string> {
     return revision;
 }
 
-export const view = liveList({
-    async version() {
-        const [lists, choices] = await Promise.all([call("get_lists_revision"), askForChoices()]);
-        return { of: lists.profile, revision: `${lists.revision} ${choices}` };
-    },
+export const view = coreList({
     ask: () => call("get_proxy_view"),
+    revision: askForChoices,
     checked: 10_000, // the core chooses by itself, and updates its providers
     lasts: 300_000, // it tests nodes by itself too
-}, ...coreChanges);
+});
 
 const groupsByName = computed(() => {
     const { global, groups = [] } = view.value.answer ?? {};

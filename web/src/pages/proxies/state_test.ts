@@ -136,6 +136,17 @@ test("the nodes are asked for again only if they have changed, and another profi
     answer!(view);
     await settled();
     assert.notEqual(shown(), "");
+
+    const tellOfSwitch = async (current: string) => {
+        answers.get_profiles = () => ({ current });
+        says({ event: "profile-changed", payload: current });
+        await settled();
+    };
+    await tellOfSwitch("R3");
+    assert.equal(shown(), "", "the profile in use is shown already");
+    answers.get_lists_revision = () => ({ profile: "R3", revision: "3" });
+    await change();
+    assert.notEqual(shown(), "", "the new profile has the same nodes");
 });
 
 test("each result of a group's test shows as it comes, and the latest measurement counts", async () => {

@@ -1,8 +1,9 @@
 // The rules that the core goes through for each connection, in their order.
 import { computed, signal } from "@preact/signals";
 import { call } from "../../bridge.ts";
+import { coreList } from "../../core_list.ts";
 import { lastUpdate } from "../../format.ts";
-import { live, liveList } from "../../live.ts";
+import { live } from "../../live.ts";
 import { matcher } from "../../matcher.ts";
 import { CutName, differencesOf } from "../../parts/cut_name.tsx";
 import { DialogButton } from "../../parts/dialog.tsx";
@@ -14,13 +15,7 @@ import { coreChanges, coreRuns } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
 
-const rules = liveList({
-    async version() {
-        const { profile, revision } = await call("get_lists_revision");
-        return { of: profile, revision };
-    },
-    ask: async () => (await call("plugin:mihomo|get_rules")).rules,
-}, ...coreChanges);
+const rules = coreList({ ask: async () => (await call("plugin:mihomo|get_rules")).rules });
 const providers = live(async () => {
     const { providers } = await call("plugin:mihomo|get_rule_providers");
     return Object.values(providers).sort((a, b) => a.name.localeCompare(b.name));
