@@ -108,6 +108,8 @@ test("a node is chosen with a click, and with the keys of a list that is one tab
     await window.click("Fastest first");
     for (const key of [keys.tab, keys.down, keys.left, keys.left, keys.enter]) await window.press(key);
     await until(async () => await nodeInUse() === "HK 01", "the core's change");
+    const readOut = () => document.getElementById(document.querySelector(".virtual-list").getAttribute("aria-activedescendant")).title;
+    assert.equal(await window.run(readOut), "HK 01");
     assert.equal(await window.run(() => [...document.querySelectorAll(".virtual-list *")].filter((it) => it.tabIndex >= 0).length), 0);
 });
 
@@ -131,6 +133,8 @@ test("a broken edit is refused at its line, not lost to Esc, mended and saved", 
     await window.press(keys.ctrl, "z");
     await window.press(keys.ctrl, keys.end);
     await window.type("keep-alive-interval: 42");
+    await window.press(keys.tab);
+    await window.has(".editor :focus", false);
     await window.click("Save");
     await window.has("dialog", false);
     assert.equal((await window.call("get_runtime_config")).ok["keep-alive-interval"], 42);
@@ -231,10 +235,14 @@ test("the dialogs of the settings reach the core, and a taken port is told at it
 });
 
 test("a hotkey is pressed into its row, a number keeps to its range, and the pages are put in order by dragging", async () => {
+    await window.press(keys.ctrl, "a");
+    assert.equal(await window.run(() => getSelection().toString()), "", "there is nothing to copy");
     await window.click("Rule Mode");
     await window.press(keys.ctrl, keys.f9);
     await until(async () => (await stored("hotkeys"))?.join() === "brask_mode_rule,Ctrl+F9", "the hotkey");
 
+    await window.fill("Hours between backups", `7${keys.escape}`);
+    assert.equal(await window.run(() => document.activeElement.value), "24");
     await window.fill("Hours between backups", `0${keys.enter}`);
     await window.sees("Enter a whole number from 1 to 168.");
     await window.fill("Hours between backups", `9${keys.tab}`);

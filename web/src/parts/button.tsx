@@ -2,14 +2,23 @@
 //
 //     <Button icon="update" failure={t("update_failed")} onClick={() => call("update_profile", …)}>{t("update")}</Button>
 //
-// Without children it shows the icon alone, and needs a `title`.
+// Without children it shows the icon alone, and needs a `title`. In a list or form there are many of one name,
+// so screen readers hear the item too: <ItemName.Provider value={file}>…</ItemName.Provider> makes it "Delete: FILE".
 import { type Signal, useSignal } from "@preact/signals";
-import type { ComponentChildren } from "preact";
+import { type ComponentChildren, createContext } from "preact";
+import { useContext } from "preact/hooks";
 import { attempt } from "../action.ts";
 import { copy } from "../desktop.ts";
 import { tellSuccess } from "../notices.ts";
 import { t } from "../texts.ts";
 import { Icon, type IconName } from "./icon.tsx";
+
+export const ItemName = createContext("");
+
+function useWholeName(name: ComponentChildren): string | undefined {
+    const item = useContext(ItemName);
+    return item && typeof name === "string" && !name.includes(item) ? `${name}: ${item}` : undefined;
+}
 
 export interface ButtonProps {
     onClick(click: MouseEvent): unknown;
@@ -27,6 +36,7 @@ export interface ButtonProps {
 
 export function Button({ onClick, failure, success, icon, title, kind, pressed, busy, disabled, tabIndex, children }: ButtonProps) {
     const running = useSignal(false);
+    const wholeName = useWholeName(title ?? children);
     async function run(click: MouseEvent) {
         if (busy || running.peek()) return;
         running.value = true;
@@ -35,7 +45,7 @@ export function Button({ onClick, failure, success, icon, title, kind, pressed, 
         if (worked && success) tellSuccess(success);
     }
     return (
-        <button type="button" class={children ? "button" : "plain"} data-kind={kind} title={title} tabIndex={tabIndex}
+        <button type="button" class={children ? "button" : "plain"} data-kind={kind} title={title} aria-label={wholeName} tabIndex={tabIndex}
             disabled={disabled} aria-pressed={pressed} aria-busy={busy || running.value} onClick={run}>
             {icon && <Icon name={icon} />}{children}
         </button>

@@ -8,7 +8,7 @@ import { useSignal } from "@preact/signals";
 import { type ComponentChildren, createContext } from "preact";
 import { useContext, useId, useRef } from "preact/hooks";
 import { t } from "../texts.ts";
-import { Button } from "./button.tsx";
+import { Button, ItemName } from "./button.tsx";
 import { Icon } from "./icon.tsx";
 import "./form.css";
 
@@ -58,7 +58,9 @@ export function FormRow({ label, hint, error, stacked, children }: RowProps) {
                 {hint && <p class="hint" id={`${id}-hint`}>{hint}</p>}
                 {error && <p class="error" role="alert">{error}</p>}
             </div>
-            <div class="form-control"><RowId.Provider value={id}>{children}</RowId.Provider></div>
+            <div class="form-control">
+                <RowId.Provider value={id}><ItemName.Provider value={label}>{children}</ItemName.Provider></RowId.Provider>
+            </div>
         </div>
     );
 }
@@ -101,18 +103,23 @@ export interface TextProps extends Bound<string> {
     prose?: boolean; // may be in any script; addresses and the like always run left to right
     suggestions?: readonly string[];
     onCommit?(input: HTMLInputElement): void; // on Enter, or when the focus leaves
+    onRevert?(): boolean; // on Escape, which closes something else if this gives false
     type?: "text" | "password" | "number";
     min?: number;
     max?: number;
 }
 
-export function TextField({ value, onChange, onCommit, label, prose, suggestions, type = "text", ...rest }: TextProps) {
+export function TextField({ value, onChange, onCommit, onRevert, label, prose, suggestions, type = "text", ...rest }: TextProps) {
     const list = useId();
+    function onKeyDown(key: KeyboardEvent) {
+        if (key.key === "Enter") onCommit?.(key.currentTarget as HTMLInputElement);
+        if (key.key === "Escape" && onRevert?.()) key.preventDefault();
+    }
     return (
         <>
             <input {...useLabel(label)} {...rest} type={type as "text"} dir={prose ? "auto" : "ltr"} spellcheck={false} autocomplete="off"
                 list={suggestions && list} value={value} onInput={(event) => onChange(event.currentTarget.value)}
-                onBlur={(event) => onCommit?.(event.currentTarget)} onKeyDown={(key) => key.key === "Enter" && onCommit?.(key.currentTarget)} />
+                onBlur={(event) => onCommit?.(event.currentTarget)} onKeyDown={onKeyDown} />
             {suggestions && <datalist id={list}>{suggestions.map((text) => <option key={text} value={text} />)}</datalist>}
         </>
     );

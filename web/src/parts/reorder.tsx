@@ -3,7 +3,7 @@ import { useSignal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { t } from "../texts.ts";
-import { Button } from "./button.tsx";
+import { Button, ItemName } from "./button.tsx";
 import { type Bound, TextField } from "./form.tsx";
 import { Icon } from "./icon.tsx";
 
@@ -64,7 +64,7 @@ export function Reorder<T>({ items, keyOf, nameOf, onMove, children }: Props<T>)
             {items.map((item, index) => (
                 <li key={keyOf(item, index)} data-dragged={index === from || undefined}
                     data-drop={index === to && to !== from ? (to < from ? "before" : "after") : undefined}>
-                    {children(item, handle(item, index), index)}
+                    <ItemName.Provider value={nameOf(item)}>{children(item, handle(item, index), index)}</ItemName.Provider>
                 </li>
             ))}
         </ul>

@@ -40,7 +40,8 @@ export function VirtualList<T>(props: ListProps<T>) {
     const top = useSignal(0);
     const atEnd = useRef(true);
     const active = useSignal<{ key: string | number; index: number; button: number } | undefined>(undefined);
-    const activeId = useId();
+    const listId = useId();
+    const moves = useRef(0);
 
     // The active row is known by its key; when it has gone, the one in its place takes over.
     const found = active.value ? items.findIndex((item) => keyOf(item) === active.value!.key) : -1;
@@ -70,13 +71,21 @@ export function VirtualList<T>(props: ListProps<T>) {
         if (index >= 0) scrollTo(view.current!.scrollTop + (index - anchor.current!.index) * rowHeight);
     }, [items, height]);
 
+    // What Enter would click is the active descendant: a screen reader reads that button, not its whole row,
+    // and hears of a move only by another id.
     useLayoutEffect(() => {
         const index = Math.floor(top.peek() / rowHeight);
         anchor.current = index < items.length ? { key: keyOf(items[index]!), index } : undefined;
-        view.current!.querySelector("[data-active]")?.removeAttribute("data-active");
+        const former = view.current!.querySelector("[data-active]");
         const buttons = activeButtons();
         const target = buttons[clamp(active.peek()?.button ?? 0, buttons.length)] ?? activeRow();
-        target?.setAttribute("data-active", "");
+        if (target === former) return;
+        former?.removeAttribute("data-active");
+        former?.removeAttribute("id");
+        if (!target) return view.current!.removeAttribute("aria-activedescendant");
+        target.setAttribute("data-active", "");
+        target.id = `${listId}-${++moves.current}`;
+        view.current!.setAttribute("aria-activedescendant", target.id);
     });
 
     function onScroll() {
@@ -128,10 +137,10 @@ export function VirtualList<T>(props: ListProps<T>) {
 
     return (
         <div class="virtual-list" ref={view} tabIndex={0} role="grid" aria-label={label} aria-rowcount={items.length}
-            aria-activedescendant={activeIndex < 0 ? undefined : activeId} onScroll={onScroll} onKeyDown={onKeyDown} onFocusIn={onFocusIn}>
+            onScroll={onScroll} onKeyDown={onKeyDown} onFocusIn={onFocusIn}>
             <div style={{ height: `${items.length * rowHeight}px` }}>
                 {[...shown].filter((index) => index >= 0 && index < items.length).sort((a, b) => a - b).map((index) => (
-                    <div key={keyOf(items[index]!)} id={index === activeIndex ? activeId : undefined} role="row" aria-rowindex={index + 1}
+                    <div key={keyOf(items[index]!)} role="row" aria-rowindex={index + 1}
                         aria-selected={index === activeIndex} data-heading={index === heading || undefined} onClick={(click) => onClick(click, index)}
                         style={{ height: `${rowHeight}px`, top: index === heading ? 0 : `${index * rowHeight}px` }}>
                         {children(items[index]!)}

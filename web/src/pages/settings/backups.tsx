@@ -7,7 +7,7 @@ import { chooseFile, chooseNewFile, webAddress } from "../../desktop.ts";
 import { dateAndTime, size } from "../../format.ts";
 import type { Live } from "../../live.ts";
 import { tellSuccess } from "../../notices.ts";
-import { Button } from "../../parts/button.tsx";
+import { Button, ItemName } from "../../parts/button.tsx";
 import { confirm, confirmDeletion, Dialog, DialogButton } from "../../parts/dialog.tsx";
 import { FormRow, SecretField, TextField, useDraft } from "../../parts/form.tsx";
 import { Empty, Loaded } from "../../parts/layout.tsx";
@@ -96,9 +96,11 @@ function Backups({ title, place, children }: { title: string; place: Place; chil
                 <span class="name" title={name}><bdi>{name}</bdi></span>
                 <span class="about">{dateAndTime(time)}{bytes !== undefined && ` · ${size(bytes)}`}</span>
             </div>
-            <Button failure={t("restore_failed", { name })} onClick={() => restore(name)}>{t("restore")}</Button>
-            {place.takeOut && <Button icon="outside" title={t("export")} failure={t("command_failed", { name: t("export") })} onClick={() => place.takeOut!(name)} />}
-            <Button icon="remove" title={t("delete")} failure={t("delete_failed", { name })} onClick={() => remove(name)} />
+            <ItemName.Provider value={name}>
+                <Button failure={t("restore_failed", { name })} onClick={() => restore(name)}>{t("restore")}</Button>
+                {place.takeOut && <Button icon="outside" title={t("export")} failure={t("command_failed", { name: t("export") })} onClick={() => place.takeOut!(name)} />}
+                <Button icon="remove" title={t("delete")} failure={t("delete_failed", { name })} onClick={() => remove(name)} />
+            </ItemName.Provider>
         </div>
     );
     return (

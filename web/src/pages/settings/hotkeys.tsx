@@ -45,6 +45,7 @@ function Hotkey({ name }: { name: HotkeyFunction }) {
         <>
             {listening && <span class="hint">{t("hotkey_help")}</span>}
             <button class="button hotkey" aria-pressed={listening} onKeyDown={onKeyDown}
+                aria-label={`${t(`hotkey_${name}`)}: ${listening ? t("press_keys") : keys || t("none")}`}
                 onKeyUp={() => listening || (state.value = "idle")} onBlur={() => void (state.value = "idle")}
                 onClick={({ currentTarget }) => { currentTarget.focus(); state.value = "listening"; }}>
                 {listening ? t("press_keys") : keys ? <kbd dir="ltr">{keys.replace("Digit", "")}</kbd> : <span class="hint">{t("none")}</span>}

@@ -38,7 +38,7 @@ export const select = (name: Named<string | number>, options: () => Options<stri
 // Options by the names of their texts: labelled({ light: "theme_light", dark: "theme_dark" })
 export const labelled = (texts: Record<string, TextName>) => () => Object.entries(texts).map(([value, name]) => [value, t(name)] as const);
 
-// What is typed counts on Enter, or when the focus leaves.
+// What is typed counts on Enter, or when the focus leaves. Escape takes it back.
 export function SettingField({ name, parse, ...field }: Partial<TextProps> & { name: Named<string | number>; parse(text: string): unknown /* or a promise; it may reject */ }) {
     const typed = useSignal<string | undefined>(undefined);
     function commit({ validity, validationMessage, value }: HTMLInputElement) {
@@ -48,7 +48,15 @@ export function SettingField({ name, parse, ...field }: Partial<TextProps> & { n
         else tellFailure(t("setting_failed", { name: t(name) }), outOfRange || validationMessage);
         typed.value = undefined;
     }
-    return <TextField {...field} value={typed.value ?? String(settings.value[name])} onChange={(text) => void (typed.value = text)} onCommit={commit} />;
+    function revert() {
+        const wasTyped = typed.value !== undefined;
+        typed.value = undefined;
+        return wasTyped;
+    }
+    return (
+        <TextField {...field} value={typed.value ?? String(settings.value[name])} onChange={(text) => void (typed.value = text)}
+            onCommit={commit} onRevert={revert} />
+    );
 }
 
 export const number = (name: Named<number>, min: number, max: number) =>

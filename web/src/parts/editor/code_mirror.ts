@@ -1,5 +1,5 @@
 // CodeMirror, set up for the page. Only editor.tsx imports it, and only when an editor opens.
-import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
+import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
 import { css } from "@codemirror/lang-css";
 import { javascript } from "@codemirror/lang-javascript";
 import { yaml } from "@codemirror/lang-yaml";
@@ -34,6 +34,9 @@ const look = EditorView.theme({
     ".cm-search input[type=checkbox]": { height: "auto", verticalAlign: "middle" },
 });
 
+// Tab and Escape leave the editor and its dialog, so they mean nothing else here.
+const ownKeys = defaultKeymap.filter(({ key }) => key !== "Escape");
+
 export interface Options {
     text: string;
     syntax: Syntax;
@@ -50,7 +53,7 @@ export function createEditor(parent: HTMLElement, { text, syntax, label, readOnl
         extensions: [
             lineNumbers(), highlightActiveLine(), highlightActiveLineGutter(), drawSelection(), bracketMatching(),
             history(), indentOnInput(), search({ top: true }), syntaxes[syntax](), syntaxHighlighting(colors), look,
-            keymap.of([...defaultKeymap, ...historyKeymap, ...searchKeymap, ...(readOnly ? [] : [indentWithTab])]),
+            keymap.of([...ownKeys, ...historyKeymap, ...searchKeymap]),
             EditorState.readOnly.of(readOnly),
             EditorState.phrases.of(phrases),
             EditorView.contentAttributes.of({ "aria-label": label }),

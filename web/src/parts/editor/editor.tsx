@@ -69,7 +69,15 @@ export function Editor({ editor: { view, hidden, edited }, syntax, label, readOn
             view.current = undefined;
         };
     }, []);
-    return <div class="editor panel fill"><Loaded from={loading.value}>{() => null}</Loaded><div ref={host} dir="ltr" /></div>;
+    return (
+        <>
+            <div class="editor panel fill"><Loaded from={loading.value}>{() => null}</Loaded><div ref={host} dir="ltr" /></div>
+            <p class="hint keys">
+                {!readOnly && <span><kbd>Ctrl+S</kbd> {t("save")}</span>}
+                <span><kbd>Esc</kbd> {t("close")}</span>
+            </p>
+        </>
+    );
 }
 
 interface Document {
