@@ -3,16 +3,16 @@ import { language, t } from "./texts.ts";
 
 // Making a formatter takes far longer than using it, and tables use them for every cell.
 const formatters = new Map<string, unknown>();
-function formatter<T>(name: string, make: (tag: string) => T): T {
-    const { tag } = language.value;
-    const key = `${tag} ${name}`;
-    if (!formatters.has(key)) formatters.set(key, make(tag));
+function formatter<T>(name: string, make: (locale: string) => T): T {
+    const { locale } = language.value;
+    const key = `${locale} ${name}`;
+    if (!formatters.has(key)) formatters.set(key, make(locale));
     return formatters.get(key) as T;
 }
 
 export function inUnit(count: number, unit: string, maximumFractionDigits = 0): string {
     const options = { style: "unit", unit, unitDisplay: "short", maximumFractionDigits } as const;
-    return formatter(`${unit} ${maximumFractionDigits}`, (tag) => new Intl.NumberFormat(tag, options)).format(count);
+    return formatter(`${unit} ${maximumFractionDigits}`, (locale) => new Intl.NumberFormat(locale, options)).format(count);
 }
 
 const units = [["day", 86_400], ["hour", 3_600], ["minute", 60], ["second", 1]] as const;
@@ -29,7 +29,7 @@ export function duration(milliseconds: number): string {
 export function relativeTime(time: number, now: number): string {
     const seconds = (time - now) / 1000;
     const [unit, length] = largestUnit(Math.abs(seconds));
-    const format = formatter("relative", (tag) => new Intl.RelativeTimeFormat(tag, { numeric: "auto" }));
+    const format = formatter("relative", (locale) => new Intl.RelativeTimeFormat(locale, { numeric: "auto" }));
     return format.format(unit === "second" ? 0 : Math.round(seconds / length), unit);
 }
 
@@ -55,7 +55,7 @@ export const milliseconds = (count: number) => inUnit(count, "millisecond");
 function dateFormat(name: string, options: Intl.DateTimeFormatOptions) {
     return (time: number | string) => {
         const date = new Date(time);
-        return Number.isNaN(date.getTime()) ? "" : formatter(name, (tag) => new Intl.DateTimeFormat(tag, options)).format(date);
+        return Number.isNaN(date.getTime()) ? "" : formatter(name, (locale) => new Intl.DateTimeFormat(locale, options)).format(date);
     };
 }
 export const timeOfDay = dateFormat("time", { timeStyle: "medium", hourCycle: "h23" });

@@ -7,7 +7,12 @@ export type TextName = keyof Words;
 export const isTextName = (name: string): name is TextName => Object.hasOwn(en, name);
 
 const current = signal<{ code: Language; words: Words }>({ code: "en", words: en });
-export const language = computed(() => ({ code: current.value.code, ...languages[current.value.code] }));
+export const language = computed(() => {
+    const { code } = current.value;
+    const { tag, rightToLeft } = languages[code];
+    // Digits of one kind: those of addresses, versions and number fields.
+    return { code, tag, rightToLeft, locale: `${tag}-u-nu-latn` };
+});
 
 let wanted: Language;
 export async function speak(code: Language) {
@@ -17,10 +22,10 @@ export async function speak(code: Language) {
 }
 
 export function t(name: TextName, values: Record<string, string | number> = {}): string {
-    const { tag, rightToLeft } = language.value;
+    const { locale, rightToLeft } = language.value;
     return current.value.words[name].replace(/\{(\w+)\}/g, (whole, key: string) => {
         const value = values[key] ?? whole;
-        const text = typeof value === "number" ? value.toLocaleString(tag) : value;
+        const text = typeof value === "number" ? value.toLocaleString(locale) : value;
         return rightToLeft ? `\u2068${text}\u2069` : text; // isolated, or a Latin name would reorder the sentence
     });
 }

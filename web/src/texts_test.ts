@@ -43,4 +43,6 @@ test("durations, speeds and times are told in a unit that fits", async () => {
     for (const [told, expected] of cases) assert.equal(told, expected);
     await speak("zh");
     assert.equal(duration(3 * minute), "3分钟");
+    await speak("fa");
+    assert.match(duration(3 * minute) + t("rule_count", { count: 12 }), /3.*12/, "digits as in addresses");
 });

@@ -1,8 +1,10 @@
 // The links to the pages, and below them whether traffic goes through the core.
 import { computed } from "@preact/signals";
+import { useRef } from "preact/hooks";
 import { current, list } from "../pages/profiles/state.ts";
 import { mode } from "../pages/proxies/state.ts";
 import { Icon } from "../parts/icon.tsx";
+import { useSize } from "../parts/layout.tsx";
 import { followLink, orderedRoutes, path, routes } from "../route.ts";
 import { coreIsStopped, coreRuns, desktopProxy, runState } from "../run_state.ts";
 import { settings } from "../settings.ts";
@@ -21,11 +23,16 @@ const status = computed(() => {
     return tunActive ? "tun" : "system_proxy";
 });
 
+const leastForNames = 100;
+
 export function Navigation() {
+    const place = useRef<HTMLElement>(null);
+    // Not a container query: WebKitGTK 2.50 applies one to some of the links only.
+    const { width } = useSize(place);
     const { menu_icon, collapse_navbar } = settings.value;
     const word = status.value === "direct" ? t("mode_direct") : t(`status_${status.value}`);
     return (
-        <nav aria-label={t("pages")} data-icons={menu_icon} data-collapsed={collapse_navbar}>
+        <nav ref={place} aria-label={t("pages")} data-narrow={width < leastForNames || undefined} data-icons={menu_icon} data-collapsed={collapse_navbar}>
             <p class="product"><Mark /><span>Nimbro</span></p>
             {orderedRoutes(settings.value).map((to) => (
                 <a key={to} href={to} aria-current={to === path.value ? "page" : undefined} onClick={followLink} onPointerEnter={nameIcon}>

@@ -25,11 +25,17 @@ export interface Order<Name> {
 const gap = 12;
 const padding = 30;
 
+const fits = (columns: readonly Column<never>[], width: number) =>
+    columns.reduce((sum, column) => sum + column.width + gap, padding - gap) <= width;
+
 function fitting<C extends Column<never>>(columns: readonly C[], width: number): readonly C[] {
-    const needed = columns.reduce((sum, column) => sum + column.width + gap, padding - gap);
     const last = Math.max(...columns.map(({ rank = 0 }) => rank));
-    return needed <= width || last === 0 ? columns : fitting(columns.filter(({ rank }) => rank !== last), width);
+    return fits(columns, width) || last === 0 ? columns : fitting(columns.filter(({ rank }) => rank !== last), width);
 }
+
+// Columns that can't be dropped share what there is.
+const templateOf = (columns: readonly Column<never>[], width: number) => columns.map((column) =>
+    !fits(columns, width) ? `minmax(0, ${column.width}fr)` : column.grows ? `minmax(${column.width}px, ${column.grows}fr)` : `${column.width}px`).join(" ");
 
 interface Props<T, Name extends TextName> extends Omit<ListProps<T>, "children" | "rowHeight"> {
     columns: readonly Column<T, Name>[];
@@ -39,10 +45,10 @@ interface Props<T, Name extends TextName> extends Omit<ListProps<T>, "children" 
 
 export function Table<T, Name extends TextName>({ columns, order, empty, ...list }: Props<T, Name>) {
     const place = useRef<HTMLDivElement>(null);
-    const shown = fitting(columns, useSize(place).width);
-    const template = shown.map(({ width, grows }) => grows ? `minmax(${width}px, ${grows}fr)` : `${width}px`).join(" ");
+    const { width } = useSize(place);
+    const shown = fitting(columns, width);
     return (
-        <div class="table panel fill" ref={place} style={{ "--columns": template }}>
+        <div class="table panel fill" ref={place} style={{ "--columns": templateOf(shown, width) }}>
             <div class="table-head" role="row">{shown.map((column) => <Heading key={column.name} column={column} order={order} />)}</div>
             {list.items.length === 0 ? empty : (
                 <VirtualList {...list} rowHeight={30}>

@@ -23,7 +23,7 @@ function Speed({ of }: { of: keyof Traffic }) {
     return <div class={of}><dt>{t(of === "up" ? "upload" : "download")}</dt><dd>{perSecond(lastMinute.value.at(-1)![of])}</dd></div>;
 }
 
-const Connections = () => <div><dt>{t("connections")}</dt><dd>{connectionCount.value.toLocaleString(language.value.tag)}</dd></div>;
+const Connections = () => <div><dt>{t("connections")}</dt><dd>{connectionCount.value.toLocaleString(language.value.locale)}</dd></div>;
 const Memory = () => <div><dt>{t("memory")}</dt><dd>{memory.value ? size(memory.value) : "–"}</dd></div>;
 
 const least = 10_000; // bytes a second; without it the faintest trickle would look like a flood

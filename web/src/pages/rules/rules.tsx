@@ -46,7 +46,7 @@ function target(place: number) {
 }
 
 const columns: Column<number>[] = [
-    { name: "number", width: 44, numeric: true, cell: (place) => <span class="hint">{place + 1}</span> },
+    { name: "number", width: 44, rank: 1, numeric: true, cell: (place) => <span class="hint">{place + 1}</span> },
     { name: "type", width: 108, grows: 1.4, cell: (place) => <span title={ruleAt(place)?.type}>{ruleAt(place)?.type}</span> },
     { name: "matches", width: 120, grows: 3, cell: (place) => <bdi dir="ltr" title={ruleAt(place)?.payload}>{ruleAt(place)?.payload}</bdi> },
     { name: "target", width: 80, grows: 1.4, cell: target },
