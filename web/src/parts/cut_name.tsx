@@ -9,10 +9,15 @@ const kept = 5;
 const joinsLetters = /[\p{Script=Arabic}\p{Script=Hebrew}]/u; // or runs from the right: halves would stand in the wrong order
 const wordBefore = /(?:\p{Nd}+|[\p{Script=Latin}\p{Script=Cyrillic}]+)$/u;
 
+// Most names end in letters of one place each. Segmenting takes longer than all else about a row.
+const plainEnd = new RegExp(`[ -~\\p{Script=Han}]{${kept}}$`, "u");
+const endOf = (name: string) => plainEnd.exec(name)?.[0]
+    ?? [...characters.segment(name.slice(-64))].slice(-kept).map(({ segment }) => segment).join("");
+
 export function CutName({ name, differsAt }: { name: string; differsAt?: number }) {
     let from = name.length;
     if (name.length > 2 * kept && !joinsLetters.test(name)) {
-        from -= [...characters.segment(name.slice(-64))].slice(-kept).reduce((length, { segment }) => length + segment.length, 0);
+        from -= endOf(name).length;
         if (differsAt !== undefined && differsAt < from) from = startOfWord(name, differsAt);
     }
     return <span class="cut-name" dir="auto"><span>{name.slice(0, from)}</span><span>{name.slice(from)}</span></span>;

@@ -61,11 +61,13 @@ export function Empty({ text, hint, children }: { text: string; hint?: string; c
 export const Loading = () => <div class="empty" role="status"><p class="hint">{t("loading")}</p></div>;
 
 const longestSilence = 10_000;
+const minute = 60_000;
 
 // How old an answer is that can't be renewed.
 export function Age({ of: { answer, failure, asOf = 0 } }: { of: Live<unknown> }) {
-    if (answer === undefined || !failure || now.value - asOf < longestSilence) return null;
-    return <p class="hint" role="status">{t("load_failed")} {lastUpdate(asOf, now.value)}</p>;
+    const age = now.value - asOf;
+    if (answer === undefined || !failure || age < longestSilence) return null;
+    return <p class="hint" role="status">{t("load_failed")} {age >= minute && lastUpdate(asOf, now.value)}</p>;
 }
 
 // The answer once it is there; until then, that it is loading or why it has failed.

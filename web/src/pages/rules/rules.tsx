@@ -25,10 +25,11 @@ const filter = signal("");
 
 // The table's items are places in the list, since older cores don't number their rules.
 const found = computed(() => {
+    const all = rules.value.answer ?? [];
+    const places = [...all.keys()];
+    if (!filter.value.trim()) return places;
     const matches = matcher(filter.value);
-    const places: number[] = [];
-    rules.value.answer?.forEach(({ type, payload, proxy }, place) => matches(`${type} ${payload} ${proxy}`) && places.push(place));
-    return places;
+    return places.filter((place) => matches(`${all[place]!.type} ${all[place]!.payload} ${all[place]!.proxy}`));
 });
 
 const ruleAt = (place: number) => rules.peek().answer?.[place];
