@@ -70,8 +70,16 @@ TEST_F(DesktopProxyTest, WritesBothStoresOnKdeAndReadsItsFile) {
     ASSERT_TRUE(write_desktop_proxy(fixed, wait));
     EXPECT_EQ(desktop.kde("ProxyType"), "1");
     EXPECT_EQ(desktop.kde("httpsProxy"), "http://127.0.0.1 7897");
+    EXPECT_EQ(desktop.kde("socksProxy"), "socks://127.0.0.1 7897");
     EXPECT_EQ(desktop.kde("NoProxyFor"), "localhost,10.0.0.0/8");
+    EXPECT_EQ(desktop.kde("ReversedException"), "false");
     EXPECT_EQ(desktop.get("mode"), "'manual'");
+
+    auto domains = fixed;
+    domains.bypass = "*.local;a.*.b";
+    ASSERT_TRUE(write_desktop_proxy(domains, wait));
+    EXPECT_EQ(desktop.kde("NoProxyFor"), ".local,a.*.b");
+    EXPECT_EQ(read_desktop_proxy(wait)->fixed, domains);
 
     ASSERT_TRUE(write_desktop_proxy(pac, wait));
     desktop.set("mode", "'manual'");

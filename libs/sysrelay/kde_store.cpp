@@ -12,9 +12,24 @@ constexpr auto mode_key = "ProxyType";
 constexpr auto script_key = "Proxy Config Script";
 constexpr auto mode_off = "0", mode_fixed = "1", mode_pac = "2";
 
-std::string server_text(Sysproxy const& fixed) {
+std::string server_text(std::string_view scheme, Sysproxy const& fixed) {
     auto host = fixed.host.contains(':') ? fmt::format("[{}]", fixed.host) : fixed.host;
-    return fmt::format("http://{} {}", host, fixed.port);
+    return fmt::format("{}://{} {}", scheme, host, fixed.port);
+}
+
+// KDE compares the end of a host's name, so ".local" stands for "*.local".
+std::string exceptions_text(std::string_view bypass) {
+    auto entries = bypass_entries(bypass);
+    for (auto& entry : entries)
+        if (entry.starts_with("*.")) entry.erase(0, 1);
+    return fmt::to_string(fmt::join(entries, ","));
+}
+
+std::string parse_exceptions(std::string_view text) {
+    auto entries = bypass_entries(text);
+    for (auto& entry : entries)
+        if (entry.starts_with('.')) entry.insert(0, "*");
+    return fmt::to_string(fmt::join(entries, ";"));
 }
 
 // KDE writes "http://HOST PORT"; people also write "HOST:PORT".
@@ -32,16 +47,17 @@ class KdeStore final : public ProxyStore {
             return {{script_key, pac->url}, {mode_key, mode_pac}};
         auto const* fixed = std::get_if<Sysproxy>(&setting);
         if (!fixed) return {{mode_key, mode_off}};
-        return {{"httpProxy", server_text(*fixed)},
-                {"httpsProxy", server_text(*fixed)},
-                {"NoProxyFor", fmt::to_string(fmt::join(bypass_entries(fixed->bypass), ","))},
+        return {{"httpProxy", server_text("http", *fixed)},
+                {"httpsProxy", server_text("http", *fixed)},
+                {"socksProxy", server_text("socks", *fixed)},
+                {"NoProxyFor", exceptions_text(fixed->bypass)},
+                {"ReversedException", "false"},  // else only the exceptions would use the proxy
                 {mode_key, mode_fixed}};
     }
 
     DesktopProxy setting_of(StoredKeys keys) const override {
         DesktopProxy setting{.fixed = parse_proxy_server(keys["httpProxy"])};
-        setting.fixed.bypass = keys["NoProxyFor"];
-        std::ranges::replace(setting.fixed.bypass, ',', ';');
+        setting.fixed.bypass = parse_exceptions(keys["NoProxyFor"]);
         setting.fixed.enable = keys[mode_key] == mode_fixed;
         if (keys[mode_key] == mode_pac) setting.pac = {.url = keys[script_key]};
         return setting;

@@ -21,8 +21,12 @@ using namespace std::chrono_literals;
 
 constexpr auto time_limit = 10'000ms;
 
-// From connecting until the first byte of the reply, or until the peer closes the connection.
-Result<Duration> time_request(std::string const& peer, std::string_view request, Wait const& wait) {
+struct Reply {
+    Duration time;      // from connecting until the first byte, or until the peer closes the connection
+    std::string start;  // "HTTP/1.1 200"
+};
+
+Result<Reply> time_request(std::string const& peer, std::string_view request, Wait const& wait) {
     auto const begin = Clock::now();
     auto const connection = TRY(http::connect(peer, "", wait));
     while (!request.empty()) {
@@ -32,8 +36,17 @@ Result<Duration> time_request(std::string const& peer, std::string_view request,
         request.remove_prefix(sent);
     }
     if (!wait_ready(connection.get(), POLLIN, wait)) return wait.failure();
-    if (char first = 0; recv(connection.get(), &first, 1, 0) < 0) return SystemError();
-    return Clock::now() - begin;
+    auto const time = Clock::now() - begin;
+    std::array<char, std::string_view("HTTP/1.1 200").size()> start{};
+    auto const size = recv(connection.get(), start.data(), start.size(), 0);
+    if (size < 0) return SystemError();
+    return Reply{time, std::string(start.data(), size)};
+}
+
+// So the core answers for a site or a node that it can't reach.
+bool is_gateway_failure(Reply const& reply) {
+    return std::ranges::any_of(std::array{" 502", " 503", " 504"},
+                               [&](auto const* status) { return reply.start.ends_with(status); });
 }
 
 Result<Duration> probe(Config const& config, std::string text, Wait const& wait) {
@@ -50,11 +63,14 @@ Result<Duration> probe(Config const& config, std::string text, Wait const& wait)
         settings->enable_system_proxy.value_or(false) || settings->enable_tun_mode.value_or(false);
     auto const core = fmt::format("127.0.0.1:{}", config.get_effective_mixed_port());
 
-    if (!is_https)
-        return time_request(is_proxied ? core : target,
-                            fmt::format("HEAD {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n",
-                                        is_proxied ? text : "/", host),
-                            wait);
+    if (!is_https) {
+        auto const request = fmt::format("HEAD {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n",
+                                         is_proxied ? text : "/", host);
+        auto const reply = TRY(time_request(is_proxied ? core : target, request, wait));
+        if (is_proxied && is_gateway_failure(reply))
+            return fail("the core has answered{}", reply.start.substr(8));
+        return reply.time;
+    }
     if (host.starts_with('[')) return fail("Invalid DNS name: {}", host);
     return http::connect_tls(target, is_proxied ? "http://" + core : "", {.roots = http::builtin_roots()},
                              wait);

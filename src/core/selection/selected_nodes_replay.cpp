@@ -28,7 +28,7 @@ public:
 
     Result<> activate_selected_nodes(SelectedNodesRequest request) {
         auto const profiles = needs_.config.profiles.data();
-        if (!profiles->current) return fail("no current profile running");
+        if (!profiles->current) return {};
         uid_ = *profiles->current;
         selected_ = TRY(profiles->get_item(uid_).context("failed to get current profile"))
                         ->selected.value_or(Selected());
