@@ -15,7 +15,10 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
     config.core_config.on_settled(repaint_tray);
     config.settings.on_settled(repaint_tray);
     config.profiles.on_settled(repaint_tray);
-    config.runtime.on_settled(refresh_tray);
+    config.runtime.on_settled([this] {
+        if (!exiting) run_state.set_profile_problem(config.runtime.data()->profile_problem);
+        refresh_tray();
+    });
 }
 
 // Stops the services whose tasks call one that is declared below them.
@@ -48,7 +51,9 @@ RunState::Needs AppServices::run_state_needs() {
         .is_admin = platform.is_administrator(),
         .on_publish =
             [this] {
-                if (!exiting) reconciler.on_run_state_changed();  // else it may be gone already
+                if (exiting) return;  // they may be gone already
+                reconciler.on_run_state_changed();
+                outages.check_soon();
                 refresh_tray();
             },
     };
@@ -171,15 +176,16 @@ Tray::Needs AppServices::tray_needs() {
         .core = core,
         .exiting = exiting,
         .version = context.product.version,
-        .tun_capable = [this] { return run_state.snapshot_run_state().view().tun_capable; },
+        .run_state = [this] { return run_state.snapshot_run_state().view(); },
         .is_in_lightweight_mode = [this] { return is_in_lightweight_mode(lightweight_state); },
         .trim_memory_soon = [this] { memory_trim.trigger(); },
     };
 }
 
 DesktopActions::Needs AppServices::actions_needs() {
-    return {shell,   config,       events, core,        run_state,      windows, service_core, lightweight,
-            changes, core_control, mode,   node_switch, profile_switch, toggles, quit,         pool};
+    return {shell,          config,      events,  core,         run_state, windows,
+            service_core,   lightweight, changes, core_control, mode,      node_switch,
+            profile_switch, toggles,     quit,    outages,      pool};
 }
 
 }  // namespace tolmo

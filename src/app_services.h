@@ -26,6 +26,7 @@
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
+#include "core/outage_notices.h"
 #include "core/profile_timer.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/selection/selected_nodes.h"
@@ -133,9 +134,10 @@ struct AppServices {
     Registered<SelectedNodes> selected_nodes{registry, {config, node_activator, events}};
 
     // core/window
-    WindowManager windows{{shell, config, [this] { lightweight.cancel_countdown(); }}};
+    WindowManager windows{
+        {shell, config, [this] { lightweight.cancel_countdown(); }, [this] { events.on_page_gone(); }}};
 
-    // The connection to the companion service. Before the proxy, whose service-side guard uses both.
+    // The connection to the companion service.
     ServiceClient service_client{service_ipc_config};
     OwnerSessions owner_sessions;
 
@@ -164,6 +166,7 @@ struct AppServices {
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
                            proxy, replay, core, events, exiting}};
     Registered<Changes> changes{registry, changes_needs()};
+    OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
     Tasks late_checks{pool};  // of a profile for which the start didn't wait
 
     // core/download, core/profile_timer
@@ -210,7 +213,7 @@ struct AppServices {
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{
         registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};
-    Toggles toggles{{shell, config, core, patcher}};
+    Toggles toggles{{config, core, patcher, failures, events, outages}};
     Registered<DeepLinks> links{registry, links_needs()};
 
     // core/instance: after all that a request may reach.

@@ -130,6 +130,7 @@ private:
 
     void finish() {
         app_.resolve_done = true;
+        app_.outages.check_soon();
         app_.links.on_started();
         app_.shell.started();
     }

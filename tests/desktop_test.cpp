@@ -140,6 +140,13 @@ TEST_F(DesktopTest, PicksReachTheirOwnGroupModeAndProfile) {
     EXPECT_EQ(write_json(state("notifications")), "[]");
 }
 
+TEST_F(DesktopTest, ClicksWaitForTheChangeUnderWay) {
+    start();
+    home.plan_core("check: {after: 1500}");
+    for (auto item : {"profiles_L2", "tray_system_proxy"}) click(item);
+    until([&] { return is_checked("profiles_L2") && is_checked("tray_system_proxy"); });
+}
+
 TEST_F(DesktopTest, TheSwitchesWorkByItemClickAndKey) {
     start(R"(hotkeys: ["toggle_system_proxy,Alt+S", "toggle_tun_mode,Alt+T"])");
     auto shows = [&](std::string_view icon, bool system_proxy, bool tun) {
@@ -157,7 +164,7 @@ TEST_F(DesktopTest, TheSwitchesWorkByItemClickAndKey) {
     until([&] { return shows("tun", true, true); });
     EXPECT_EQ(press("Alt+S"), "System proxy has been disabled.");
     EXPECT_EQ(press("Alt+T"), "TUN mode has been disabled.");
-    EXPECT_TRUE(shows("common", false, false));
+    until([&] { return shows("common", false, false); });
 
     for (auto event : {"tray_menu", "Main_Window", "system_proxy"}) {
         patch({{"tray_event", event}});
@@ -230,7 +237,7 @@ TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     until([&] { return !item("tray_proxies").is_null(); });
 }
 
-TEST_F(DesktopTest, TheNewestCustomPictureCountsAndABrokenOneIsRefused) {
+TEST_F(DesktopTest, TheNewestCustomPictureCountsUnlessItIsBroken) {
     auto const png = from_base64(
                          "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAAB"
                          "JRU5ErkJggg==")
@@ -248,14 +255,12 @@ TEST_F(DesktopTest, TheNewestCustomPictureCountsAndABrokenOneIsRefused) {
     patch({{"common_tray_icon", false}});
 
     add("common-4.ico", "text");
-    EXPECT_THAT(refused_patch({{"common_tray_icon", true}}), HasSubstr("image"));
-    EXPECT_EQ(state("tray")["icon"], "common");
-
+    add("sysproxy.ico", "text");
     program.reset();
-    start("common_tray_icon: true");
-    EXPECT_TRUE(state("tray").is_null());
-    patch({{"language", "de"}});
-    EXPECT_THAT(refused_patch({{"tray_event", "tray_menu"}}), HasSubstr("Failed to get main tray"));
+    start("common_tray_icon: true\nsysproxy_tray_icon: true");
+    EXPECT_EQ(state("tray")["icon"], "common");
+    patch({{"enable_system_proxy", true}});
+    until([&] { return state("tray")["icon"] == "sysproxy"; });
 }
 
 TEST_F(DesktopTest, LightweightModeEndsTheWindowOnlyAndEveryWayBringsItBack) {
@@ -364,19 +369,23 @@ TEST_F(DesktopTest, HotkeysActAndSayWhatTheyDid) {
 }
 
 TEST_F(DesktopTest, ARefusedPatchLeavesTheOldKeysWorking) {
-    home.write("icons/common.png", "text");
     start(R"(hotkeys: ["brask_mode_direct,Alt+A"])");
     std::pair<Mapping, std::string> const cases[] = {
         {{{"hotkeys", List::of("brask_mode_global,Alt+A", "fly,Alt+B")}}, "invalid hotkey function: fly"},
         {{{"hotkeys", List::of("quit,Alt+B", "quit,Alt+Nothing")}}, "invalid shortcut"},
-        {{{"hotkeys", List::of("quit,Alt+B")}, {"common_tray_icon", true}}, "image"},  // a later effect fails
+        {{{"hotkeys", List::of("quit,Alt+B")}}, "tolmo.yaml"},  // which can't be saved
     };
     for (auto const& [settings, problem] : cases) {
+        if (problem == "tolmo.yaml") {
+            remove(home / "tolmo.yaml");
+            home.write("tolmo.yaml/in the way", "");
+        }
         EXPECT_THAT(refused_patch(settings), HasSubstr(problem));
         EXPECT_EQ(write_json(state("keys")), R"(["Alt+A"])");
         EXPECT_EQ(press("Alt+A"), "Switched to Direct.");
         until([&] { return item("tray_direct_mode")["accelerator"] == "Alt+A"; });
     }
+    remove_all(home / "tolmo.yaml");
     patch({{"hotkeys", List::of("brask_mode_rule,Alt+A", "quit,Alt+B")}});
     EXPECT_EQ(press("Alt+A"), "Switched to Rule.");
     EXPECT_EQ(item("tray_exit")["accelerator"], "Alt+B");

@@ -431,6 +431,19 @@ scenario("a second start brings the window back, and a restart gives a new progr
     assert.equal(proxyMode(), "'none'");
 });
 
+scenario("a core that ends behind a closed window is told, and the tray shows that nothing is proxied", async () => {
+    startPanel();
+    newHome({ settings: { enable_system_proxy: true } }).start();
+    const tray = await findTray();
+    await windowIsUp();
+    await until(() => tray.get("ToolTip").includes("System Proxy: on"));
+    await closeWindow();
+    process.kill(cores()[0], "SIGKILL");
+    await until(() => tray.get("ToolTip").includes("System Proxy: off"));
+    await until(() => notifications().some((body) => /^The core isn.*running/.test(body)));
+    assert.equal(proxyMode(), "'none'");
+});
+
 scenario("the loss of the display turns the proxy off and stops the core", async () => {
     const display = launch("Xvfb", ["-displayfd", "1", "-nolisten", "unix"]);
     const number = await until(() => display.output.match(/^\d+$/m)[0]);

@@ -111,6 +111,13 @@ TEST_F(RuntimeConfig, IsTheBaseAloneIfTheCoreRejectsTheProfileAtTheStart) {
     EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7897));
     EXPECT_EQ(home.document("brask-tolmo.yaml")["proxies"], Value(List()));
     EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value(List()));
+
+    program.shell("started");
+    auto problem = [&] { return program.call("get_runtime_state")["profileProblem"]; };
+    EXPECT_THAT(problem()["reason"].text()->str(), HasSubstr("duplicate name"));
+    program.call("save_profile_file",
+                 {{"index", "Rk3tQ8mZp2Lw"}, {"fileData", "proxies: [{name: A, type: direct}]"}});
+    EXPECT_EQ(problem(), Value());
 }
 
 TEST_F(RuntimeConfig, WithoutTheProfileIsExplainedToAPageThatComesLater) {
@@ -131,6 +138,7 @@ TEST_F(RuntimeConfig, ComesLaterIfTheStartWouldHaveToWaitForItsCheck) {
     auto const notice = program.wait_for_event("tolmo://notice-message");
     EXPECT_EQ((*notice.list())[0], Value("config_validate::boot_error"));
     EXPECT_THAT((*notice.list())[1].text()->str(), HasSubstr("still checking"));
+    EXPECT_EQ(program.call("get_runtime_state")["profileProblem"]["kind"], Value("beingChecked"));
     EXPECT_TRUE(eventually([&] { return program.call("get_runtime_config")["proxies"].list(); }));
 }
 

@@ -72,16 +72,5 @@ TEST(SettingsEffects, AreUndoneWhenALaterOneFails) {
     EXPECT_THAT(menu(), testing::HasSubstr("System Proxy"));
 }
 
-TEST(SettingsEffects, ABrokenTrayIconDoesNotFailAChangeOfMode) {
-    ProgramHome home;
-    home.write("tolmo.yaml", "common_tray_icon: true");
-    DrivenProgram program(home.path());
-    program.shell("started");
-    home.write("icons/common.png", "no picture");
-    program.call_in_vain("patch_tolmo_config", {{"payload", Mapping{{"common_tray_icon", true}}}});
-    program.call("patch_brask_config", {{"payload", Mapping{{"mode", "global"}}}});
-    EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
-}
-
 }  // namespace
 }  // namespace tolmo

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/base64.h"
 #include "http/client.h"
 #include "http/connect.h"
 #include "tests/program_home.h"
@@ -58,6 +59,9 @@ TEST_F(SmallCommands, TestTheDelayThroughTheCoreWhileTheSystemProxyIsOn) {
     auto const request = core.requests(1)[0];
     EXPECT_EQ(request.method + " " + request.target, "HEAD http://host:81/xCookie:a");
     EXPECT_EQ(*find(request.headers, "Host"), "host");
+
+    core.answer({{.status = 502}});  // so the real one says that it can't reach the site
+    EXPECT_EQ(program.call("test_delay", {{"url", "http://host"}}), Value(10000));
 }
 
 // Below the command, which trusts only public roots.
@@ -122,17 +126,23 @@ TEST_F(SmallCommands, KeepThePickedIcon) {
             {"path", (home / file).string()},
             {"iconInfo", Mapping{{"name", "tun"}, {"previous_t", previous}, {"current_t", current}}}};
     };
-    home.write("picture", "1");
-    home.write("picture.png", "2");
+    auto const png = from_base64(
+                         "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAAB"
+                         "JRU5ErkJggg==")
+                         .take();
+    home.write("picture", png);
+    home.write("picture.png", png + "2");
+    home.write("text.png", "text");
     EXPECT_EQ(program.call("copy_icon_file", pick("picture", "", "1")),
               Value((home / "icons/tun-1.ico").string()));
     EXPECT_EQ(refusal("copy_icon_file", pick("missing.png", "1", "2")), "file not found");
     EXPECT_EQ(refusal("copy_icon_file", pick("picture", "/../../picture", "2")),
               "invalid icon cache file name");
     program.call("copy_icon_file", pick("icons/tun-1.ico", "1", "1"));
-    EXPECT_EQ(home.read("icons/tun-1.ico"), "1");
+    EXPECT_THAT(refusal("copy_icon_file", pick("text.png", "1", "1")), HasSubstr("image"));
+    EXPECT_EQ(home.read("icons/tun-1.ico"), png);
     program.call("copy_icon_file", pick("picture.png", "1", "2"));
-    EXPECT_EQ(home.read("icons/tun-2.png"), "2");
+    EXPECT_EQ(home.read("icons/tun-2.png"), png + "2");
     EXPECT_FALSE(exists(home / "icons/tun-1.ico"));
 }
 

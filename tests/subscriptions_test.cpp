@@ -276,6 +276,29 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
     EXPECT_TRUE(core_has("old"));
 }
 
+TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses) {
+    start_with_subscription();
+    auto runs_with = [&](std::string_view node) {
+        return write_json(program->call("get_runtime_config")["proxies"]).contains(node);
+    };
+    auto problem = [&] { return program->call("get_runtime_state")["profileProblem"]; };
+    server.answer({{.body = "proxies: [{name: A, type: direct}, {name: A, type: direct}]"}});
+    program->call_in_vain("update_profile", {{"index", "R1"}});
+    program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", true}}}});
+    EXPECT_TRUE(runs_with("old"));
+
+    program.reset();
+    start();
+    EXPECT_TRUE(runs_with("old"));
+    EXPECT_EQ(problem()["kind"], Value("updateRefused"));
+    EXPECT_THAT(program->call("read_profile_file", {{"index", "R1"}}).text()->str(), HasSubstr("name: A"));
+
+    server.answer({with_node("new")});
+    program->call("update_profile", {{"index", "R1"}});
+    EXPECT_TRUE(runs_with("new"));
+    EXPECT_EQ(problem(), Value());
+}
+
 TEST_F(SubscriptionsTest, MayBeChangedWhileTheyDownload) {
     start_with_subscription("option: {update_interval: 60}");
     std::size_t downloads = 0;

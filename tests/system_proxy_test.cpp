@@ -169,7 +169,10 @@ TEST_F(SystemProxy, ToggledByAKeyClosesConnectionsOnlyOnTheWayOffAndReportsOnlyS
     desktop.break_gsettings("[ $1 = set ] && exit 1");
     program->shell("press-key", {{"key", "Alt+S"}});
     ASSERT_TRUE(eventually([&] { return log().contains("toggle system proxy failed: gsettings failed"); }));
-    EXPECT_EQ(program->shell("state")["notifications"], Value(List()));
+    EXPECT_EQ(program->shell("state")["notifications"],
+              Value(List()));  // the page is shown, and has a banner
+    EXPECT_TRUE(eventually(
+        [&] { return write_json(program->call("get_pending_failures")).contains("systemProxyEnable"); }));
 
     desktop.break_gsettings("");
     for (auto [mode, closed] : {std::pair("'manual'", 0), std::pair("'none'", 1)}) {
@@ -198,6 +201,45 @@ TEST_F(SystemProxy, ThatAToggleLeavesOnWithoutACoreIsReportedWhileTheWindowIsHid
     desktop.break_gsettings("");
     EXPECT_EQ(program->end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+// The tray shows what holds, while the ticks in its menu show the settings.
+TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
+    start_switched_on();
+    auto tray_says = [&](std::string_view icon, std::string_view tooltip) {
+        return eventually([&] {
+            auto const tray = program->shell("state")["tray"];
+            return tray["icon"] == Value(icon) && tray["tooltip"].text()->view().contains(tooltip);
+        });
+    };
+    auto next_notification = [&] { return write_json(program->wait_for_act("notification")["body"]); };
+    auto click = [&] {
+        program->pass(1s);
+        program->shell("tray-click", {{"item", "tray_system_proxy"}});
+    };
+    EXPECT_TRUE(tray_says("sysproxy", "System Proxy: on"));
+    program->shell("close-window");
+
+    kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGKILL);
+    EXPECT_THAT(next_notification(), HasSubstr("core isn't running"));
+    EXPECT_TRUE(tray_says("common", "System Proxy: off"));
+    EXPECT_THAT(write_json(program->shell("state")["tray"]["menu"]),
+                HasSubstr(R"("text":"System Proxy","enabled":true,"checked":true)"));
+
+    program->call("restart_core");
+    EXPECT_TRUE(tray_says("sysproxy", "System Proxy: on"));
+    desktop.set("mode", "'none'");
+    program->pass(60s);
+    EXPECT_THAT(next_notification(), HasSubstr("no longer uses Nimbro"));
+    EXPECT_TRUE(tray_says("common", "System Proxy: off"));
+
+    click();
+    EXPECT_TRUE(
+        eventually([&] { return program->call("get_tolmo_config")["enable_system_proxy"] == false; }));
+    desktop.break_gsettings("[ $1 = set ] && exit 1");
+    click();
+    EXPECT_THAT(next_notification(), HasSubstr("could not be set"));
+    EXPECT_EQ(program->shell("state")["notifications"].list()->size(), 3u);
 }
 
 TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {

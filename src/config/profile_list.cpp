@@ -10,6 +10,8 @@ namespace tolmo {
 
 namespace {
 
+std::string accepted_file(std::string_view name) { return fmt::format("{}.accepted", name); }
+
 // Their contents needn't stay in memory after that.
 Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) {
     for (auto& item : items) {
@@ -78,13 +80,44 @@ Result<std::string> read_profile_file(PrfItem const& item) {
 }
 
 void remove_profile_files(std::vector<Text> const& names) {
-    for (auto const& name : names) {
+    auto const remove = [](std::string const& name) {
         auto file = profile_file_path(name);
         auto removed = file ? remove_file_if_exists(*file) : Result<>(file.failure());
         if (!removed)
             log_warn(LogCategory::Config, "Failed to remove deleted profile file {}: {}",
-                     file ? shown(*file) : name.str(), removed.failure().full());
+                     file ? shown(*file) : name, removed.failure().full());
+    };
+    for (auto const& name : names) {
+        remove(name.str());
+        remove(accepted_file(name));
     }
+}
+
+bool keep_accepted_text(PrfItem const& item) {
+    auto const keep = [&]() -> Result<bool> {
+        auto const kept = TRY(profile_file_path(accepted_file(item.file.value_or(""))));
+        if (!is_missing(kept)) return false;
+        TRY(save_file_atomically(kept, TRY(read_profile_file(item))));
+        return true;
+    };
+    auto const kept = keep();
+    if (!kept) log_failure(LogCategory::Config, kept.failure());
+    return kept && *kept;
+}
+
+std::optional<IProfiles> with_accepted_text(IProfiles profiles) {
+    auto* const item = profiles.current ? profiles.edit_item(*profiles.current) : nullptr;
+    if (!item || !item->file) return std::nullopt;
+    item->file = accepted_file(*item->file);
+    auto const kept = profile_file_path(*item->file);
+    return kept && !is_missing(*kept) ? std::optional(std::move(profiles)) : std::nullopt;
+}
+
+void drop_accepted_text(IProfiles const& profiles) {
+    auto const* item = profiles.current_item();
+    if (item && item->file)
+        if (auto const kept = profile_file_path(accepted_file(*item->file)))
+            (void)remove_file_if_exists(*kept);
 }
 
 }  // namespace tolmo

@@ -40,4 +40,14 @@ Result<std::string> read_profile_file(PrfItem const& item);
 // Those that can't be removed stay, and are logged.
 void remove_profile_files(std::vector<Text> const& names);
 
+// The text with which the core has run is kept beside a subscription's newer one until the core has taken that too:
+//
+//     keep_accepted_text(item);                             // before an update
+//     if (auto list = with_accepted_text(profiles)) …       // the current profile has its accepted text in this list
+//     drop_accepted_text(profiles);                         // once the core has taken the current profile's own text
+// Returns whether that was needed and possible: an earlier one stays.
+bool keep_accepted_text(PrfItem const& item);
+std::optional<IProfiles> with_accepted_text(IProfiles profiles);
+void drop_accepted_text(IProfiles const& profiles);
+
 }  // namespace tolmo

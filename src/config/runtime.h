@@ -6,6 +6,8 @@
 #include <string>
 
 #include "brask-tolmo-profile-script/script_run.h"
+#include "data/enumeration.h"
+#include "data/record.h"
 
 namespace tolmo {
 
@@ -24,6 +26,29 @@ struct ProxyChain {
     List proxies_before;  // "proxies" without the chain
 };
 
+enum class ProfileProblemKind : std::uint8_t {
+    Refused,
+    BeingChecked,   // the core takes it over once the check has passed
+    UpdateRefused,  // the core runs with the profile's text before its last update
+};
+constexpr auto words(ProfileProblemKind) {
+    using enum ProfileProblemKind;
+    return std::array{word(Refused, "refused"), word(BeingChecked, "beingChecked"),
+                      word(UpdateRefused, "updateRefused")};
+}
+
+// Why the core runs without the current profile's text.
+struct ProfileProblem {
+    std::string reason;
+    ProfileProblemKind kind = ProfileProblemKind::Refused;
+
+    bool operator==(ProfileProblem const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&ProfileProblem::reason>("reason"),
+        field<&ProfileProblem::kind>("kind"),
+    };
+};
+
 struct IRuntime {
     std::optional<Mapping> config;  // none before the first build
     // The top-level keys of the profile and its items, lowercased.
@@ -31,8 +56,7 @@ struct IRuntime {
     ItemLogs item_logs;
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;
-    // Why the current profile has no part in it, if that is so.
-    std::optional<std::string> profile_problem;
+    std::optional<ProfileProblem> profile_problem;
 };
 
 }  // namespace tolmo

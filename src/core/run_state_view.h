@@ -1,6 +1,7 @@
 // The run state as the page reads it. RunState (runstate/run_state.h) makes it.
 #pragma once
 
+#include "config/runtime.h"
 #include "core/core_state.h"
 
 namespace tolmo {
@@ -43,6 +44,7 @@ struct RunStateView {
     bool service_needs_attention = false;
     bool system_proxy_active = false;
     bool tun_active = false;
+    std::optional<ProfileProblem> profile_problem;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{
@@ -59,6 +61,7 @@ struct RunStateView {
         field<&RunStateView::service_needs_attention>(),
         field<&RunStateView::system_proxy_active>().doc(" The desktop's proxy points at the core."),
         field<&RunStateView::tun_active>().doc(" The core has its TUN device."),
+        field<&RunStateView::profile_problem>().doc(" Why the core runs without the profile in use."),
     };
 };
 

@@ -36,8 +36,11 @@ Result<bool> CoreControl::init(Wait const& wait) {
             }
             if (started) started = needs_.reconciler.reconcile(change, false, wait);
             fallback.announce_mixed_port_fallback();
-            TRY(started);
-            return needs_.manager.core_is_ready();
+            bool const is_ready = needs_.manager.core_is_ready();
+            if (!is_ready) TRY(started);
+            if (!started)
+                log_failure(LogCategory::Core, started.failure());  // of the desktop, which has a banner
+            return is_ready;
         });
 }
 

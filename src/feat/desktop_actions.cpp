@@ -2,7 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "core/lightweight.h"
-#include "core/notify/desktop_notice.h"
+#include "core/outage_notices.h"
 #include "core/tray/tray_menu.h"
 #include "feat/brask_mode.h"
 #include "feat/core_control.h"
@@ -117,11 +117,11 @@ void Action::execute(HotkeyFunction function) const {
             return switch_mode_and_notify("direct", "Direct");
         case ToggleSystemProxy:
             if (auto on = toggles.toggle_system_proxy(wait_))
-                notify({.kind = DesktopNotice::SystemProxyToggled, .on = *on});
+                notify({*on ? DesktopNotice::SystemProxyEnabled : DesktopNotice::SystemProxyDisabled});
             return;
         case ToggleTunMode:
             if (auto on = toggles.toggle_tun_mode(wait_))
-                notify({.kind = DesktopNotice::TunModeToggled, .on = *on});
+                notify({*on ? DesktopNotice::TunModeEnabled : DesktopNotice::TunModeDisabled});
             return;
         case EntryLightweightMode:
             lightweight.entry_lightweight_mode_internal(wait_);
@@ -167,13 +167,17 @@ void Action::switch_mode(std::string const& name) const {
 // No notice after a refusal: "Switched to Direct." would mislead the user about where the traffic goes.
 void Action::switch_mode_and_notify(std::string const& name, std::string_view shown_as) const {
     if (mode.change_brask_mode(wait_, name))
-        notify({.kind = DesktopNotice::BraskModeChanged, .mode = shown_as});
+        notify({DesktopNotice::BraskModeChanged, {{"mode", std::string(shown_as)}}});
 }
 
 void Action::toggle_proxy_profile(std::string_view uid) const {
-    if (auto switched = profile_switch.switch_profile(wait_, uid); !switched)
-        log_error(LogCategory::Config, "toggle proxy profile {} failed: {}", uid,
-                  switched.failure().message());
+    auto const switched = profile_switch.switch_profile(wait_, uid);
+    if (switched && switched->is_valid()) return;
+    log_error(LogCategory::Config, "toggle proxy profile {} failed: {}", uid,
+              switched ? switched->text() : switched.failure().message());
+    if (auto const profile = config.profiles.data()->get_item(uid))
+        outages.on_action_failed(
+            {DesktopNotice::ProfileSwitchFailed, {{"name", (*profile)->name.value_or(uid).str()}}});
 }
 
 void Action::select_node(std::string const& group, std::string const& node) const {

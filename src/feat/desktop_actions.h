@@ -17,6 +17,7 @@ class Config;
 class CoreControl;
 class Lightweight;
 class NodeSwitch;
+class OutageNotices;
 class PageEvents;
 class ProfileSwitch;
 class Quit;
@@ -47,6 +48,7 @@ public:
         ProfileSwitch& profile_switch;
         Toggles& toggles;
         Quit& quit;
+        OutageNotices& outages;
         ThreadPool& pool;
     };
     explicit DesktopActions(Needs needs) : needs_(needs), tasks_(needs.pool) {}

@@ -84,7 +84,9 @@ Result<std::string> copy_icon_file(Wait const&, std::string const& path, IconInf
     // A device or a pipe could be read for ever.
     if (std::error_code unknown; !is_regular_file(source, unknown)) return fail("file not found");
     log_debug(LogCategory::Cmd, "copying icon file: {} -> {}", path, shown(target));
-    TRY(store_icon(target, TRY(read_bytes(source))));
+    auto const bytes = TRY(read_bytes(source));
+    TRY(decode_image(bytes));
+    TRY(store_icon(target, bytes));
 
     if (previous)
         for (auto const* extension : {".png", ".ico"})

@@ -28,7 +28,7 @@ struct IconInfo {
 Result<std::string> download_icon_cache(Downloader& downloader, Wait const& wait, std::string const& url,
                                         std::string const& name);
 
-// Stores a copy as "NAME-CURRENT_T.EXTENSION", then removes the previous pick.
+// Stores a copy as "NAME-CURRENT_T.EXTENSION", then removes the previous pick. Refuses what the tray can't show.
 Result<std::string> copy_icon_file(Wait const&, std::string const& path, IconInfo const& icon_info);
 
 }  // namespace tolmo

@@ -1,7 +1,8 @@
 #include "feat/toggles.h"
 
 #include "brask-tolmo-logging/log.h"
-#include "core/notify/desktop_notice.h"
+#include "core/notify/pending_failures.h"
+#include "core/outage_notices.h"
 #include "corelink/mihomo.h"
 #include "feat/config_patch.h"
 
@@ -21,7 +22,10 @@ std::optional<bool> Toggles::toggle_system_proxy(Wait const& wait) {
     auto const toggled = needs_.patcher.toggle(&ITolmo::enable_system_proxy, wait);
     if (toggled) return *toggled;
     log_error(category, "toggle system proxy failed: {}", toggled.failure().message());
-    notify_if_page_is_hidden(needs_.shell, DesktopNotice::SystemProxyFailed);
+    bool const is_on = needs_.config.settings.data()->enable_system_proxy == true;
+    needs_.failures.record_proxy_failure(
+        is_on ? FailedOperation::SystemProxyDisable : FailedOperation::SystemProxyEnable, toggled.failure());
+    needs_.outages.on_action_failed({DesktopNotice::SystemProxyFailed});
     return std::nullopt;
 }
 
@@ -29,9 +33,12 @@ std::optional<bool> Toggles::toggle_tun_mode(Wait const& wait) {
     auto const toggled = needs_.patcher.toggle(&ITolmo::enable_tun_mode, wait);
     if (!toggled) {
         log_error(category, "toggle tun mode failed: {}", toggled.failure().message());
+        needs_.events.post_notice(NoticeStatus::SetConfigError, toggled.failure().full());
+        needs_.outages.on_action_failed({DesktopNotice::TunModeFailed});
         return std::nullopt;
     }
-    return needs_.config.settings.data()->enable_tun_mode.value_or(false);
+    bool const is_on = needs_.config.settings.data()->enable_tun_mode == true;
+    return is_on == *toggled ? std::optional(is_on) : std::nullopt;
 }
 
 }  // namespace tolmo

@@ -1,4 +1,5 @@
-// The two switches that the tray and the hotkeys flip. Each is a settings patch; a failure is logged.
+// The two switches that the tray and the hotkeys flip. Each is a settings patch. The page is told of a failure, and if
+// it isn't shown, a desktop notification tells.
 //
 //     if (auto is_on = toggles.toggle_system_proxy(wait)) …
 #pragma once
@@ -9,7 +10,9 @@ namespace tolmo {
 
 class Config;
 class ConfigPatcher;
-class Shell;
+class OutageNotices;
+class PageEvents;
+class PendingFailures;
 namespace corelink {
 class Mihomo;
 }
@@ -17,14 +20,17 @@ class Mihomo;
 class Toggles {
 public:
     struct Needs {
-        Shell& shell;
         Config& config;
         corelink::Mihomo& core;
         ConfigPatcher& patcher;
+        PendingFailures& failures;
+        PageEvents& events;
+        OutageNotices& outages;
     };
     explicit Toggles(Needs needs) : needs_(needs) {}
 
-    // These return the state reached, or nothing if the change failed. TUN mode may be off again, if it can't work.
+    // These return the new state, or nothing if the old one holds on. TUN mode that can't work is told of by the
+    // Reconciler.
     std::optional<bool> toggle_system_proxy(Wait const& wait);
     std::optional<bool> toggle_tun_mode(Wait const& wait);
 

@@ -1126,6 +1126,13 @@ export interface ProfilePatch {
     option?: PrfOptionInput | null;
 }
 
+export interface ProfileProblem {
+    reason: string;
+    kind: ProfileProblemKind;
+}
+
+export type ProfileProblemKind = "refused" | "beingChecked" | "updateRefused";
+
 export interface ProfileSelection {
     current?: string | null;
 }
@@ -1237,6 +1244,8 @@ export interface RunStateView {
     systemProxyActive: boolean;
     /** The core has its TUN device. */
     tunActive: boolean;
+    /** Why the core runs without the profile in use. */
+    profileProblem: ProfileProblem | null;
 }
 
 export type RunningMode = "Service" | "Sidecar" | "NotRunning";

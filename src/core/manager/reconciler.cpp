@@ -131,7 +131,7 @@ void Reconciler::turn_tun_off(Change& change, Wait const& wait) {
         needs_.config.runtime.apply();
         log_failure(category, saved.failure());
     }
-    needs_.events.post_notice(
+    needs_.events.post_notice_once_loaded(
         turned_off ? NoticeStatus::TunModeAutoDisabled : NoticeStatus::TunModeAutoDisableFailed, "");
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
 }

@@ -1,5 +1,6 @@
 #include "core/manager/runtime_updater.h"
 
+#include "config/profile_list.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/selected_nodes_replay.h"
 #include "tracing-marlow/span.h"
@@ -8,12 +9,17 @@ namespace tolmo {
 
 Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait const& wait) {
     Span span("update_core");
-    auto const built = needs_.generator.generate_runtime_config(wait);
-    return built ? apply_runtime_draft(change, wait) : ValidationOutcome::invalid(built.failure().message());
+    if (auto built = needs_.generator.generate_runtime_config(wait); !built)
+        return ValidationOutcome::invalid(built.failure().message());
+    auto outcome = TRY(apply_runtime_draft(change, wait));
+    if (outcome.is_valid()) drop_accepted_text(*needs_.config.profiles.latest());
+    return outcome;
 }
 
 Result<> RuntimeUpdater::follow_settings(Change const& change, Wait const& wait) {
     auto outcome = TRY(update_core(change, wait));
+    if (!outcome.is_valid() && TRY(build_with_accepted_text(outcome.text(), wait)))
+        outcome = TRY(apply_runtime_draft(change, wait));
     auto const problem = needs_.config.runtime.data()->profile_problem;
     if (!outcome.is_valid() && problem) {
         TRY(build_without_profile(*problem, wait));
@@ -38,17 +44,30 @@ Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Change const& chan
 Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wait const& wait) {
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message());
-    return TRY(check_and_write(wait)).outcome;
+    auto outcome = TRY(check_and_write(wait)).outcome;
+    if (outcome.is_valid()) drop_accepted_text(*needs_.config.profiles.latest());
+    return outcome;
 }
 
-Result<> RuntimeUpdater::prepare_without_profile(Change const&, std::string const& problem,
-                                                 Wait const& wait) {
+Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& problem, Wait const& wait) {
+    if (TRY(build_with_accepted_text(problem.reason, wait)))
+        if (auto const checked = check_and_write(wait); checked && checked->outcome.is_valid()) return {};
     TRY(build_without_profile(problem, wait));
     TRY(needs_.generator.generate_runtime_file());
     return {};
 }
 
-Result<> RuntimeUpdater::build_without_profile(std::string const& problem, Wait const& wait) {
+// Returns whether there is such a text that can be read.
+Result<bool> RuntimeUpdater::build_with_accepted_text(std::string const& reason, Wait const& wait) {
+    auto const profiles = with_accepted_text(*needs_.config.profiles.latest());
+    if (!profiles || !needs_.generator.build_runtime_config(*profiles, wait))
+        return wait.ended() ? Result<bool>(wait.failure()) : false;
+    needs_.config.runtime.draft_mut(
+        [&](IRuntime& runtime) { runtime.profile_problem = {reason, ProfileProblemKind::UpdateRefused}; });
+    return true;
+}
+
+Result<> RuntimeUpdater::build_without_profile(ProfileProblem const& problem, Wait const& wait) {
     TRY(needs_.generator.build_runtime_config(IProfiles(), wait));
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = problem; });
     return {};

@@ -33,15 +33,17 @@ public:
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
 
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
-    // For a change that leaves the profile alone. A core that runs without it, since it can't be used, goes on so.
+    // For a change that leaves the profile alone. A core that runs without its text, since that can't be used, goes on
+    // so.
     Result<> follow_settings(Change const& change, Wait const& wait);
     // For a caller that has edited the runtime draft itself.
     Result<ValidationOutcome> apply_runtime_draft(Change const& change, Wait const& wait);
 
     // Only builds, checks and writes, for a core that is yet to start.
     Result<ValidationOutcome> prepare_core_config(Change const& change, Wait const& wait);
-    // The same without the current profile, which has this problem. The core isn't asked.
-    Result<> prepare_without_profile(Change const& change, std::string const& problem, Wait const& wait);
+    // The same for a current profile that has this problem: with the text that the core has accepted before, or else
+    // without the profile, for which the core isn't asked.
+    Result<> prepare_fallback(Change const& change, ProfileProblem const& problem, Wait const& wait);
 
     // A port that the draft asks for beyond those of the running core, and that another program has.
     Result<std::optional<probe_outcome::Conflict>> find_port_conflict(Change const& change,
@@ -53,7 +55,8 @@ private:
         std::filesystem::path file{};  // written only if it is valid
     };
     Result<Checked> check_and_write(Wait const& wait);
-    Result<> build_without_profile(std::string const& problem, Wait const& wait);
+    Result<bool> build_with_accepted_text(std::string const& reason, Wait const& wait);
+    Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
     Needs const needs_;
 };

@@ -65,10 +65,7 @@ Result<> CoreManager::start_by_decision(LifecycleLock::Held const& held, StartDe
                                               : start_by_service_or_fall_back(held, wait);
 }
 
-bool CoreManager::core_is_ready() const {
-    auto const state = needs_.run_state.snapshot_run_state();
-    return state.mode != RunningMode::NotRunning && state.readiness.is_ready();
-}
+bool CoreManager::core_is_ready() const { return needs_.run_state.snapshot_run_state().core_is_ready(); }
 
 // Service or sidecar
 

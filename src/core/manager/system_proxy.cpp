@@ -52,11 +52,7 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
         if (applied || wait.ended()) return applied;
         // The desktop must not keep pointing at a port that the core has left.
         if (!proxy.clear_with_retry(wait)) return applied;  // it has recorded that
-        auto const* error = applied.failure().find<SystemProxyError>();
-        auto const code = SystemProxyError{SystemProxyErrorKind::SystemCallFailed}.code();
-        needs_.failures.record_pending_failure(FailedOperation::SystemProxyRestore,
-                                               std::string(error ? error->code() : code),
-                                               applied.failure().full());
+        needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
         return applied;
     }
     // A killed run may have left it on.

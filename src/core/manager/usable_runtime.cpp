@@ -7,9 +7,7 @@ namespace tolmo {
 Result<> UsableRuntime::prepare(Change& change, Wait const& wait) {
     auto notice = try_profile(change, wait);
     if (wait.ended()) return wait.failure();
-    if (notice)
-        TRY(needs_.updater.prepare_without_profile(
-            change, notice->message.empty() ? std::string(text_of(notice->status)) : notice->message, wait));
+    if (notice) TRY(needs_.updater.prepare_fallback(change, notice->problem, wait));
     TRY(change.commit());
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     {
@@ -28,7 +26,7 @@ void UsableRuntime::tell_of_fallback() {
 
 void UsableRuntime::set_fallback_reason(Change& change, std::string const& reason) {
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
-        if (runtime.profile_problem) runtime.profile_problem = reason;
+        if (runtime.profile_problem) runtime.profile_problem = {reason};
     });
     if (auto committed = change.commit(); !committed) log_failure(LogCategory::Config, committed.failure());
     {
@@ -43,11 +41,16 @@ std::optional<UsableRuntime::Notice> UsableRuntime::try_profile(Change const& ch
     auto const outcome = needs_.updater.prepare_core_config(change, wait);
     if (!outcome) {
         log_warn(category, "验证过程执行失败: {}", outcome.failure().full());
-        return Notice{NoticeStatus::ConfigValidateProcessTerminated, ""};
+        return Notice{NoticeStatus::ConfigValidateProcessTerminated, "", {outcome.failure().full()}};
     }
     if (!outcome->is_valid()) {
         log_warn(category, "[首次启动] 配置验证未通过，使用默认最小配置启动: {}", outcome->text());
-        return Notice{NoticeStatus::ConfigValidateBootError, outcome->text()};
+        auto const* invalid = std::get_if<validation::Invalid>(&*outcome);
+        bool const goes_on = invalid && invalid->kind == ValidationErrorKind::Timeout;
+        return Notice{
+            NoticeStatus::ConfigValidateBootError,
+            outcome->text(),
+            {outcome->text(), goes_on ? ProfileProblemKind::BeingChecked : ProfileProblemKind::Refused}};
     }
     log_debug(category, "配置验证成功");
     return std::nullopt;

@@ -31,6 +31,7 @@ private:
     struct Notice {
         NoticeStatus status;
         std::string message;
+        ProfileProblem problem;
     };
     // Why the profile can't be used, if it can't.
     std::optional<Notice> try_profile(Change const& change, Wait const& wait);

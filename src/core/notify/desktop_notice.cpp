@@ -2,32 +2,52 @@
 
 #include "base/replace_all.h"
 #include "brask-tolmo-i18n/translation.h"
-#include "core/notify/main_window_state.h"
+#include "shell/shell.h"
 
 namespace tolmo {
 
-void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
-    // In the order of the kinds.
-    constexpr std::array names{"dashboardToggled",       "braskModeChanged",        "systemProxyToggled",
-                               "systemProxyFailed",      "systemProxyGuardStopped", "tunModeToggled",
-                               "lightweightModeEntered", "profilesReactivated",     "appQuit",
-                               "appQuitFailed"};
-    auto text = [&](std::string_view part) {
-        auto const key = fmt::format("notifications.{}.{}", names[notice.kind], part);
-        return std::string(translate(key));
-    };
-    bool const is_switch =
-        notice.kind == DesktopNotice::SystemProxyToggled || notice.kind == DesktopNotice::TunModeToggled;
-    auto body = replace_all(text(!is_switch ? "body" : notice.on ? "on" : "off"), "{mode}", notice.mode);
-    shell.post([&shell, title = text("title"), body] { shell.desktop().notify(title, body); });
+namespace {
+
+struct TextKeys {
+    std::string_view title, body;
+};
+
+// In the order of the kinds.
+constexpr TextKeys text_keys[] = {
+    {"appQuit.title", "appQuit.body"},
+    {"appQuitFailed.title", "appQuitFailed.body"},
+    {"braskModeChanged.title", "braskModeChanged.body"},
+    {"coreStopped.title", "coreStopped.body"},
+    {"dashboardToggled.title", "dashboardToggled.body"},
+    {"lightweightModeEntered.title", "lightweightModeEntered.body"},
+    {"systemProxyToggled.title", "mixedPortMoved.body"},
+    {"systemProxyToggled.title", "noFreePort.body"},
+    {"profilesReactivated.title", "profileNotUsed.body"},
+    {"profilesReactivated.title", "profileSwitchFailed.body"},
+    {"profilesReactivated.title", "profilesReactivated.body"},
+    {"systemProxyToggled.title", "systemProxyToggled.off"},
+    {"systemProxyToggled.title", "systemProxyToggled.on"},
+    {"systemProxyFailed.title", "systemProxyFailed.body"},
+    {"systemProxyToggled.title", "systemProxyLost.body"},
+    {"tunModeToggled.title", "tunModeToggled.off"},
+    {"tunModeToggled.title", "tunModeToggled.on"},
+    {"tunModeToggled.title", "tunModeFailed.body"},
+    {"tunModeToggled.title", "tunModeImpossible.body"},
+};
+static_assert(std::size(text_keys) == DesktopNotice::TunModeImpossible + 1);
+
+std::string text_of(std::string_view key) {
+    return std::string(translate(fmt::format("notifications.{}", key)));
 }
 
-void notify_if_page_is_hidden(Shell& shell, DesktopNotice::Kind kind) {
-    shell.post([&shell, kind] {
-        auto const state = main_window_state(shell);
-        if (state != MainWindowState::VisibleFocused && state != MainWindowState::VisibleUnfocused)
-            notify_desktop_event(shell, {kind});
-    });
+}  // namespace
+
+void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
+    auto const keys = text_keys[notice.kind];
+    auto body = text_of(keys.body);
+    for (auto const& [name, value] : notice.values)
+        body = replace_all(std::move(body), fmt::format("{{{}}}", name), value);
+    shell.post([&shell, title = text_of(keys.title), body] { shell.desktop().notify(title, body); });
 }
 
 }  // namespace tolmo

@@ -1,10 +1,13 @@
 // What the program tells the user through the desktop's notifications:
 //
-//     notify_desktop_event(shell, {.kind = DesktopNotice::TunModeToggled, .on = true});
+//     notify_desktop_event(shell, {DesktopNotice::BraskModeChanged, {{"mode", "Rule"}}});
+//
+// What a visible page tells by itself goes through PageEvents::notify_if_page_is_hidden().
 #pragma once
 
 #include <cstdint>
-#include <string_view>
+#include <map>
+#include <string>
 
 namespace tolmo {
 
@@ -12,25 +15,31 @@ class Shell;
 
 struct DesktopNotice {
     enum Kind : std::uint8_t {
-        DashboardToggled,
-        BraskModeChanged,
-        SystemProxyToggled,
-        SystemProxyFailed,
-        SystemProxyGuardStopped,
-        TunModeToggled,
-        LightweightModeEntered,
-        ProfilesReactivated,
         AppQuit,
         AppQuitFailed,
+        BraskModeChanged,
+        CoreStopped,
+        DashboardToggled,
+        LightweightModeEntered,
+        MixedPortMoved,
+        NoFreePort,
+        ProfileNotUsed,
+        ProfileSwitchFailed,
+        ProfilesReactivated,
+        SystemProxyDisabled,
+        SystemProxyEnabled,
+        SystemProxyFailed,
+        SystemProxyLost,
+        TunModeDisabled,
+        TunModeEnabled,
+        TunModeFailed,
+        TunModeImpossible,
     };
     Kind kind;
-    std::string_view mode = {};  // of BraskModeChanged
-    bool on = false;             // of SystemProxyToggled and TunModeToggled
+    std::map<std::string, std::string> values = {};  // for the text's placeholders
 };
 
 // In the current language. From any thread; never waits.
 void notify_desktop_event(Shell& shell, DesktopNotice const& notice);
-// The same for what a visible page tells by itself.
-void notify_if_page_is_hidden(Shell& shell, DesktopNotice::Kind kind);
 
 }  // namespace tolmo

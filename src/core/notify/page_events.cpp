@@ -1,12 +1,34 @@
 #include "core/notify/page_events.h"
 
+#include "core/notify/main_window_state.h"
 #include "data/json.h"
 
 namespace tolmo {
 
 namespace {
+
 constexpr auto refresh_delay = std::chrono::milliseconds(20);
+
+// What the user must learn although no page is shown.
+std::optional<DesktopNotice> desktop_notice_of(NoticeStatus status, std::string const& message) {
+    switch (status) {
+        case NoticeStatus::TunModeAutoDisabled:
+            return DesktopNotice{DesktopNotice::TunModeImpossible};
+        case NoticeStatus::TunModeAutoDisableFailed:
+            return DesktopNotice{DesktopNotice::TunModeFailed};
+        case NoticeStatus::MixedPortFallback: {
+            auto const comma = message.find(',');
+            return DesktopNotice{DesktopNotice::MixedPortMoved,
+                                 {{"old", message.substr(0, comma)}, {"new", message.substr(comma + 1)}}};
+        }
+        case NoticeStatus::MixedPortFallbackError:
+            return DesktopNotice{DesktopNotice::NoFreePort};
+        default:
+            return std::nullopt;
+    }
 }
+
+}  // namespace
 
 void PageEvents::emit(Field const& event, std::string json) {
     if (!exiting_ || event.name == name_in_code<&TolmoEventPayloads::pending_failures>())
@@ -18,8 +40,9 @@ void PageEvents::post_notice(NoticeStatus status, std::string_view message) {
 }
 
 void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string message) {
+    if (auto notice = desktop_notice_of(status, message)) notify_if_page_is_hidden(std::move(*notice));
     std::unique_lock lock(mutex_);
-    if (!has_page_loaded_) {
+    if (!has_page_) {
         early_notices_.emplace_back(status, std::move(message));
         return;
     }
@@ -29,10 +52,26 @@ void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string messag
 
 void PageEvents::on_page_loaded() {
     std::unique_lock lock(mutex_);
-    has_page_loaded_ = true;
+    has_page_ = true;
     auto const notices = std::exchange(early_notices_, {});
     lock.unlock();
     for (auto const& [status, message] : notices) post_notice(status, message);
+}
+
+void PageEvents::on_page_gone() {
+    std::lock_guard guard(mutex_);
+    has_page_ = false;
+}
+
+void PageEvents::notify_if_page_is_hidden(DesktopNotice notice) {
+    shell_.post([this, notice = std::move(notice)] {
+        using enum MainWindowState;
+        auto const state = main_window_state(shell_);
+        if (state == VisibleFocused || state == VisibleUnfocused) return;
+        // A window shows itself once its page has loaded.
+        bool const is_loading = state == Hidden && !(std::lock_guard(mutex_), has_page_);
+        if (!is_loading) notify_desktop_event(shell_, notice);
+    });
 }
 
 void PageEvents::announce_refresh(TolmoEvent kind) {

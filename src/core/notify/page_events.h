@@ -6,6 +6,7 @@
 #pragma once
 
 #include "base/threads.h"
+#include "core/notify/desktop_notice.h"
 #include "core/notify/event_payloads.h"
 #include "data/json.h"
 #include "shell/shell.h"
@@ -29,10 +30,13 @@ public:
              write_json(payload));
     }
     void post_notice(NoticeStatus status, std::string_view message);
-    // For what may happen at the program's start: the notice waits for the first page, which after a silent start may
-    // come much later.
+    // For what happens without the user's doing. While there is no page the notice waits for the next one, which after a
+    // silent start or in lightweight mode may come much later. What matters at once is a desktop notification then too.
     void post_notice_once_loaded(NoticeStatus status, std::string message);
     void on_page_loaded();
+    void on_page_gone();
+    // For what a visible page tells by itself, or is about to.
+    void notify_if_page_is_hidden(DesktopNotice notice);
     // Calls that come close together become one event for each kind.
     void announce_refresh(TolmoEvent kind);
 
@@ -43,7 +47,7 @@ private:
     std::atomic<bool> const& exiting_;
     std::mutex mutex_;
     std::vector<TolmoEvent> waiting_;
-    bool has_page_loaded_ = false;
+    bool has_page_ = false;
     std::vector<std::pair<NoticeStatus, std::string>> early_notices_;
     Tasks tasks_;
 };

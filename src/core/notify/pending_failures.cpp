@@ -1,5 +1,7 @@
 #include "core/notify/pending_failures.h"
 
+#include "ipc/system_proxy_error.h"
+
 namespace tolmo {
 
 using enum FailedOperation;
@@ -18,6 +20,12 @@ void PendingFailures::record_pending_failure(FailedOperation operation, std::str
         failures_.push_back({std::move(code), std::move(detail), operation, ++last_sequence_});
     }
     announce();
+}
+
+void PendingFailures::record_proxy_failure(FailedOperation operation, Failure const& failure) {
+    SystemProxyError const general{SystemProxyErrorKind::SystemCallFailed};
+    auto const* error = failure.find<SystemProxyError>();
+    record_pending_failure(operation, std::string((error ? *error : general).code()), failure.full());
 }
 
 bool PendingFailures::has_pending_failure(std::string_view code) const {

@@ -46,6 +46,8 @@ public:
 
     // Keeps one failure for each code, the latest.
     void record_pending_failure(FailedOperation operation, std::string code, std::string detail);
+    // Under the code of the SystemProxyError in the chain, or the general one.
+    void record_proxy_failure(FailedOperation operation, Failure const& failure);
     bool has_pending_failure(std::string_view code) const;
     std::vector<PendingFailure> snapshot_pending_failures() const;  // the oldest first
 

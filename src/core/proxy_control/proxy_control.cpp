@@ -86,9 +86,8 @@ Result<> ProxyControl::clear_with_retry(Wait const& wait, FailedOperation operat
                      attempt.index + 1, clear_policy.attempts, result.failure().full());
         return result;
     });
-    if (auto const* error = cleared ? nullptr : cleared.failure().find<SystemProxyError>())
-        needs_.failures.record_pending_failure(operation, std::string(error->code()),
-                                               cleared.failure().full());
+    if (!cleared && cleared.failure().find<SystemProxyError>())  // else the wait has ended
+        needs_.failures.record_proxy_failure(operation, cleared.failure());
     return cleared;
 }
 
@@ -120,6 +119,7 @@ void ProxyControl::refresh_proxy_guard(Wait const& wait) {
         log_info(category, "System proxy is disabled.");
     } else if (!target.guard_seconds) {
         log_info(category, "System proxy guard is disabled.");
+        start_guard(*held);  // which only watches
     } else {
         log_info(category, "Updating system proxy with duration: {} seconds", *target.guard_seconds);
         log_info(category, "Starting system proxy guard...");
@@ -129,8 +129,13 @@ void ProxyControl::refresh_proxy_guard(Wait const& wait) {
 }
 
 void ProxyControl::start_guard(WriteLock::Held const&) {
-    if (auto const target = applied(); target && target->guard_seconds)
-        guard_.emplace(target->setting, target->guard_interval());
+    auto const target = applied();
+    if (!target || !target->is_on()) return;
+    guard_.emplace(ProxyGuard::Needs{
+        .expected = target->setting,
+        .interval = target->guard_interval(),
+        .repairs = target->guard_seconds.has_value(),
+        .on_checked = [this](bool holds) { needs_.run_state.set_system_proxy_active(holds); }});
 }
 
 Result<DesktopProxy> ProxyControl::current(Wait const& wait) {

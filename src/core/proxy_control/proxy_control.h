@@ -42,7 +42,7 @@ public:
     Result<> clear_with_retry(Wait const& wait,
                               FailedOperation operation = FailedOperation::SystemProxyRestore);
 
-    // After a successful apply: starts the guard anew, if that apply's settings want it.
+    // After a successful apply: starts the guard anew. Unless that apply's settings want more, it only watches.
     void refresh_proxy_guard(Wait const& wait);
 
     // Returns false if the wait ended first.

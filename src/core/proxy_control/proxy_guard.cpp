@@ -29,29 +29,35 @@ std::string actual_text(ProxySetting const& expected, Wait const& wait) {
     return std::holds_alternative<Autoproxy>(expected) ? debug_text(actual.pac) : debug_text(actual.fixed);
 }
 
-void check(ProxySetting const& expected, Wait const& wait) {
+// Returns whether the desktop has the setting now. Nothing if it can't be read.
+std::optional<bool> check(ProxySetting const& expected, bool repairs, Wait const& wait) {
     auto const [type, prose, expected_text] = wording_of(expected);
     log_event(LogLevel::Debug, target, "GuardMonitor checking {}: {}", type, expected_text);
     auto const matches = desktop_proxy_matches(expected, wait);
-    if (wait.ended() || (matches && *matches)) return;
-    if (!matches)
-        return log_event(LogLevel::Error, target, "Failed to read {}: {}", prose,
-                         error_text(matches.failure()));
+    if (wait.ended()) return std::nullopt;
+    if (!matches) {
+        log_event(LogLevel::Error, target, "Failed to read {}: {}", prose, error_text(matches.failure()));
+        return std::nullopt;
+    }
+    if (*matches || !repairs) return *matches;
 
     if (log_enabled(LogLevel::Debug))
         log_event(LogLevel::Debug, target, "{} settings do not match! Expected: {}, Actual: {}", type,
                   expected_text, actual_text(expected, wait));
     log_event(LogLevel::Debug, target, "Resetting {} to: {}", type, expected_text);
-    if (auto written = write_desktop_proxy(expected, wait); !written && !wait.ended())
+    auto const written = write_desktop_proxy(expected, wait);
+    if (!written && !wait.ended())
         log_event(LogLevel::Error, target, "Failed to set {}: {}", prose, error_text(written.failure()));
+    return written.ok();
 }
 
-void guard_loop(ProxySetting const& expected, Duration interval, Wait const& wait) {
+void guard_loop(ProxyGuard::Needs const& needs, Wait const& wait) {
     log_event(LogLevel::Debug, target, "GuardMonitor started with interval: {}s",
-              interval / std::chrono::seconds(1));
+              needs.interval / std::chrono::seconds(1));
     while (!wait.ended()) {
-        Wait const next_check(wait, interval);  // counts from before the check
-        check(expected, wait);
+        Wait const next_check(wait, needs.interval);  // counts from before the check
+        auto const holds = check(needs.expected, needs.repairs, wait);
+        if (holds && !wait.ended()) needs.on_checked(*holds);
         sleep_for(Duration::max(), next_check);
     }
     log_event(LogLevel::Debug, target, "GuardMonitor received stop notification.");
@@ -59,14 +65,12 @@ void guard_loop(ProxySetting const& expected, Duration interval, Wait const& wai
 
 }  // namespace
 
-ProxyGuard::ProxyGuard(ProxySetting expected, Duration interval) {
-    auto const wording = wording_of(expected);
+ProxyGuard::ProxyGuard(Needs needs) {
+    auto const wording = wording_of(needs.expected);
     log_event(LogLevel::Debug, target, "Setting guard_type: {}({})", wording.type, wording.expected);
-    log_event(LogLevel::Debug, target, "Setting interval: {}s", interval / std::chrono::seconds(1));
+    log_event(LogLevel::Debug, target, "Setting interval: {}s", needs.interval / std::chrono::seconds(1));
     log_event(LogLevel::Debug, target, "Starting GuardMonitor...");
-    loop_.emplace("proxy-guard", [expected = std::move(expected), interval](Wait const& wait) {
-        guard_loop(expected, interval, wait);
-    });
+    loop_.emplace("proxy-guard", [needs = std::move(needs)](Wait const& wait) { guard_loop(needs, wait); });
     log_event(LogLevel::Debug, target, "GuardMonitor spawned successfully.");
 }
 

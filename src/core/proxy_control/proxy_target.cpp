@@ -10,6 +10,8 @@ namespace tolmo {
 
 namespace {
 
+constexpr std::uint64_t usual_guard_seconds = 30;
+
 constexpr std::string_view default_bypass_list =
     "localhost;127.*;192.168.*;10.*;172.16.*;172.17.*;172.18.*;172.19.*;172.20.*;172.21.*;172.22.*;172.23.*;"
     "172.24.*;172.25.*;172.26.*;172.27.*;172.28.*;172.29.*;172.30.*;172.31.*;*.local;<local>";
@@ -33,7 +35,8 @@ ProxySetting desired_setting(ITolmo const& settings, std::uint16_t mixed_port, s
 }  // namespace
 
 Duration ProxyTarget::guard_interval() const {
-    return saturated<std::chrono::seconds>(std::max<std::uint64_t>(*guard_seconds, 1));
+    return saturated<std::chrono::seconds>(
+        std::max<std::uint64_t>(guard_seconds.value_or(usual_guard_seconds), 1));
 }
 
 ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port,
@@ -41,7 +44,7 @@ ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_por
     ProxyTarget target{.setting = desired_setting(settings, mixed_port, server_port)};
     if (target.is_on()) target.mixed_port = mixed_port;
     if (target.is_on() && settings.enable_proxy_guard.value_or(false))
-        target.guard_seconds = settings.proxy_guard_duration.value_or(30);
+        target.guard_seconds = settings.proxy_guard_duration.value_or(usual_guard_seconds);
     return target;
 }
 

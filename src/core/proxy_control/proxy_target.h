@@ -20,7 +20,7 @@ struct ProxyTarget {
     std::optional<std::uint64_t> guard_seconds;
 
     bool is_on() const { return !std::holds_alternative<ProxyOff>(setting); }
-    // At least a second. Only with `guard_seconds`.
+    // At least a second.
     Duration guard_interval() const;
     bool operator==(ProxyTarget const&) const = default;
 };

@@ -72,8 +72,10 @@ struct RunStateSnapshot : StoredService {
     bool is_system_proxy_active = false;
     bool is_tun_active = false;
     Readiness readiness;
+    std::optional<ProfileProblem> profile_problem;
 
     RunStateView view() const;
+    bool core_is_ready() const { return mode != RunningMode::NotRunning && readiness.is_ready(); }
     ServiceClassification classification() const;
     // It is settled that no core of this run may create a TUN device.
     bool tun_cannot_work() const;

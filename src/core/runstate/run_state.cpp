@@ -16,8 +16,8 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,        op_in_flight_,           starts_ > 0,    mode_,
-            needs_.is_admin, is_system_proxy_active_, is_tun_active_, readiness_};
+    return {service_,       op_in_flight_, starts_ > 0,     mode_, needs_.is_admin, is_system_proxy_active_,
+            is_tun_active_, readiness_,    profile_problem_};
 }
 
 void RunState::publish() const {
@@ -119,6 +119,13 @@ void RunState::set_system_proxy_active(bool active) {
 void RunState::set_tun_active(bool active) {
     std::lock_guard guard(mutex_);
     if (std::exchange(is_tun_active_, active) != active) publish();
+}
+
+void RunState::set_profile_problem(std::optional<ProfileProblem> problem) {
+    std::lock_guard guard(mutex_);
+    if (problem == profile_problem_) return;
+    profile_problem_ = std::move(problem);
+    publish();
 }
 
 std::optional<CoreFailure> RunState::get_core_startup_error() const {

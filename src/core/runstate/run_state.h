@@ -67,6 +67,7 @@ public:
     // What holds, whatever the settings ask for.
     void set_system_proxy_active(bool active);  // the desktop points at the core
     void set_tun_active(bool active);           // the core has its device; ends with the core
+    void set_profile_problem(std::optional<ProfileProblem> problem);
     std::optional<CoreFailure> get_core_startup_error() const;
 
     // The service. A new health ends a pending action and the sidecar's allowance.
@@ -109,6 +110,7 @@ private:
     bool is_system_proxy_active_ = false;
     bool is_tun_active_ = false;
     Readiness readiness_;
+    std::optional<ProfileProblem> profile_problem_;
     std::optional<CoreFailure> failure_;
 };
 

@@ -15,6 +15,7 @@ namespace tolmo {
 
 class Config;
 struct ITolmo;
+struct RunStateView;
 namespace corelink {
 class Mihomo;
 }
@@ -27,7 +28,7 @@ public:
         corelink::Mihomo const& core;
         std::atomic<bool> const& exiting;
         std::string_view version;
-        std::function<bool()> tun_capable;
+        std::function<RunStateView()> run_state;
         std::function<bool()> is_in_lightweight_mode;
         std::function<void()> trim_memory_soon;
     };
@@ -40,7 +41,6 @@ public:
     // Asks the core for its groups. If it doesn't answer within a second, the menu has none, and the core
     // is asked again after growing pauses.
     Result<> update_menu(Wait const& wait);
-    // Fails if the user's file is no picture; the old picture stays.
     Result<> update_icon(ITolmo const& settings, Wait const& wait);
     void update_tooltip(Wait const& wait);
     // Logs its failures.

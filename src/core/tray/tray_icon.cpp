@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/folder_tree.h"
 #include "brask-tolmo-i18n/translation.h"
+#include "brask-tolmo-logging/log.h"
 #include "platform/image.h"
 #include "utils/dirs.h"
 
@@ -14,9 +15,18 @@ extern std::string_view const tray_common_ico, tray_sysproxy_ico, tray_tun_ico;
 
 namespace fs = std::filesystem;
 
-TrayIconKind tray_icon_kind(ITolmo const& settings, bool tun_capable) {
-    if (settings.enable_tun_mode == true && tun_capable) return TrayIconKind::Tun;
-    return settings.enable_system_proxy == true ? TrayIconKind::SysProxy : TrayIconKind::Common;
+namespace {
+
+TrayIconFile built_in_file(TrayIconKind kind) {
+    constexpr std::string_view const* pictures[] = {&tray_common_ico, &tray_sysproxy_ico, &tray_tun_ico};
+    return {kind, std::string(text_of(kind)), std::string(*pictures[std::to_underlying(kind)])};
+}
+
+}  // namespace
+
+TrayIconKind tray_icon_kind(RunStateView const& state) {
+    if (state.tun_active) return TrayIconKind::Tun;
+    return state.system_proxy_active ? TrayIconKind::SysProxy : TrayIconKind::Common;
 }
 
 std::optional<fs::path> tray_icon_path(TrayIconKind kind) {
@@ -37,29 +47,29 @@ std::optional<fs::path> tray_icon_path(TrayIconKind kind) {
 }
 
 TrayIconFile tray_icon_file(TrayIconKind kind, ITolmo const& settings) {
-    auto const [is_custom, built_in] = std::array{
-        std::pair(settings.common_tray_icon, tray_common_ico),
-        std::pair(settings.sysproxy_tray_icon, tray_sysproxy_ico),
-        std::pair(settings.tun_tray_icon, tray_tun_ico),
-    }[std::to_underlying(kind)];
+    auto const is_custom = std::array{settings.common_tray_icon, settings.sysproxy_tray_icon,
+                                      settings.tun_tray_icon}[std::to_underlying(kind)];
     if (auto const path = is_custom == true ? tray_icon_path(kind) : std::nullopt)
-        if (auto bytes = read_bytes(*path)) return {path->string(), bytes.take()};
-    return {std::string(text_of(kind)), std::string(built_in)};
+        if (auto bytes = read_bytes(*path)) return {kind, path->string(), bytes.take()};
+    return built_in_file(kind);
 }
 
 Result<TrayIcon::Icon> decode_tray_icon(TrayIconFile const& file) {
-    auto image = TRY(decode_image(file.bytes));
-    return TrayIcon::Icon{file.name, {image.width, image.height}, std::move(image.rgba)};
+    auto image = decode_image(file.bytes);
+    if (!image && file.name != text_of(file.kind)) {
+        log_warn(LogCategory::Tray, "{} is not used: {}", file.name, image.failure().message());
+        return decode_tray_icon(built_in_file(file.kind));
+    }
+    TRY(image);
+    return TrayIcon::Icon{file.name, {image->width, image->height}, std::move(image->rgba)};
 }
 
-std::string tray_tooltip(std::string_view version, ITolmo const& settings, bool tun_capable,
-                         IProfiles const& profiles) {
+std::string tray_tooltip(std::string_view version, RunStateView const& state, IProfiles const& profiles) {
     auto on_or_off = [](bool on) { return on ? "on" : "off"; };
     auto const* profile = profiles.current_item();
     return fmt::format("Nimbro {}\n{}: {}\n{}: {}\n{}: {}", version,  //
-                       translate("tray.tooltip.systemProxy"), on_or_off(settings.enable_system_proxy == true),
-                       translate("tray.tooltip.tun"),
-                       on_or_off(settings.enable_tun_mode == true && tun_capable),
+                       translate("tray.tooltip.systemProxy"), on_or_off(state.system_proxy_active),
+                       translate("tray.tooltip.tun"), on_or_off(state.tun_active),
                        translate("tray.tooltip.profile"), profile ? profile->name.value_or("None") : "None");
 }
 

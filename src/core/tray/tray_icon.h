@@ -1,11 +1,12 @@
-// The tray icon's picture and tooltip, which tell the way that traffic takes:
+// The tray icon's picture and tooltip, which tell the way that traffic takes, whatever the switches ask for:
 //
-//     auto file = tray_icon_file(tray_icon_kind(settings, tun_capable), settings);
+//     auto file = tray_icon_file(tray_icon_kind(run_state), settings);
 //     shell.tray().set_icon(TRY(decode_tray_icon(file)));
 #pragma once
 
 #include "brask-tolmo-profile/profiles.h"
 #include "config/tolmo.h"
+#include "core/run_state_view.h"
 #include "shell/desktop.h"
 
 namespace tolmo {
@@ -17,13 +18,14 @@ constexpr auto words(TrayIconKind) {
                       word(Tun, "tun", "Tun")};
 }
 
-// TUN wins over the system proxy, but only if it can work.
-TrayIconKind tray_icon_kind(ITolmo const& settings, bool tun_capable);
+// TUN wins over the system proxy.
+TrayIconKind tray_icon_kind(RunStateView const& state);
 
 // The newest of the user's files for this kind in the icons folder: "sysproxy-17.png", "tun.ICO".
 std::optional<std::filesystem::path> tray_icon_path(TrayIconKind kind);
 
 struct TrayIconFile {
+    TrayIconKind kind;
     std::string name;  // the kind's word for a built-in picture, else the path
     std::string bytes;
     bool operator==(TrayIconFile const&) const = default;
@@ -31,10 +33,10 @@ struct TrayIconFile {
 
 // The user's file if the settings ask for it and it can be read, else the built-in picture.
 TrayIconFile tray_icon_file(TrayIconKind kind, ITolmo const& settings);
+// A user's file that is no picture gives way to the built-in one.
 Result<TrayIcon::Icon> decode_tray_icon(TrayIconFile const& file);
 
 // Four lines in the current language.
-std::string tray_tooltip(std::string_view version, ITolmo const& settings, bool tun_capable,
-                         IProfiles const& profiles);
+std::string tray_tooltip(std::string_view version, RunStateView const& state, IProfiles const& profiles);
 
 }  // namespace tolmo

@@ -52,6 +52,7 @@ WindowOperationResult WindowManager::destroy_main_window() {
         auto* window = needs_.shell.window(main_window);
         if (!window) return Failed;
         window->destroy();
+        needs_.on_destroyed();
         log_info(LogCategory::Window, "窗口已摧毁");
         return Destroyed;
     };

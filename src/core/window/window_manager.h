@@ -22,7 +22,9 @@ public:
     struct Needs {
         Shell& shell;
         Config& config;
-        std::function<void()> on_shown;  // an existing window was brought back; on the event loop's thread
+        // Both on the event loop's thread.
+        std::function<void()> on_shown;  // an existing window was brought back
+        std::function<void()> on_destroyed;
     };
     explicit WindowManager(Needs needs) : needs_(std::move(needs)) {}
 

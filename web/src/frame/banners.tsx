@@ -2,9 +2,11 @@
 import { call, CallFailure } from "../bridge.ts";
 import { explain } from "../failure.ts";
 import { live } from "../live.ts";
+import { editFileAtFault } from "../pages/profiles/editors.tsx";
+import { current, nameOf, rebuild, update } from "../pages/profiles/state.ts";
 import { Button } from "../parts/button.tsx";
 import { Message } from "../parts/message.tsx";
-import type { PendingFailure } from "../program.ts";
+import type { PendingFailure, ProfileProblem } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsStopped, coreRuns, restartCore, runState, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
@@ -20,6 +22,7 @@ export function Banners() {
             {state?.serviceNeedsAttention ? (
                 <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
+            {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
             {pendingFailures.value.answer?.map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </div>
     );
@@ -39,6 +42,22 @@ function CoreStopped() {
     );
 }
 
+function ProfileFault({ problem }: { problem: ProfileProblem }) {
+    const profile = current.value;
+    if (problem.kind === "beingChecked") return <Message tone="warning" text={problem.reason} />;
+    if (!profile) return null;
+    const name = nameOf(profile);
+    const [tone, text] = problem.kind === "refused" ? ["failure", "profile_not_used"] as const : ["warning", "profile_update_refused"] as const;
+    return (
+        <Message tone={tone} text={t(text, { name })} {...explain(problem.reason)}>
+            <Button failure={t("open_failed", { name })} onClick={() => editFileAtFault(problem.reason)}>{t("edit")}</Button>
+            {profile.type === "remote"
+                ? <Button failure={t("update_failed", { name })} onClick={() => update(profile)}>{t("update")}</Button>
+                : <Button failure={t("switch_failed", { name })} onClick={rebuild}>{t("try_again")}</Button>}
+        </Message>
+    );
+}
+
 function ProxyFailure({ failure }: { failure: PendingFailure }) {
     const { code, operation } = failure;
     const wanted = { systemProxyEnable: true, systemProxyDisable: false }[operation as string] ?? settings.value.enable_system_proxy;
@@ -46,7 +65,7 @@ function ProxyFailure({ failure }: { failure: PendingFailure }) {
     return (
         <Message tone="failure" text={t(`failed_${operation}`)} {...explain(new CallFailure(failure))}>
             {code === "SYSPROXY_PRIVILEGE_REQUIRED" ? <ServiceButton />
-                : code === "SYSPROXY_CORE_NOT_READY" || code === "SYSPROXY_SIDECAR_WHILE_SERVICE_READY" ? <RestartButton />
+                : (code === "SYSPROXY_CORE_NOT_READY" && !coreRuns.value) || code === "SYSPROXY_SIDECAR_WHILE_SERVICE_READY" ? <RestartButton />
                 : <Button failure={t(`failed_${operation}`)} onClick={again}>{t("try_again")}</Button>}
         </Message>
     );

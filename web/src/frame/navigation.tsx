@@ -15,11 +15,11 @@ const statusColors = { system_proxy: "good", tun: "info", direct: "none", off: "
 // What holds, whatever the switches ask for.
 const status = computed(() => {
     if (!coreRuns.value) return coreIsStopped.value ? "stopped" : "starting";
-    const { tunActive, systemProxyActive } = runState.value.answer!;
+    const { tunActive, systemProxyActive, profileProblem } = runState.value.answer!;
     // Another program may have cleared the desktop's setting.
     if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "off";
     const hasNoProfile = list.value.answer !== undefined && !current.value;
-    if (mode.value === "direct" || hasNoProfile) return "direct";
+    if (mode.value === "direct" || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "direct";
     return tunActive ? "tun" : "system_proxy";
 });
 

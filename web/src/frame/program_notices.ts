@@ -10,6 +10,7 @@ import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import type { NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
+import { runState } from "../run_state.ts";
 import { changeSettings } from "../settings.ts";
 import { t, type TextName } from "../texts.ts";
 import { tellOfDocuments } from "./document_notices.ts";
@@ -26,6 +27,7 @@ interface Kind {
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
     take?(wasAnnounced: boolean): Promise<string | null>;
+    hasBanner?(message: string): Promise<boolean>; // which says the same
 }
 
 const remedy = (label: TextName, run: (message: string) => unknown): MakeRemedy => (message) => ({ label: t(label), run: () => run(message) });
@@ -55,6 +57,12 @@ const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(te
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
 
+async function profileHasBanner(reason: string) {
+    await runState.refresh();
+    const problem = runState.peek().answer?.profileProblem;
+    return Boolean(problem) && (reason === "" || reason === problem!.reason);
+}
+
 const kinds: Record<Told, Kind> = {
     "import_sub_url::ok": { ...success("imported"), about: () => profiles.value.length > 0 ? nameOf(profiles.value.at(-1)!) : undefined, values: () => ({}) },
     "update_with_brask_proxy": { ...success("updated_through_proxy"), values: (name) => ({ name }) },
@@ -68,9 +76,9 @@ const kinds: Record<Told, Kind> = {
     },
     "reactivate_profiles::error": ofProfile("rebuild_failed", editor()),
 
-    "config_validate::boot_error": ofProfile("profile_refused", editorOrAgain),
+    "config_validate::boot_error": { ...ofProfile("profile_refused", editorOrAgain), hasBanner: profileHasBanner },
     "config_validate::error": ofProfile("profile_refused", editor()),
-    "config_validate::process_terminated": ofProfile("check_broke_off", again),
+    "config_validate::process_terminated": { ...ofProfile("check_broke_off", again), hasBanner: profileHasBanner },
     "config_validate::file_not_found": ofFile("file_is_missing", page("/profile")),
     "config_validate::yaml_read_error": ofFile("file_is_unreadable", page("/profile")),
     "config_validate::yaml_syntax_error": ofFile("profile_has_error", editor()),
@@ -131,7 +139,7 @@ async function hear(status: NoticeStatus, text: string | null) {
     if (status === "core_start::error") return;
     const kind = kinds[status];
     const message = kind.take ? await kind.take(text !== null) : text;
-    if (message === null) return;
+    if (message === null || await kind.hasBanner?.(message)) return;
     if (kind.tone === "failure") unlessReportedByCall({ kind: status, text: message, show: () => show(kind, message) });
     else show(kind, message);
 }

@@ -147,6 +147,8 @@ export const es: Words = {
     exit_code: "Código de salida: {code}",
     restart_core: "Reiniciar el núcleo",
     restart_core_failed: "No se pudo reiniciar el núcleo.",
+    profile_not_used: "No se puede usar «{name}», así que los programas se conectan directamente.",
+    profile_update_refused: "No se puede usar la actualización de «{name}», así que se sigue usando la versión anterior.",
     failed_systemProxyEnable: "No se pudo activar el proxy del sistema.",
     failed_systemProxyDisable: "No se pudo desactivar el proxy del sistema.",
     failed_systemProxyRestore: "No se pudo restaurar el proxy del sistema.",

@@ -147,6 +147,8 @@ export const fa: Words = {
     exit_code: "کد خروج: {code}",
     restart_core: "راه‌اندازی مجدد هسته",
     restart_core_failed: "راه‌اندازی مجدد هسته ممکن نشد.",
+    profile_not_used: "«{name}» قابل استفاده نیست، بنابراین برنامه‌ها مستقیم وصل می‌شوند.",
+    profile_update_refused: "به‌روزرسانی «{name}» قابل استفاده نیست، بنابراین نسخهٔ قبلی همچنان استفاده می‌شود.",
     failed_systemProxyEnable: "روشن کردن پروکسی سیستم ممکن نشد.",
     failed_systemProxyDisable: "خاموش کردن پروکسی سیستم ممکن نشد.",
     failed_systemProxyRestore: "بازگرداندن پروکسی سیستم ممکن نشد.",

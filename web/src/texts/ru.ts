@@ -147,6 +147,8 @@ export const ru: Words = {
     exit_code: "Код завершения: {code}",
     restart_core: "Перезапустить ядро",
     restart_core_failed: "Не удалось перезапустить ядро.",
+    profile_not_used: "«{name}» нельзя использовать, поэтому программы подключаются напрямую.",
+    profile_update_refused: "Обновление профиля «{name}» нельзя использовать, поэтому остаётся прежняя версия.",
     failed_systemProxyEnable: "Не удалось включить системный прокси.",
     failed_systemProxyDisable: "Не удалось выключить системный прокси.",
     failed_systemProxyRestore: "Не удалось восстановить системный прокси.",

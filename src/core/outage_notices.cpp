@@ -1,0 +1,51 @@
+#include "core/outage_notices.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "core/notify/pending_failures.h"
+#include "core/runstate/run_state.h"
+
+namespace tolmo {
+
+OutageNotices::OutageNotices(Needs needs)
+    : needs_(std::move(needs)), check_("outage-notices", std::bind_front(&OutageNotices::check, this), [] {
+          log_error(LogCategory::Core, "the check for outages panicked");
+      }) {}
+
+void OutageNotices::check(Wait const& wait) {
+    auto const change = needs_.config.begin_change(wait, ChangeKind::Settings);
+    if (!change || !needs_.is_settled()) return;
+    auto outage = find_outage();
+    std::lock_guard guard(mutex_);
+    bool const is_known = outage && told_ == outage->kind;
+    told_ = outage ? std::optional(outage->kind) : std::nullopt;
+    if (outage && !is_known) needs_.events.notify_if_page_is_hidden(std::move(*outage));
+}
+
+std::optional<DesktopNotice> OutageNotices::find_outage() const {
+    auto const state = needs_.run_state.snapshot_run_state();
+    if (!state.core_is_ready()) return DesktopNotice{DesktopNotice::CoreStopped};
+
+    auto const& problem = state.profile_problem;
+    auto const profiles = needs_.config.profiles.data();
+    auto const* profile = profiles->current_item();
+    if (problem && problem->kind == ProfileProblemKind::Refused && profile)
+        return DesktopNotice{DesktopNotice::ProfileNotUsed, {{"name", profile->name.value_or("").str()}}};
+
+    if (needs_.config.settings.data()->enable_system_proxy != true || state.is_system_proxy_active)
+        return std::nullopt;
+    return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
+                             ? DesktopNotice::SystemProxyLost
+                             : DesktopNotice::SystemProxyFailed};
+}
+
+void OutageNotices::on_action_failed(DesktopNotice notice) {
+    std::lock_guard guard(mutex_);
+    if (!needs_.run_state.snapshot_run_state().core_is_ready()) {
+        notice = {DesktopNotice::CoreStopped};
+        told_ = notice.kind;
+    }
+    needs_.events.notify_if_page_is_hidden(std::move(notice));
+}
+
+}  // namespace tolmo

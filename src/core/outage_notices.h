@@ -1,0 +1,45 @@
+// Tells by a desktop notification what has broken while no page was shown: the core that has ended, a profile that it
+// can't use, or a desktop that no longer uses the proxy. Of several, the one that explains the others; each once.
+//
+//     outages.check_soon();                                  // after every change of the run state
+//     outages.on_action_failed({DesktopNotice::SystemProxyFailed});
+#pragma once
+
+#include "brask-tolmo-task/triggered_task.h"
+#include "core/notify/desktop_notice.h"
+
+namespace tolmo {
+
+class Config;
+class PageEvents;
+class PendingFailures;
+class RunState;
+
+class OutageNotices {
+public:
+    struct Needs {
+        Config& config;
+        RunState const& run_state;
+        PendingFailures const& failures;
+        PageEvents& events;
+        std::function<bool()> is_settled;  // neither starting nor exiting
+    };
+    explicit OutageNotices(Needs needs);
+
+    // Looks once the change under way has ended, since that may mend it. Never waits.
+    void check_soon() { check_.trigger(); }
+
+    // For what the user has asked for in the tray or by a hotkey. Without a core, that is told as the reason.
+    void on_action_failed(DesktopNotice notice);
+
+private:
+    void check(Wait const& wait);
+    std::optional<DesktopNotice> find_outage() const;
+
+    Needs const needs_;
+    std::mutex mutex_;
+    std::optional<DesktopNotice::Kind> told_;
+    TriggeredTask check_;
+};
+
+}  // namespace tolmo
