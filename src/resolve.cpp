@@ -107,6 +107,7 @@ private:
 
     // These come up beside the core's start. One that waits doesn't hold up the others.
     void post_setup() {
+        app_.links.on_window_opened();
         spawn([this] { app_.tray.init(); });
         spawn([this] { app_.profile_timer.init(); });
         spawn([this] { app_.hotkey.setup(); });
@@ -131,7 +132,6 @@ private:
     void finish() {
         app_.resolve_done = true;
         app_.outages.check_soon();
-        app_.links.on_started();
         app_.shell.started();
     }
 

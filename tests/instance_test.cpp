@@ -314,6 +314,14 @@ TEST_F(Links, AreImportedOnceWhetherTheyStartTheProgramOrReachIt) {
         EXPECT_THAT(read_bytes(file).value_or(""), Not(HasSubstr("hush"))) << file;
 }
 
+TEST_F(Links, AreImportedAlsoWhileTheCoreIsYetToStart) {
+    home.plan_core("start-after: 20000");
+    DrivenProgram program(home.path(), {.arguments = {link("A")}});
+    answer_link(program, true);
+    EXPECT_TRUE(eventually([&] { return remote_profiles(program).size() == 1; }));
+    EXPECT_EQ(program.call("get_runtime_state")["mode"], Value("NotRunning"));
+}
+
 TEST_F(Links, ThatASlowInstanceIsSentRepeatedlyAreImportedOnce) {
     DrivenProgram program(home.path());
     program.shell("started");

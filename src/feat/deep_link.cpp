@@ -24,16 +24,16 @@ Result<std::string_view> without_list_brackets(std::string_view text) {
 
 void DeepLinks::open(std::string link) {
     std::lock_guard guard(mutex_);
-    if (!started_) return early_links_.push_back(std::move(link));
+    if (!window_is_open_) return early_links_.push_back(std::move(link));
     tasks_.run([this, link = repair_utf8(link)](Wait const& wait) {
         if (auto handled = handle_deep_link(link, wait); !handled)
             log_failure(LogCategory::Setup, handled.failure());
     });
 }
 
-void DeepLinks::on_started() {
+void DeepLinks::on_window_opened() {
     std::unique_lock lock(mutex_);
-    started_ = true;
+    window_is_open_ = true;
     auto links = std::exchange(early_links_, {});
     lock.unlock();
     for (auto& link : links) open(std::move(link));

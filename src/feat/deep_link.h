@@ -1,8 +1,8 @@
 // Links that reach the program: as its argument, from a second start, or from the shell. Any web page can open one,
 // so nothing is downloaded before the user has agreed.
 //
-//     links.open("brask://install?url=…");            // kept while the program starts
-//     links.on_started();                             // now the window shows the question
+//     links.open("brask://install?url=…");            // kept until there can be a window
+//     links.on_window_opened();                       // now it shows the question, whether a core runs yet or not
 //     links.get_link_question();                      // {.id = 1, .name = "Work", .host = "a.example"}
 //     links.answer_link_question(1, /*import=*/true);
 #pragma once
@@ -44,7 +44,7 @@ public:
     // From any thread; never waits. A link that is no URL or names no address is logged and dropped, and so is one
     // that is being asked about already, or that comes while several others wait.
     void open(std::string link);
-    void on_started();
+    void on_window_opened();
 
     // The one that the page is to show now, if any. The page is told whenever that changes.
     std::optional<LinkQuestion> get_link_question();
@@ -63,7 +63,7 @@ private:
 
     Needs const needs_;
     std::mutex mutex_;
-    bool started_ = false;
+    bool window_is_open_ = false;
     std::vector<std::string> early_links_;
     std::uint32_t last_id_ = 0;
     std::deque<Waiting> waiting_;  // the first one is shown

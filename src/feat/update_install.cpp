@@ -86,7 +86,7 @@ Result<InstallUpdateOutcome> UpdateInstall::run_update_install(std::string const
     if (!prepared) return prepared.failure();
     if (!*prepared) return InstallUpdateOutcome::UpdateChanged;
 
-    if (installer_runs_.exchange(true)) return already_installing();
+    if (installer_runs_->exchange(true)) return already_installing();
     log_info(LogCategory::System, "Installing update v{}...", version);
     send(download_event::Installing{}, Wait(wait, std::chrono::seconds(5)));
     clear_update_cache();
@@ -121,9 +121,14 @@ Result<> UpdateInstall::hand_over(Prepared prepared, Wait const& wait) {
     auto task = in_background(
         needs_.pool,
         [&shell = needs_.shell, updater = needs_.control.updater, settings = needs_.config.settings.latest(),
-         prepared = std::move(prepared)]() -> Result<> {
-            TRY(updater.verify(prepared.update, prepared.package));
-            TRY(run_update_installer(prepared.package, installer_language_code(*settings)));
+         prepared = std::move(prepared), installer_runs = installer_runs_]() -> Result<> {
+            auto started = updater.verify(prepared.update, prepared.package);
+            if (started) started = run_update_installer(prepared.package, installer_language_code(*settings));
+            if (!started) {
+                remove_old_installer();
+                *installer_runs = false;
+                return started;
+            }
             // Not a quit, which could be called off: the end of the event loop stops the core and clears the proxy.
             shell.exit(0);
             return {};
@@ -133,10 +138,6 @@ Result<> UpdateInstall::hand_over(Prepared prepared, Wait const& wait) {
     if (!started)
         return fail("install timed out after {}s; it may still finish in the background",
                     installer_time.count());
-    if (!*started) {
-        remove_old_installer();
-        installer_runs_ = false;
-    }
     return *started;
 }
 

@@ -82,7 +82,8 @@ private:
     Needs const needs_;
     std::mutex mutex_;
     Wait const* preparing_ = nullptr;  // of the install that can still be cancelled
-    std::atomic<bool> installer_runs_ = false;
+    // Shared with the task that starts the installer, which may outlast a call that gives up.
+    std::shared_ptr<std::atomic<bool>> const installer_runs_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 }  // namespace tolmo
