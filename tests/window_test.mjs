@@ -292,6 +292,39 @@ test("notices that are too many for the window keep to their part of it, and the
     }
 });
 
+test("a refused profile is named, its notice covers no button, and leads to its editor", async () => {
+    const fileData = "proxies: [{name: A, type: direct}, {name: A, type: direct}]";
+    await window.call("create_profile", { item: { type: "local", name: "Broken" }, fileData });
+    await window.run(() => __TOLMO_SHELL__.take(JSON.stringify([{ event: "tolmo://refresh-profiles", payload: null }])));
+    await visit("Profiles");
+    await window.click("Broken");
+    await window.sees("“Broken” cannot be used.", ".notices");
+    await until(() => window.run(() => {
+        const notice = document.querySelector(".notices .message").getBoundingClientRect();
+        const buttons = [...document.querySelectorAll(".page button")].map((button) => button.getBoundingClientRect());
+        return buttons.every(({ left, right, top, bottom }) => bottom <= notice.top || top >= notice.bottom || right <= notice.left || left >= notice.right);
+    }), "the buttons to be free");
+    await window.click("Edit", ".notices");
+    await window.sees("Broken", "dialog h2");
+    await window.press(keys.escape);
+    await window.call("delete_profile", { index: (await window.call("get_profiles")).ok.items.find(({ name }) => name === "Broken").uid });
+});
+
+test("a style sheet that hides the page goes by itself, and its text stays", async () => {
+    await visit("Settings");
+    await window.click("Own style sheet");
+    await window.has(".cm-focused");
+    await window.type("body { visibility: hidden !important }");
+    await window.press(keys.ctrl, "s");
+    const isHidden = () => window.run(() => getComputedStyle(document.body).visibility === "hidden");
+    await until(isHidden, "the style sheet");
+    await until(async () => !await isHidden(), "the old style sheet");
+    assert.equal((await stored("theme_setting"))?.css_injection ?? null, null);
+    await window.sees("visibility: hidden", "dialog .cm-content");
+    await window.press(keys.escape);
+    await window.click("Discard");
+});
+
 test("a killed core has a banner, whose button brings it back", async () => {
     await visit("Proxies");
     await window.has(".fold");
