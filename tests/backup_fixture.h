@@ -16,7 +16,7 @@ inline void write_profile(ProgramHome const& home, std::string const& node) {
         "profiles.yaml",
         fmt::format("current: L{0}\nitems: [{{uid: L{0}, type: local, name: P, file: L{0}.yaml}}]\n", node));
     home.write("profiles/L" + node + ".yaml",
-               fmt::format("proxies: [{{name: {0}, type: ss, server: a, port: 1}}]\n"
+               fmt::format("proxies: [{{name: {0}, type: socks5, server: a, port: 1}}]\n"
                            "proxy-groups: [{{name: Main, type: select, proxies: [{0}]}}]\n",
                            node));
 }

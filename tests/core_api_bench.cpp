@@ -14,7 +14,7 @@ namespace {
 void get_proxies(benchmark::State& state) {
     std::string config = "proxies:\n";
     for (int i = 0; i < 20'000; ++i)
-        config += fmt::format("- {{name: 🇭🇰 香港 {:05}, type: ss, server: a, port: 1}}\n", i);
+        config += fmt::format("- {{name: 🇭🇰 香港 {:05}, type: socks5, server: a, port: 1}}\n", i);
     DrivenProgram program;
     RunningCore core(program, config, "history: 10");
     for (auto _ : state) program.call("plugin:mihomo|get_proxies");

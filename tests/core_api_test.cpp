@@ -20,8 +20,8 @@ using testing::StartsWith;
 
 constexpr auto config = R"(
 mixed-port: 17890
-proxies: [{name: HK 01, type: ss, server: a, port: 1}, {name: A/B, type: vmess, server: a, port: 1}]
-proxy-providers: {sub: {type: inline, payload: [{name: S 1, type: trojan, server: a, port: 1}]}}
+proxies: [{name: HK 01, type: socks5, server: a, port: 1}, {name: A/B, type: http, server: a, port: 1}]
+proxy-providers: {sub: {type: inline, payload: [{name: S 1, type: socks5, server: a, port: 1}]}}
 proxy-groups:
   - {name: My Group, type: select, proxies: [HK 01, DIRECT]}
   - {name: Fast, type: url-test, proxies: [HK 01, A/B], url: "http://test/"}

@@ -38,7 +38,7 @@ items:
 
     void write_profile(std::string_view uid, std::string_view first, std::string_view second) {
         home.write(fmt::format("profiles/{}.yaml", uid), fmt::format(R"(
-proxies: [{{name: {0}, type: ss, server: a, port: 1}}, {{name: {1}, type: ss, server: a, port: 1}}]
+proxies: [{{name: {0}, type: socks5, server: a, port: 1}}, {{name: {1}, type: socks5, server: a, port: 1}}]
 proxy-groups: [{{name: Main, type: select, proxies: [{0}, {1}]}}]
 rules: ["MATCH,Main"]
 )",

@@ -35,7 +35,7 @@ current: L1
 items: [{uid: L1, type: local, name: Home, file: L1.yaml}, {uid: L2, type: local, name: Work, file: L2.yaml}]
 )");
         home.write("profiles/L1.yaml", R"(
-proxies: [{name: x, type: ss, server: a, port: 1}, {name: B_x, type: ss, server: a, port: 1}]
+proxies: [{name: x, type: socks5, server: a, port: 1}, {name: B_x, type: socks5, server: a, port: 1}]
 proxy-groups: [{name: A_B, type: select, proxies: [DIRECT, x]}, {name: A, type: select, proxies: [DIRECT, B_x]}]
 )");
         home.write("profiles/L2.yaml", "proxy-groups: [{name: Office, type: select, proxies: [DIRECT]}]");

@@ -101,8 +101,8 @@ RandomCalls::RandomCalls(DrivenProgram& program, std::string url, unsigned seed)
 
 std::string RandomCalls::profile(std::string_view node) {
     return fmt::format(
-        "proxies: [{{name: {0}, type: ss, server: a, port: 1}}, {{name: Spare, type: ss, server: a, port: "
-        "1}}]\n"
+        "proxies: [{{name: {0}, type: socks5, server: a, port: 1}}, {{name: Spare, type: socks5, server: a, "
+        "port: 1}}]\n"
         "proxy-groups: [{{name: Main, type: select, proxies: [{0}, Spare]}}]\n",
         node);
 }

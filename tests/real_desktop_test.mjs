@@ -70,7 +70,7 @@ function newHome({ settings = {}, groups = { A_B: ["x", "<b>R&D</b> 🇭🇰"], 
     write("tolmo.yaml", { language: "en", ...settings });
     write("profiles.yaml", { current: "L1", items: [{ uid: "L1", type: "local", name: "R&D", file: "L1.yaml" }] });
     write("profiles/L1.yaml", {
-        proxies: Object.values(groups).flatMap((nodes) => nodes.map((name) => ({ name, type: "ss", server: "a", port: 1 }))),
+        proxies: Object.values(groups).flatMap((nodes) => nodes.map((name) => ({ name, type: "socks5", server: "a", port: 1 }))),
         "proxy-groups": Object.entries(groups).map(([name, nodes]) => ({ name, type: "select", proxies: ["DIRECT", ...nodes] })),
     });
     const env = { XDG_DATA_HOME: root, TOLMO_CORE_JOURNAL: join(root, "journal") };

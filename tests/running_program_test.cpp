@@ -18,8 +18,8 @@ protected:
         home.write("profiles.yaml", "current: L1\nitems: [{uid: L1, type: local, name: P, file: L1.yaml}]\n");
         home.write("profiles/L1.yaml", R"(
 proxies:
-  - {name: HK 01, type: ss, server: a, port: 1}
-  - {name: HK 02, type: trojan, server: a, port: 1}
+  - {name: HK 01, type: socks5, server: a, port: 1}
+  - {name: HK 02, type: socks5, server: a, port: 1}
 proxy-groups:
   - {name: Main, type: select, proxies: [HK 01, HK 02, Video]}
   - {name: Auto, type: url-test, proxies: [HK 01, HK 02], url: "http://test/"}
@@ -83,7 +83,7 @@ TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
 
 TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
     home.write("profiles/L1.yaml",
-               "proxies: [{name: A, type: ss, server: a, port: 1}, {name: B, type: ss, server: a, port: 1}]\n"
+               "proxies: [{name: A, type: socks5, server: a, port: 1}, {name: B, type: socks5, server: a, port: 1}]\n"
                "proxy-groups: [{name: Safe, type: fallback, proxies: [A, B], url: 'http://test/'}]\n");
     home.plan_core("dead: [B]");
     DrivenProgram program(home.path());
@@ -97,10 +97,10 @@ TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
 
 TEST_F(RunningProgram, KnowsNodesOfOneNameByTheirProviders) {
     home.write("profiles/L1.yaml", R"(
-proxies: [{name: Own, type: ss, server: a, port: 1}, {name: X, type: http, server: a, port: 1}]
+proxies: [{name: Own, type: socks5, server: a, port: 1}, {name: X, type: http, server: a, port: 1}]
 proxy-providers:
-  P1: {type: inline, payload: [{name: Same, type: trojan, server: a, port: 1}]}
-  P2: {type: inline, payload: [{name: Same, type: vmess, server: a, port: 1}, {name: X, type: vmess, server: a, port: 1}]}
+  P1: {type: inline, payload: [{name: Same, type: dns}]}
+  P2: {type: inline, payload: [{name: Same, type: direct}, {name: X, type: direct}]}
 proxy-groups: [{name: Main, type: select, proxies: [Own, X], use: [P2, P1]}]
 )");
     home.plan_core("dead: [Own]");
@@ -111,7 +111,7 @@ proxy-groups: [{name: Main, type: select, proxies: [Own, X], use: [P2, P1]}]
         std::string types;
         for (auto const& member : *(*view["groups"].list())[0]["members"].list())
             types += fmt::format("{} ", *view["records"][member["recordId"].text()->view()]["type"].text());
-        EXPECT_EQ(types, "Shadowsocks Http Vmess Http Trojan ");
+        EXPECT_EQ(types, "Socks5 Http Direct Http Dns ");
         for (auto const& id : *view["standalone"].list())
             EXPECT_NE(view["records"][id.text()->view()]["name"], Value("Same"));
     }
@@ -199,7 +199,7 @@ items:
 - {uid: L3, type: local, file: L3.yaml}
 )");
     home.write("profiles/L2.yaml", "proxy-groups: [{name: Other, type: select, proxies: [DIRECT]}]");
-    home.write("profiles/L3.yaml", "proxies: [{name: a, type: ss, server: a, port: 1}, {name: a, type: ss}]");
+    home.write("profiles/L3.yaml", "proxies: [{name: a, type: direct}, {name: a, type: direct}]");
     DrivenProgram program(home.path());
     program.shell("started");
     auto switch_to = [&](std::string_view uid) {

@@ -12,7 +12,7 @@ import { promisify } from "node:util";
 import { DrivenWindow, keys, until } from "./support/driven_window.mjs";
 
 const subscription = `
-proxies: [{name: HK 01, type: ss, server: a, port: 1}, {name: HK 02, type: ss, server: a, port: 1}]
+proxies: [{name: HK 01, type: socks5, server: a, port: 1}, {name: HK 02, type: socks5, server: a, port: 1}]
 proxy-groups: [{name: Main, type: select, proxies: [HK 01, HK 02]}]
 rules: ["MATCH,Main"]
 `;
@@ -386,7 +386,7 @@ test("markup in outside names stays text on every route, and the page loads noth
     const markup = `<img id=markup src=http://${site}/leak>`;
     const icon = `<svg xmlns="http://www.w3.org/2000/svg" onload="fetch('http://${site}/leak')"><image href="http://${site}/leak"/></svg>`;
     const fileData = JSON.stringify({
-        "proxies": [{ name: `${markup}node`, type: "ss", server: "a", port: 1 }],
+        "proxies": [{ name: `${markup}node`, type: "socks5", server: "a", port: 1 }],
         "proxy-groups": [{ name: `${markup}group`, type: "select", icon, proxies: [`${markup}node`] }],
         "rules": [`DOMAIN,${markup},DIRECT`, `MATCH,${markup}group`],
     });
@@ -439,7 +439,7 @@ test("among many groups and nodes, a node is searched for, a heading dragged and
     const { current } = (await window.call("get_profiles")).ok;
     const names = Array.from({ length: 500 }, (_, at) => `HK ${at}`);
     const fileData = JSON.stringify({
-        "proxies": names.map((name) => ({ name, type: "ss", server: "a", port: 1 })),
+        "proxies": names.map((name) => ({ name, type: "socks5", server: "a", port: 1 })),
         "proxy-groups": ["Main", ..."ABCDEFGHIJKLNOPQ"].map((name) => ({ name, type: "select", proxies: names })),
     });
     await window.call("save_profile_file", { index: current, fileData });

@@ -52,8 +52,8 @@ std::optional<Arguments> read_arguments(std::vector<std::string> const& given) {
 Result<Value> parse(Arguments const& arguments, std::string_view level, std::string_view prefix) {
     fmt::print("{}\n", log_line("info", "Start initial configuration in progress"));
     auto config = read_config(arguments.file, arguments.folder);
-    if (!config && config.failure().find<Panic>())
-        fmt::print(stderr, "{}\n", config.failure().full());
+    if (auto const* panic = config ? nullptr : config.failure().find<Panic>())
+        fmt::print(stderr, "{}\n", panic->message());
     else if (!config)
         fmt::print("{}\n", log_line(level, fmt::format("{}{}", prefix, config.failure().full())));
     std::fflush(stdout);

@@ -26,11 +26,10 @@ std::map<std::string, std::string> const built_in{{"DIRECT", "Direct"},
 std::map<std::string, std::string> const group_types{{"select", "Selector"},
                                                      {"url-test", "URLTest"},
                                                      {"fallback", "Fallback"},
-                                                     {"load-balance", "LoadBalance"},
-                                                     {"relay", "Relay"}};
+                                                     {"load-balance", "LoadBalance"}};
 
-// The other groups give every connection another member.
-bool chooses_one(std::string_view group_type) { return group_type != "LoadBalance" && group_type != "Relay"; }
+// The others give every connection another member.
+bool chooses_one(std::string_view group_type) { return group_type != "LoadBalance"; }
 
 // Whether a name fits a group's "filter".
 std::function<bool(std::string_view)> matcher(std::string const& pattern) {

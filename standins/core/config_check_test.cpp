@@ -1,0 +1,111 @@
+// What the real core said to these configurations, word for word. Nothing means that it takes one.
+#include "standins/core/config_check.h"
+
+#include <gtest/gtest.h>
+
+#include "data/yaml.h"
+
+namespace tolmo::standin {
+namespace {
+
+std::string verdict(std::string_view text) {
+    auto const checked = check_config(read_core_yaml(text).take(), "/home/core");
+    return checked ? "" : checked.failure().full();
+}
+
+TEST(ConfigCheck, SaysWhatTheRealCoreSays) {
+    struct Case {
+        std::string_view config, refusal;
+    };
+    for (auto const& [config, refusal] : {
+             Case{"mode: rules", "invalid mode"},
+             {"rules: ['MATCH,nope']", "rules[0] [MATCH,nope] error: proxy [nope] not found"},
+             {"rules: ['match,DIRECT', 'DOMAIN-REGEX,a{1,2},GLOBAL']", ""},
+             {"rules: ['MATCH,DIRECT', 'FINAL,DIRECT']", "rules[1] [FINAL,DIRECT] error: format invalid"},
+             {"rules: ['USER-AGENT,x,DIRECT']",
+              "rules[0] [USER-AGENT,x,DIRECT] error: unsupported rule type: USER-AGENT"},
+             {"rules: ['RULE-SET,nope,DIRECT']",
+              "rules[0] [RULE-SET,nope,DIRECT] error: rule set [nope] not found"},
+             {"rule-providers: {R: {type: http, behavior: x}}", "unsupported behavior type: x"},
+         })
+        EXPECT_EQ(verdict(config), refusal) << config;
+}
+
+TEST(ConfigCheck, KnowsWhatEachNodeNeeds) {
+    struct Case {
+        std::string_view node, refusal;
+    };
+    for (auto const& [node, refusal] : {
+             Case{"type: direct", ""},
+             {"type: socks5, server: a, port: '0x1bb'", ""},
+             {"type: http, SERVER: a, Port: 70000", ""},
+             {"type: ss, server: a, port: 1, cipher: aes-128-gcm, password: 5", ""},
+             {"server: a", "missing type"},
+             {"type: nope", "unsupport proxy type: nope"},
+             {"type: ss", "'' has unset fields: cipher, password, port, server"},
+             {"type: ss, server: a, port: 1, cipher: rc4, password: p",
+              "ss a:1 cipher: rc4 initialize error: unknown method: rc4"},
+             {"type: ss, server: a, port: 1, cipher: aes-128-gcm, password: ''",
+              "ss a:1 cipher: aes-128-gcm initialize error: missing password"},
+             {"type: ss, server: a, port: 1, cipher: none, password: p, plugin: v2ray-plugin",
+              "ss a:1 initialize v2ray-plugin error: '' has unset fields: mode"},
+             {"type: trojan, server: a, port: x, password: [p], skip_cert_verify: 'no'",
+              "cannot parse 'port' as int: strconv.ParseInt: parsing \"x\": invalid syntax,"
+              "'password' expected type 'string', got unconvertible type '[]interface {}',"
+              "'skip-cert-verify' expected type 'bool', got unconvertible type 'string'"},
+             {"type: vmess, server: a, port: 1, uuid: u, alterId: 0, cipher: AUTO, ws-opts: {headers: {a: "
+              "{}}}",
+              "'ws-opts.headers[a]' expected type 'string', got unconvertible type 'map[string]interface "
+              "{}'"},
+             {"type: vless, server: a, port: 1, uuid: u, flow: xtls-rprx-direct",
+              "unsupported xtls flow type: xtls-rprx-direct"},
+             {"type: http, server: a, port: 1, smux: {enabled: true, protocol: x}", "unknown protocol: x"},
+         }) {
+        auto const expected = refusal.empty() ? "" : fmt::format("proxy 0: {}", refusal);
+        EXPECT_EQ(verdict(fmt::format("proxies: [{{name: N, {}}}]", node)), expected) << node;
+    }
+}
+
+TEST(ConfigCheck, KnowsWhatGroupsMayHold) {
+    struct Case {
+        std::string_view groups, refusal;
+    };
+    for (auto const& [groups, refusal] : {
+             Case{"{name: G, type: select, proxies: [H]}, {name: H, type: url-test, include-all: true}", ""},
+             {"{name: GLOBAL, type: select, proxies: [N]}", ""},
+             {"{type: select, proxies: [N]}", "proxy group 0: missing name"},
+             {"{name: G, proxies: [N]}", "ProxyGroup G: '' has unset fields: type"},
+             {"{name: G, type: select}", "proxy group[0]: G: `use` or `proxies` missing"},
+             {"{name: G, type: select, proxies: [GLOBAL]}", "proxy group[0]: G: 'GLOBAL' not found"},
+             {"{name: G, type: select, use: [x]}", "proxy group[0]: G: 'x' not found"},
+             {"{name: G, type: relays, proxies: [N]}", "proxy group[0]: unsupported type: relays"},
+             {"{name: N, type: select, proxies: [DIRECT]}", "proxy group N: the duplicate name"},
+             {"{name: G, type: select, proxies: [G]}",
+              "loop is detected in ProxyGroup, please check following ProxyGroups: [G]"},
+         })
+        EXPECT_EQ(verdict(fmt::format("proxies: [{{name: N, type: direct}}]\nproxy-groups: [{}]", groups)),
+                  refusal)
+            << groups;
+}
+
+TEST(ConfigCheck, KnowsWhatProvidersNeed) {
+    struct Case {
+        std::string_view provider, refusal;
+    };
+    for (auto const& [provider, refusal] : {
+             Case{"type: http, url: u, path: ./p.yaml, health-check: {enable: true}", ""},
+             {"url: u", "'' has unset fields: type"},
+             {"type: ftp", "unsupport vehicle type: ftp"},
+             {"type: http, health-check: {url: u}", "'health-check' has unset fields: enable"},
+             {"type: inline, payload: [{name: a, type: ssh}]",
+              "proxy 0 error: '' has unset fields: port, server, username"},
+             {"type: file, path: /etc/x",
+              "path is not subpath of home directory or SAFE_PATHS: /etc/x \n allowed paths: [/home/core]"},
+         }) {
+        auto const expected = refusal.empty() ? "" : fmt::format("parse proxy provider P error: {}", refusal);
+        EXPECT_EQ(verdict(fmt::format("proxy-providers: {{P: {{{}}}}}", provider)), expected) << provider;
+    }
+}
+
+}  // namespace
+}  // namespace tolmo::standin
