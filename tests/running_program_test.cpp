@@ -83,7 +83,8 @@ TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
 
 TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
     home.write("profiles/L1.yaml",
-               "proxies: [{name: A, type: socks5, server: a, port: 1}, {name: B, type: socks5, server: a, port: 1}]\n"
+               "proxies: [{name: A, type: socks5, server: a, port: 1}, {name: B, type: socks5, server: a, "
+               "port: 1}]\n"
                "proxy-groups: [{name: Safe, type: fallback, proxies: [A, B], url: 'http://test/'}]\n");
     home.plan_core("dead: [B]");
     DrivenProgram program(home.path());

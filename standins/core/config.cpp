@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <ranges>
 
 #include "base/files.h"
 #include "data/json.h"
@@ -47,10 +46,19 @@ Result<std::filesystem::path> file_in(std::filesystem::path const& folder, std::
     return file;
 }
 
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> parts;
+    for (auto end = text.find(separator); end != text.npos; end = text.find(separator)) {
+        parts.push_back(text.substr(0, end));
+        text.remove_prefix(end + 1);
+    }
+    parts.push_back(text);
+    return parts;
+}
+
 Result<RuleLine> read_rule(std::string_view line) {
     std::vector<std::string> parts;
-    for (auto const part : std::views::split(line, ',')) {
-        std::string_view text(part);
+    for (auto text : split(line, ',')) {
         while (text.starts_with(' ')) text.remove_prefix(1);
         while (text.ends_with(' ')) text.remove_suffix(1);
         parts.emplace_back(text);

@@ -28,6 +28,9 @@ Mapping mapping_in(Value const& config, std::string_view key);
 std::string text_of(Value const& value);
 std::string text_in(Value const& mapping, std::string_view key);
 
+// An empty text has one empty part.
+std::vector<std::string_view> split(std::string_view text, char separator);
+
 // Where a file that the configuration names lies; fails for a place outside of `folder`.
 Result<std::filesystem::path> file_in(std::filesystem::path const& folder, std::string const& path);
 

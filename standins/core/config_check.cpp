@@ -9,32 +9,42 @@
 
 #include "base/ascii_lower.h"
 #include "data/json.h"
+#include "standins/core/addresses.h"
 #include "standins/core/config.h"
+#include "standins/core/downloads.h"
 #include "standins/core/fields.h"
 #include "standins/core/node_check.h"
+#include "standins/core/settings_check.h"
+#include "standins/core/values.h"
 
 namespace tolmo::standin {
 
 namespace {
 constexpr std::string_view built_in[] = {"DIRECT", "REJECT",    "REJECT-DROP",
                                          "PASS",   "PASS-RULE", "COMPATIBLE"};
-constexpr std::string_view group_types[] = {"select", "url-test", "fallback", "load-balance"};
 constexpr std::string_view without_dialer[] = {"direct", "dns", "reject", "rematch"};
-constexpr std::string_view vehicles[] = {"http", "file", "inline"};
+constexpr std::string_view server_schemes[] = {"udp",    "tcp",  "tls",   "http", "https",    "quic",
+                                               "system", "dhcp", "rcode", "ts",   "tailscale"};
 
 bool is_one_of(std::string_view value, auto const& known) {
     return std::ranges::find(known, value) != std::end(known);
 }
 
-// The real core's expressions can do more than std::regex, so those with "(?", "\p" or "{" are trusted.
-bool is_expression(std::string pattern) {
-    if (pattern.starts_with("(?i)")) pattern.erase(0, 4);
-    if (pattern.contains("(?") || pattern.contains("\\p") || pattern.contains('{')) return true;
+// What is wrong with a regular expression; empty if nothing. The real core's can do more than std::regex, so those with
+// "(?", "\p" or "{" are trusted.
+std::string fault_in(std::string const& expression) {
+    auto const tried = expression.starts_with("(?i)") ? expression.substr(4) : expression;
+    if (tried.contains("(?") || tried.contains("\\p") || tried.contains('{')) return "";
     try {
-        std::regex{pattern};
-        return true;
-    } catch (std::regex_error const&) {
-        return false;
+        std::regex{tried};
+        return "";
+    } catch (std::regex_error const& error) {
+        auto const why = error.code() == std::regex_constants::error_paren   ? "missing closing )"
+                         : error.code() == std::regex_constants::error_brack ? "unterminated [] set"
+                         : error.code() == std::regex_constants::error_escape
+                             ? "illegal \\ at end of pattern"
+                             : "missing argument to repetition operator";
+        return fmt::format("error parsing regexp: {} in `{}`", why, expression);
     }
 }
 
@@ -44,8 +54,8 @@ public:
         : config_(config), folder_(folder), providers_(mapping_in(config, "proxy-providers")) {}
 
     Result<> run() {
-        TRY(ports());
-        TRY(mode());
+        TRY(check_settings(config_));
+        TRY(page());
         TRY(nodes());
         TRY(group_names());
         for (auto const& [name, provider] : providers_)
@@ -55,21 +65,20 @@ public:
         TRY(dialers());
         for (auto const& [name, provider] : mapping_in(config_, "rule-providers"))
             TRY(rule_provider(provider));
-        return rules();
+        TRY(listeners());
+        TRY(all_rules());
+        TRY(hosts());
+        TRY(dns());
+        return tunnels();
     }
 
 private:
-    Result<> ports() const {
-        for (auto key : {"port", "socks-port", "mixed-port", "redir-port", "tproxy-port"})
-            if (auto const& port = config_[key]; !port.is_null() && !port.is_number())
-                return fail("yaml: unmarshal errors:\n  cannot unmarshal {} into int", write_json(port));
+    Result<> page() const {
+        TRY(path_in(config_, "external-ui"));
+        std::filesystem::path const name = text_in(config_, "external-ui-name");
+        if (name.is_absolute() || name.lexically_normal().string().starts_with(".."))
+            return fail("external UI name is not local: {}", name.string());
         return {};
-    }
-
-    Result<> mode() const {
-        auto const mode = ascii_lower(text_in(config_, "mode"));
-        if (config_["mode"].is_null() || mode == "rule" || mode == "global" || mode == "direct") return {};
-        return fail("invalid mode");
     }
 
     Result<> nodes() {
@@ -124,21 +133,19 @@ private:
     Result<> proxy_provider(std::string const& name, Value const& provider) const {
         if (name == "default") return fail("can not defined a provider called `default`");
         TRY(check_fields("proxy provider", provider));
-        for (auto const key : {"filter", "exclude-filter"})
-            if (auto const filter = text_in(provider, key); !is_expression(filter))
-                return fail("invalid {} regex: error parsing regexp: `{}`",
-                            std::string_view(key) == "filter" ? key : "excludeFilter", filter);
-        auto const type = text_in(provider, "type");
-        if (!is_one_of(type, vehicles)) return fail("unsupport vehicle type: {}", type);
-        if (type != "inline") return path_of(provider);
+        for (auto const& [key, shown] : {std::pair("filter", "filter"), {"exclude-filter", "excludeFilter"}})
+            if (auto const fault = fault_in(text_in(provider, key)); !fault.empty())
+                return fail("invalid {} regex: {}", shown, fault);
+        TRY(check_values("proxy provider", provider));
+        if (text_in(provider, "type") != "inline") return path_in(provider, "path");
         int position = 0;
         for (auto const& node : list_in(provider, "payload"))
             TRY(check_node(node).context("proxy {} error", position++));
         return position > 0 ? Result<>() : fail("file doesn't have any proxy");
     }
 
-    Result<> path_of(Value const& provider) const {
-        auto const path = text_in(provider, "path");
+    Result<> path_in(Value const& entry, std::string_view key) const {
+        auto const path = text_in(entry, key);
         if (!path.empty()) TRY(file_in(folder_, path));
         return {};
     }
@@ -157,8 +164,12 @@ private:
     Result<> check_group(Value const& group) const {
         auto const name = text_in(group, "name"), type = text_in(group, "type");
         if (name.empty() || type.empty()) return fail("format error");
-        if (auto const filter = text_in(group, "filter"); !is_expression(filter))
-            return Panic{fmt::format("regexp2: Compile(`{0}`): error parsing regexp: `{0}`", filter)};
+        for (auto const key : {"filter", "exclude-filter"})
+            if (auto const fault = fault_in(text_in(group, key)); !fault.empty())
+                return Panic{fmt::format("regexp2: Compile(`{}`): {}", text_in(group, key), fault)};
+        auto const instead = text_in(group, "empty-fallback");
+        if (!instead.empty() && (!names_.contains(instead) || groups_.contains(instead)))
+            return fail("{}: empty fallback proxy '{}' not found", name, instead);
         auto const uses_all = [&](auto... keys) { return (group[keys].boolean(false) || ...); };
         auto const members = list_in(group, "proxies"), use = list_in(group, "use");
         if (members.empty() && use.empty() && !uses_all("include-all", "include-all-proxies") &&
@@ -171,8 +182,10 @@ private:
         for (auto const& member : members)
             if (!names_.contains(text_of(member))) return fail("{}: '{}' not found", name, text_of(member));
         if (!members.empty() && providers_.find(name)) return fail("{}: duplicate provider name", name);
-        if (!is_one_of(type, group_types)) return fail("unsupported type: {}", type);
-        return {};
+        TRY(check_values("group", group));
+        if (!find_fields("group " + type)) return {};
+        TRY(check_fields("group " + type, group));
+        return check_values("group " + type, group);
     }
 
     Result<> dialers() const {
@@ -195,32 +208,112 @@ private:
     }
 
     Result<> rule_provider(Value const& provider) const {
-        constexpr std::string_view behaviors[] = {"domain", "ipcidr", "classical"};
-        constexpr std::string_view formats[] = {"", "yaml", "text", "mrs"};
         TRY(check_fields("rule provider", provider));
-        if (auto const behavior = text_in(provider, "behavior"); !is_one_of(behavior, behaviors))
-            return fail("unsupported behavior type: {}", behavior);
-        if (auto const format = text_in(provider, "format"); !is_one_of(format, formats))
-            return fail("unsupported format type: {}", format);
-        if (auto const type = text_in(provider, "type"); !is_one_of(type, vehicles))
-            return fail("unsupported vehicle type: {}", type);
-        return path_of(provider);
+        TRY(check_values("rule provider", provider));
+        return path_in(provider, "path");
     }
 
-    Result<> rules() const {
-        auto const sets = mapping_in(config_, "rule-providers");
+    Result<> listeners() const {
         int position = 0;
-        for (auto const& entry : list_in(config_, "rules")) {
-            auto const text = text_of(entry);
-            auto const rule = TRY(read_rule(text).context("rules[{}] [{}] error", position, text));
-            if (rule.type != "SUB-RULE" && !names_.contains(rule.target))
-                return fail("rules[{}] [{}] error: proxy [{}] not found", position, text, rule.target);
-            if (!rule_type(rule.type))
-                return fail("rules[{}] [{}] error: unsupported rule type: {}", position, text, rule.type);
-            if (rule.type == "RULE-SET" && !sets.find(rule.payload))
-                return fail("rules[{}] [{}] error: rule set [{}] not found", position, text, rule.payload);
+        for (auto const& listener : list_in(config_, "listeners")) {
+            auto const* type = listener["type"].text();
+            if (!type) return fail("proxy {}: missing type", position);
+            auto const row = "listener " + type->str();
+            if (!find_fields(row)) return fail("proxy {}: unsupport proxy type: {}", position, *type);
+            TRY(check_fields(row, listener).context("proxy {}", position));
+            TRY(check_values("listener", listener).context("proxy {}", position));
             ++position;
         }
+        return {};
+    }
+
+    Result<> all_rules() const {
+        auto const sub_rules = mapping_in(config_, "sub-rules");
+        for (auto const& [name, _] : sub_rules)
+            TRY(rules(list_in(sub_rules, text_of(name)), fmt::format("sub-rules[{}]", text_of(name)),
+                      sub_rules));
+        return rules(list_in(config_, "rules"), "rules", sub_rules);
+    }
+
+    Result<> rules(List const& list, std::string_view where, Mapping const& sub_rules) const {
+        auto const sets = mapping_in(config_, "rule-providers");
+        int position = 0;
+        for (auto const& entry : list) {
+            auto const text = text_of(entry);
+            TRY(rule(text, sets, sub_rules).context("{}[{}] [{}] error", where, position++, text));
+        }
+        return {};
+    }
+
+    Result<> rule(std::string_view text, Mapping const& sets, Mapping const& sub_rules) const {
+        auto const [type, payload, target] = TRY(read_rule(text));
+        if (type == "SUB-RULE" && !names_.contains(target) && !sub_rules.find(target))
+            return fail("sub-rule [{}] not found", target);
+        if (type != "SUB-RULE" && !names_.contains(target)) return fail("proxy [{}] not found", target);
+        if (type != "MATCH" && payload.empty()) return fail("missing subsequent parameters: {}", type);
+        if (!rule_type(type)) return fail("unsupported rule type: {}", type);
+        if (type == "RULE-SET" && !sets.find(payload)) return fail("rule set [{}] not found", payload);
+        if (ascii_lower(payload) != "lan") TRY(fetch_geo_data(type, config_, folder_));
+        if (auto const fault = type.ends_with("-REGEX") ? fault_in(payload) : ""; !fault.empty())
+            return fail("{}", fault);
+        return check_values("rule " + type, Mapping{{"payload", payload}});
+    }
+
+    Result<> hosts() const {
+        for (auto const& [_, given] : mapping_in(config_, "hosts")) {
+            if (given.is_null())
+                return Panic{"runtime error: invalid memory address or nil pointer dereference"};
+            if (!given.text() && !given.list()) return fail("value format error, must be string or array");
+            auto const all = given.list() ? *given.list() : List::of(given);
+            std::vector<std::string> texts;
+            for (auto const& host : all) texts.push_back(text_of(host));
+            bool const usable = texts.size() == 1
+                                    ? texts[0] == "lan" || is_address(texts[0]) || texts[0].contains('.')
+                                    : !texts.empty() && std::ranges::all_of(texts, is_address);
+            if (!usable)
+                return fail("{} is not a valid value",
+                            given.list() ? fmt::format("[{}]", fmt::join(texts, " ")) : text_of(given));
+        }
+        return {};
+    }
+
+    Result<> dns() const {
+        auto const& dns = config_["dns"];
+        if (dns["enable"].boolean(false) && dns["nameserver"].list() && dns["nameserver"].list()->empty())
+            return fail("if DNS configuration is turned on, NameServer cannot be empty");
+        if (dns["respect-rules"].boolean(false) && list_in(dns, "proxy-server-nameserver").empty())
+            return fail("if “respect-rules” is turned on, “proxy-server-nameserver” cannot be empty");
+        for (auto const key :
+             {"nameserver", "fallback", "proxy-server-nameserver", "direct-nameserver", "default-nameserver"})
+            TRY(name_servers(list_in(dns, key)));
+        for (auto const& [_, servers] : mapping_in(dns, "nameserver-policy"))
+            TRY(name_servers(servers.list() ? *servers.list() : List::of(servers)));
+        if (dns["default-nameserver"].list() && dns["default-nameserver"].list()->empty())
+            return fail("default nameserver should have at least one nameserver");
+        auto const range = text_in(dns, "fake-ip-range");
+        if (!range.empty()) {
+            TRY(check_prefix(range));
+            if (range.contains(':')) return fail("dns.fake-ip-range must be a IPv4 prefix");
+        }
+        return {};
+    }
+
+    static Result<> name_servers(List const& servers) {
+        int position = 0;
+        for (auto const& server : servers) {
+            auto const text = text_of(server);
+            auto const end = text.find("://");
+            if (end != text.npos && !is_one_of(text.substr(0, end), server_schemes))
+                return fail("DNS NameServer[{}] unsupport scheme: {}", position, text.substr(0, end));
+            ++position;
+        }
+        return {};
+    }
+
+    Result<> tunnels() const {
+        for (auto const& tunnel : list_in(config_, "tunnels"))
+            if (auto const proxy = text_in(tunnel, "proxy"); !proxy.empty() && !names_.contains(proxy))
+                return fail("tunnel proxy {} not found", proxy);
         return {};
     }
 

@@ -17,7 +17,7 @@ bool is_number(std::string const& host) {
 }
 
 std::string write_facts(std::string const& id, Connection::Facts const& facts) {
-    auto const& [inbound, source, destination, listener, rule, chain] = facts;
+    auto const& [inbound, source, destination, listener, rule, chain, remote] = facts;
     auto numeric = is_number(destination.host);
     List chains;
     for (auto const& name : chain) chains.append(name);
@@ -42,7 +42,7 @@ std::string write_facts(std::string const& id, Connection::Facts const& facts) {
                      {"processPath", ""},
                      {"specialProxy", ""},
                      {"specialRules", ""},
-                     {"remoteDestination", destination.host},
+                     {"remoteDestination", remote},
                      {"dscp", 0},
                      {"sniffHost", ""}};
     return write_json(Mapping{{"id", id},
@@ -107,7 +107,8 @@ void Connections::make_up(int count, Wait const& stopping) {
                               .destination = {fmt::format("host-{}.example.com", i), 443},
                               .listener = {"127.0.0.1", 7897},
                               .rule = {"Match", "", "DIRECT"},
-                              .chain = {"DIRECT"}},
+                              .chain = {"DIRECT"},
+                              .remote = fmt::format("host-{}.example.com", i)},
             stopping);
 }
 

@@ -32,6 +32,7 @@ public:
         Address source, destination, listener;
         Rule rule;
         std::vector<std::string> chain;  // the node first, then its groups
+        std::string remote;              // the node's server, or the destination if it has none
     };
     // Listed as long as it lives.
     Connection(Connections& all, Facts const& facts, Wait const& stopping);

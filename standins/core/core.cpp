@@ -10,6 +10,7 @@
 #include "base/system_error.h"
 #include "data/json.h"
 #include "standins/core/config.h"
+#include "standins/core/downloads.h"
 #include "standins/core/refusal.h"
 
 namespace tolmo::standin {
@@ -146,7 +147,9 @@ void Core::start(Value const& config) {
         auto const held = loading_.lock(stopping_);
         auto const loaded = held ? apply(*held, config, true) : held.failure();
         applied.set_value();
-        if (loaded) fetch_providers(**loaded);
+        if (!loaded) return;
+        fetch_providers(**loaded);
+        fetch_page(config, folder_, stopping_);
     });
     is_applied.wait();
 }
@@ -155,6 +158,7 @@ Result<> Core::reload(std::filesystem::path const& file, bool force) {
     auto const config = TRY(read_config(file.empty() ? file_ : file, folder_));
     auto const held = TRY(loading_.lock(stopping_));
     fetch_providers(*TRY(apply(held, config, force)));
+    fetch_page(config, folder_, stopping_);
     return {};
 }
 
@@ -172,18 +176,23 @@ Result<std::shared_ptr<Core::Loaded>> Core::apply(LoadingLock::Held const&, Valu
     switch_tun(held, config);
     std::lock_guard guard(mutex_);
     config_ = config;
-    for (auto const& [group, node] : loaded_->nodes.choices()) choices_[group] = node;
     return loaded_ = loaded;
 }
 
 void Core::fetch_providers(Loaded& loaded) const {
     loaded.nodes.fetch_missing(stopping_);
     loaded.rules.fetch_missing(stopping_);
-    std::unique_lock lock(mutex_);
-    auto const choices = choices_;
-    lock.unlock();
-    loaded.nodes.put_back(choices);
+    if (keeps_choices()) loaded.nodes.put_back(choices_.all());
     loaded.complete = true;
+}
+
+bool Core::keeps_choices() const {
+    std::lock_guard guard(mutex_);
+    return config_["profile"]["store-selected"].boolean(true);
+}
+
+void Core::remember(std::string const& group, std::string const& node) {
+    if (keeps_choices()) choices_.set(group, node);
 }
 
 Result<> Core::patch(Value const& settings) {
@@ -283,7 +292,8 @@ Core::Route Core::route_to(std::string const& host, std::uint16_t port) const {
     auto rule = mode == "global"   ? Rule{"", "", "GLOBAL"}
                 : mode == "direct" ? Rule{"", "", "DIRECT"}
                                    : now->rules.match(host, port);
-    return {rule, now->nodes.chain_from(rule.target)};
+    auto const chain = now->nodes.chain_from(rule.target);
+    return {rule, chain, now->nodes.server_of(chain.front())};
 }
 
 }  // namespace tolmo::standin

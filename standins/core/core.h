@@ -43,6 +43,8 @@ public:
     };
     std::shared_ptr<Loaded> loaded() const;
     bool carries_traffic() const { return loaded()->complete; }
+    // Keeps a choice for later configurations, unless this one forbids it.
+    void remember(std::string const& group, std::string const& node);
     // The settings in force, as JSON.
     std::string settings() const;
     std::string setting(std::string_view key) const;
@@ -51,6 +53,7 @@ public:
     struct Route {
         Rule rule;
         std::vector<std::string> chain;  // see Nodes::chain_from()
+        std::string server;              // see Nodes::server_of()
     };
     Route route_to(std::string const& host, std::uint16_t port) const;
 
@@ -66,6 +69,7 @@ private:
     Result<std::shared_ptr<Loaded>> apply(LoadingLock::Held const&, Value config, bool with_ports);
     // And then puts the remembered choices back.
     void fetch_providers(Loaded& loaded) const;
+    bool keeps_choices() const;
     void open_ports(ListeningLock::Held const&, Value& config);
     void switch_tun(ListeningLock::Held const&, Value& config);
 
@@ -78,12 +82,12 @@ private:
     mutable std::mutex mutex_;
     Value config_;
     std::shared_ptr<Loaded> loaded_;
-    Nodes::Choices choices_;  // those of earlier configurations, until the process ends
 
     // In this order. The first is held until all providers have been tried.
     LoadingLock loading_;
     ListeningLock listening_;  // for changes of the settings, the ports and TUN
 
+    Choices choices_{folder_};
     Tun tun_{plan_};
     ThreadPool threads_{"core"};
     struct Port {

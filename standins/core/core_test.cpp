@@ -29,7 +29,7 @@ proxies:
   - {name: HK 01, type: socks5, server: a, port: 1}
   - {name: A/B, type: http, server: a, port: 1}
 proxy-providers:
-  sub: {type: file, path: providers/sub.yaml, health-check: {url: "http://test/"}}
+  sub: {type: file, path: providers/sub.yaml, health-check: {enable: true, url: "http://test/"}}
 proxy-groups:
   - {name: Pick, type: select, proxies: [Fast, HK 01, DIRECT]}
   - {name: Fast, type: url-test, proxies: [HK 01, A/B], use: [sub], url: "http://test/"}
@@ -189,6 +189,46 @@ TEST_F(CoreTest, ChoosesAndTestsNodes) {
     }
 }
 
+TEST_F(CoreTest, TestsADeadNodeBeforeAFallbackGroupTakesIt) {
+    write("config.yaml", R"(
+proxies: [{name: A, type: direct}, {name: B, type: direct}]
+proxy-groups: [{name: Safe, type: fallback, proxies: [A, B], url: "http://test/"}])");
+    start("{dead: [B], dead-after: 100}");
+    wait_until_ready();
+    auto const begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(ask("PUT", "/proxies/Safe", R"({"name":"B"})").status, 204);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, 100ms);
+    EXPECT_EQ(get("/proxies/Safe")["now"], "A");
+}
+
+TEST_F(CoreTest, DownloadsGeoDataAndItsPageFromNamedAddresses) {
+    std::atomic<int> page_requests = 0;
+    http::Server site(
+        *http::Listener::tcp("127.0.0.1", 17891), [&](http::Incoming const& request, Wait const&) {
+            page_requests += request.target == "/page";
+            return http::Answer{.status = request.target == "/none" ? 404 : 200, .body = "data"};
+        });
+    auto check = [&](std::string_view name) {
+        write("config.yaml",
+              fmt::format("{{rules: ['GEOSITE,cn,DIRECT'], external-ui: page, external-ui-url: "
+                          "'http://127.0.0.1:17891/page', geox-url: {{geosite: "
+                          "'http://127.0.0.1:17891/{}'}}}}",
+                          name));
+        return run_program(core({"-t", "-d", home(), "-f", home() / "config.yaml"}), limit_)->out;
+    };
+    EXPECT_THAT(check("none"),
+                HasSubstr("rules[0] [GEOSITE,cn,DIRECT] error: can't download GeoSite.dat: Get"));
+    EXPECT_THAT(check("data"), HasSubstr("successful"));
+    EXPECT_THAT(check("none"), HasSubstr("successful")) << "it is there now";
+    EXPECT_EQ(*read_bytes(home() / "geosite.dat"), "data");
+
+    start();
+    wait_until_ready();
+    EXPECT_EQ(ask("PUT", "/configs", "{}").status, 204);
+    EXPECT_TRUE(std::filesystem::exists(home() / "page"));
+    EXPECT_EQ(page_requests, 1);
+}
+
 TEST_F(CoreTest, ReloadsAndUpdates) {
     http::Server taken(*http::Listener::tcp("127.0.0.1", 17891), [](auto&&...) { return http::Answer(); });
     start();
@@ -226,6 +266,7 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     while (journal("start").size() < 2) ASSERT_TRUE(sleep_for(5ms, limit_));
     wait_until_ready();
     EXPECT_EQ(journal("start")[1]["pid"], core_->pid());
+    EXPECT_EQ(get("/proxies/Pick")["now"], "DIRECT") << "also after its end";
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
 }
 
@@ -330,9 +371,9 @@ TEST_F(CoreTest, ChangesSingleSettingsWhileItRuns) {
 }
 
 TEST_F(CoreTest, KeepsWhatProvidersDownloadInTheirFiles) {
-    constexpr auto list = "proxies: [{name: '<N>', type: direct}]";
+    std::string list = "proxies: [{name: '<N>', type: direct}]";
     http::Server site(*http::Listener::tcp("127.0.0.1", 17891),
-                      [](http::Incoming const& request, Wait const&) {
+                      [&](http::Incoming const& request, Wait const&) {
                           return http::Answer{.status = request.target == "/good" ? 200 : 404, .body = list};
                       });
     start();
@@ -347,6 +388,11 @@ TEST_F(CoreTest, KeepsWhatProvidersDownloadInTheirFiles) {
     EXPECT_THAT(ask("GET", "/providers/proxies/bad").body,
                 HasSubstr(R"("updatedAt":"0001-01-01T00:00:00Z","proxies":[])"));
     EXPECT_EQ(ask("PUT", "/providers/proxies/bad").status, 503);
+
+    list = "proxies: [{name: New, type: direct}, {name: Bad, type: ss}]";
+    EXPECT_THAT(ask("PUT", "/providers/proxies/good").body, HasSubstr("proxy 1 error: '' has unset fields"));
+    EXPECT_THAT(ask("GET", "/providers/proxies/good").body, HasSubstr(R"(\u003cN\u003e)"))
+        << "the earlier list";
 }
 
 TEST_F(CoreTest, LetsBrowsersThrough) {
@@ -390,6 +436,7 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     auto const& connection = (*open.list())[0];
     EXPECT_EQ(write_json(connection["chains"]), R"(["HK 01","Fast","Pick"])");
     EXPECT_EQ(connection["metadata"]["destinationPort"], std::to_string(site.port()));
+    EXPECT_EQ(connection["metadata"]["remoteDestination"], "a") << "the node's server";
     EXPECT_EQ(ask("DELETE", "/connections/" + connection["id"].text()->str()).status, 204);
     EXPECT_FALSE(slow.get());
 

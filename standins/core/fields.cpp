@@ -1,10 +1,9 @@
 #include "standins/core/fields.h"
 
 #include <algorithm>
-#include <charconv>
+#include <cstdlib>
 #include <functional>
 #include <map>
-#include <ranges>
 #include <string>
 #include <vector>
 
@@ -103,13 +102,13 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
      "enabled:bool protocol max-connections:int min-streams:int max-streams:int padding:bool statistic:bool "
      "only-tcp:bool brutal-opts:map"},
 
-    {"obfs", "mode host"},
-    {"v2ray-plugin",
+    {"plugin obfs", "mode host"},
+    {"plugin v2ray-plugin",
      "mode! host path tls:bool ech-opts:ech +certificate headers:headers mux:bool v2ray-http-upgrade:bool "
      "v2ray-http-upgrade-fast-open:bool"},
-    {"gost-plugin", "mode! host path tls:bool ech-opts:ech +certificate headers:headers mux:bool"},
-    {"shadow-tls", "password host! +certificate version:int alpn:texts"},
-    {"restls", "password! host! version-hint! restls-script"},
+    {"plugin gost-plugin", "mode! host path tls:bool ech-opts:ech +certificate headers:headers mux:bool"},
+    {"plugin shadow-tls", "password host! +certificate version:int alpn:texts"},
+    {"plugin restls", "password! host! version-hint! restls-script"},
 
     {"group",
      "name! type! proxies:texts use:texts url interval:int timeout:int max-failed-times:int empty-fallback "
@@ -118,6 +117,8 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
     {"proxy provider",
      "type! path url proxy interval:int filter exclude-filter exclude-type dialer-proxy size-limit:int "
      "payload:map* age-secret-key health-check:health-check override:override header:lists"},
+    {"group url-test", "tolerance:int"},
+    {"group load-balance", "strategy"},
     {"health-check", "enable:bool! url interval:int timeout:int lazy:bool expected-status"},
     {"override",
      "tfo:bool mptcp:bool udp:bool udp-over-tcp:bool up down dialer-proxy skip-cert-verify:bool "
@@ -127,19 +128,82 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
     {"rule provider",
      "type! behavior! path url proxy format interval:int size-limit:int payload:texts header:lists "
      "path-in-bundle"},
+
+    {"listener", "name! listen port rule proxy routing-mark:int"},
+    {"listener_with_users", "+listener users:user* udp:bool"},
+    {"user", "username! password!"},
+    {"listener socks", "+listener_with_users"},
+    {"listener http", "+listener_with_users"},
+    {"listener mixed", "+listener_with_users"},
+    {"listener redir", "+listener"},
+    {"listener tproxy", "+listener udp:bool"},
+    {"listener tunnel", "+listener network:texts! target!"},
+    {"listener tun", "+listener"},
+    {"listener shadowsocks", "+listener password! cipher!"},
+    {"listener snell", "+listener psk!"},
+    {"listener vmess", "+listener users:map*!"},
+    {"listener vless", "+listener users:map*!"},
+    {"listener trojan", "+listener users:map*!"},
+    {"listener mieru", "+listener users:map! transport!"},
+    {"listener sudoku", "+listener key!"},
+    {"listener tuic", "+listener certificate! private-key!"},
+    {"listener hysteria2", "+listener certificate! private-key!"},
+    {"listener anytls", "+listener certificate! private-key!"},
+    {"listener trusttunnel", "+listener certificate! private-key!"},
+
+    // The core reads these more strictly; see settings_check.cpp. It uses the names in its refusals.
+    {"config.RawConfig",
+     "port:int socks-port:int redir-port:int tproxy-port:int mixed-port:int ss-config vmess-config "
+     "inbound-tfo:bool inbound-mptcp:bool authentication:texts skip-auth-prefixes:prefixes "
+     "lan-allowed-ips:prefixes lan-disallowed-ips:prefixes allow-lan:bool bind-address mode:mode "
+     "unified-delay:bool log-level:log-level ipv6:bool external-controller external-controller-pipe "
+     "external-controller-unix external-controller-tls external-controller-cors:config.RawCors external-ui "
+     "external-ui-url external-ui-name external-doh-server secret interface-name routing-mark:int "
+     "geo-auto-update:bool geo-update-interval:int geodata-mode:bool geodata-loader geosite-matcher "
+     "tcp-concurrent:bool find-process-mode:find-process-mode global-client-fingerprint global-ua "
+     "etag-support:bool keep-alive-idle:int keep-alive-interval:int disable-keep-alive:bool "
+     "proxy-providers:maps rule-providers:maps proxies:map* proxy-groups:map* rules:texts sub-rules:lists "
+     "listeners:map* hosts:map dns:config.RawDNS ntp:config.RawNTP tun:config.RawTun "
+     "tuic-server:config.RawTuicServer iptables:config.RawIPTables experimental:config.RawExperimental "
+     "profile:config.RawProfile geox-url:config.RawGeoXUrl sniffer:config.RawSniffer tls:config.RawTLS"},
+    {"config.RawCors", "allow-origins:texts allow-private-network:bool"},
+    {"config.RawDNS",
+     "enable:bool prefer-h3:bool ipv6:bool ipv6-timeout:uint use-hosts:bool use-system-hosts:bool "
+     "respect-rules:bool nameserver:texts fallback:texts fallback-filter:config.RawFallbackFilter "
+     "fallback-lazy-query:bool listen listen-routing-mark:int enhanced-mode:enhanced-mode fake-ip-range "
+     "fake-ip-range6 fake-ip-filter:texts fake-ip-filter-mode:fake-ip-filter-mode fake-ip-ttl:int "
+     "default-nameserver:texts cache-algorithm cache-max-size:int nameserver-policy:map "
+     "proxy-server-nameserver:texts proxy-server-nameserver-policy:map direct-nameserver:texts "
+     "direct-nameserver-follow-policy:bool"},
+    {"config.RawFallbackFilter", "geoip:bool geoip-code ipcidr:texts domain:texts geosite:texts"},
+    {"config.RawNTP", "enable:bool server port:int interval:int dialer-proxy write-to-system:bool"},
+    {"config.RawTun",
+     "enable:bool device stack:stack dns-hijack:texts auto-route:bool auto-detect-interface:bool mtu:uint "
+     "gso:bool gso-max-size:uint inet6-address:prefixes iproute2-table-index:int iproute2-rule-index:int "
+     "auto-redirect:bool auto-redirect-input-mark:uint auto-redirect-output-mark:uint loopback-address:texts "
+     "strict-route:bool route-address:prefixes route-address-set:texts route-exclude-address:prefixes "
+     "route-exclude-address-set:texts include-interface:texts exclude-interface:texts include-uid:uint* "
+     "include-uid-range:texts exclude-uid:uint* exclude-uid-range:texts exclude-src-port:uint* "
+     "exclude-dst-port:uint* include-package:texts exclude-package:texts endpoint-independent-nat:bool "
+     "udp-timeout:int icmp-timeout:int disable-icmp-forwarding:bool file-descriptor:int"},
+    {"config.RawTuicServer", "enable:bool listen token:texts certificate private-key alpn:texts"},
+    {"config.RawIPTables", "enable:bool inbound-interface bypass:texts dns-redirect:bool"},
+    {"config.RawExperimental", "quic-go-disable-gso:bool quic-go-disable-ecn:bool dialer-ip4p-convert:bool"},
+    {"config.RawProfile", "store-selected:bool store-fake-ip:bool"},
+    {"config.RawGeoXUrl", "geoip mmdb asn geosite"},
+    {"config.RawSniffer",
+     "enable:bool override-destination:bool sniffing:texts force-domain:texts skip-src-address:texts "
+     "skip-dst-address:texts skip-domain:texts port-whitelist:texts force-dns-mapping:bool "
+     "parse-pure-ip:bool sniff:map"},
+    {"config.RawTLS", "certificate private-key client-auth-type client-auth-cert ech-key"},
 };
 
-struct Field {
-    std::string name, kind;
-    bool needed;
-};
 using Row = std::vector<Field>;
 using Rows = std::map<std::string, Row, std::less<>>;
 
 Row read_row(std::string_view fields, auto const& row_named) {
     Row row;
-    for (auto const part : std::views::split(fields, ' ')) {
-        std::string_view word(part);
+    for (auto word : split(fields, ' ')) {
         if (word.starts_with('+')) {
             auto const more = row_named(word.substr(1));
             row.insert(row.end(), more.begin(), more.end());
@@ -189,12 +253,12 @@ std::string_view kind_of(Value const& value) {
     return value.list() ? "slice" : value.mapping() ? "map" : type_of(value);
 }
 
-bool is_whole_number(std::string_view text) {
-    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
-    std::int64_t number = 0;
-    auto const* end = text.data() + text.size();
-    auto const [stopped, error] = std::from_chars(text.data(), end, number);
-    return error == std::errc() && stopped == end;
+// Also "0x1F".
+bool is_whole_number(std::string const& text) {
+    char* end = nullptr;
+    errno = 0;
+    (void)std::strtoll(text.c_str(), &end, 0);
+    return errno == 0 && !text.empty() && !std::isspace(static_cast<unsigned char>(text[0])) && *end == '\0';
 }
 
 class Faults {
@@ -264,7 +328,7 @@ private:
     }
 
     void check_number(Value const& value, std::string const& name) {
-        if (value.text() && !is_whole_number(*value.text()))
+        if (value.text() && !is_whole_number(value.text()->str()))
             add("cannot parse '{}' as int: strconv.ParseInt: parsing {}: invalid syntax", name,
                 write_json(value));
         else if (!value.text() && !value.is_number())
@@ -279,7 +343,10 @@ private:
 };
 }  // namespace
 
-bool has_fields(std::string_view row) { return rows().contains(row); }
+std::vector<Field> const* find_fields(std::string_view row) {
+    auto const found = rows().find(row);
+    return found == rows().end() ? nullptr : &found->second;
+}
 
 Result<> check_fields(std::string_view row, Value const& mapping) {
     Faults faults;

@@ -49,7 +49,17 @@ std::string delay(std::uint16_t milliseconds) { return fmt::format("{{\"delay\":
 
 Reply select(Call const& call) {
     if (!call.body["name"].text()) return body_invalid();
-    return done(call.core.loaded()->nodes.select(call.names[0], text_in(call.body, "name")));
+    auto const& group = call.names[0];
+    auto const node = text_in(call.body, "name");
+    TRY(call.core.loaded()->nodes.select(group, node, call.wait));
+    call.core.remember(group, node);
+    return "";
+}
+
+Reply unfix(Call const& call) {
+    TRY(call.core.loaded()->nodes.unfix(call.names[0]));
+    call.core.remember(call.names[0], "");
+    return "";
 }
 
 Reply test(Call const& call) {
@@ -67,6 +77,7 @@ Reply test_in_provider(Call const& call) {
 
 Reply test_group(Call const& call) {
     Wait const limit(call.wait, TRY(call.timeout<std::int32_t>()));
+    (void)unfix(call);  // a Selector keeps its choice
     return call.core.loaded()->nodes.test_group(call.names[0], call.asked("url"), limit);
 }
 
@@ -117,8 +128,7 @@ constexpr Route routes[] = {
     {"GET", "/proxies", [](Call const& call) -> Reply { return call.core.loaded()->nodes.all(); }},
     {"GET", "/proxies/{}", [](Call const& call) { return call.core.loaded()->nodes.one(call.names[0]); }},
     {"PUT", "/proxies/{}", select},
-    {"DELETE", "/proxies/{}",
-     [](Call const& call) { return done(call.core.loaded()->nodes.unfix(call.names[0])); }},
+    {"DELETE", "/proxies/{}", unfix},
     {"GET", "/proxies/{}/delay", test},
     {"GET", "/group", [](Call const& call) -> Reply { return call.core.loaded()->nodes.groups(); }},
     {"GET", "/group/{}", [](Call const& call) { return call.core.loaded()->nodes.group(call.names[0]); }},

@@ -55,7 +55,9 @@ std::uint32_t number_for(std::string_view text) {
 }  // namespace
 
 Node::Node(Value const& config, std::string provider, int seeded)
-    : name_(text_in(config, "name")), type_(shown_type(text_in(config, "type"))) {
+    : name_(text_in(config, "name")),
+      type_(shown_type(text_in(config, "type"))),
+      server_(text_in(config, "server")) {
     auto yes = [&](std::string_view key) { return config[key].boolean(false); };
     fixed_part_ = {
         {"name", name_},

@@ -17,6 +17,7 @@ public:
 
     Text const& name() const { return name_; }
     std::string const& type() const { return type_; }
+    std::string const& server() const { return server_; }
     bool alive() const { return history_.empty() || history_.back().milliseconds > 0; }
     std::uint16_t last_delay(std::string const& url) const;
     // What a test finds; always the same.
@@ -36,7 +37,7 @@ private:
     void write();
 
     Text name_;
-    std::string type_;
+    std::string type_, server_;
     Mapping fixed_part_;
     std::vector<Delay> history_;
     std::map<std::string, std::vector<Delay>> by_url_;

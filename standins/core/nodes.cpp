@@ -8,6 +8,7 @@
 #include "data/json.h"
 #include "data/yaml.h"
 #include "standins/core/config.h"
+#include "standins/core/node_check.h"
 #include "standins/core/plan.h"
 #include "standins/core/refusal.h"
 #include "standins/core/wire.h"
@@ -62,6 +63,7 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
           for (auto const& name : list_in(plan, "dead")) names.push_back(text_of(name));
           return names;
       }()),
+      dead_after_(time_in(plan, "dead-after").value_or(0ms)),
       seeded_(plan["history"].integer<int>().value_or(0)) {
     if (config.is_null()) return;
     for (auto const& [name, type] : built_in)
@@ -74,7 +76,7 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
     for (auto const& [name, provider] : mapping_in(config, "proxy-providers")) {
         auto key = text_of(name);
         Provider made{key, ProviderFile(provider, folder), text_in(provider["health-check"], "url"), {}};
-        fill(providers_.emplace(key, std::move(made)).first->second);
+        (void)fill(providers_.emplace(key, std::move(made)).first->second);
     }
     for (auto const& group : list_in(config, "proxy-groups")) {
         groups_.push_back({group, text_in(group, "name"), group_types.at(text_in(group, "type")), ""});
@@ -104,14 +106,18 @@ void Nodes::add_compatible_provider(std::string const& name, List const& members
     providers_.try_emplace(name, std::move(provider));
 }
 
-void Nodes::fill(Provider& provider) const {
-    if (provider.file.vehicle() == "Compatible") return;
+Result<> Nodes::fill(Provider& provider) const {
+    if (provider.file.vehicle() == "Compatible") return {};
     auto proxies = provider.file.payload();
     if (auto read = read_yaml(provider.file.text()); proxies.empty() && read)
         proxies = list_in(*read, "proxies");
-    provider.nodes.clear();
-    for (auto const& proxy : proxies)
-        provider.nodes.push_back(std::make_shared<Node>(proxy, provider.name, seeded_));
+    std::vector<std::shared_ptr<Node>> nodes;
+    for (auto const& proxy : proxies) {
+        TRY(check_node(proxy).context("proxy {} error", nodes.size()));
+        nodes.push_back(std::make_shared<Node>(proxy, provider.name, seeded_));
+    }
+    provider.nodes = std::move(nodes);
+    return {};
 }
 
 Nodes::Group const* Nodes::find_group(std::string_view name) const {
@@ -178,6 +184,12 @@ std::vector<std::string> Nodes::chain_from(std::string const& target) const {
         chain.insert(chain.begin(), chosen(*group, all).name.str());
     }
     return chain;
+}
+
+std::string Nodes::server_of(std::string const& node) const {
+    std::lock_guard guard(mutex_);
+    auto const found = find_node(node);
+    return found ? found->server() : "";
 }
 
 std::string Nodes::json(Group const& group) const {
@@ -290,21 +302,23 @@ Result<std::string> Nodes::provider(std::string const& name) const {
     return json(found->second);
 }
 
-Result<> Nodes::select(std::string const& group, std::string const& member) {
-    std::lock_guard guard(mutex_);
+Result<> Nodes::select(std::string const& group, std::string const& member, Wait const& wait) {
+    std::unique_lock lock(mutex_);
     auto found = std::ranges::find(groups_, group, &Group::name);
     if (found == groups_.end())
         return by_name_.contains(group) ? Refusal{400, "Must be a Selector"} : not_found();
     if (!chooses_one(found->type)) return Refusal{400, "Must be a Selector"};
-    auto all = members(*found);
-    if (std::ranges::find(all, member, &Member::name) == all.end())
-        return Refusal{400, "Selector update error: proxy not exist"};
+    auto const all = members(*found);
+    auto const chosen = std::ranges::find(all, member, &Member::name);
+    if (chosen == all.end()) return Refusal{400, "Selector update error: proxy not exist"};
     found->selected = member;
-    if (found->type == "Fallback") {
-        // The core tests a failed one, and forgets the choice if it still doesn't answer.
-        auto const node = node_behind(*std::ranges::find(all, member, &Member::name));
-        if (std::ranges::count(dead_, node->name()) > 0) found->selected.clear();
-    }
+    auto const node = node_behind(*chosen);
+    if (found->type != "Fallback" || std::ranges::count(dead_, node->name()) == 0) return {};
+    auto const url = text_in(found->config, "url");
+    lock.unlock();
+    test({node}, url, Wait(wait, 5s));
+    lock.lock();
+    found->selected.clear();  // it still doesn't answer
     return {};
 }
 
@@ -318,14 +332,7 @@ Result<> Nodes::unfix(std::string const& group) {
     return {};
 }
 
-Nodes::Choices Nodes::choices() const {
-    std::lock_guard guard(mutex_);
-    Choices choices;
-    for (auto const& group : groups_) choices[group.name] = group.selected;
-    return choices;
-}
-
-void Nodes::put_back(Choices const& earlier) {
+void Nodes::put_back(Choices::ByGroup const& earlier) {
     std::lock_guard guard(mutex_);
     for (auto& group : groups_)
         if (auto choice = earlier.find(group.name); choice != earlier.end() && group.selected.empty())
@@ -358,7 +365,6 @@ Result<std::string> Nodes::test_group(std::string const& name, std::string const
     std::unique_lock lock(mutex_);
     auto group = std::ranges::find(groups_, name, &Group::name);
     if (group == groups_.end()) return not_found();
-    if (group->type != "Selector") group->selected.clear();
     auto const address = group->type == "URLTest" ? text_in(group->config, "url") : url;
     auto all = members(*group);
     std::vector<std::shared_ptr<Node>> nodes;
@@ -387,20 +393,21 @@ Result<> Nodes::test_provider(std::string const& name, Wait const& wait) {
 // All at once, so it takes as long as the slowest of them.
 std::vector<Result<std::uint16_t>> Nodes::test(std::vector<std::shared_ptr<Node>> const& nodes,
                                                std::string const& url, Wait const& limit) {
-    std::vector<std::uint16_t> delays;
+    std::vector<std::uint16_t> delays;  // 0 for those that fail
+    std::vector<std::chrono::milliseconds> times;
     for (auto const& node : nodes) {
-        auto fails =
-            node->type().starts_with("Reject") || std::ranges::find(dead_, node->name()) != dead_.end();
-        delays.push_back(fails ? 0 : node->delay_to(url));
+        bool const dead = std::ranges::find(dead_, node->name()) != dead_.end();
+        delays.push_back(dead || node->type().starts_with("Reject") ? 0 : node->delay_to(url));
+        times.push_back(dead ? dead_after_ : std::chrono::milliseconds(delays.back()));
     }
     auto begin = Clock::now();
-    sleep_for(std::chrono::milliseconds(std::ranges::max(delays)), limit);
+    sleep_for(std::ranges::max(times), limit);
     auto waited = Clock::now() - begin;
 
     std::vector<Result<std::uint16_t>> results;
     std::lock_guard guard(mutex_);
     for (std::size_t i = 0; i < nodes.size(); ++i) {
-        auto timed_out = std::chrono::milliseconds(delays[i]) > waited;
+        auto timed_out = times[i] > waited;
         nodes[i]->record(url, timed_out ? 0 : delays[i]);
         if (timed_out)
             results.push_back(Refusal{504, "Timeout"});
@@ -415,7 +422,7 @@ std::vector<Result<std::uint16_t>> Nodes::test(std::vector<std::shared_ptr<Node>
 Result<> Nodes::update_provider(std::string const& name, Wait const& wait) {
     TRY(update_file(providers_, mutex_, name, wait));
     std::lock_guard guard(mutex_);
-    fill(providers_.at(name));
+    if (auto const filled = fill(providers_.at(name)); !filled) return Refusal{503, filled.failure().full()};
     return {};
 }
 

@@ -14,6 +14,7 @@
 #include "base/failure.h"
 #include "base/wait.h"
 #include "data/value.h"
+#include "standins/core/choices.h"
 #include "standins/core/node.h"
 #include "standins/core/provider_file.h"
 
@@ -40,19 +41,17 @@ public:
     std::string providers() const;
     Result<std::string> provider(std::string const& name) const;
 
-    Result<> select(std::string const& group, std::string const& member);
+    // Waits for a test first, if a Fallback group's member doesn't answer.
+    Result<> select(std::string const& group, std::string const& member, Wait const& wait);
     Result<> unfix(std::string const& group);
-    // What the user has chosen, for each group; empty if nothing.
-    using Choices = std::map<std::string, std::string>;
-    Choices choices() const;
     // One that isn't a member of its group has no effect.
-    void put_back(Choices const& earlier);
+    void put_back(Choices::ByGroup const& earlier);
 
     // Tests take as long as the delays that they find.
     Result<std::uint16_t> test(std::string const& name, std::string const& url, Wait const& limit);
     Result<std::uint16_t> test_in_provider(std::string const& provider, std::string const& node,
                                            std::string const& url, Wait const& limit);
-    // The members that answered, with their delays, as JSON. Frees a fixed choice.
+    // The members that answered, with their delays, as JSON.
     Result<std::string> test_group(std::string const& name, std::string const& url, Wait const& limit);
     Result<> test_provider(std::string const& name, Wait const& wait);
 
@@ -63,6 +62,8 @@ public:
 
     // What a connection sent to `target` goes through: the node first, then its groups up to `target`.
     std::vector<std::string> chain_from(std::string const& target) const;
+    // Where a node's connections go to; empty if that is their own destination.
+    std::string server_of(std::string const& node) const;
 
 private:
     struct Group {
@@ -78,7 +79,8 @@ private:
     void add_node(Value const& config);
     void add_compatible_provider(std::string const& name, List const& members,
                                  std::filesystem::path const& folder);
-    void fill(Provider& provider) const;
+    // One bad node refuses the whole list, and the earlier one stays.
+    Result<> fill(Provider& provider) const;
     void add_provided(std::vector<std::pair<Text, std::string>>& records) const;
     std::shared_ptr<Node> find_node(std::string const& name) const;
     Group const* find_group(std::string_view name) const;
@@ -91,7 +93,8 @@ private:
     std::vector<Result<std::uint16_t>> test(std::vector<std::shared_ptr<Node>> const& nodes,
                                             std::string const& url, Wait const& limit);
 
-    std::vector<std::string> const dead_;  // nodes whose tests fail, as the plan wants it
+    std::vector<std::string> const dead_;  // nodes whose tests fail, as the plan wants it, after so long
+    std::chrono::milliseconds const dead_after_;
     int const seeded_;
 
     mutable std::mutex mutex_;

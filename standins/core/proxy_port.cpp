@@ -223,14 +223,15 @@ void serve(Core& core, Descriptor const& client) {
         return;
     }
     auto const& [host, port] = request->destination;
-    auto [rule, chain] = core.route_to(host, port);
+    auto const [rule, chain, server_of_node] = core.route_to(host, port);
     Connection connection(core.connections(),
                           {.inbound = request->inbound,
                            .source = address_of(client.get(), getpeername),
                            .destination = request->destination,
                            .listener = address_of(client.get(), getsockname),
                            .rule = rule,
-                           .chain = chain},
+                           .chain = chain,
+                           .remote = server_of_node.empty() ? host : server_of_node},
                           core.stopping());
     auto name = host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
     auto source = address_of(client.get(), getpeername);
