@@ -8,11 +8,10 @@
 #include <vector>
 
 #include "base/ascii_lower.h"
-#include "data/json.h"
-#include "standins/core/addresses.h"
 #include "standins/core/config.h"
 #include "standins/core/downloads.h"
 #include "standins/core/fields.h"
+#include "standins/core/names_check.h"
 #include "standins/core/node_check.h"
 #include "standins/core/settings_check.h"
 #include "standins/core/values.h"
@@ -23,15 +22,13 @@ namespace {
 constexpr std::string_view built_in[] = {"DIRECT", "REJECT",    "REJECT-DROP",
                                          "PASS",   "PASS-RULE", "COMPATIBLE"};
 constexpr std::string_view without_dialer[] = {"direct", "dns", "reject", "rematch"};
-constexpr std::string_view server_schemes[] = {"udp",    "tcp",  "tls",   "http", "https",    "quic",
-                                               "system", "dhcp", "rcode", "ts",   "tailscale"};
 
 bool is_one_of(std::string_view value, auto const& known) {
     return std::ranges::find(known, value) != std::end(known);
 }
 
-// What is wrong with a regular expression; empty if nothing. The real core's can do more than std::regex, so those with
-// "(?", "\p" or "{" are trusted.
+// What is wrong with a regular expression; empty if nothing. The real core's can do more than std::regex, so
+// those with "(?", "\p" or "{" are trusted.
 std::string fault_in(std::string const& expression) {
     auto const tried = expression.starts_with("(?i)") ? expression.substr(4) : expression;
     if (tried.contains("(?") || tried.contains("\\p") || tried.contains('{')) return "";
@@ -67,9 +64,10 @@ public:
             TRY(rule_provider(provider));
         TRY(listeners());
         TRY(all_rules());
-        TRY(hosts());
-        TRY(dns());
-        return tunnels();
+        TRY(check_hosts(config_));
+        TRY(check_dns(config_));
+        TRY(tunnels());
+        return check_sniffer(config_);
     }
 
 private:
@@ -257,57 +255,6 @@ private:
         if (auto const fault = type.ends_with("-REGEX") ? fault_in(payload) : ""; !fault.empty())
             return fail("{}", fault);
         return check_values("rule " + type, Mapping{{"payload", payload}});
-    }
-
-    Result<> hosts() const {
-        for (auto const& [_, given] : mapping_in(config_, "hosts")) {
-            if (given.is_null())
-                return Panic{"runtime error: invalid memory address or nil pointer dereference"};
-            if (!given.text() && !given.list()) return fail("value format error, must be string or array");
-            auto const all = given.list() ? *given.list() : List::of(given);
-            std::vector<std::string> texts;
-            for (auto const& host : all) texts.push_back(text_of(host));
-            bool const usable = texts.size() == 1
-                                    ? texts[0] == "lan" || is_address(texts[0]) || texts[0].contains('.')
-                                    : !texts.empty() && std::ranges::all_of(texts, is_address);
-            if (!usable)
-                return fail("{} is not a valid value",
-                            given.list() ? fmt::format("[{}]", fmt::join(texts, " ")) : text_of(given));
-        }
-        return {};
-    }
-
-    Result<> dns() const {
-        auto const& dns = config_["dns"];
-        if (dns["enable"].boolean(false) && dns["nameserver"].list() && dns["nameserver"].list()->empty())
-            return fail("if DNS configuration is turned on, NameServer cannot be empty");
-        if (dns["respect-rules"].boolean(false) && list_in(dns, "proxy-server-nameserver").empty())
-            return fail("if “respect-rules” is turned on, “proxy-server-nameserver” cannot be empty");
-        for (auto const key :
-             {"nameserver", "fallback", "proxy-server-nameserver", "direct-nameserver", "default-nameserver"})
-            TRY(name_servers(list_in(dns, key)));
-        for (auto const& [_, servers] : mapping_in(dns, "nameserver-policy"))
-            TRY(name_servers(servers.list() ? *servers.list() : List::of(servers)));
-        if (dns["default-nameserver"].list() && dns["default-nameserver"].list()->empty())
-            return fail("default nameserver should have at least one nameserver");
-        auto const range = text_in(dns, "fake-ip-range");
-        if (!range.empty()) {
-            TRY(check_prefix(range));
-            if (range.contains(':')) return fail("dns.fake-ip-range must be a IPv4 prefix");
-        }
-        return {};
-    }
-
-    static Result<> name_servers(List const& servers) {
-        int position = 0;
-        for (auto const& server : servers) {
-            auto const text = text_of(server);
-            auto const end = text.find("://");
-            if (end != text.npos && !is_one_of(text.substr(0, end), server_schemes))
-                return fail("DNS NameServer[{}] unsupport scheme: {}", position, text.substr(0, end));
-            ++position;
-        }
-        return {};
     }
 
     Result<> tunnels() const {

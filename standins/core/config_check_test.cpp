@@ -41,6 +41,18 @@ TEST(ConfigCheck, SaysWhatTheRealCoreSays) {
              {"dns: {enable: true, nameserver: []}",
               "if DNS configuration is turned on, NameServer cannot be empty"},
              {"dns: {nameserver: ['h3://a']}", "DNS NameServer[0] unsupport scheme: h3"},
+             {"dns: {nameserver: ['8.8.8.8:x']}",
+              "DNS NameServer[0] format error: parse \"udp://8.8.8.8:x\": invalid port \":x\" after host"},
+             {"dns: {nameserver: [system, '::1', 'tls://a:853', 'https://[::1]:5/b#N', 'dhcp://en0'], "
+              "enhanced-mode: fake-ip, fake-ip-filter: ['*', +.lan, 'a.*.b'], nameserver-policy: {'a,+.b': "
+              "1.1.1.1}}",
+              ""},
+             {"dns: {default-nameserver: ['https://dns.google/dns-query']}",
+              "default nameserver should be pure IP"},
+             {"dns: {enhanced-mode: fake-ip, fake-ip-filter: [a..b]}", "invalid domain"},
+             {"dns: {nameserver-policy: {'rule-set:x': 1.1.1.1}}", "not found rule-set: x"},
+             {"sniffer: {skip-dst-address: [10.0.0.1]}",
+              "error in skip-dst-address, error:netip.ParsePrefix(\"10.0.0.1\"): no '/'"},
              {"dns: {fake-ip-range: 'fc00::/18'}", "dns.fake-ip-range must be a IPv4 prefix"},
              {"listeners: [{name: L, type: tunnel}]", "proxy 0: '' has unset fields: network, target"},
              {"external-ui: /etc",

@@ -10,8 +10,8 @@
 
 namespace tolmo::standin {
 
-// Only from addresses that the configuration names; the real core has others built in. Without one, the data counts as
-// there, since tests have no network. Takes up to 90 seconds, and fails in the core's words.
+// Only from addresses that the configuration names; the real core has others built in. Without one, the data
+// counts as there, since tests have no network. Takes up to 90 seconds, and fails in the core's words.
 Result<> fetch_geo_data(std::string_view rule_type, Value const& config, std::filesystem::path const& folder);
 
 // Only if that folder isn't there. A failure is none for the core.

@@ -1,6 +1,7 @@
 #include "standins/core/fields.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <functional>
 #include <map>
@@ -14,9 +15,13 @@
 namespace tolmo::standin {
 
 namespace {
-// The fields of each kind of entry. One is a text, unless its kind follows a colon: bool, int, texts, bytes (numbers, or Base64), map
-// (of anything), headers (a map of texts), lists (a map of texts' lists) or another row, with "*" for a list of such. "!" marks what must be there, and
-// "+" stands for the fields of another row.
+// The fields of each kind of entry. One is a text, unless its kind follows a colon:
+//
+//     bool, int, uint     texts (a list of them)     bytes (numbers, or Base64)
+//     map (of anything)   headers (a map of texts)   lists (a map of texts' lists)
+//
+// or another row, with "*" for a list of such. "!" marks what must be there, and "+" stands for the fields of
+// another row.
 constexpr std::pair<std::string_view, std::string_view> table[] = {
     {"node", "name! tfo:bool mptcp:bool interface-name routing-mark:int ip-version dialer-proxy"},
     {"server", "+node server! port:int!"},
@@ -148,6 +153,7 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
     {"listener sudoku", "+listener key!"},
     {"listener tuic", "+listener certificate! private-key!"},
     {"listener hysteria2", "+listener certificate! private-key!"},
+    {"listener hysteria2-realm", "+listener"},
     {"listener anytls", "+listener certificate! private-key!"},
     {"listener trusttunnel", "+listener certificate! private-key!"},
 

@@ -13,9 +13,9 @@
 namespace tolmo::standin {
 
 namespace {
-// `values` are separated by "|", so that one at an end stands for an empty or missing one. A "*" at the end of one
-// stands for any rest, and <…> for one of `forms`. After "!" follow those that are refused. `when` names another
-// field, and the values that it must have for a row to count.
+// `values` are separated by "|", so that one at an end stands for an empty or missing one. A "*" at the end of
+// one stands for any rest, and <…> for one of `forms`. After "!" follow those that are refused. `when` names
+// another field, and the values that it must have for a row to count.
 struct Choice {
     std::string_view entries, when, field, values, refusal;
 };
@@ -131,6 +131,7 @@ constexpr Choice choices[] = {
      "<prefix>", "payloadRule error"},
     {"rule DST-PORT|rule SRC-PORT|rule IN-PORT|rule UID", "", "payload", "<ranges>",
      "payloadRule error, invalid range: {payload}"},
+    {"sniffed ports", "", "ports", "|<ranges>", "invalid range: {ports}"},
     {"rule DSCP", "", "payload", "<ranges>", "parse DSCP rule fail: invalid range: {payload}"},
     {"rule NETWORK", "", "payload", "tcp|udp", "unsupported network type, only TCP/UDP"},
 };
