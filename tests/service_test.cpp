@@ -253,8 +253,10 @@ TEST_F(ServiceMode, AProfileThatTheServiceCannotRunLeavesTheCoreAlone) {
     launch_in_service_mode();
     auto const core = the_core();
     for (auto const& [providers, problem] :
-         {std::pair{"a: {type: http, url: u, path: .brask-tolmo-draft}", "belongs to the service"},
-          {"a: {type: http, url: u, path: shared.yaml}, b: {type: file, path: shared.yaml}",
+         {std::pair{"a: {type: http, behavior: domain, url: u, path: .brask-tolmo-draft}",
+                    "belongs to the service"},
+          {"a: {type: http, behavior: domain, url: u, path: shared.yaml}, "
+           "b: {type: file, behavior: domain, path: shared.yaml}",
            "claimed more than once"}}) {
         home.write("profiles/L1.yaml", fmt::format("rule-providers: {{{}}}", providers));
         EXPECT_THAT(write_json(program->ask({{"cmd", "enhance_profiles"}})), HasSubstr(problem));

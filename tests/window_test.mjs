@@ -148,7 +148,7 @@ test("what is typed while a save runs stays, and a newer file isn't replaced wit
     await window.click("Edit the file");
     await window.has(".cm-focused");
     await window.press(keys.ctrl, keys.end);
-    await window.type(`# saved${keys.enter}`);
+    await window.type(`${keys.enter}# saved${keys.enter}`);
     writeFileSync(plan, "check: {after: 3000}");
     await window.press(keys.ctrl, "s");
     await window.has("dialog [aria-busy=true]");

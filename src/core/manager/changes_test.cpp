@@ -49,11 +49,11 @@ TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
     EXPECT_EQ(mode(), "direct");
 
     set_core_config("mode", "global");
-    set_core_config("mixed-port", 0x10000);
+    set_core_config("mixed-port", "none");
     auto refused = changes.update_config(wait).take();
     EXPECT_EQ(std::get<validation::Invalid>(refused).kind, ValidationErrorKind::CoreRejected);
     EXPECT_THAT(changes.update_config_and_require_valid(wait).failure().message(),
-                testing::HasSubstr("mixed-port 65536"));
+                testing::HasSubstr("cannot unmarshal !!str `none` into int"));
     EXPECT_EQ(mode(), "direct");
     EXPECT_EQ(applied.size(), 2);
 
