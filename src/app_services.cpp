@@ -17,7 +17,9 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
     config.profiles.on_settled(repaint_tray);
     config.runtime.on_settled([this] {
         if (!exiting) run_state.set_profile_problem(config.runtime.data()->profile_problem);
-        refresh_tray();
+        // The core has other groups only after an order.
+        auto const orders = core.configuration_orders();
+        orders_seen_by_tray.exchange(orders) == orders ? repaint_tray() : refresh_tray();
     });
 }
 

@@ -91,6 +91,7 @@ struct AppServices {
     std::function<void()> const repaint_tray = [this] {
         if (!exiting) tray.repaint_soon();
     };
+    std::atomic<std::uint64_t> orders_seen_by_tray = 0;
     Registered<Platform> platform{registry, context.product.version};
     // Large configurations leave freed memory behind. It goes back to the system after a pause, since the next
     // switch of profiles would have to page it in again.
@@ -189,8 +190,8 @@ struct AppServices {
     // feat: what the user does.
     Registered<CoreControl> core_control{
         registry,
-        {config, run_state, core_manager, updater, usable_runtime, reconciler, changes, service_mode,
-         port_fallback, events, failures}};
+        {config, run_state, core_manager, updater, validator, usable_runtime, reconciler, changes,
+         service_mode, port_fallback, events, failures}};
     Registered<ServiceCommands> service_commands{
         registry, {config, changes, run_state, service_mode, core_manager, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};

@@ -255,6 +255,18 @@ TEST_F(CoreLife, SaysWhyTheCoreHasEnded) {
     EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("no such group"));
 }
 
+// A start skips the check of a configuration that was accepted before.
+TEST_F(CoreLife, RunsWithoutAProfileThatItAcceptedOnceAndRefusesNow) {
+    home.plan_core("check: {exit: 0}");
+    home.write("profiles/L1.yaml", "rules: ['MATCH,no such group']");
+    start();
+    program->end();
+    home.plan_core("{}");
+    start();
+    EXPECT_THAT(write_json(wait_for_notice("config_validate::boot_error")), HasSubstr("no such group"));
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+}
+
 TEST_F(CoreLife, SaysWhyItsSocketHasNoPlace) {
     auto const folder = home.path() / "run/brask-tolmo";
     create_directories(folder.parent_path());
@@ -272,7 +284,7 @@ TEST_F(CoreLife, ChangesAreRefusedDuringASlowCheck) {
     start();
     auto const core = only_core();
     home.plan_core("check: {after: 600000}");
-    program->send("patch_brask_config", {{"payload", Mapping{{"mode", "direct"}}}});
+    program->send("patch_brask_config", {{"payload", Mapping{{"unified-delay", false}}}});
     ASSERT_TRUE(has_started(3));
 
     EXPECT_EQ(program->call("update_proxy_chain_config_in_runtime")["status"], Value("busy"));
@@ -433,6 +445,7 @@ TEST_F(CoreLife, TheModeOutlastsARestartAndAnUpdateThatWasRunning) {
     EXPECT_EQ(mode(), Value("direct"));
 
     home.plan_core("check: {after: 700}");
+    write_profile("L1", "HK 01", "HK 03");
     auto const update = program->begin({{"cmd", "enhance_profiles"}});
     ASSERT_TRUE(has_started(4));
     program->call("patch_brask_mode", {{"payload", "rule"}});
@@ -485,8 +498,8 @@ TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
         "answers: [{request: PATCH /configs, status: 500}, {request: PUT /configs, status: 500}, "
         "{request: GET /version, status: 500}]");
     auto const saving = program->begin({{"cmd", "save_proxy_ports"}, {"args", ports(7910)}});
-    // The check, the core that fails, and the one that is to replace it.
-    ASSERT_TRUE(has_started(5));
+    // The core that fails, and the one that is to replace it.
+    ASSERT_TRUE(has_started(4));
     home.plan_core("{}");
     EXPECT_THAT(write_json(program->wait_for_answer(saving)["err"]),
                 HasSubstr("failed to activate the proxy port configuration"));

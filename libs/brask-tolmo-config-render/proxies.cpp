@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <variant>
 
+#include "base/ascii_lower.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
@@ -31,6 +32,15 @@ Names provider_names(Mapping const& config) {
     return names;
 }
 
+// The core reads a node's keys in any case.
+Value const& name_of(Value const& proxy) {
+    auto const& name = proxy["name"];
+    if (auto const* keys = proxy.mapping(); keys && !keys->contains("name"))
+        for (auto const& [key, value] : *keys)
+            if (key.text() && ascii_lower(*key.text()) == "name") return value;
+    return name;
+}
+
 // Valid group members: proxies, other groups and the core's built-in targets.
 Names target_names(Mapping const& config) {
     Names names;
@@ -41,10 +51,10 @@ Names target_names(Mapping const& config) {
     if (auto* proxies = config["proxies"].untagged().list())
         for (auto const& item : *proxies) {
             auto const& proxy = item.untagged();
-            add(proxy.text() ? proxy : proxy["name"]);
+            add(proxy.text() ? proxy : name_of(proxy));
         }
     if (auto* groups = config["proxy-groups"].untagged().list())
-        for (auto const& group : *groups) add(group.untagged()["name"]);
+        for (auto const& group : *groups) add(name_of(group.untagged()));
     return names;
 }
 

@@ -18,9 +18,9 @@ TEST(Proxies, HysteriaGetsAListUnderAlpn) {
 TEST(Proxies, GroupsLoseWhatNothingDefines) {
     expect_yaml(
         {{"proxies, groups and the core's own",
-          "{proxies: [a, {name: b}], proxy-groups: ["
+          "{proxies: [a, {Name: b}], proxy-groups: ["
           "{name: g, proxies: [DIRECT, PASS-RULE, a, gone, b, 5, h]}, {name: h}]}",
-          "{proxies: [a, {name: b}], proxy-groups: [{name: g, proxies: [DIRECT, PASS-RULE, a, b, 5, h]}, "
+          "{proxies: [a, {Name: b}], proxy-groups: [{name: g, proxies: [DIRECT, PASS-RULE, a, b, 5, h]}, "
           "{name: h}]}"},
          {"members may come from a provider",
           "{proxy-providers: {p: {}}, proxy-groups: ["

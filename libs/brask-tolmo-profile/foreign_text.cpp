@@ -11,7 +11,6 @@ namespace {
 
 // "vmess://…"
 bool begins_with_link(std::string_view text) {
-    text = trimmed(text);
     auto const scheme = text.substr(0, text.find("://"));
     return scheme.size() < text.size() && !scheme.empty() &&
            std::ranges::all_of(
@@ -19,6 +18,13 @@ bool begins_with_link(std::string_view text) {
                [](char c) {
                    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '+' || c == '-';
                });
+}
+
+// The first line may tell how much traffic is left.
+bool has_line_with_link(std::string_view text) {
+    for (text = trimmed(text); !begins_with_link(text); text.remove_prefix(text.find('\n') + 1))
+        if (!text.contains('\n')) return false;
+    return true;
 }
 
 // Such lists come in either alphabet, with or without padding and line breaks.
@@ -35,7 +41,7 @@ std::string decode_base64(std::string_view text) {
 
 std::optional<ForeignText> recognise_foreign_text(std::string_view text) {
     if (trimmed(text).starts_with('<')) return ForeignText::web_page;
-    if (begins_with_link(text) || begins_with_link(decode_base64(text))) return ForeignText::link_list;
+    if (has_line_with_link(text) || has_line_with_link(decode_base64(text))) return ForeignText::link_list;
     return std::nullopt;
 }
 

@@ -32,6 +32,8 @@ TEST(SubscriptionResponse, HoldsAConfigurationWithProxies) {
              {"proxies: []\n---\na: [", ""},
              {"<!DOCTYPE html>\n<p>Your plan has expired", "this is a web page, not a profile"},
              {"\nss://YQ@a.example:1#a\nvmess://e30=", "this is a list of links, not a profile"},
+             {"STATUS=2 GB: 3 days\nss://YQ@a.example:1#a", "this is a list of links, not a profile"},
+             {"pac: |\n  http://a.example", missing},
              {"trojan://x@a.example:1#a: b", "this is a list of links, not a profile"},
              {"c3M6Ly9ZUUBhLmV4YW1wbGU6MSNhCnZtZXNzOi8vZTMw\nPQ", "this is a list of links, not a profile"},
              {"c3Vic2NyaXB0aW9u", invalid},

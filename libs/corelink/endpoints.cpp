@@ -150,7 +150,7 @@ constexpr Endpoint table[] = {
      .for_page = {connections_count_body, &shape_of<ConnectionsCount>}},
     {.command = "ws_logs",
      .request = "FEED /logs?level={level}",
-     .for_page = {log_line_body, &shape_of<LogLine>}},
+     .for_page = {log_line_body, &shape_of<LogLine>, dropped_log_lines}},
     {.command = "ws_disconnect"},
     {.command = "clear_all_ws_connections"},
 };

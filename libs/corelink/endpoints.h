@@ -24,6 +24,8 @@ struct ForPage {
     // If null, a reply's body is not read, and a feed's messages are forwarded unchanged.
     Result<std::string> (*convert)(std::string_view answer) = nullptr;
     Shape const& (*shape)() = nullptr;
+    // If set, a feed doesn't wait for a slow page: messages are dropped then, and this one takes their place.
+    std::string (*dropped)() = nullptr;
 };
 
 struct Endpoint {

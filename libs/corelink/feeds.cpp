@@ -37,6 +37,37 @@ Result<http::WebSocket> connect(MihomoConfig const& config, std::string const& u
     return fail("Failed Response, Failed to connect to named pipe: {}", why);
 }
 
+// Log lines on their way to the page. The core drops in silence what isn't read in time, so the feed is read
+// on while the page is busy, and what is dropped here is told.
+class UnawaitedMessages {
+public:
+    UnawaitedMessages(Channel const& page, std::string (*dropped)()) : page_(page), dropped_(dropped) {}
+
+    // False when the page has gone.
+    bool send(std::string message) {
+        bool const was_dropping = std::exchange(is_dropping_, *bytes_ > most_bytes);
+        if (!is_dropping_)
+            post(std::move(message));
+        else if (!was_dropping)
+            post(dropped_());
+        return !page_.gone().stop_requested();
+    }
+
+private:
+    static constexpr std::size_t most_bytes = 1 << 20;
+
+    void post(std::string message) {
+        auto const size = message.size();
+        *bytes_ += size;
+        page_.post(std::move(message), [bytes = bytes_, size](bool) { *bytes -= size; });
+    }
+
+    Channel const& page_;
+    std::string (*dropped_)();
+    std::shared_ptr<std::atomic<std::size_t>> bytes_ = std::make_shared<std::atomic<std::size_t>>(0);
+    bool is_dropping_ = false;
+};
+
 }  // namespace
 
 Result<std::string> build_ws_url(MihomoConfig const& config, std::string_view target) {
@@ -83,9 +114,14 @@ void Feeds::forward(std::string const& id, Endpoint const& endpoint, Feed& feed,
         return endpoint.for_page.convert ? *endpoint.for_page.convert(text)
                                          : json_body_or_string(std::move(text));
     };
+    UnawaitedMessages unawaited(page, endpoint.for_page.dropped);
+    auto send = [&](std::string text) {
+        return endpoint.for_page.dropped ? unawaited.send(std::move(text))
+                                         : page.send(std::move(text), feed.end);
+    };
     auto event = feed.socket.next(feed.end);
     while (event.kind == Event::message || event.kind == Event::bytes) {
-        if (event.kind == Event::message && !page.send(message(std::move(event.text)), feed.end)) break;
+        if (event.kind == Event::message && !send(message(std::move(event.text)))) break;
         event = feed.socket.next(feed.end);
     }
     if (event.kind == Event::closed) {

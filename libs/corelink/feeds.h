@@ -1,7 +1,8 @@
 // Forwards the core's live feeds (log, traffic, memory, connections) to the page.
 //
 // Every open feed has a WebSocket and a thread, which sends each message to a channel of the page and reads
-// the next one only after the page has received the last, so a slow page can't exhaust memory. After a read
+// the next one only once the page has room for it, so a slow page can't exhaust memory. The log is read on
+// meanwhile, and what the page misses is told (ForPage::dropped). After a read
 // error the page gets the error's text as a last message; no other end is announced.
 #pragma once
 

@@ -86,13 +86,35 @@ TEST_F(FeedsTest, FetchAMessageOnlyOnceThePageHasTakenTheLast) {
         message.front() = message.back() = '"';
         while (peer.send(message, wait)) ++sent;
     });
-    auto id = open("ws_logs", {{"level", "info"}});
+    auto id = open("ws_connections");
     ASSERT_EQ(id.size(), 36u) << id;
     for (int i = 0; i < 3; ++i) EXPECT_EQ(page->take().size(), 1u << 20);
     std::this_thread::sleep_for(50ms);
     EXPECT_LE(page->waiting(), 1u);
     EXPECT_LE(sent, 6);
     feeds.clear_all_ws_connections();
+}
+
+TEST_F(FeedsTest, SayWhereASlowPageMissesLogLines) {
+    std::promise<void> all_sent, go_on;
+    auto core = serve([&](http::WebSocket& peer, Wait const& wait) {
+        auto const line = fmt::format(R"({{"type":"info","payload":"{}"}})", std::string(1000, 'x'));
+        for (int i = 0; i < 3000; ++i) EXPECT_TRUE(peer.send(line, wait));
+        all_sent.set_value();
+        go_on.get_future().wait();
+        EXPECT_TRUE(peer.send(R"({"type":"info","payload":"later"})", wait));
+        peer.next(wait);
+    });
+    open("ws_logs", {{"level", "info"}});
+    all_sent.get_future().wait();
+    std::this_thread::sleep_for(50ms);
+    auto const waiting = page->waiting();
+    EXPECT_GT(waiting, 1000u);
+    EXPECT_LT(waiting, 1100u);
+    for (std::size_t i = 1; i < waiting; ++i) EXPECT_THAT(page->take(), HasSubstr("xxx"));
+    EXPECT_THAT(page->take(), HasSubstr("missing"));
+    go_on.set_value();
+    EXPECT_THAT(page->take(), HasSubstr("later"));
 }
 
 TEST_F(FeedsTest, TellThePageWhenTheyBreak) {

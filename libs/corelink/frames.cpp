@@ -32,4 +32,8 @@ Result<std::string> log_line_body(std::string_view message) {
     return write_json(*line);
 }
 
+std::string dropped_log_lines() {
+    return write_json(LogLine{"warning", "Lines are missing here: more came than could be shown"});
+}
+
 }  // namespace tolmo::corelink

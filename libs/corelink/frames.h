@@ -41,5 +41,7 @@ Result<std::string> connections_count_body(std::string_view message);
 
 // A LogLine with the secrets in its addresses masked, as in the lines that the program keeps.
 Result<std::string> log_line_body(std::string_view message);
+// A LogLine that says that others are missing.
+std::string dropped_log_lines();
 
 }  // namespace tolmo::corelink

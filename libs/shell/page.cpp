@@ -32,7 +32,7 @@ bool Channel::send(std::string json, Wait const& wait) const {
     if (either.ended()) return false;
 
     auto delivery = std::make_shared<Delivery>();
-    page_->deliver(id_, std::move(json), [delivery](bool taken) {
+    post(std::move(json), [delivery](bool taken) {
         std::lock_guard guard(delivery->mutex);
         delivery->taken = taken;
         delivery->changed.notify_all();

@@ -54,8 +54,9 @@ class Page {
 public:
     virtual ~Page() = default;
 
-    // Hands a message to one of the page's channels; `taken` is called, on any thread, with whether the
-    // page took it. Messages arrive in the order of these calls. Never waits.
+    // Hands a message to one of the page's channels; `taken` is called, on any thread, once there is room for
+    // another, or with false if the page has gone. Messages arrive in the order of these calls, and before
+    // the answers that are given after them. Never waits.
     virtual void deliver(std::uint64_t channel, std::string json,
                          std::move_only_function<void(bool)> taken) = 0;
 
@@ -75,9 +76,13 @@ public:
     // Nothing if `text` names no channel.
     static std::optional<Channel> from(std::shared_ptr<Page> page, std::string_view text);
 
-    // Returns once the page has taken the message, so a sender that only then fetches its next one
+    // Returns once the page has room for another message, so a sender that only then fetches its next one
     // can't fill the memory of a slow page. False when the page has gone or the wait has ended.
     bool send(std::string json, Wait const& wait) const;
+    // Doesn't wait: see Page::deliver.
+    void post(std::string json, std::move_only_function<void(bool)> taken) const {
+        page_->deliver(id_, std::move(json), std::move(taken));
+    }
 
     // Stops when the page has gone. To end something with the channel:
     //     Wait both(wait);

@@ -26,10 +26,11 @@ Result<bool> CoreControl::init(Wait const& wait) {
         [&](Change& change) -> Result<bool> {
             auto started = needs_.manager.start_core(wait);
             for (int retry = 1; !started && !wait.ended() && retry <= max_retries; ++retry) {
-                if (!fallback.choose_free_mixed_port(change, wait)) break;
+                bool const has_other_port = fallback.choose_free_mixed_port(change, wait);
+                if (!has_other_port && !needs_.validator.must_check_again()) break;
                 span.record("retries", retry);
-                log_warn(LogCategory::Core,
-                         "Retrying core startup after mixed proxy port fallback ({}/{}): {}", retry,
+                log_warn(LogCategory::Core, "Retrying core startup after {} ({}/{}): {}",
+                         has_other_port ? "mixed proxy port fallback" : "an unchecked configuration", retry,
                          max_retries, started.failure().full());
                 TRY(needs_.usable_runtime.prepare(change, wait));
                 started = needs_.manager.start_core(wait);
@@ -62,7 +63,12 @@ Result<> CoreControl::restart_within(Change& change, Wait const& wait) {
     // What kept the profile out may have passed.
     if (!needs_.manager.core_is_ready() || needs_.config.runtime.data()->profile_problem)
         TRY(needs_.usable_runtime.prepare(change, wait));
-    TRY(needs_.manager.restart_core_inner(wait));
+    auto restarted = needs_.manager.restart_core_inner(wait);
+    if (!restarted && needs_.validator.must_check_again()) {
+        TRY(needs_.usable_runtime.prepare(change, wait));
+        restarted = needs_.manager.restart_core_inner(wait);
+    }
+    TRY(restarted);
     return needs_.reconciler.reconcile(change, true, wait);
 }
 

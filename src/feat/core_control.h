@@ -20,6 +20,7 @@ public:
         RunState& run_state;
         CoreManager& manager;
         RuntimeUpdater& updater;
+        Validator& validator;
         UsableRuntime& usable_runtime;
         Reconciler& reconciler;
         Changes& changes;

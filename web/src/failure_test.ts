@@ -8,12 +8,13 @@ time="2026-01-02T03:04:05Z" level=error msg="${message}"
 configuration file /home/me/check.yaml test failed`;
 
 test("what the core lacks is named, with the way to mend it", () => {
-    const advice = (message: string) => explain(new CallFailure({ detail: log(message), code: "invalid_coreRejected" })).advice;
+    const advice = (message: string, kind = "coreRejected") => explain(new CallFailure({ detail: log(message), code: `invalid_${kind}` })).advice;
     assert.match(advice("invalid tun stack")!, /version 1\.19\.31/);
     const download = (file: string) => `rules[0] [GEOSITE,cn,DIRECT] error: can't download ${file}: Get \\"https://a.example/${file}\\": timeout`;
     assert.match(advice(download("GeoSite.dat"))!, /needs GeoSite\.dat.* https:\/\/a\.example\/GeoSite\.dat\./);
     assert.match(advice(download("MMDB"))!, /needs geoip\.metadb/);
     assert.match(advice("proxy 0: unsupport proxy type: x")!, /Correct what it names/);
+    assert.match(advice("proxy 0: 'timeout' is no number", "timeout")!, /Correct what it names/);
 });
 
 test("reports in the words of another system or language become a sentence, and stay as details", () => {

@@ -11,6 +11,11 @@ namespace {
 // The handler's answers hold the event loop up much longer than a file of the same size.
 constexpr std::size_t large = 1 << 20;
 
+// The page is given a batch at once if it is idle, and otherwise 20 a second: each costs as much as a hundred messages.
+constexpr unsigned pause_ms = 50;
+// Senders needn't wait for the page before a batch has this size.
+constexpr std::size_t room = 1 << 18;
+
 // The toolkit takes no other text, and a child's output may hold anything.
 std::string valid_utf8(std::string text) {
     if (g_utf8_validate_len(text.data(), text.size(), nullptr)) return text;
@@ -43,17 +48,25 @@ void LivePage::send(std::string message, Taken taken) {
     }
     batch_ += batch_.empty() ? '[' : ',';
     batch_ += message;
-    if (taken) batch_taken_.push_back(std::move(taken));
-    if (!sending_) send_batch();
+    if (taken && batch_.size() < room)
+        taken(true);
+    else if (taken)
+        batch_taken_.push_back(std::move(taken));
+    if (batches_under_way_ == 0) send_batch();
 }
 
-// One batch at a time: while the page is busy with it, the next one grows.
+// While the page is busy with a batch, and for a pause after that, the next one grows.
 void LivePage::send_batch() {
     struct Sent {
         std::shared_ptr<LivePage> page;
         std::vector<Taken> taken;
     };
     auto* sent = new Sent{shared_from_this(), std::exchange(batch_taken_, {})};
+    static constexpr auto after_pause = [](gpointer data) -> gboolean {
+        std::unique_ptr<Sent> const sent(static_cast<Sent*>(data));
+        if (--sent->page->batches_under_way_ == 0 && !sent->page->batch_.empty()) sent->page->send_batch();
+        return G_SOURCE_REMOVE;
+    };
     auto done = [](GObject* view, GAsyncResult* result, gpointer data) {
         std::unique_ptr<Sent> sent(static_cast<Sent*>(data));
         GError* error = nullptr;
@@ -64,11 +77,11 @@ void LivePage::send_batch() {
         g_clear_error(&error);
         for (auto& taken : sent->taken) taken(value != nullptr);
         if (value) g_object_unref(value);
-        sent->page->sending_ = false;
-        if (!sent->page->batch_.empty()) sent->page->send_batch();
+        sent->taken.clear();
+        g_timeout_add(pause_ms, after_pause, sent.release());
     };
 
-    sending_ = true;
+    ++batches_under_way_;
     auto messages = valid_utf8(std::exchange(batch_, {}) + ']');
     GVariantDict named;
     g_variant_dict_init(&named, nullptr);
@@ -90,7 +103,8 @@ Answer LivePage::answer_to(WebKitScriptMessageReply* reply) {
 
 void LivePage::reply(std::uint64_t call, bool ok, Payload payload) {
     auto found = calls_.extract(call);
-    if (found.empty()) return;  // the page has gone
+    if (found.empty()) return;          // the page has gone
+    if (!batch_.empty()) send_batch();  // an answer comes after what was sent before it
     if (!payload.bytes) payload.data = fmt::format(R"({{"{}":{}}})", ok ? "ok" : "err", payload.data);
     if (payload.bytes || payload.data.size() > large) {
         auto path = fmt::format("/answers/{}/{}", call, payload.bytes ? "bytes" : "json");

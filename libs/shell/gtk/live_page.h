@@ -35,9 +35,9 @@ private:
 
     GtkShell& shell_;
     _WebKitWebView* view_;  // nothing once the page has gone
-    std::string batch_;     // the messages that wait for the page to take the last ones
+    std::string batch_;     // the messages that wait for the next batch
     std::vector<Taken> batch_taken_;
-    bool sending_ = false;
+    int batches_under_way_ = 0;
     std::uint64_t last_call_ = 0;
     std::map<std::uint64_t, _WebKitScriptMessageReply*> calls_;
     std::map<std::string, PageFile, std::less<>> large_answers_;

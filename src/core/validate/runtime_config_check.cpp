@@ -1,12 +1,14 @@
 #include <unistd.h>
 
 #include "base/files.h"
+#include "base/number.h"
 #include "base/random.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
+#include "platform/digest.h"
 #include "utils/dirs.h"
 #include "utils/home_entries.h"
 
@@ -16,19 +18,54 @@ namespace {
 
 constexpr auto category = LogCategory::Validate;
 
-std::optional<FileStamp> stamp_if_there(std::filesystem::path const& file) {
-    auto stamp = stamp_of(file);
-    return stamp ? std::optional(*stamp) : std::nullopt;
+// Settings that a running core changes by itself, with values that it never refuses.
+bool is_always_accepted(std::string_view line) {
+    struct Setting {
+        std::string_view key;
+        std::vector<std::string_view> values;  // none: any port
+    };
+    static std::vector<Setting> const settings{
+        {"allow-lan", {"true", "false"}},
+        {"mode", {"rule", "global", "direct"}},
+        {"log-level", {"debug", "info", "warning", "error", "silent"}},
+        {"mixed-port", {}},
+        {"socks-port", {}},
+        {"port", {}},
+    };
+    auto const colon = line.find(": ");
+    if (colon == line.npos) return false;
+    auto const setting = std::ranges::find(settings, line.substr(0, colon), &Setting::key);
+    if (setting == settings.end()) return false;
+    auto const value = line.substr(colon + 2);
+    return setting->values.empty() ? parse_decimal<std::uint16_t>(value).has_value()
+                                   : std::ranges::count(setting->values, value) > 0;
+}
+
+// What the verdict depends on.
+std::string without_accepted_settings(std::string_view yaml) {
+    std::string rest;
+    rest.reserve(yaml.size());
+    while (!yaml.empty()) {
+        auto const line = yaml.substr(0, yaml.find('\n'));
+        auto const whole = yaml.substr(0, line.size() + 1);
+        if (!is_always_accepted(line)) rest += whole;
+        yaml.remove_prefix(whole.size());
+    }
+    return rest;
 }
 
 }  // namespace
 
-Validator::Fingerprint Validator::runtime_fingerprint(std::shared_ptr<std::string const> yaml) const {
-    Fingerprint all{.yaml = std::move(yaml), .core = needs_.core_name()};
-    if (auto program = sibling_program(all.core)) all.files.push_back(stamp_if_there(*program));
+std::string Validator::runtime_fingerprint(std::string_view yaml) const {
+    auto all = sha256_hex(without_accepted_settings(yaml)) + '\n';
+    auto add = [&](std::filesystem::path const& file) {
+        auto const stamp = stamp_of(file).value_or({});
+        all += fmt::format("{} {} {}\n", file.native(), stamp.size, stamp.changed);
+    };
+    if (auto program = sibling_program(needs_.core_name())) add(*program);
     if (auto home = app_home_dir())
-        for (auto name : runtime_geodata_files) all.files.push_back(stamp_if_there(*home / name));
-    return all;
+        for (auto name : runtime_geodata_files) add(*home / name);
+    return sha256_hex(all);
 }
 
 Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std::string const> const& yaml,
@@ -40,8 +77,10 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     }
     log_info(category, "生成临时配置文件用于验证");
     needs_.prepare_files(wait);
-    auto fingerprint = runtime_fingerprint(yaml);
-    if (fingerprint == last_valid_) {
+    auto const accepted = TRY(home_path(HomeEntry::AcceptedConfig));
+    auto const fingerprint = runtime_fingerprint(*yaml);
+    has_skipped_check_ = read_bytes(accepted).value_or("") == fingerprint;
+    if (has_skipped_check_) {
         log_info(category, "配置与上次通过验证的字节一致，跳过内核检查");
         return ValidationOutcome();
     }
@@ -58,12 +97,19 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     }
     auto outcome = TRY(checked);
     if (outcome.is_valid())
-        last_valid_ = std::move(fingerprint);
+        (void)save_file_atomically(accepted, fingerprint, {.lasting = false})
+            .ok();  // only costs another check
     else if (!needs_.exiting)
         return outcome;  // the copy is kept for inspection
     std::error_code ignored;
     std::filesystem::remove(copy, ignored);
     return outcome;
+}
+
+bool Validator::must_check_again() {
+    if (!has_skipped_check_.exchange(false)) return false;
+    auto const accepted = home_path(HomeEntry::AcceptedConfig);
+    return accepted && remove_file_if_exists(*accepted).ok();
 }
 
 Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait const& wait) const {

@@ -252,13 +252,23 @@ TEST_F(RuntimeValidation, AsksTheCoreOnlyForNews) {
              {"a: 1\n\n", change_geodata, 3},
              {"a: 1\n\n", upgrade_core, 4},
              {"a: 1\n\n", {}, 4},
+             {"mode: global\nallow-lan: true\na: 1\nport: 0\n\n", {}, 4},
          }) {
         if (before) before();
         EXPECT_EQ(validate(yaml), valid);
         EXPECT_EQ(starts(), expected);
         EXPECT_FALSE(exists(copy_));
     }
-    EXPECT_EQ(prepared_, 6);
+    EXPECT_EQ(prepared_, 7);
+
+    Validator next_start({exiting_, [this] { return core_name_; }, [](Wait const&) {}});
+    auto const yaml = std::make_shared<std::string const>("a: 1\n\n");
+    EXPECT_EQ(shown(next_start.validate_runtime_config(yaml, Wait(30s))), valid);
+    EXPECT_EQ(starts(), 4);
+    EXPECT_TRUE(next_start.must_check_again());
+    EXPECT_EQ(shown(next_start.validate_runtime_config(yaml, Wait(30s))), valid);
+    EXPECT_EQ(starts(), 5);
+    EXPECT_FALSE(next_start.must_check_again());
 }
 
 TEST_F(RuntimeValidation, KeepsOnlyWhatTheCoreRejects) {

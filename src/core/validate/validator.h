@@ -47,9 +47,13 @@ public:
                                                     Wait const& wait) const;
 
     // Asks the core about the configuration that it is to run with next, unless it has accepted the very
-    // same before. Returns Busy at once while another one is being checked.
+    // same before, perhaps at the program's last start. Returns Busy at once while another one is being checked.
     Result<ValidationOutcome> validate_runtime_config(std::shared_ptr<std::string const> const& yaml,
                                                       Wait const& wait);
+
+    // To be called when a core doesn't start: whether its configuration should be checked again, since the last check was
+    // skipped. More can have changed than is looked at, such as a certificate's file.
+    bool must_check_again();
 
     // The same without a limit, and without keeping other checks waiting.
     Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait) const;
@@ -58,20 +62,12 @@ public:
     void remove_unfinished_check();
 
 private:
-    // All that the core's verdict depends on.
-    struct Fingerprint {
-        std::shared_ptr<std::string const> yaml;  // shared with RuntimeGenerator's cache
-        std::string core;
-        std::vector<std::optional<FileStamp>> files{};  // the core itself, and its data
-        bool operator==(Fingerprint const& other) const {
-            return *yaml == *other.yaml && core == other.core && files == other.files;
-        }
-    };
-    Fingerprint runtime_fingerprint(std::shared_ptr<std::string const> yaml) const;
+    // Covers all that the core's verdict usually depends on.
+    std::string runtime_fingerprint(std::string_view yaml) const;
 
     Needs const needs_;
     TaskLock<LockRank::RuntimeCheck> runtime_check_;
-    std::optional<Fingerprint> last_valid_;  // under runtime_check_
+    std::atomic<bool> has_skipped_check_ = false;
 };
 
 }  // namespace tolmo

@@ -53,11 +53,12 @@ export function clear() {
 
 const printedLine = /time="([^"]+)" level=(\w+) msg=(?:"(.*)"|(.*))\s*$/;
 
-// Adds the printed lines that are newer than what is there, and then those that came meanwhile and aren't among them.
-// A printed line without a time has that of the line before it.
-export function takePrinted(printed: readonly string[], meanwhile: readonly CoreLogLine[] = []) {
+// Printed lines that the feed brings too, just before or after them.
+let twice: string[] = [];
+
+// Adds the printed lines that are newer than what is there. A line without a time has that of the line before it.
+export function takePrinted(printed: readonly string[], feedOpenedAt = Infinity) {
     const known = newest;
-    const left = [...meanwhile];
     let time = known === 0 ? Date.now() : 0;
     for (const whole of printed) {
         const [, stamp = "", level = "info", quoted, bare] = printedLine.exec(whole) ?? [];
@@ -65,25 +66,30 @@ export function takePrinted(printed: readonly string[], meanwhile: readonly Core
         if (time <= known) continue;
         const text = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
         add({ time, level, text });
-        const twice = left.findIndex((line) => line.payload === text);
-        if (twice >= 0) left.splice(twice, 1);
+        if (time >= feedOpenedAt) twice.push(text);
     }
-    left.forEach(addFromFeed);
+    setTimeout(() => void (twice = []), 1000);
     showWaiting();
 }
 
-const addFromFeed = ({ type, payload }: CoreLogLine) => add({ time: Date.now(), level: type, text: payload });
+export function takeFromFeed({ type, payload }: CoreLogLine) {
+    const at = twice.indexOf(payload);
+    if (at >= 0) twice.splice(at, 1);
+    else add({ time: Date.now(), level: type, text: payload });
+}
 
 function followFeed(least: Level): () => void {
     let meanwhile: CoreLogLine[] | undefined; // while the printed lines are fetched
     async function open(onMessage: Channel<CoreLogLine | string>) {
-        meanwhile = [];
+        const openedAt = Date.now();
+        const lines = meanwhile = [];
         const feed = await call("plugin:mihomo|ws_logs", { level: least === "debug" ? "DEBUG" : "INFO", onMessage });
-        takePrinted(await call("get_brask_logs").catch(() => []), meanwhile);
+        takePrinted(await call("get_brask_logs").catch(() => []), openedAt);
         meanwhile = undefined;
+        lines.forEach(takeFromFeed);
         return feed;
     }
-    return follow<CoreLogLine>(open, (line) => meanwhile ? void meanwhile.push(line) : addFromFeed(line), mayBeSilent);
+    return follow<CoreLogLine>(open, (line) => meanwhile ? void meanwhile.push(line) : takeFromFeed(line), mayBeSilent);
 }
 
 // For as long as the page is shown. The feed has the lines of all levels but "debug" unless those are wanted.

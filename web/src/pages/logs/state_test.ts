@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { clear, level, shownLines, takePrinted } from "./state.ts";
+import { clear, level, shownLines, takeFromFeed, takePrinted } from "./state.ts";
 
 const printed = (second: number, level: string, text: string) => `time="${new Date(1e12 + second * 1000).toISOString()}" level=${level} msg="${text}"`;
 const shown = () => shownLines.value.map(({ text }) => text);
@@ -19,10 +19,11 @@ test("printed lines show once, not again after clearing, and only the last 5,000
     assert.deepEqual([shown().length, shown()[0]], [5000, "1000"]);
 });
 
-test("lines that the feed brings while the printed ones are fetched show once too", () => {
+test("lines that the feed brings too, before or after the printed ones, show once", () => {
     clear();
-    const at = (Date.now() - 1e12) / 1000;
-    const line = (payload: string) => ({ type: "error", payload });
-    takePrinted([printed(at, "error", "a"), printed(at, "error", "b"), printed(at, "error", "b")], ["b", "b", "b", "c"].map(line));
-    assert.deepEqual(shown(), ["a", "b", "b", "b", "c"]);
+    const at = Math.ceil((Date.now() - 1e12) / 1000);
+    takePrinted([printed(at - 1, "error", "c"), printed(at, "error", "a"), printed(at, "error", "b"), printed(at, "error", "b")], 1e12 + at * 1000);
+    for (const payload of ["b", "a", "b", "b", "c"]) takeFromFeed({ type: "error", payload });
+    takePrinted([]);
+    assert.deepEqual(shown(), ["c", "a", "b", "b", "b", "c"]);
 });
