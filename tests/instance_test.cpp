@@ -427,7 +427,7 @@ TEST_F(Start, KeepsAChangeThatWasUnderWayAtTheQuit) {
     DrivenProgram program(home.path());
     program.shell("started");
     home.plan_core("check: {after: 500}");
-    program.send("patch_brask_config", {{"payload", Mapping{{"mode", "global"}}}});
+    program.send("patch_brask_config", {{"payload", Mapping{{"mode", "global"}, {"unified-delay", false}}}});
     ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
     program.send("exit_app");
     EXPECT_EQ(program.wait_for_end(), 0);

@@ -57,9 +57,20 @@ private:
         if (!current_.ended()) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     }
 
+    // A core that has just started answers some milliseconds before it has any proxies.
+    Result<corelink::Proxies> wait_for_loaded_proxies() const {
+        auto proxies = wait_for_core_proxies(needs_.core, current_);
+        retry_until_done({.attempts = 20, .delay = 50ms}, current_, [&] {
+            if (!proxies || !proxies->proxies.empty()) return true;
+            proxies = wait_for_core_proxies(needs_.core, current_);
+            return false;
+        });
+        return proxies;
+    }
+
     // None if the core doesn't answer.
     std::optional<SelectedNodesPlan> apply_and_confirm() {
-        auto const first = wait_for_core_proxies(needs_.core, current_);
+        auto const first = wait_for_loaded_proxies();
         if (!first) return std::nullopt;
         auto plan = build_selected_nodes_plan(selected_, nullptr, *first);
         log_debug(category, "immediate selected nodes activation plan: {}", debug_text(plan));
