@@ -39,10 +39,10 @@ function showWaiting() {
     waiting = [];
 }
 
-// A flood is drawn ten times a second.
+// A flood is drawn four times a second, since each time costs much more than a hundred lines.
 function add(line: Omit<Line, "number">) {
     newest = line.time;
-    if (waiting.push({ ...line, number: count++ }) === 1) setTimeout(showWaiting, 100);
+    if (waiting.push({ ...line, number: count++ }) === 1) setTimeout(showWaiting, 250);
     if (waiting.length > 2 * most) waiting = waiting.slice(-most);
 }
 
