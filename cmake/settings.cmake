@@ -18,8 +18,9 @@ endif()
 set(SANITIZE "" CACHE STRING "address, thread or fuzzer")
 if(SANITIZE STREQUAL "address")
   # The compiler's warnings about uninitialized values go astray in what the sanitizers add.
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer
-                      -Wno-maybe-uninitialized)
+  # "vptr" opens a pipe for each check, which fails in tests that use up the descriptors.
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined
+                      -fno-omit-frame-pointer -Wno-maybe-uninitialized)
   add_link_options(-fsanitize=address,undefined)
 elseif(SANITIZE STREQUAL "thread")
   add_compile_options(-fsanitize=thread -Wno-tsan)

@@ -129,13 +129,22 @@ void Tasks::run(std::move_only_function<void(Wait const&)> task, std::source_loc
         std::lock_guard guard(mutex_);
         ++running_;
     }
-    pool_.run([this, task = std::move(task), started_at]() mutable {
-        run_contained([&] { task(stopping_); }, started_at);
-        task = nullptr;
-        std::lock_guard guard(mutex_);
-        --running_;
-        done_.notify_all();
-    });
+    try {
+        pool_.run([this, task = std::move(task), started_at]() mutable {
+            run_contained([&] { task(stopping_); }, started_at);
+            task = nullptr;
+            count_ended();
+        });
+    } catch (...) {
+        count_ended();  // no thread could be started
+        throw;
+    }
+}
+
+void Tasks::count_ended() {
+    std::lock_guard guard(mutex_);
+    --running_;
+    done_.notify_all();
 }
 
 void Tasks::stop() {

@@ -100,6 +100,8 @@ public:
     void stop();
 
 private:
+    void count_ended();
+
     ThreadPool& pool_;
     Wait stopping_;
     std::mutex mutex_;

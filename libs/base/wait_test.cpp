@@ -80,6 +80,19 @@ TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
     EXPECT_TRUE(lock.lock(Wait(1s)));
 }
 
+TEST(Tasks, EndsAfterATaskWithoutAThread) {
+    ThreadPool pool("test");
+    Tasks tasks(pool);
+    pthread_attr_t usual, endless;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&endless);
+    pthread_attr_setstacksize(&endless, std::size_t{1} << 60);  // no thread can have such a stack
+    pthread_setattr_default_np(&endless);
+    EXPECT_THROW(tasks.run([](Wait const&) {}), std::system_error);
+    pthread_setattr_default_np(&usual);
+    tasks.stop();
+}
+
 TEST(ThreadPool, GrowsWhileTasksWaitAndReportsExceptions) {
     ThreadPool pool("test");
     std::atomic<int> reports = 0;

@@ -9,8 +9,8 @@
 
 namespace tolmo {
 
-// The name of the program's own folders.
-inline constexpr std::string_view app_name = "brask-tolmo";
+// The name of the program's own folders, from the build.
+extern std::string_view const app_name;
 
 // Below these every program has a folder of its own: $XDG_DATA_HOME or ~/.local/share,
 // $XDG_CONFIG_HOME or ~/.config, and $XDG_CACHE_HOME or ~/.cache.
@@ -27,7 +27,7 @@ Result<std::filesystem::path> runtime_folder();
 // update has replaced the file.
 Result<std::filesystem::path> own_program();
 
-// What is shipped with the program: PREFIX/share/brask-tolmo, or the folder of the executable before the
+// What is shipped with the program: PREFIX/share/app_name, or the folder of the executable before the
 // program is installed.
 Result<std::filesystem::path> resource_root();
 

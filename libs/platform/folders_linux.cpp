@@ -8,8 +8,11 @@
 #include <unistd.h>
 
 #include "base/system_error.h"
+#include "build_settings.h"
 
 namespace tolmo {
+
+constinit std::string_view const app_name = build_settings::app_name;
 
 namespace {
 
@@ -37,12 +40,12 @@ bool is_ours(path const& folder) {
 }
 
 // Not the name of the installed resources, which may lie beside it.
-constexpr std::string_view folder_among_data = "brask-tolmo-run";
+std::string folder_among_data() { return fmt::format("{}-run", app_name); }
 
 // Where the name of a socket still fits behind.
 bool is_short(path const& folder) {
-    constexpr std::string_view longest = "/brask-tolmo-run/core.sock";
-    return folder.native().size() + longest.size() < sizeof(sockaddr_un::sun_path);
+    auto const longest = folder / folder_among_data() / "core.sock";
+    return longest.native().size() < sizeof(sockaddr_un::sun_path);
 }
 
 Result<path> closed_folder(path folder) {
@@ -75,7 +78,7 @@ Result<path> cache_root() {
 Result<path> runtime_folder() {
     if (auto session = named_by("XDG_RUNTIME_DIR"); session && is_ours(*session) && is_short(*session))
         return closed_folder(*session / app_name);
-    if (auto data = data_root(); data && is_short(*data)) return closed_folder(*data / folder_among_data);
+    if (auto data = data_root(); data && is_short(*data)) return closed_folder(*data / folder_among_data());
     return closed_folder(fmt::format("/tmp/{}-{}", app_name, geteuid()));
 }
 

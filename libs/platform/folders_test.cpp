@@ -40,8 +40,8 @@ TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
     EmptyTmp tmp;
     TemporaryFolder session;
     TemporaryEnvironment named{{"XDG_RUNTIME_DIR", session.path().c_str()}};
-    EXPECT_EQ(sidecar_socket().take(), session.path() / "brask-tolmo" / "core.sock");
-    EXPECT_EQ(permissions(session.path() / "brask-tolmo"), 0700);
+    EXPECT_EQ(sidecar_socket().take(), session.path() / app_name / "core.sock");
+    EXPECT_EQ(permissions(session.path() / app_name), 0700);
 
     // Where that folder is another user's or its name too long for a socket, the user's data folder serves.
     auto deep = session.path() / std::string(80, 'x');
@@ -50,12 +50,12 @@ TEST(Folders, KeepSocketsInAPrivateFolderOfOurs) {
     TemporaryEnvironment const at_home{{"XDG_DATA_HOME", data.path().c_str()}};
     for (path const& unusable : {deep, path("/nowhere"), path("")}) {
         TemporaryEnvironment other{{"XDG_RUNTIME_DIR", unusable.c_str()}};
-        EXPECT_EQ(runtime_folder().take(), data.path() / "brask-tolmo-run") << unusable;
+        EXPECT_EQ(runtime_folder().take(), data.path() / fmt::format("{}-run", app_name)) << unusable;
     }
 
     // And where that name is too long as well, a folder in /tmp, unless another user has been there before us.
     TemporaryEnvironment none{{"XDG_RUNTIME_DIR", nullptr}, {"XDG_DATA_HOME", deep.c_str()}};
-    path const shared = fmt::format("/tmp/brask-tolmo-{}", geteuid());
+    path const shared = fmt::format("/tmp/{}-{}", app_name, geteuid());
     EXPECT_EQ(runtime_folder().take(), shared);
     if (chown(shared.c_str(), 1000, 1000) == 0) {  // else there is no second user
         EXPECT_FALSE(runtime_folder().ok());
