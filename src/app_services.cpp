@@ -103,27 +103,6 @@ Changes::Needs AppServices::changes_needs() {
     };
 }
 
-ConfigPatcher::Needs AppServices::patcher_needs() {
-    return {
-        .config = config,
-        .changes = changes,
-        .updater = updater,
-        .events = events,
-        .logs = logs,
-        .run_state = run_state,
-        .apply_proxy_settings =
-            [this](Wait const& wait, FailedOperation operation) {
-                return core_manager.apply_proxy_settings(wait, operation);
-            },
-        .update_service_log_writer = std::bind_front(&ServiceCore::update_service_log_writer, &service_core),
-        .cancel_silent_update = [this] { updates.cancel_silent_update(); },
-        .update_auto_backup =
-            [this] { auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data())); },
-        .apply_shell_effect = std::bind_front(&ShellEffects::apply, &shell_effects),
-        .finish_shell_effects = std::bind_front(&ShellEffects::finish, &shell_effects),
-    };
-}
-
 DeepLinks::Needs AppServices::links_needs() {
     return {.events = events,
             .show_window =

@@ -199,7 +199,9 @@ struct AppServices {
     Registered<NodeTests> node_tests{registry, core, tray, pool};
     Registered<BraskMode> mode{registry, {config, core, changes, core_manager, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
-    Registered<ConfigPatcher> patcher{registry, patcher_needs()};
+    Registered<ConfigPatcher> patcher{registry,
+                                      {config, changes, updater, events, logs, run_state, core_manager,
+                                       service_core, updates, auto_backup, shell_effects}};
     Registered<DnsSettings> dns{registry, {config, chain.files(), changes, updater, events}};
     Registered<ProfileSwitch> profile_switch{registry,
                                              {config, changes, updater, node_activator, events, core}};
@@ -237,7 +239,6 @@ private:
     RunState::Needs run_state_needs();
     Validator::Needs validator_needs();
     Changes::Needs changes_needs();
-    ConfigPatcher::Needs patcher_needs();
     DeepLinks::Needs links_needs();
     InstanceServer::Needs server_needs();
     Downloader::Needs downloader_needs();

@@ -288,8 +288,14 @@ TEST_F(CoreLife, ChangesAreRefusedDuringASlowCheck) {
     ASSERT_TRUE(has_started(3));
 
     EXPECT_EQ(program->call("update_proxy_chain_config_in_runtime")["status"], Value("busy"));
-    EXPECT_EQ(program->call_in_vain("restart_core")["detail"],
-              Value("configuration update is already running"));
+    for (auto const& [command, payload] : std::map<std::string, Mapping>{
+             {"restart_core", {}},
+             {"patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}}},
+             {"patch_tolmo_config", {{"payload", Mapping{{"language", "fa"}}}}},
+         })
+        EXPECT_EQ(program->call_in_vain(command, payload)["detail"],
+                  Value("configuration update is already running"))
+            << command;
     EXPECT_EQ(only_core(), core);
     program->kill();
 }

@@ -2,8 +2,11 @@
 
 #include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-logging/log.h"
+#include "core/backup/auto_backup.h"
 #include "core/runstate/run_state.h"
+#include "core/update/update_control.h"
 #include "feat/port_patch.h"
+#include "feat/shell_effects.h"
 
 namespace tolmo {
 
@@ -87,12 +90,13 @@ Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch,
         change.discard();
         undo_effects(change, applied, wait);
     }
-    needs_.finish_shell_effects(patch, changed.ok());
+    needs_.shell_effects.finish(patch, changed.ok());
     TRY(changed);
-    if (patch.auto_check_update == false) needs_.cancel_silent_update();
+    if (patch.auto_check_update == false) needs_.updates.cancel_silent_update();
     if ((wanted & effects(UpdateCoreConfig)) || !ports.empty())
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (wanted & effects(AutoBackup)) needs_.update_auto_backup();
+    if (wanted & effects(AutoBackup))
+        needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     return {};
 }

@@ -17,6 +17,12 @@
 
 namespace tolmo {
 
+class AutoBackupManager;
+class CoreManager;
+class ServiceCore;
+class ShellEffects;
+class UpdateControl;
+
 class ConfigPatcher {
 public:
     struct Needs {
@@ -26,19 +32,13 @@ public:
         PageEvents& events;
         LoggingState& logs;
         RunState& run_state;
-        // CoreManager::apply_proxy_settings
-        std::function<Result<>(Wait const&, FailedOperation)> apply_proxy_settings = {};
-        std::function<void(LogRotation, Wait const&)> update_service_log_writer = [](LogRotation,
-                                                                                     Wait const&) {};
-        // After a commit. Neither waits.
-        std::function<void()> cancel_silent_update = [] {};
-        std::function<void()> update_auto_backup = [] {};
-        // ShellEffects::apply and ShellEffects::finish
-        std::function<Result<>(SettingsEffect, ITolmo const& patch, Wait const&)> apply_shell_effect =
-            [](auto&&...) { return Result<>(); };
-        std::function<void(ITolmo const& patch, bool committed)> finish_shell_effects = [](auto&&...) {};
+        CoreManager& core_manager;
+        ServiceCore& service_core;
+        UpdateControl& updates;
+        AutoBackupManager& auto_backup;
+        ShellEffects& shell_effects;
     };
-    explicit ConfigPatcher(Needs needs) : needs_(std::move(needs)) {}
+    explicit ConfigPatcher(Needs needs) : needs_(needs) {}
 
     // Waits for a change that is under way.
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);

@@ -2,7 +2,10 @@
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "context/product.h"
+#include "core/manager/core_manager.h"
+#include "core/service/service_core.h"
 #include "feat/config_patch.h"
+#include "feat/shell_effects.h"
 #include "ipc/system_proxy_error.h"
 #include "platform/desktop_entry.h"
 
@@ -86,21 +89,21 @@ Result<> ConfigPatcher::apply_settings_effect(Change const& change, SettingsEffe
             set_language(*patch.language);
             break;
         case SystemProxy:
-            return needs_.apply_proxy_settings(wait, proxy_operation(patch));
+            return needs_.core_manager.apply_proxy_settings(wait, proxy_operation(patch));
         case Hotkeys:
         case TrayMenu:
         case TrayIcon:
         case TrayTooltip:
         case TrayClickEvent:
         case LightweightMode:
-            return needs_.apply_shell_effect(effect, patch, wait);
+            return needs_.shell_effects.apply(effect, patch, wait);
         case AppLogLevel:
             needs_.logs.reload_tracing_filter(patch.get_log_level());
             break;
         case LogFiles: {
             auto const rotation = needs_.config.settings.latest()->log_rotation();
             TRY(needs_.logs.update_rotation(rotation));
-            needs_.update_service_log_writer(rotation, wait);
+            needs_.service_core.update_service_log_writer(rotation, wait);
             break;
         }
         case AutoBackup:  // follows the commit
