@@ -68,6 +68,15 @@ TEST_F(CoreUpgrade, ReplacesAndRestartsTheCore) {
     EXPECT_EQ(site.requests().size(), 5);
 }
 
+TEST_F(CoreUpgrade, WaitsForTheChangeUnderWay) {
+    publish(works);
+    home.plan_core("check: {after: 2000}");
+    auto const change = program.begin(
+        {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", Mapping{{"ipv6", false}}}}}});
+    expect_upgrade();
+    EXPECT_EQ(program.wait_for_answer(change)["ok"], Value());
+}
+
 TEST_F(CoreUpgrade, FollowsTheChannelOfTheSelectedBuild) {
     program.call("patch_tolmo_config", {{"payload", Mapping{{"brask_core", "tolmo-mihomo-alpha"}}}});
     publish(fmt::format("exec {}/tolmo-mihomo \"$@\"", installed.path().string()));

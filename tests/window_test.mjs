@@ -382,6 +382,17 @@ test("a setting is changed by keyboard alone, and kept over a restart", async ()
     await window.has("nav[data-collapsed=true]");
 });
 
+test("a profile that the core refuses at the start has a banner, and its update brings it back", async () => {
+    await window.close();
+    writeFileSync(plan, "check: {exit: 1, out: 'level=error msg=refused'}");
+    await window.open();
+    await window.sees("“Provider” cannot be used, so programs connect directly.", ".banners");
+    writeFileSync(plan, "");
+    await window.click("Update", ".banners");
+    await window.has(".banners .message", false);
+    assert.ok(await nodeInUse());
+});
+
 test("markup in outside names stays text on every route, and the page loads nothing from outside", async () => {
     const markup = `<img id=markup src=http://${site}/leak>`;
     const icon = `<svg xmlns="http://www.w3.org/2000/svg" onload="fetch('http://${site}/leak')"><image href="http://${site}/leak"/></svg>`;
