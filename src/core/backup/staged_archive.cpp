@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/mask.h"
+#include "base/system_error.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/layer_files.h"
@@ -40,6 +41,22 @@ bool is_state_of_this_machine(path const& top_name) {
     return entry &&
            std::ranges::count(std::array{BaseConfig, Settings, ProfileList, DnsConfig, Profiles, Icons},
                               *entry) == 0;
+}
+
+// These are read as a whole, and take some forty times their size while that lasts.
+constexpr std::uint64_t largest_document = 4 << 20;
+
+bool is_document(path const& name) {
+    using enum HomeEntry;
+    return std::ranges::any_of(std::array{BaseConfig, Settings, ProfileList, DnsConfig},
+                               [&](HomeEntry document) { return name == text_of(document); });
+}
+
+// Without reading it: a profile may be large.
+Result<> move_file(path const& from, path const& to) {
+    if (rename(from.c_str(), to.c_str()) == 0) return {};
+    if (errno != EXDEV) return SystemError();
+    return copy_file_atomically(from, to, IfTaken::replace);
 }
 
 // A link in the place of the profiles' folder doesn't count: a backup reads through it too.
@@ -96,11 +113,13 @@ Result<> StagedArchive::extract(path const& archive, Wait const& wait) {
         if (is_folder) continue;
 
         if (!files_.insert(name).second) return fail("the archive holds \"{}\" twice", shown(name));
+        if (is_document(name) && entry.size > largest_document)
+            return fail("the archive's {} is too large", shown(name));
         auto file = TRY(create_new_file(folder_.path() / name));
         TRY(reader.extract(entry, [&](std::string_view piece) -> Result<> {
             return wait.ended() ? wait.failure() : write_all(file.get(), piece);
         }));
-        TRY(flush_and_close(file, false));
+        TRY(flush_and_close(file));
     }
     return {};
 }
@@ -171,9 +190,10 @@ Result<> StagedArchive::put_in_place(path const& startup_script) const {
             continue;
         }
         auto const staged = folder_.path() / name;
-        auto const content = TRY(read_bytes(staged));
-        unlink(staged.c_str());  // frees the room that the save needs
-        TRY(save_file_atomically(home / name, content));
+        if (is_document(name))
+            TRY(save_file_atomically(home / name, TRY(read_bytes(staged))));
+        else
+            TRY(move_file(staged, home / name));
     }
     return {};
 }
