@@ -9,6 +9,7 @@
 #include "base/descriptor.h"
 #include "base/files.h"
 #include "base/folder_tree.h"
+#include "base/number.h"
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "platform/folders.h"
@@ -133,7 +134,10 @@ std::vector<path> remove_old_data_roots(path const& data_root) {
     if (!siblings) return left;
     auto const prefix = root->native() + std::string(old_root_mark);
     for (auto const& folder : *siblings) {
-        if (!folder.native().starts_with(prefix)) continue;
+        // Not one that the user has named so.
+        if (!folder.native().starts_with(prefix) ||
+            !parse_decimal<unsigned>(folder.native().substr(prefix.size())))
+            continue;
         std::error_code failed;
         remove_all(folder, failed);
         if (failed) left.push_back(folder);

@@ -72,9 +72,10 @@ TEST_F(DataRootOwner, AnOriginalThatOnlyRootCanDeleteIsNamed) {
     auto const left = fs::path(fmt::format("{}.stale-{}", root.native(), getpid()));
     ASSERT_EQ(seteuid(user), 0);
     create_directories(fs::path(root.native() + ".stale-1") / "of a killed repair");
+    fs::create_directories(root.native() + ".stale-mine");
     EXPECT_THAT(remove_old_data_roots(root), ElementsAre(left));
     ASSERT_EQ(seteuid(0), 0);
-    EXPECT_THAT(names_in(parent.path()), ElementsAre("data", left.filename()));
+    EXPECT_THAT(names_in(parent.path()), ElementsAre("data", left.filename(), "data.stale-mine"));
     EXPECT_TRUE(remove_old_data_roots(root).empty());
 }
 
