@@ -287,6 +287,11 @@ test("notices that are too many for the window keep to their part of it, and the
             return [document.querySelector(".notices").getBoundingClientRect().top, latest.top, latest.bottom - innerHeight];
         });
         assert.ok(top >= 0 && latest >= top && end <= 0, `${notice_position}: ${[top, latest, end]}`);
+        await window.run(() => [...document.querySelectorAll(".form-row")].find((row) => row.textContent.startsWith("Ports")).querySelector("button").click());
+        await window.has("dialog .notices");
+        await window.has("dialog .message", false); // they would cover it
+        await window.press(keys.escape);
+        await window.has("dialog", false);
         for (const _ of statuses) await window.press(keys.escape);
         await window.has(".message", false);
     }

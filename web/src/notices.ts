@@ -14,7 +14,7 @@ export interface Notice extends Partial<Explanation> {
     remedy?: Remedy;
 }
 
-const most = 4;
+const most = 10;
 const fadesAfter = 4000;
 export const notices = signal<readonly Notice[]>([]);
 

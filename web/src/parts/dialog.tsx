@@ -11,6 +11,7 @@ import { computed, signal } from "@preact/signals";
 import { type ComponentChildren, createContext, type VNode } from "preact";
 import { useContext, useEffect, useId, useLayoutEffect, useRef } from "preact/hooks";
 import { useAction } from "../action.ts";
+import { type Notice, notices } from "../notices.ts";
 import { t } from "../texts.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { Failure } from "./message.tsx";
@@ -21,6 +22,7 @@ interface Layer {
     key: number;
     content: VNode;
     isMenu?: boolean;
+    earlierNotices: readonly Notice[];
     close(): void;
 }
 
@@ -36,6 +38,7 @@ export function openDialog(content: VNode, { onClosed, isMenu }: { onClosed?(): 
         key: ++opened,
         content,
         isMenu,
+        earlierNotices: notices.peek(),
         close() {
             layers.value = layers.peek().filter((other) => other !== layer);
             onClosed?.();
@@ -53,14 +56,15 @@ export function DialogsAndNotices() {
     return (
         <>
             {layers.value.map((layer) => <OwnLayer.Provider key={layer.key} value={layer}>{layer.content}</OwnLayer.Provider>)}
-            {!uppermostDialog() && <Notices />}
+            <Notices shown={(notice) => uppermostDialog()?.earlierNotices.includes(notice) ?? true} />
         </>
     );
 }
 
-// All outside the uppermost dialog is inert, so the notices move into it.
+// All outside the uppermost dialog is inert, so new notices are shown in it. Earlier ones would only cover it.
 function NoticesOnTop() {
-    return useContext(OwnLayer) === uppermostDialog() ? <Notices /> : null;
+    const layer = useContext(OwnLayer);
+    return layer === uppermostDialog() ? <Notices shown={(notice) => !layer.earlierNotices.includes(notice)} /> : null;
 }
 
 // Shows a <dialog> for as long as the component lives.

@@ -5,11 +5,12 @@ import { t } from "../texts.ts";
 import { Button } from "./button.tsx";
 import { Message } from "./message.tsx";
 
-export function Notices() {
-    const lasting = notices.value.some(({ tone }) => tone !== "success") || undefined;
+export function Notices({ shown = () => true }: { shown?(notice: Notice): boolean }) {
+    const present = notices.value.filter(shown);
+    const lasting = present.some(({ tone }) => tone !== "success") || undefined;
     return (
         <div class="notices" data-lasting={lasting} data-position={settings.value.notice_position}>
-            {[...notices.value].reverse().map((notice) => <OneNotice key={identityOf(notice)} notice={notice} />)}
+            {present.reverse().map((notice) => <OneNotice key={identityOf(notice)} notice={notice} />)}
         </div>
     );
 }
