@@ -124,10 +124,11 @@ export function VirtualList<T>(props: ListProps<T>) {
         else if (!active.value && items.length > 0 && view.current!.matches(":focus-visible")) activate(clamp(Math.ceil(top.value / rowHeight), items.length), 0);
     }
 
-    function onClick({ currentTarget, target }: MouseEvent, index: number) {
+    function onClick({ currentTarget, target, detail }: MouseEvent, index: number) {
         const buttons = [...(currentTarget as Element).querySelectorAll("button")];
         activate(index, Math.max(0, buttons.findIndex((button) => button.contains(target as Node))));
-        onOpen?.(items[index]!);
+        const hasMarkedText = detail > 0 && !getSelection()?.isCollapsed; // by dragging; 0 is for a key
+        if (!hasMarkedText) onOpen?.(items[index]!);
     }
 
     const uppermost = clamp(Math.floor(top.value / rowHeight), items.length);

@@ -56,6 +56,5 @@ function Lines() {
 }
 
 function showWhole(line: Line) {
-    if (!getSelection()?.isCollapsed) return; // the click has ended a selection
     openDialog(<Dialog title={dateAndTime(line.time)} buttons={<CopyButton text={asText(line)} />}><code>{line.text}</code></Dialog>);
 }
