@@ -67,11 +67,13 @@ function exitIn(output: string): string | undefined {
 export function explain(failure: unknown): Explanation {
     const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
     const line = lastErrorIn(whole);
+    const exit = exitIn(whole);
+    const said = line ?? (exit ? "" : whole);
     const given = failure instanceof CallFailure && failure.code || "";
     // The program guesses the kind from single words, which may come from the configuration: "timeout", "terminated".
     const code = line && given.startsWith("invalid_") ? "invalid_coreRejected" : given;
-    const [, plain, remedy = `advice_${code.toLowerCase()}`] = plainWords.find(([part]) => part.test(`${code}: ${whole}`)) ?? [];
-    const reason = plain ? t(plain) : [exitIn(whole), line].filter(Boolean).join("\n") || whole;
+    const [, plain, remedy = `advice_${code.toLowerCase()}`] = plainWords.find(([part]) => part.test(`${code}: ${said}`)) ?? [];
+    const reason = plain ? t(plain) : [exit, said].filter(Boolean).join("\n");
     return { reason, whole: reason === whole ? undefined : whole, advice: adviceFor(reason) ?? (isTextName(remedy) ? t(remedy) : undefined) };
 }
 

@@ -33,3 +33,9 @@ test("reports in the words of another system or language become a sentence, and 
     const killed = explain(new CallFailure({ detail: 'time="1" level=info msg="Start"', code: "invalid_processTerminated" }));
     assert.equal(killed.reason, "The core was ended before it had checked the configuration.");
 });
+
+test("of a core that has ended, the exit code and the last error count, whatever else it had printed", () => {
+    const printed = 'time="1" level=warning msg="provider a: status 403"\ntime="2" level=error msg="no space left"\n';
+    assert.equal(explain(`${printed}Process terminated with code: 2`).reason, "Exit code: 2\nno space left");
+    assert.equal(explain("Process terminated by signal: 9").reason, "Exit code: 137");
+});
