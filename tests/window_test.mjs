@@ -389,6 +389,7 @@ test("a setting is changed by keyboard alone, and kept over a restart", async ()
 
 test("a profile that the core refuses at the start has a banner, and its update brings it back", async () => {
     await window.close();
+    rmSync(join(window.data, ".accepted-config"));  // else the same text isn't checked again
     writeFileSync(plan, "check: {exit: 1, out: 'level=error msg=refused'}");
     await window.open();
     await window.sees("“Provider” cannot be used, so programs connect directly.", ".banners");
