@@ -147,7 +147,10 @@ struct AppServices {
 
     // core/service
     ServiceMode service_mode{{service_client, run_state, config, core, refresh_tray}};
-    OwnerWatch owner_watch{{service_client, owner_sessions, run_state, proxy, core, events, refresh_tray}};
+    OwnerWatch owner_watch{
+        {service_client, owner_sessions, run_state, proxy, core, events, refresh_tray, [this] {
+             if (!exiting) reconciler.replace_lost_core();
+         }}};
     Registered<ServiceCore> service_core{
         registry, {service_client, owner_sessions, owner_watch, service_mode, run_state, config, notices}};
     Registered<ServiceFiles> service_files{registry,
@@ -188,12 +191,10 @@ struct AppServices {
     Registered<UpdateControl> updates{registry, {config, context.product, pool}};
 
     // feat: what the user does.
-    Registered<CoreControl> core_control{
-        registry,
-        {config, run_state, core_manager, updater, validator, usable_runtime, reconciler, changes,
-         service_mode, port_fallback, events, failures}};
-    Registered<ServiceCommands> service_commands{
-        registry, {config, changes, run_state, service_mode, core_manager, core_control}};
+    Registered<CoreControl> core_control{registry,
+                                         {config, run_state, core_manager, updater, validator, usable_runtime,
+                                          reconciler, changes, port_fallback, events, failures}};
+    Registered<ServiceCommands> service_commands{registry, {config, changes, core_manager, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
     Registered<NodeTests> node_tests{registry, core, tray, pool};

@@ -55,6 +55,7 @@ protected:
                                       service_cores[0],
                                       service_cores[1],
                                       {"brask-tolmo-driver"},
+                                      {"brask-tolmo-proxy-cleanup"},
                                       {"brask-tolmo-script"}}) {
             copy_file(*sibling_program(name), programs / name);
             permissions(programs / name, fs::perms(0755));
@@ -94,6 +95,12 @@ protected:
             options.command = {"/usr/bin/setpriv", "--reuid", id, "--regid", id, "--clear-groups"};
         options.command.push_back(programs / "brask-tolmo-driver");
         return options;
+    }
+    // As systemd does after a crash.
+    void start_service_again() const {
+        ASSERT_TRUE(start_outliving({.path = service_state_folder() / service_program,
+                                     .environment = {{"TOLMO_CORE_JOURNAL", home.path() / "core/journal"}}},
+                                    Descriptor(open("/dev/null", O_WRONLY))));
     }
     void launch() {
         program.reset();
@@ -524,10 +531,15 @@ TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
     EXPECT_EQ(the_core(), sidecar);
     EXPECT_TRUE(is_proxy_on());
 
-    install();
-    auto const refusal = program->call_in_vain("uninstall_service");
-    EXPECT_EQ(refusal["code"], "SERVICE_UNINSTALL_FAILED");
-    EXPECT_THAT(write_json(refusal), HasSubstr("failed to uninstall service with status -1"));
+    launch_in_service_mode();
+    auto const core = the_core();
+    for (std::string const action : {"reinstall", "uninstall"}) {
+        auto const refusal = program->call_in_vain(action + "_service");
+        EXPECT_THAT(write_json(refusal), HasSubstr(action + " service"));
+        EXPECT_EQ(state(), "Service ready");
+        EXPECT_EQ(the_core(), core);
+        EXPECT_TRUE(is_proxy_on());
+    }
 }
 
 TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheInstallerRejectsTheCore) {
@@ -631,13 +643,57 @@ TEST_F(ServiceMode, AsksOnceMoreBeforeAnUnansweredStagingReplacesTheCore) {
     program.reset();
 }
 
-TEST_F(ServiceMode, NoticesAKilledServiceWhileTheUserKeepsRetrying) {
+TEST_F(ServiceMode, ARestartNoticesThatTheServiceHasBeenKilled) {
     launch_in_service_mode();
     kill(the_service(), SIGKILL);
     ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
-    EXPECT_TRUE(eventually([&] { return program->ask({{"cmd", "repair_service"}})["ok"] == installed; }));
-    EXPECT_TRUE(logs("service owner recovery (TransportFailure)"));
-    EXPECT_EQ(times_logged("service owner recovery (TransportFailure)"), 1);
+    call("restart_core");
+    EXPECT_EQ(state(), "Sidecar unavailable");
+    EXPECT_TRUE(is_proxy_on());
+    EXPECT_TRUE(logs("service owner recovery"));
+    EXPECT_EQ(times_logged("service owner recovery"), 1);
+}
+
+TEST_F(ServiceModeOfAUser, ItsCoreReturnsWithARestartedService) {
+    home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
+    launch_in_service_mode();
+    auto const lost = the_core();
+    kill(the_service(), SIGKILL);
+    ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
+    start_service_again();
+    EXPECT_TRUE(comes_in_time([&] {
+        return log().contains("service owner recovery") && call("get_runtime_state")["tunActive"] == true;
+    }));
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_NE(the_core(), lost);
+    EXPECT_TRUE(eventually([&] { return is_proxy_on(); }));
+}
+
+TEST_F(ServiceModeOfAUser, AServiceThatHangsCanBeReplacedAndLeft) {
+    launch_in_service_mode();
+    for (auto const* command : {"repair_service", "uninstall_service", "install_service"}) {
+        if (state() == "Service ready") freeze(the_service());
+        auto const asked = Clock::now();
+        program->call(command);
+        EXPECT_LT(Clock::now() - asked, 10s) << command;
+        call("restart_core");
+    }
+    EXPECT_EQ(state(), "Service ready");
+
+    freeze(the_service());
+    auto const quit = [&] {
+        program->send("exit_app");
+        std::this_thread::sleep_for(500ms);
+        program->pass(11s);
+    };
+    quit();
+    EXPECT_THAT(write_json(program->wait_for_event("tolmo://notice-message")), HasSubstr("app_quit"));
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_TRUE(eventually([&] { return is_proxy_on(); }));
+    quit();
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_FALSE(is_proxy_on());
+    EXPECT_TRUE(running_core_pids().empty());
 }
 
 TEST_F(ServiceMode, SurvivesOperationsAtOnceAndAKilledService) {
@@ -651,8 +707,8 @@ TEST_F(ServiceMode, SurvivesOperationsAtOnceAndAKilledService) {
     }));
 
     kill(the_service(), SIGKILL);
-    EXPECT_TRUE(comes_in_time([&] { return state().starts_with("NotRunning"); }));
-    EXPECT_FALSE(is_proxy_on());
+    EXPECT_TRUE(comes_in_time([&] { return state() == "Sidecar unavailable"; }));
+    EXPECT_TRUE(eventually([&] { return is_proxy_on(); }));
     EXPECT_EQ(call("repair_service"), installed);
     call("restart_core");
     EXPECT_EQ(state(), "Service ready");

@@ -10,7 +10,6 @@ namespace tolmo {
 
 class MixedPortFallback;
 class Reconciler;
-class ServiceMode;
 class UsableRuntime;
 
 class CoreControl {
@@ -24,7 +23,6 @@ public:
         UsableRuntime& usable_runtime;
         Reconciler& reconciler;
         Changes& changes;
-        ServiceMode& service;
         MixedPortFallback& port_fallback;
         PageEvents& events;
         PendingFailures& failures;

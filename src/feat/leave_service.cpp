@@ -2,7 +2,6 @@
 #include "core/manager/reconciler.h"
 #include "core/manager/usable_runtime.h"
 #include "core/notify/pending_failures.h"
-#include "core/service/service_mode.h"
 #include "feat/core_control.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
@@ -59,11 +58,7 @@ Result<> CoreControl::uninstall_service_and_start_sidecar(Wait const& wait) {
     Span span("uninstall_service_and_start_sidecar");
     return needs_.changes.make(
         TRY(needs_.config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
-            {
-                auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-                TRY(needs_.manager.stop_core_while_locked(held, wait));
-                TRY(needs_.service.settle_after_service_operation(held, PendingAction::Uninstall, wait));
-            }
+            TRY(needs_.manager.change_service(PendingAction::Uninstall, wait));
             return start_ready_sidecar(change, "Sidecar did not become ready after service uninstall", wait);
         });
 }

@@ -73,7 +73,10 @@ Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
     needs_.downloader.cancel_all();
     needs_.config.save_committed_layers(Wait(wait, save_limit));
     log_debug(LogCategory::System, "Stopping core for interactive quit or restart");
-    auto stopped = needs_.core_manager.stop_core(wait);
+    // A service that hangs may do so for ever, so it can call off only one quit.
+    auto stopped = needs_.core_manager.stop_core(Wait(wait, service_hangs_ ? 3s : Duration::max()));
+    if (!stopped && service_hangs_ && needs_.core_manager.end_core_without_service(wait)) stopped = {};
+    service_hangs_ = !stopped && needs_.run_state.get_running_mode() == RunningMode::Service;
     if (!stopped)
         log_warn(LogCategory::Window,
                  "Controlled core stop failed; interactive quit or restart must remain cancelled: {}",

@@ -2,8 +2,8 @@
 //
 //     auto outcome = TRY(commands.run_service_command(PendingAction::Install, wait));
 //
-// An install leaves a running sidecar alone; otherwise the core is stopped first, and started again only if the
-// installation fails. If the installer rejects a core, the program goes on with the sidecar.
+// An install leaves a running sidecar alone; otherwise no core runs afterwards. If the installer fails or its password
+// is refused, the core runs on. If it rejects a core, the program goes on with the sidecar.
 #pragma once
 
 #include "base/wait.h"
@@ -15,8 +15,6 @@ class Changes;
 class Config;
 class CoreControl;
 class CoreManager;
-class RunState;
-class ServiceMode;
 
 namespace service_install {
 struct Installed {};
@@ -37,8 +35,6 @@ public:
     struct Needs {
         Config& config;
         Changes& changes;
-        RunState& run_state;
-        ServiceMode& service;
         CoreManager& manager;
         CoreControl& control;
     };
@@ -48,8 +44,6 @@ public:
     Result<ServiceInstallOutcome> run_service_command(PendingAction action, Wait const& wait);
 
 private:
-    Result<> install_under_lifecycle_lock(PendingAction action, Wait const& wait);
-
     Needs const needs_;
 };
 

@@ -201,7 +201,7 @@ Result<> CoreManager::apply_config_by_service(path const& file, Mapping const& p
 
 Result<> CoreManager::replace_core_by_service(LifecycleLock::Held const& held, path const& file,
                                               Wait const& wait) {
-    TRY(stop_core_while_locked(held, wait));
+    TRY(stop_core_to_replace_it(held, wait));
     TRY(start_core_by_service_with_config(held, file, wait));
     return core_is_ready() ? Result<>() : fail("core did not become ready after start");
 }

@@ -72,6 +72,9 @@ public:
     // For the end of the session, which can't be called off. The proxy is left to the caller.
     Result<> stop_core_leaving_proxy(Wait const& wait);
     Result<> restart_core_inner(Wait const& wait);  // the caller holds the update guard
+    // Installs, repairs or removes the companion service. The core runs on until that has succeeded, so it survives a
+    // refused password; only an installation leaves a sidecar running even then.
+    Result<> change_service(PendingAction action, Wait const& wait);
     // The core goes over to the latest runtime configuration, which is in this file, in the way that disturbs its
     // traffic least. Without a core, one is started.
     Result<> apply_config_to_core(std::filesystem::path const& file, Wait const& wait);
@@ -90,6 +93,10 @@ public:
     bool runs_with(RuntimeText const& runtime) const;
     // Patches the core, and the runtime draft with it.
     Result<> patch_core(Mapping const& patch, Wait const& wait);
+
+    // For the end of a program whose companion service doesn't answer a stop: ends the core's process without it. The
+    // service carries the stop out once it wakes.
+    Result<> end_core_without_service(Wait const& wait);
 
     // For callers that hold the lock already.
     Result<> start_core_inner(LifecycleLock::Held const& held, Wait const& wait);
@@ -118,6 +125,8 @@ private:
     Result<> apply_proxy_after_start(LifecycleLock::Held const& held, Wait const& wait,
                                      FailedOperation operation);
 
+    // Succeeds also if the stop has only found out that the service has lost the core.
+    Result<> stop_core_to_replace_it(LifecycleLock::Held const& held, Wait const& wait);
     Result<> stop_current_core(LifecycleLock::Held const& held, Wait const& wait);
 
     std::string_view selected_build() const;
@@ -144,6 +153,7 @@ private:
     Needs const needs_;
     mutable std::mutex mutex_;
     std::shared_ptr<Wait const> start_wait_;  // of the latest start that had to wait
+    bool service_has_not_come_ = false;       // although a start has waited for it; under the lifecycle lock
     TakenConfig taken_;
 };
 

@@ -28,7 +28,17 @@ Reconciler::Reconciler(Needs needs)
               auto change = needs_.config.begin_change(wait);
               if (change && tun_must_be_turned_off()) (void)reconcile(*change, false, wait).ok();  // logs
           },
-          [] { log_error(category, "TUN reconciliation panicked"); }) {}
+          [] { log_error(category, "TUN reconciliation panicked"); }),
+      lost_core_(
+          "lost-core",
+          [this](Wait const& wait) {
+              auto change = needs_.config.begin_change(wait);
+              if (!change || needs_.manager.core_is_ready()) return;
+              if (auto const free = needs_.manager.check_sidecar_handoff_allowed(wait); !free)
+                  return log_info(category, "The lost core is not replaced: {}", free.failure().full());
+              (void)reconcile(*change, true, wait).ok();  // logs
+          },
+          [] { log_error(category, "replacing the lost core panicked"); }) {}
 
 Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& wait) {
     if (needs_.exiting) return {};

@@ -54,6 +54,10 @@ public:
     // Switches the TUN setting off, with a notice, if no core can have a device: before a core is built or started.
     void drop_impossible_tun(Change const& change);
 
+    // Has a core started in the background in the place of one that the companion service has lost, unless another
+    // owner's runs by now. Never waits.
+    void replace_lost_core() { lost_core_.trigger(); }
+
     // Has TUN mode switched off in the background, if it has turned out that it can't work. Never waits.
     void on_run_state_changed();
 
@@ -69,6 +73,7 @@ private:
     Needs const needs_;
     std::atomic<bool> is_turning_tun_off_ = false;
     TriggeredTask tun_check_;
+    TriggeredTask lost_core_;
 };
 
 }  // namespace tolmo

@@ -101,10 +101,11 @@ void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
                                state.health.reason.contains(service_not_auto_started);
     if (will_not_come || state.view().service_usable) return;
 
+    auto const limit = service_has_not_come_ ? 2s : 30s;
     auto const wait_service_ready = [&](Wait const& wait) {
-        return needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, Wait(wait, 30s));
+        return needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, Wait(wait, limit));
     };
-    (void)run_until_exit(wait_service_ready, wait).ok();
+    service_has_not_come_ = !run_until_exit(wait_service_ready, wait);
 }
 
 Result<> CoreManager::run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait) {
@@ -172,6 +173,7 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
     auto const started = start_by_service(held, wait);
     if (started) return {};
     auto const& failure = started.failure();
+    if (needs_.exiting) return failure;
     if (auto code = refusal_code(failure); code && *code != service_code::core_not_approved) return failure;
 
     if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
@@ -196,16 +198,20 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
     Span span("start_core_by_service_with_config");
     span.record("config_file", file.native());
     constexpr RetryPolicy policy{.attempts = 5, .delay = 300ms};
-    TRY(retry(policy, wait, [&](Attempt& attempt) {
-        auto started = needs_.service_core.ensure_service_and_start_core(held, file, wait);
-        if (started) return started;
-        log_warn(category, "service start attempt {}/{} failed: {}", attempt.index + 1, policy.attempts,
-                 started.failure().full());
-        auto const code = refusal_code(started.failure());
-        attempt.give_up = needs_.exiting || code == service_code::core_not_approved ||
-                          code == service_code::invalid_core_path;
-        return started;
-    }));
+    auto const start = [&](Wait const& wait) {
+        return retry(policy, wait, [&](Attempt& attempt) {
+            auto started = needs_.service_core.ensure_service_and_start_core(held, file, wait);
+            if (started) return started;
+            log_warn(category, "service start attempt {}/{} failed: {}", attempt.index + 1, policy.attempts,
+                     started.failure().full());
+            auto const code = refusal_code(started.failure());
+            attempt.give_up = needs_.exiting || code == service_code::core_not_approved ||
+                              code == service_code::invalid_core_path;
+            return started;
+        });
+    };
+    TRY(run_until_exit(start, wait));
+    service_has_not_come_ = false;
     needs_.run_state.mark_ready(held);
     needs_.run_state.set_running_mode(held, RunningMode::Service);
     needs_.replay.restore_selected_nodes_after_start(wait);

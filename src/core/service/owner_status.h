@@ -14,6 +14,8 @@ public:
 
     // For a request that brought no usable answer. True for every third in a row: then ask the core itself.
     bool count_failed_sample();
+    // Whether the next request should follow soon: some have failed, and it isn't the core's turn yet.
+    bool is_in_doubt() const { return failed_samples_ > 0; }
 
     // For a snapshot of our own session. Logs a restart of the core.
     bool has_core_failed(ServiceStatusSnapshot const& status);

@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-service-ipc/client.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "brask-tolmo-task/retry.h"
 #include "core/notify/page_events.h"
 #include "core/owner_identity/credentials.h"
@@ -20,6 +21,7 @@ using Held = LifecycleLock::Held;
 
 constexpr auto category = LogCategory::Service;
 constexpr auto status_interval = 5s;
+constexpr auto retry_interval = 1s;  // after a sample without an answer
 
 // Logs why, if the reply holds none.
 ServiceStatusSnapshot const* usable_status(Result<Response<ServiceStatusSnapshot>> const& reply) {
@@ -51,8 +53,9 @@ void OwnerWatch::arm_owner_monitor(Held const&) {
 }
 
 void OwnerWatch::handle_unanswered_stop(Held const& held, Wait const& wait) {
-    if (++unanswered_stops_ >= OwnerStatusTracker::tolerated_samples && !needs_.core.get_version(wait) &&
-        !wait.ended())
+    bool const service_has_ended = confirm_service_stopped().ok();  // and its core with it
+    if (service_has_ended || (++unanswered_stops_ >= OwnerStatusTracker::tolerated_samples &&
+                              !needs_.core.get_version(wait) && !wait.ended()))
         return recover_after_owner_loss_while_locked(held, OwnerLossReason::TransportFailure, wait);
     monitor_.set(needs_.sessions.advance());
 }
@@ -69,7 +72,8 @@ OwnerWatch::Observation OwnerWatch::observe() const {
 void OwnerWatch::monitor_service_session(std::uint64_t generation, Wait const& wait) {
     log_debug(category, "owner monitor started (generation {})", generation);
     OwnerStatusTracker tracker;
-    while (sleep_for(status_interval, wait) && is_current(generation)) {
+    while (sleep_for(tracker.is_in_doubt() ? retry_interval : status_interval, wait) &&
+           is_current(generation)) {
         Observation const seen{generation, needs_.run_state.readiness()};
         auto const loss = check_service_owner_status(generation, tracker, wait);
         if (loss && !wait.ended()) return handle_loss(seen, *loss, wait);
@@ -120,6 +124,9 @@ void OwnerWatch::handle_loss(Observation seen, Loss const& loss, Wait const& wai
 
     auto const held = run_state.lifecycle_lock.lock(wait);
     if (!held || !is_current(seen.generation + 1)) return;
+    // First, so that the user isn't told of an end that is mended within seconds. A core that the service itself has
+    // given up would only end again.
+    if (loss.reason != OwnerLossReason::SameOwnerFailure) needs_.on_core_lost();
     recover_after_owner_loss_while_locked(*held, loss.reason, wait);
     if (loss.status) record_service_core_stopped(*loss.status);
 }

@@ -1,6 +1,6 @@
 // Notices when the service's core is lost, and then takes the system proxy back.
 //
-//     watch.arm_owner_monitor(held);       // after a start: asks the service for its status every 5 seconds
+//     watch.arm_owner_monitor(held);       // after a start: asks the service for its status every few seconds
 //     watch.disarm_owner_monitor(held);    // before a stop
 //
 //     auto const seen = watch.observe();   // before any other request that can learn of a loss
@@ -40,13 +40,17 @@ public:
         ProxyControl& proxy;
         corelink::Mihomo& core;
         PageEvents& events;
-        std::function<void()> refresh_tray;  // must not wait
+        std::function<void()> refresh_tray;  // must not wait, and the next one neither
+        // Called when the monitor or a request for the log has found that the service is gone or has forgotten our
+        // core, as after its own restart.
+        std::function<void()> on_core_lost;
     };
     explicit OwnerWatch(Needs needs);
 
     void arm_owner_monitor(LifecycleLock::Held const&);
     void disarm_owner_monitor(LifecycleLock::Held const&);
-    // Arms the monitor again, or recovers if this was the third such stop and the core doesn't answer either.
+    // Arms the monitor again, or recovers if the service has ended, or if this was the third such stop and the core
+    // doesn't answer either.
     // Every stop restarts the monitor's count, so repeated attempts would otherwise hide a dead service.
     void handle_unanswered_stop(LifecycleLock::Held const&, Wait const& wait);
 

@@ -25,6 +25,8 @@ using std::filesystem::path;
 using Held = LifecycleLock::Held;
 
 constexpr auto category = LogCategory::Service;
+// A core ends within four seconds. A service that hangs must not hold up a quit for longer.
+constexpr std::chrono::seconds stop_limit{10};
 
 std::string make_owner_session_token() { return random_token(); }
 
@@ -110,7 +112,8 @@ ServiceCapabilities ServiceCore::probe_service_capabilities(Wait const& wait) {
 Result<Response<NoData>> ServiceCore::send_stop_request(Wait const& wait) {
     auto const credentials = TRY(build_service_credentials());
     auto const session = TRY(needs_.sessions.current_owner_session());
-    return ask_service(needs_.client, routes::stop, credentials, &session.credential, {}, wait);
+    return ask_service(needs_.client, routes::stop, credentials, &session.credential, {},
+                       Wait(wait, stop_limit));
 }
 
 Result<> ServiceCore::stop_core_by_service(Held const& held, Wait const& wait) {
@@ -135,6 +138,11 @@ Result<> ServiceCore::stop_core_by_service(Held const& held, Wait const& wait) {
     span.record("outcome", "refused");
     log_error(category, "停止核心失败 (code {}): {}", reply->code, reply->message);
     return Failure(reply->message);
+}
+
+void ServiceCore::forget_ended_core(Held const& held, Wait const& wait) {
+    needs_.watch.disarm_owner_monitor(held);
+    needs_.watch.recover_after_owner_loss_while_locked(held, OwnerLossReason::Displaced, wait);
 }
 
 // Staging

@@ -71,6 +71,8 @@ public:
                                            Wait const& wait);
     // If the core turns out to be no longer ours, this recovers from the loss and still fails.
     Result<> stop_core_by_service(LifecycleLock::Held const&, Wait const& wait);
+    // For a core that has ended with its service.
+    void forget_ended_core(LifecycleLock::Held const&, Wait const& wait);
 
     bool supports_staging() const;
     // What a start or a staging hands over for this configuration file.
