@@ -222,6 +222,26 @@ items:
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
 }
 
+TEST_F(RunningProgram, ANodeChosenInOneProfileIsNotUsedByAnother) {
+    home.write("profiles.yaml",
+               "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
+               "L2.yaml}]}");
+    home.write("profiles/L2.yaml",
+               "{proxies: [{name: JP, type: ss, server: a, port: 1}], "
+               "proxy-groups: [{name: Main, type: select, proxies: [JP, DIRECT]}]}");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto const uses = [&](std::string_view uid, std::string_view node) {
+        program.call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+        return eventually([&] { return groups(program).starts_with(fmt::format("Main: {},", node)); });
+    };
+    program.call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "HK 02"}, {"unfix", false}});
+    EXPECT_TRUE(uses("L2", "JP"));
+    program.call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "DIRECT"}, {"unfix", false}});
+    EXPECT_TRUE(uses("L1", "HK 02"));
+    EXPECT_TRUE(uses("L2", "DIRECT"));
+}
+
 TEST_F(RunningProgram, ShowsWhatTheCoreDoes) {
     home.plan_core(R"(says: 'pull error: Get "http://a/b?token=hush": EOF')");
     DrivenProgram program(home.path());

@@ -80,6 +80,21 @@ bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, Proxies c
     });
 }
 
+std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> const& selected,
+                                                   Proxies const& proxies) {
+    std::vector<ChoiceReset> resets;
+    for (auto const& [name, group] : proxies.proxies) {
+        bool const is_chosen = std::ranges::any_of(
+            selected, [&](PrfSelected const& record) { return record.name == name && record.now; });
+        if (is_chosen || name == "GLOBAL" || !has_members(group)) continue;
+        if (group.type == ProxyType::Selector && group.now != group.all->front())
+            resets.push_back({name, group.all->front()});
+        else if (!group.fixed.value_or("").empty())
+            resets.push_back({name, std::nullopt});
+    }
+    return resets;
+}
+
 std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, Proxies const& proxies) {
     std::vector<Text> groups;
     for (auto const& [name, node] : selected) {

@@ -42,6 +42,15 @@ SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& sele
 // Whether a second report is needed before anything is given up.
 bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
 
+// The core keeps choices by a group's name, also those made in another profile. This takes them back: the first node
+// for a Selector, and none for a group that can choose by itself. A group with a remembered choice isn't listed.
+struct ChoiceReset {
+    Text group;
+    std::optional<Text> node;
+};
+std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> const& selected,
+                                                   corelink::Proxies const& proxies);
+
 // The groups that don't use their remembered node yet.
 std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
 

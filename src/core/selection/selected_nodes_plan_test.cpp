@@ -75,6 +75,22 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
     }
 }
 
+TEST(SelectedNodesPlan, TakesBackWhatWasChosenInAnotherProfile) {
+    auto const now = proxies(R"(
+GLOBAL: {type: Selector, all: [DIRECT, A], now: A}
+A: {type: Selector, all: [a, b], now: b}
+B: {type: Selector, all: [a, b], now: b}
+C: {type: Selector, all: [a, b], now: a}
+D: {type: URLTest, all: [a, b], now: b, fixed: b}
+E: {type: URLTest, all: [a, b], now: b, fixed: ''}
+b: {type: Shadowsocks}
+)");
+    std::string resets;
+    for (auto const& [group, node] : choices_of_other_profiles(remembered("B/b"), now))
+        resets += fmt::format("{}/{} ", group, node.value_or("-"));
+    EXPECT_EQ(resets, "A/a D/- ");
+}
+
 TEST(SelectedNodesPlan, KnowsWhatIsMissing) {
     auto now = proxies("{G: {type: Selector, all: [a, b], now: a}, H: {type: Selector}}");
     EXPECT_FALSE(plan_needs_confirmation(remembered("G/a, G/b, H/"), now));

@@ -37,6 +37,7 @@ public:
             if (auto moved = move_global_off_default(needs_.config, needs_.core, current_);
                 !moved && !current_.ended())
                 log_warn(category, "failed to move GLOBAL off its default: {}", moved.failure().full());
+        if (!request.completion) take_back_choices_of_other_profiles();
         if (selected_.empty()) {
             announce();
             return {};
@@ -66,6 +67,17 @@ private:
             return false;
         });
         return proxies;
+    }
+
+    void take_back_choices_of_other_profiles() {
+        auto const proxies = wait_for_loaded_proxies();
+        if (!proxies) return;
+        for (auto const& [group, node] : choices_of_other_profiles(selected_, *proxies)) {
+            if (current_.ended()) return;
+            auto const done = node ? select_group_node_with_timeout(needs_.core, group, *node, current_)
+                                   : needs_.core.unfixed_proxy(group, current_);
+            if (!done) log_warn(category, "{}", done.failure().full());
+        }
     }
 
     // None if the core doesn't answer.
