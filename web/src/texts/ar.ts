@@ -267,6 +267,7 @@ export const ar: Words = {
     search_nodes: "البحث في العقد",
     fastest_first: "الأسرع أولًا",
     no_node: "بلا عقدة",
+    no_nodes_yet: "لا عقد بعد: اتصال مباشر",
     no_groups: "لا توجد مجموعات لاختيار عقد لها.",
     no_groups_hint: "تأتي المجموعات مع ملف تعريف تستطيع النواة استخدامه.",
     test_group: "اختبار جميع عقد «{group}»",

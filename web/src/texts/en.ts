@@ -267,6 +267,7 @@ export const en = {
     search_nodes: "Search nodes",
     fastest_first: "Fastest first",
     no_node: "no node",
+    no_nodes_yet: "No nodes yet: connects directly",
     no_groups: "There are no groups to choose nodes for.",
     no_groups_hint: "They come with a profile that the core can use.",
     test_group: "Test all nodes of “{group}”",

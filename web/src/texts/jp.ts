@@ -267,6 +267,7 @@ export const jp: Words = {
     search_nodes: "ノードを検索",
     fastest_first: "速い順",
     no_node: "ノードなし",
+    no_nodes_yet: "ノードがまだないため直接接続",
     no_groups: "ノードを選択できるグループがありません。",
     no_groups_hint: "コアが使用できるプロファイルがあると表示されます。",
     test_group: "「{group}」のすべてのノードをテスト",

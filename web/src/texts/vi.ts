@@ -267,6 +267,7 @@ export const vi: Words = {
     search_nodes: "Tìm nút",
     fastest_first: "Nhanh nhất trước",
     no_node: "không có nút",
+    no_nodes_yet: "Chưa có nút: kết nối trực tiếp",
     no_groups: "Không có nhóm nào để chọn nút.",
     no_groups_hint: "Các nhóm đi kèm hồ sơ mà lõi dùng được.",
     test_group: "Kiểm tra mọi nút của “{group}”",

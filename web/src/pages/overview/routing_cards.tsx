@@ -12,7 +12,7 @@ import { ImportField, UpdateButton } from "../profiles/controls.tsx";
 import { current, hostOf, list, nameOf, profiles } from "../profiles/state.ts";
 import { ModeChoice, NodeDelay } from "../proxies/controls.tsx";
 import { NodePicker } from "../proxies/node_picker.tsx";
-import { canChoose, choose, currentMemberOf, currentOf, type Group, groups, mainGroup, mainGroupName, mode, nameDifferences, view } from "../proxies/state.ts";
+import { canChoose, choose, currentMemberOf, currentOf, type Group, groups, mainGroup, mainGroupName, mode, nameDifferences, shownNode, view } from "../proxies/state.ts";
 
 export function ProfileCard() {
     const profile = current.value;
@@ -75,7 +75,7 @@ function MemberSelect({ group }: { group: Group }) {
             </button>
         );
     }
-    const options = group.members.map(({ name }) => [name, name] as const);
+    const options = group.members.map(({ name }) => [name, shownNode(name)] as const);
     return <Select label={t("node")} value={current} options={options} disabled={disabled} onChange={(name) => choose(group, name)} />;
 }
 

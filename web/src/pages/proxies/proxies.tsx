@@ -20,7 +20,7 @@ import { isGroupTested, testGroup } from "./delays.ts";
 import { LetterIndex } from "./letter_index.tsx";
 import { ProvidersDialog } from "./providers_dialog.tsx";
 import { columns, fastestFirst, isOpen, type Row, rows, search, toggle } from "./rows.ts";
-import { canChoose, choose, currentOf, fixedOf, type Group, type Member, mode, nameDifferences, recordOf, view } from "./state.ts";
+import { canChoose, choose, currentOf, fixedOf, type Group, type Member, mode, nameDifferences, recordOf, shownNode, view } from "./state.ts";
 import "./proxies.css";
 
 export function Proxies() {
@@ -128,7 +128,7 @@ function Heading({ group }: { group: Group }) {
                 {settings.value.enable_group_icon && group.icon && <OutsideIcon source={group.icon} />}
                 <span class="pick">
                     <span class="name"><bdi>{group.name}</bdi></span>
-                    <span class="about">{group.type}{current && <> · <bdi>{current}</bdi></>}</span>
+                    <span class="about">{group.type}{current && <> · <bdi>{shownNode(current)}</bdi></>}</span>
                 </span>
                 <span class="badge">{group.members.length}</span>
             </button>

@@ -66,6 +66,9 @@ export const recordOf = (member: Member) => nodeOf(member) ?? groupsByName.value
 
 export const currentOf = ({ name }: Group) => chosen.value.get(name)?.node ?? reported.value.get(name)?.now ?? undefined;
 
+// While the providers of a group have no nodes, the core connects it directly, and calls that "COMPATIBLE".
+export const shownNode = (name: string) => name === "COMPATIBLE" ? t("no_nodes_yet") : name;
+
 // The node that the user has fixed in a group that else chooses by itself.
 export const fixedOf = ({ name }: Group) => reported.value.get(name)?.fixed || undefined;
 
