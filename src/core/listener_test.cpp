@@ -157,6 +157,9 @@ TEST_F(ListenerTest, TriesOnlyWhatAChangeAdds) {
     EXPECT_EQ(changed({}, "{mixed-port: 7897}"), conflict(7897));
     EXPECT_EQ(changed(current, "{socks-port: 7899, port: 7899}"), conflict(7899));
     EXPECT_EQ(changed(current, "{mixed-port: 7898, allow-lan: true}"), available);
+    auto const other = listen_at("127.0.0.1:9097");
+    EXPECT_EQ(changed(current, "{external-controller: '127.0.0.1:9097'}"), conflict(9097));
+    EXPECT_EQ(changed(current, "{external-controller: ''}"), available);
     for (auto port : {"-1", "0", "70000", "7890.5", "true", "null", "''"})
         EXPECT_EQ(changed(current, fmt::format("{{port: {}}}", port)),
                   invalid("candidate proxy listener configuration is invalid: "
