@@ -91,7 +91,9 @@ function keep<T>({ version, ask, checked, lasts = Infinity }: Partial<List<T>> &
             if (failure || now.of !== of) state.value = { answer, of: now.of };
         } else {
             if (answer !== undefined && now && now.of !== of) state.value = {};
-            state.value = { answer: await ask(), of: now?.of };
+            const list = await ask();
+            if (now && (await version!()).of !== now.of) return void (outdated = true); // it may be either profile's
+            state.value = { answer: list, of: now?.of };
             askedAt = startedAt;
         }
         known = now;

@@ -147,6 +147,15 @@ test("the nodes are asked for again only if they have changed, and another profi
     answers.get_lists_revision = () => ({ profile: "R3", revision: "3" });
     await change();
     assert.notEqual(shown(), "", "the new profile has the same nodes");
+
+    answers.get_lists_revision = () => ({ profile: "R3", revision: "4" });
+    await change();
+    answers.get_lists_revision = () => ({ profile: "R4", revision: "5" });
+    answer!(view);
+    await settled();
+    assert.equal(shown(), "", "a list that was asked for amid a switch may be either profile's");
+    answer!(view);
+    await settled();
 });
 
 test("each result of a group's test shows as it comes, and the latest measurement counts", async () => {
