@@ -212,6 +212,8 @@ items:
     EXPECT_EQ(home.document("profiles.yaml")["current"], Value("L2"));
 
     EXPECT_THAT(changes(), HasSubstr("DELETE /connections \n"));
+    EXPECT_EQ(switch_to("L2"), Value(Mapping{{"status", "valid"}}));
+    EXPECT_EQ(changes(), "");
     program.call("patch_tolmo_config", {{"payload", Mapping{{"auto_close_connection", false}}}});
     EXPECT_EQ(switch_to("L1"), Value(Mapping{{"status", "valid"}}));
     EXPECT_EQ(switch_to("L2"), Value(Mapping{{"status", "valid"}}));

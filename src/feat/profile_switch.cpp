@@ -24,12 +24,16 @@ Result<ValidationOutcome> ProfileSwitch::switch_profile(Wait const& wait, std::s
 
 Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optional<Text> const& target,
                                                        Wait const& wait) {
+    auto const orders = needs_.core.configuration_orders();
     auto outcome =
         needs_.changes.make(std::move(change), wait, [&](Change& change) -> Result<ValidationOutcome> {
             // The configuration is built from the draft. The committed list changes only with the core.
             needs_.config.profiles.draft_mut([&](IProfiles& list) { list.set_current(target); });
             auto outcome = TRY(needs_.updater.update_core(change, wait));
-            if (outcome.is_valid()) TRY(commit_switch(change, target, wait));
+            // The current profile can be chosen again, and the core goes on with it.
+            bool const is_switch = needs_.config.profiles.data()->current != target ||
+                                   needs_.core.configuration_orders() != orders;
+            if (outcome.is_valid()) TRY(commit_switch(change, target, is_switch, wait));
             return outcome;
         });
     if (outcome && outcome->is_valid()) return outcome;
@@ -37,23 +41,27 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
     return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().full());
 }
 
-Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait) {
-    auto& [config, changes, updater, activator, events, core] = needs_;
-    config.profiles.discard();
-    TRY(edit_profiles(config, wait, [&](IProfiles& list) -> Result<bool> {
+Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const& target, bool is_switch,
+                                      Wait const& wait) {
+    needs_.config.profiles.discard();
+    TRY(edit_profiles(needs_.config, wait, [&](IProfiles& list) -> Result<bool> {
         list.set_current(target);
         return true;
     }));
     TRY(change.commit());
-    activator.submit({});
+    if (is_switch) leave_previous_profile(wait);
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (target) needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());
+    return {};
+}
+
+void ProfileSwitch::leave_previous_profile(Wait const& wait) {
+    needs_.activator.submit({});
     // A reload leaves open connections alone, and they go on through the previous profile's nodes.
-    if (config.settings.data()->auto_close_connection.value_or(false))
-        if (auto closed = core.close_all_connections(wait); !closed)
+    if (needs_.config.settings.data()->auto_close_connection.value_or(false))
+        if (auto closed = needs_.core.close_all_connections(wait); !closed)
             log_warn(LogCategory::Core, "Failed to close connections after switching the profile: {}",
                      closed.failure().message());
-    events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (target) events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());
-    return {};
 }
 
 // The notice names the profile, since the one in use stays another.

@@ -38,7 +38,9 @@ public:
 private:
     Result<ValidationOutcome> switch_within(Change change, std::optional<Text> const& target,
                                             Wait const& wait);
-    Result<> commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait);
+    Result<> commit_switch(Change& change, std::optional<Text> const& target, bool is_switch,
+                           Wait const& wait);
+    void leave_previous_profile(Wait const& wait);
     void report_switch_failure(Result<ValidationOutcome> const& outcome, std::optional<Text> const& target);
 
     Needs const needs_;
