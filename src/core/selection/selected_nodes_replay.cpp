@@ -42,6 +42,10 @@ public:
             announce();
             return {};
         }
+        if (are_in_place()) {
+            announce();
+            return {};
+        }
         auto const plan = apply_and_confirm();
         if (!plan || current_.ended()) return {};
         if (!request.completion) return write_repair(*plan);
@@ -58,7 +62,20 @@ private:
         if (!current_.ended()) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     }
 
-    // A core that has just started answers some milliseconds before it has any proxies.
+    // Usually the core has kept them itself. One that has just started has no groups for some milliseconds.
+    bool are_in_place() const {
+        return std::ranges::all_of(selected_, [&](PrfSelected const& record) {
+            if (!record.name || !record.now) return false;
+            std::optional<corelink::Proxy> group;
+            retry_until_done({.attempts = 6, .delay = 50ms}, current_, [&] {
+                if (auto found = needs_.core.get_group_by_name(record.name->str(), current_)) group = *found;
+                return group.has_value();
+            });
+            return group && (group->fixed ? group->fixed : group->now) == record.now;
+        });
+    }
+
+    // The same for its list of all nodes.
     Result<corelink::Proxies> wait_for_loaded_proxies() const {
         auto proxies = wait_for_core_proxies(needs_.core, current_);
         retry_until_done({.attempts = 20, .delay = 50ms}, current_, [&] {
