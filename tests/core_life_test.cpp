@@ -169,7 +169,8 @@ TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
 
 TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
     start();
-    home.plan_core("answers: [{request: GET /proxies, status: 500}]");
+    home.plan_core(
+        "answers: [{request: GET /proxies, status: 500}, {request: GET /group/Main, status: 500}]");
     auto const restart = program->begin({{"cmd", "restart_core"}});
     ASSERT_TRUE(has_started(3) && becomes("Sidecar"));
     // The replay is asking again and again.
@@ -324,9 +325,9 @@ TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     home.write("tolmo.yaml", "{enable_system_proxy: true, enable_silent_start: true}");
     start();
     program->shell("tray-click");  // only now is there a page that can be told
+    EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7900"));
     EXPECT_TRUE(listens_on(7900));
     EXPECT_EQ(desktop.get("http port"), "7900");
-    EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7900"));
     EXPECT_EQ(home.document("config.yaml")["mixed-port"], Value(7897));
 
     auto const before = documents();

@@ -229,7 +229,7 @@ TEST_F(RunningProgram, ANodeChosenInOneProfileIsNotUsedByAnother) {
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
                "L2.yaml}]}");
     home.write("profiles/L2.yaml",
-               "{proxies: [{name: JP, type: ss, server: a, port: 1}], "
+               "{proxies: [{name: JP, type: ss, server: a, port: 1, cipher: none, password: x}], "
                "proxy-groups: [{name: Main, type: select, proxies: [JP, DIRECT]}]}");
     DrivenProgram program(home.path());
     program.shell("started");
