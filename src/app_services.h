@@ -209,7 +209,8 @@ struct AppServices {
     Registered<Profiles> profiles{
         registry,
         {config, validator, changes, updater, node_activator, profile_timer, tray, events, auto_backup}};
-    Registered<Subscriptions> subscriptions{registry, {config, downloader, changes, profile_timer, events}};
+    Registered<Subscriptions> subscriptions{registry,
+                                            {config, downloader, changes, profile_timer, events, core}};
     Registered<BackupRestore> restore{registry,
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
                                        port_fallback, auto_backup, profile_timer, events}};

@@ -276,6 +276,32 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
     EXPECT_TRUE(core_has("old"));
 }
 
+TEST_F(SubscriptionsTest, FailWithAWordAboutTheChosenNodeIfItIsDead) {
+    home.plan_core("dead: [a]");
+    start_with_subscription();
+    server.answer({{.body = "proxies: [{name: a, type: socks5, server: 127.0.0.1, port: 9}, {name: b, type: "
+                            "socks5, server: 127.0.0.1, port: 9}]\n"
+                            "proxy-groups: [{name: G, type: select, proxies: [a, b, DIRECT]}]\n"
+                            "rules: ['DOMAIN,example.com,DIRECT', 'MATCH,G']"}});
+    program->call("update_profile", {{"index", "R1"}});
+
+    auto const failure = [&](http::Answer const& answer) {
+        server.answer({answer});
+        auto const detail =
+            program->call_in_vain("update_profile", {{"index", "R1"}})["detail"].text()->str();
+        EXPECT_EQ(notice(), "update_failed_even_with_brask *** - " + detail);
+        return detail;
+    };
+    http::Answer const unreachable{.status = 502};
+    std::string const report = "failed to fetch remote profile with status 502 Bad Gateway";
+    EXPECT_EQ(failure(unreachable), report + ": the chosen node doesn't answer");
+    EXPECT_EQ(failure({.status = 404}), "failed to fetch remote profile with status 404 Not Found");
+    for (auto const* answering : {"b", "DIRECT"}) {
+        program->call("plugin:mihomo|select_node_for_group", {{"groupName", "G"}, {"node", answering}});
+        EXPECT_EQ(failure(unreachable), report) << answering;
+    }
+}
+
 TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses) {
     start_with_subscription();
     auto runs_with = [&](std::string_view node) {

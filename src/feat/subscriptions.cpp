@@ -10,6 +10,7 @@
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
 #include "data/json.h"
+#include "feat/chosen_node.h"
 #include "http/encoding.h"
 #include "http/status.h"
 #include "tracing-marlow/span.h"
@@ -31,6 +32,15 @@ RequestProxyKind configured_route(PrfOption const& option) {
     return option.with_proxy.value_or(false) ? RequestProxyKind::System : RequestProxyKind::None;
 }
 
+// No answer came from the server itself.
+struct ServerNotReached {
+    std::string text;
+    std::string const& message() const { return text; }
+};
+
+// So the core answers for a server that it can't reach.
+bool is_gateway_failure(int status) { return status >= 502 && status <= 504; }
+
 bool is_cancelled(Failure const& failure) { return failure.find<Stopped>(); }
 
 std::string masked(Failure const& failure) { return mask_urls_in_text(failure.full()); }
@@ -49,10 +59,13 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
     auto const reply = needs_.downloader.http_get(url.text(), request, wait);
     if (!reply) {
         if (!is_cancelled(reply.failure())) sleep_for(100ms, wait);
-        return reply.failure().context("failed to fetch remote profile");
+        return reply.failure().context(ServerNotReached{"failed to fetch remote profile"});
     }
-    if (!http::is_success(reply->status))
-        return fail("failed to fetch remote profile with status {}", http::status_text(reply->status));
+    if (!http::is_success(reply->status)) {
+        auto text =
+            fmt::format("failed to fetch remote profile with status {}", http::status_text(reply->status));
+        return is_gateway_failure(reply->status) ? Failure(ServerNotReached{std::move(text)}) : Failure(text);
+    }
     auto const parsed = TRY(parse_subscription_response(url, reply->headers, reply->body));
     return RemoteProfileData{.url = url.text(),
                              .file_data = parsed.data,
@@ -262,10 +275,15 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     };
     auto data = try_alternatives(strategies, attempt, is_cancelled);
     if (!data) {
-        auto const message = mask_urls_in_text(data.failure().message());
-        if (kind == UpdateKind::Manual && !is_cancelled(data.failure()))
+        auto message = mask_urls_in_text(data.failure().message());
+        if (kind == UpdateKind::Manual && !is_cancelled(data.failure())) {
+            // In TUN mode the direct route leads through the core too.
+            if (data.failure().find<ServerNotReached>() &&
+                is_chosen_node_dead(needs_.config, needs_.core, wait))
+                message += ": the chosen node doesn't answer";
             needs_.events.post_notice(NoticeStatus::UpdateFailedEvenWithBrask,
                                       fmt::format("{} - {}", name_for_notices(item), message));
+        }
         return Failure(message);
     }
 

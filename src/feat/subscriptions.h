@@ -10,6 +10,7 @@
 #include "config/profile_items.h"
 #include "core/download.h"
 #include "core/validate/outcome.h"
+#include "corelink/mihomo.h"
 
 namespace tolmo {
 
@@ -30,6 +31,7 @@ public:
         Changes& changes;
         ProfileTimer& timer;
         PageEvents& events;
+        corelink::Mihomo const& core;
     };
     explicit Subscriptions(Needs needs) : needs_(needs) {}
 

@@ -1,13 +1,16 @@
 // What the user is told of a failure: why it happened, and what to do about it.
 import { call, CallFailure } from "./bridge.ts";
 import { live } from "./live.ts";
+import type { Remedy } from "./notices.ts";
 import type { ValidationOutcome } from "./program.ts";
+import { go, type Route, routes } from "./route.ts";
 import { isTextName, t, type TextName } from "./texts.ts";
 
 export interface Explanation {
     reason: string;
     whole?: string; // all that was reported, if that is more than `reason`
     advice?: string;
+    remedy?: Remedy; // for a notice, in place of its usual one
 }
 
 // Throws unless the change has been taken over.
@@ -27,8 +30,9 @@ const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic
 const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, |^failed to switch to profile "\w*": /;
 
 // Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
-// report itself becomes a detail.
-const plainWords: [part: RegExp, reason: TextName, advice: TextName][] = [
+// report itself becomes a detail. A notice leads to the page where the advice can be followed.
+const plainWords: [part: RegExp, reason: TextName, advice: TextName, page?: Route][] = [
+    [/the chosen node doesn't answer/, "reason_node_dead", "advice_node_dead", "/proxies"],
     [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
     [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],
@@ -72,9 +76,14 @@ export function explain(failure: unknown): Explanation {
     const given = failure instanceof CallFailure && failure.code || "";
     // The program guesses the kind from single words, which may come from the configuration: "timeout", "terminated".
     const code = line && given.startsWith("invalid_") ? "invalid_coreRejected" : given;
-    const [, plain, remedy = `advice_${code.toLowerCase()}`] = plainWords.find(([part]) => part.test(`${code}: ${said}`)) ?? [];
+    const [, plain, todo = `advice_${code.toLowerCase()}`, page] = plainWords.find(([part]) => part.test(`${code}: ${said}`)) ?? [];
     const reason = plain ? t(plain) : [exit, said].filter(Boolean).join("\n");
-    return { reason, whole: reason === whole ? undefined : whole, advice: adviceFor(reason) ?? (isTextName(remedy) ? t(remedy) : undefined) };
+    return {
+        reason,
+        whole: reason === whole ? undefined : whole,
+        advice: adviceFor(reason) ?? (isTextName(todo) ? t(todo) : undefined),
+        ...page && { remedy: { label: t(routes[page]), run: () => go(page) } },
+    };
 }
 
 // The line of a document that a message names, counted from 1.

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CallFailure } from "./bridge.ts";
 import { explain } from "./failure.ts";
+import { tellFailure } from "./notices.ts";
 
 const log = (message: string) => `time="2026-01-02T03:04:05Z" level=info msg="Start"
 time="2026-01-02T03:04:05Z" level=error msg="${message}"
@@ -32,6 +33,13 @@ test("reports in the words of another system or language become a sentence, and 
     }
     const killed = explain(new CallFailure({ detail: 'time="1" level=info msg="Start"', code: "invalid_processTerminated" }));
     assert.equal(killed.reason, "The core was ended before it had checked the configuration.");
+});
+
+test("where the chosen node is dead, the notice leads to the page with the others", () => {
+    const { reason, remedy } = tellFailure("failed", new Error("failed to fetch remote profile: the chosen node doesn't answer"), { label: "Else", run() {} });
+    assert.equal(reason, "The chosen node doesn't answer.");
+    assert.equal(remedy?.label, "Proxies");
+    assert.equal(tellFailure("failed", new Error("failed to fetch remote profile"), { label: "Else", run() {} }).remedy?.label, "Else");
 });
 
 test("of a core that has ended, the exit code and the last error count, whatever else it had printed", () => {

@@ -123,6 +123,8 @@ export const ar: Words = {
     reason_access_refused: "يرفض الخادم الوصول.",
     advice_access_refused: "تحقق من العنوان واسم المستخدم وكلمة المرور.",
     reason_unreachable: "يتعذّر الوصول إلى الخادم.",
+    reason_node_dead: "العقدة المختارة لا تستجيب.",
+    advice_node_dead: "اختر عقدة أخرى في «الوكلاء». وإن لم تستجب أي عقدة فتحقق من اتصالك.",
     reason_no_pkexec: "لم يُثبَّت برنامج pkexec الذي يطلب كلمة مرور المسؤول.",
     advice_no_pkexec: "ثبّت الحزمة «pkexec» أو «polkit» ثم أعد المحاولة.",
     reason_check_ended: "أُنهيت النواة قبل أن تفحص التكوين.",

@@ -123,6 +123,8 @@ export const de: Words = {
     reason_access_refused: "Der Server verweigert den Zugriff.",
     advice_access_refused: "Prüfen Sie Adresse, Benutzernamen und Passwort.",
     reason_unreachable: "Der Server ist nicht erreichbar.",
+    reason_node_dead: "Der gewählte Knoten antwortet nicht.",
+    advice_node_dead: "Wählen Sie unter „Proxys“ einen anderen. Antwortet keiner, prüfen Sie Ihre Verbindung.",
     reason_no_pkexec: "Das Programm pkexec, das nach dem Administratorpasswort fragt, ist nicht installiert.",
     advice_no_pkexec: "Installieren Sie das Paket „pkexec“ oder „polkit“ und versuchen Sie es erneut.",
     reason_check_ended: "Der Kern wurde beendet, bevor er die Konfiguration geprüft hatte.",

@@ -123,6 +123,8 @@ export const es: Words = {
     reason_access_refused: "El servidor deniega el acceso.",
     advice_access_refused: "Comprueba la dirección, el nombre de usuario y la contraseña.",
     reason_unreachable: "No se puede acceder al servidor.",
+    reason_node_dead: "El nodo elegido no responde.",
+    advice_node_dead: "Elige otro en Proxies. Si ninguno responde, comprueba tu conexión.",
     reason_no_pkexec: "No está instalado el programa pkexec, que pide la contraseña de administrador.",
     advice_no_pkexec: "Instala el paquete «pkexec» o «polkit» y vuelve a intentarlo.",
     reason_check_ended: "El núcleo se cerró antes de terminar de comprobar la configuración.",

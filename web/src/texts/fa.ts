@@ -123,6 +123,8 @@ export const fa: Words = {
     reason_access_refused: "سرور اجازهٔ دسترسی نمی‌دهد.",
     advice_access_refused: "نشانی، نام کاربری و گذرواژه را بررسی کنید.",
     reason_unreachable: "سرور در دسترس نیست.",
+    reason_node_dead: "گرهٔ انتخاب‌شده پاسخ نمی‌دهد.",
+    advice_node_dead: "در «پروکسی‌ها» گرهٔ دیگری انتخاب کنید. اگر هیچ‌کدام پاسخ نداد، اتصال خود را بررسی کنید.",
     reason_no_pkexec: "برنامهٔ pkexec که گذرواژهٔ مدیر را می‌پرسد نصب نیست.",
     advice_no_pkexec: "بستهٔ «pkexec» یا «polkit» را نصب کنید و دوباره تلاش کنید.",
     reason_check_ended: "هسته پیش از پایان بررسی پیکربندی متوقف شد.",

@@ -123,6 +123,8 @@ export const pt: Words = {
     reason_access_refused: "O servidor recusa o acesso.",
     advice_access_refused: "Verifique o endereço, o nome de usuário e a senha.",
     reason_unreachable: "Não é possível acessar o servidor.",
+    reason_node_dead: "O nó escolhido não responde.",
+    advice_node_dead: "Escolha outro em Proxies. Se nenhum responder, verifique a sua conexão.",
     reason_no_pkexec: "O programa pkexec, que pede a senha de administrador, não está instalado.",
     advice_no_pkexec: "Instale o pacote “pkexec” ou “polkit” e tente novamente.",
     reason_check_ended: "O núcleo foi encerrado antes de terminar de verificar a configuração.",

@@ -123,6 +123,8 @@ export const vi: Words = {
     reason_access_refused: "Máy chủ từ chối truy cập.",
     advice_access_refused: "Hãy kiểm tra địa chỉ, tên người dùng và mật khẩu.",
     reason_unreachable: "Không thể kết nối tới máy chủ.",
+    reason_node_dead: "Nút đã chọn không phản hồi.",
+    advice_node_dead: "Hãy chọn nút khác trong mục Proxy. Nếu không nút nào phản hồi, hãy kiểm tra kết nối mạng.",
     reason_no_pkexec: "Chưa cài chương trình pkexec, chương trình hỏi mật khẩu quản trị viên.",
     advice_no_pkexec: "Hãy cài gói “pkexec” hoặc “polkit” rồi thử lại.",
     reason_check_ended: "Lõi đã bị dừng trước khi kiểm tra xong cấu hình.",
