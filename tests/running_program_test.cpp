@@ -156,6 +156,7 @@ TEST_F(RunningProgram, TellsBrieflyWhetherItsListsHaveChanged) {
     EXPECT_NE(after.second, before.second);
     save("proxy-groups: [{name: Main, type: select, proxies: [DIRECT]}]\nrules: ['MATCH,Main']");
     EXPECT_NE(revisions().first, after.first);
+    EXPECT_EQ(program.call("get_lists_revision")["rest"], Value("Main"));
     EXPECT_EQ(revisions().second, after.second);
     EXPECT_EQ(program.call("get_profile_entries", {{"index", "L1"}, {"list", "proxy-groups"}}),
               Value(List::of("Main")));

@@ -1,7 +1,7 @@
 // Short answers that tell whether what the page knows of the core's nodes and rules still holds. With 10,000 nodes
 // and 50,000 rules the lists themselves have 20 MB.
 //
-//     get_lists_revision(config, wait)                       {"profile":"L1","revision":"5f0c…"}
+//     get_lists_revision(config, wait)                       {"profile":"L1","revision":"5f0c…","rest":"Main"}
 //     TRY(get_group_choices(core, wait))                     {"revision":"91ab…","groups":[{"name":"Auto","now":"HK 01"}]}
 #pragma once
 
@@ -14,9 +14,11 @@ struct ListsRevision {
     std::optional<Text> profile;
     Text
         revision;  // another one after any change of the nodes, groups, rules or providers in the configuration
+    std::optional<Text> rest;  // the group or node that takes whatever no other rule does
 
     static constexpr auto fields =
-        std::array{field<&ListsRevision::profile>(), field<&ListsRevision::revision>()};
+        std::array{field<&ListsRevision::profile>(), field<&ListsRevision::revision>(),
+                   field<&ListsRevision::rest>().omitted()};
 };
 ListsRevision get_lists_revision(Config& config, Wait const& wait);
 

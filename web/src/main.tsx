@@ -12,6 +12,7 @@ import { resolveLanguage } from "./languages.ts";
 import { followTraffic } from "./pages/overview/traffic.ts";
 import { followProfileUpdates } from "./pages/profiles/state.ts";
 import { testDelayPeriodically } from "./pages/proxies/delays.ts";
+import { awaitNodes } from "./pages/proxies/state.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
 import { isEditing } from "./parts/dialog.tsx";
 import { followAddress } from "./route.ts";
@@ -59,6 +60,7 @@ async function start() {
     followLinks();
     followTraffic();
     testDelayPeriodically();
+    awaitNodes();
     announceUpdates();
     // Or the program could close a hidden window with what was typed there.
     effect(() => void call("mark_unsaved_edits", { unsaved: isEditing.value }).catch(console.error));

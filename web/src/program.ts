@@ -958,6 +958,7 @@ export type ListenerTransport = "tcp" | "udp";
 export interface ListsRevision {
     profile: string | null;
     revision: string;
+    rest?: string;
 }
 
 export interface LocalBackupFile {

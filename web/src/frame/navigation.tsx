@@ -2,7 +2,7 @@
 import { computed } from "@preact/signals";
 import { useRef } from "preact/hooks";
 import { current, list } from "../pages/profiles/state.ts";
-import { mode } from "../pages/proxies/state.ts";
+import { connectsWithoutNodes, mode } from "../pages/proxies/state.ts";
 import { Icon } from "../parts/icon.tsx";
 import { useSize } from "../parts/layout.tsx";
 import { followLink, orderedRoutes, path, routes } from "../route.ts";
@@ -10,17 +10,26 @@ import { coreIsStopped, coreRuns, desktopProxy, runState } from "../run_state.ts
 import { settings } from "../settings.ts";
 import { t } from "../texts.ts";
 
-const statusColors = { system_proxy: "good", tun: "info", direct: "none", off: "none", starting: "fair", stopped: "bad" };
+const statusColors = {
+    status_system_proxy: "good",
+    status_tun: "info",
+    status_off: "none",
+    status_starting: "fair",
+    status_stopped: "bad",
+    mode_direct: "none",
+    no_nodes_yet: "none",
+};
 
 // What holds, whatever the switches ask for.
 const status = computed(() => {
-    if (!coreRuns.value) return coreIsStopped.value ? "stopped" : "starting";
+    if (!coreRuns.value) return coreIsStopped.value ? "status_stopped" : "status_starting";
     const { tunActive, systemProxyActive, profileProblem } = runState.value.answer!;
     // Another program may have cleared the desktop's setting.
-    if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "off";
+    if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "status_off";
     const hasNoProfile = list.value.answer !== undefined && !current.value;
-    if (mode.value === "direct" || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "direct";
-    return tunActive ? "tun" : "system_proxy";
+    if (mode.value === "direct" || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
+    if (connectsWithoutNodes.value) return "no_nodes_yet";
+    return tunActive ? "status_tun" : "status_system_proxy";
 });
 
 const leastForNames = 100;
@@ -30,7 +39,7 @@ export function Navigation() {
     // Not a container query: WebKitGTK 2.50 applies one to some of the links only.
     const { width } = useSize(place);
     const { menu_icon, collapse_navbar } = settings.value;
-    const word = status.value === "direct" ? t("mode_direct") : t(`status_${status.value}`);
+    const word = t(status.value);
     return (
         <nav ref={place} aria-label={t("pages")} data-narrow={width < leastForNames || undefined} data-icons={menu_icon} data-collapsed={collapse_navbar}>
             <p class="product"><Mark /><span>Nimbro</span></p>

@@ -6,8 +6,10 @@ import { coreList } from "../../core_list.ts";
 import { live } from "../../live.ts";
 import type { GroupChoice, ProxyGroupView as Group, ProxyMemberRef as Member, ProxyNodeView } from "../../program.ts";
 import { differencesOf } from "../../parts/cut_name.tsx";
+import { coreChanges, whileCoreIsShown } from "../../run_state.ts";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
+import { visible } from "../../visibility.ts";
 
 export type { Group, Member };
 
@@ -64,10 +66,32 @@ export function nodeOf(member: Member): ProxyNodeView | undefined {
 }
 export const recordOf = (member: Member) => nodeOf(member) ?? groupsByName.value.get(member.name);
 
-export const currentOf = ({ name }: Group) => chosen.value.get(name)?.node ?? reported.value.get(name)?.now ?? undefined;
+export const currentOf = ({ name }: Pick<Group, "name">) => chosen.value.get(name)?.node ?? reported.value.get(name)?.now ?? undefined;
 
 // While the providers of a group have no nodes, the core connects it directly, and calls that "COMPATIBLE".
 export const shownNode = (name: string) => name === "COMPATIBLE" ? t("no_nodes_yet") : name;
+
+// The group that takes whatever no other rule does.
+const rest = live(async () => {
+    const [lists] = await Promise.all([call("get_lists_revision"), askForChoices()]);
+    return lists.rest;
+}, ...coreChanges);
+
+// Whether most traffic leads to such a group, through what those on the way use.
+export const connectsWithoutNodes = computed(() => {
+    const { answer: first = "" } = rest.value;
+    let name = mode.value === "global" ? "GLOBAL" : first;
+    for (const _ of reported.value) name = currentOf({ name }) ?? name; // that many steps at most
+    return name === "COMPATIBLE";
+});
+
+// No event tells that the nodes have arrived.
+export function awaitNodes() {
+    return whileCoreIsShown(() => {
+        const timer = setInterval(() => void rest.refresh(), 2000);
+        return () => clearInterval(timer);
+    }, () => visible.value && connectsWithoutNodes.value);
+}
 
 // The node that the user has fixed in a group that else chooses by itself.
 export const fixedOf = ({ name }: Group) => reported.value.get(name)?.fixed || undefined;

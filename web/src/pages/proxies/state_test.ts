@@ -186,3 +186,26 @@ test("each result of a group's test shows as it comes, and the latest measuremen
     await proxies.view.reload();
     assert.deepEqual(measured(), [8, undefined, 0, 42]);
 });
+
+test("it is known whether most traffic leads to a group without nodes, and when they arrive", async () => {
+    answers.get_runtime_state = () => ({ mode: "Sidecar" });
+    answers.get_lists_revision = () => ({ profile: "R1", revision: "1", rest: "Main" });
+    answers.get_group_choices = () => choices({ Main: "Auto", Auto: "COMPATIBLE" });
+    const leave = proxies.awaitNodes();
+    await settled();
+    assert.ok(proxies.connectsWithoutNodes.value);
+
+    answers.get_brask_mode = () => "global";
+    says({ event: "tolmo://refresh-brask-config", payload: null });
+    await settled();
+    assert.ok(!proxies.connectsWithoutNodes.value, "no rule counts now");
+    answers.get_brask_mode = () => "rule";
+    says({ event: "tolmo://refresh-brask-config", payload: null });
+    await settled();
+    assert.ok(proxies.connectsWithoutNodes.value);
+
+    answers.get_group_choices = () => choices({ Main: "Auto", Auto: "a1" });
+    await new Promise((later) => setTimeout(later, 2050));
+    assert.ok(!proxies.connectsWithoutNodes.value);
+    leave();
+});
