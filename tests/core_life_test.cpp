@@ -9,6 +9,7 @@
 #include "data/json.h"
 #include "http/listener.h"
 #include "platform/processes.h"
+#include "tests/agreement.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
@@ -34,6 +35,10 @@ items:
 )");
         write_profile("L1", "HK 01", "HK 02");
         write_profile("L2", "JP 01", "JP 02");
+    }
+
+    void TearDown() override {
+        if (program && program->pid() && !ends_with_a_fault) expect_agreement(*program);
     }
 
     void write_profile(std::string_view uid, std::string_view first, std::string_view second) {
@@ -115,6 +120,7 @@ rules: ["MATCH,Main"]
     ProgramHome home;
     TestDesktop desktop{home.path()};
     std::optional<DrivenProgram> program;
+    bool ends_with_a_fault = false;  // in which the desktop, the core and the program needn't agree
 };
 
 TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {

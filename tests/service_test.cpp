@@ -8,6 +8,7 @@
 #include "brask-tolmo-service-ipc/installer.h"
 #include "data/json.h"
 #include "platform/processes.h"
+#include "tests/agreement.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
@@ -72,6 +73,7 @@ protected:
 
     void TearDown() override {
         if (auto const service = query_service_process()->pid; service > 0) kill(service, SIGCONT);
+        if (program && program->pid() && !ends_with_a_fault) expect_agreement(*program);
         program.reset();
         EXPECT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(60s))->code, 0);
         EXPECT_THAT(running_core_pids(), IsEmpty());
@@ -155,6 +157,7 @@ protected:
     ServiceFolders const folders;
     ProgramHome const home;
     std::optional<DrivenProgram> program;
+    bool ends_with_a_fault = false;  // in which the desktop, the core and the program needn't agree
 };
 
 class ServiceModeOfAUser : public ServiceMode {

@@ -10,6 +10,7 @@
 #include "brask-tolmo-service-ipc/registration.h"
 #include "data/json.h"
 #include "platform/processes.h"
+#include "tests/agreement.h"
 #include "tests/installed_copy.h"
 #include "tests/program_home.h"
 #include "tests/random_calls.h"
@@ -190,16 +191,6 @@ items:
                     [&] { return call("get_tolmo_config")["tolmo_mixed_port"]; });
         expect_listed_files_exist();
     }
-    // Whatever state the callers have left: the proxy is off, or points at the port that the core serves.
-    void expect_desktop_and_core_agree() {
-        auto const served = [&] {
-            return write_json(program->ask({{"cmd", "plugin:mihomo|get_base_config"}})["ok"]["mixedPort"]);
-        };
-        EXPECT_TRUE(eventually([&] {
-            return desktop.get("mode") != "'manual'" || desktop.get("http port") == served();
-        })) << desktop.get("http port")
-            << " and " << served();
-    }
     void expect_listed_files_exist() const {
         auto const list = home.document("profiles.yaml");
         for (auto const& item : *list["items"].list())
@@ -241,7 +232,7 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
 
     insist("get_app_dir");
     expect_store_and_files_agree();
-    expect_desktop_and_core_agree();
+    expect_agreement(*program);
     return_to_plain_state();
     EXPECT_EQ(running_core_pids().size(), 1);
     program->pass(10min);

@@ -6,6 +6,7 @@
 #include "data/json.h"
 #include "http/client.h"
 #include "http/server.h"
+#include "tests/agreement.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
@@ -21,6 +22,10 @@ using testing::Not;
 
 class SystemProxy : public testing::Test {
 protected:
+    void TearDown() override {
+        if (program && program->pid() && !ends_with_a_fault) expect_agreement(*program);
+    }
+
     void start(std::string session = "GNOME") {
         program.emplace(home.path(),
                         DriverOptions{.environment = {{"PATH", desktop.path_with_breakable_gsettings()},
@@ -52,6 +57,7 @@ protected:
     ProgramHome home;
     TestDesktop desktop{home.path()};
     std::optional<DrivenProgram> program;
+    bool ends_with_a_fault = false;  // in which the desktop, the core and the program needn't agree
 };
 
 TEST_F(SystemProxy, SendsAClientThroughTheCoreUntilTheExit) {
@@ -129,7 +135,8 @@ TEST_F(SystemProxy, IsPutBackByTheGuardOnlyWhileThatIsOn) {
 TEST_F(SystemProxy, CannotBeSwitchedOnWithoutACore) {
     home.plan_core("answers: [{request: GET /version, status: 500}]");
     start();
-    desktop.set("mode", "'auto'");
+    desktop.set("mode", "'auto'");  // the user's own
+    ends_with_a_fault = true;
     auto const settings = home.read("tolmo.yaml");
     auto const failure = patch_in_vain({{"enable_system_proxy", true}});
     EXPECT_THAT(failure["detail"].text()->str(),
