@@ -450,6 +450,9 @@ test("a long list holds only the rows in view, and its end is a key away", async
     await window.press(keys.end);
     await window.sees("site5000.example", "[aria-selected=true]");
     assert.ok(await window.run(() => document.querySelectorAll("[role=row]").length) < 40);
+    await window.press(keys.ctrl, "f");
+    await window.type("DOMAIN,site4321.example"); // as the profile writes it
+    await window.sees("Rules: 1");
 });
 
 test("among many groups and nodes, a node is searched for, a heading dragged and a letter jumped to", async () => {

@@ -29,7 +29,7 @@ const found = computed(() => {
     const places = [...all.keys()];
     if (!filter.value.trim()) return places;
     const matches = matcher(filter.value);
-    return places.filter((place) => matches(`${all[place]!.type} ${all[place]!.payload} ${all[place]!.proxy}`));
+    return places.filter((place) => matches(`${all[place]!.type},${all[place]!.payload},${all[place]!.proxy}`)); // as in a profile
 });
 
 const ruleAt = (place: number) => rules.peek().answer?.[place];
