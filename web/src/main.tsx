@@ -7,7 +7,7 @@ import { App } from "./frame/app.tsx";
 import { followEndings } from "./frame/ended_notices.ts";
 import { followLinks } from "./frame/link_dialog.tsx";
 import { followProgramNotices } from "./frame/program_notices.ts";
-import { followServiceState } from "./frame/service_dialog.tsx";
+import { followServiceState } from "./parts/service_dialog.tsx";
 import { resolveLanguage } from "./languages.ts";
 import { followTraffic } from "./pages/overview/traffic.ts";
 import { followProfileUpdates } from "./pages/profiles/state.ts";

@@ -11,7 +11,7 @@ import { go } from "../route.ts";
 import { coreIsStopped, coreRuns, restartCore, runState, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
 import { t } from "../texts.ts";
-import { openServiceDialog, ServiceChoice, serviceState } from "./service_dialog.tsx";
+import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 
 const pendingFailures = live(() => call("get_pending_failures"), "tolmo://pending-failures-changed");
 

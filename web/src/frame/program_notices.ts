@@ -15,7 +15,7 @@ import { changeSettings } from "../settings.ts";
 import { t, type TextName } from "../texts.ts";
 import { tellOfDocuments } from "./document_notices.ts";
 import { lastLink } from "./link_dialog.tsx";
-import { openServiceDialog } from "./service_dialog.tsx";
+import { openServiceDialog } from "../parts/service_dialog.tsx";
 
 type MakeRemedy = (message: string) => Remedy | undefined;
 

@@ -1,6 +1,6 @@
 // The two ways in which traffic reaches the core, and what the desktop is really set to.
 import { attempt } from "../../action.ts";
-import { openServiceDialog } from "../../frame/service_dialog.tsx";
+import { openServiceDialog } from "../../parts/service_dialog.tsx";
 import { FormRow, Switch } from "../../parts/form.tsx";
 import { Card } from "../../parts/layout.tsx";
 import { desktopProxy, runState } from "../../run_state.ts";

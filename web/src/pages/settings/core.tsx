@@ -2,7 +2,7 @@
 import { useSignal } from "@preact/signals";
 import { type Arguments, call, CallFailure } from "../../bridge.ts";
 import { coreVersion } from "../../facts.ts";
-import { openServiceDialog, serviceState } from "../../frame/service_dialog.tsx";
+import { openServiceDialog, serviceState } from "../../parts/service_dialog.tsx";
 import { live } from "../../live.ts";
 import { tellSuccess } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
