@@ -99,13 +99,15 @@ void Reconciler::open_mixed_port(Change& change, Wait const& wait) {
 
 // TUN mode
 
-// Nothing without an answer. A core that has just started may need some time for its device.
+// Nothing without an answer. A core that has just started may need some time for its device, and a busy machine for
+// the answer.
 std::optional<bool> Reconciler::core_has_tun(Wait const& wait) const {
     std::optional<bool> has_tun;
+    int unanswered = 0;
     retry_until_done({.attempts = 20, .delay = 100ms}, wait, [&] {
         auto const open = needs_.core.get_open_listeners(Wait(wait, 1s));
         has_tun = open ? std::optional(open->tun) : std::nullopt;
-        return has_tun.value_or(true);
+        return has_tun.value_or(++unanswered == 5);
     });
     return has_tun;
 }
