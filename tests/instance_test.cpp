@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <ranges>
 
 #include <netinet/in.h>
 #include <sys/mount.h>
@@ -345,6 +346,10 @@ TEST_F(Links, AskBeforeAnythingIsDownloadedAndOnlyAFewWait) {
         program.shell("open-link", {{"url", link("again")}});
         program.shell("open-link", {{"url", fmt::format("brask://x?url=http://{}.example/sub", i)}});
     }
+    ASSERT_TRUE(eventually([&] {  // three of the 120 wait beside the first
+        auto const log = home.read("logs/latest.log");
+        return std::ranges::distance(std::views::split(log, "dropped a deep link"sv)) - 1 == 117;
+    }));
     auto const first = answer_link(program, false);
     EXPECT_EQ(first["name"], "A");
     EXPECT_EQ(first["host"], fmt::format("127.0.0.1:{}", provider.port()));
