@@ -213,9 +213,11 @@ test("the dialogs of the settings reach the core, and a taken port is told at it
     await window.click("SOCKS port", ".form-control");
     await saveDialog();
 
+    await window.fill("Search settings", "mtu");
     await window.click("TUN Mode");
     await window.fill("MTU", "1400");
     await saveDialog();
+    await window.fill("Search settings", keys.escape);
     await window.click("External controller");
     await window.click("Open the controller");
     await window.fill("Secret", "chosen");

@@ -30,14 +30,17 @@ const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic
 const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, |^failed to switch to profile "\w*": /;
 
 // Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
-// report itself becomes a detail. A notice leads to the page where the advice can be followed.
-const plainWords: [part: RegExp, reason: TextName, advice: TextName, page?: Route][] = [
+// report itself becomes a detail. Without an advice here, that of the failure's code counts. A notice leads to the page
+// where the advice can be followed.
+const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Route][] = [
     [/the chosen node doesn't answer/, "reason_node_dead", "advice_node_dead", "/proxies"],
     [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
     [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],
-    [/document is not a mapping|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
+    [/data is invalid yaml|document is not a mapping|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
     [/status 40[13]\b/, "reason_access_refused", "advice_access_refused"],
+    [/status 4(?:04|10)\b/, "reason_no_such_address"],
+    [/status (?:429|5\d\d)\b/, "reason_server_fault", "advice_server_fault"],
     [/resolve host|Failed to connect to|timed out after|deadline has elapsed/, "reason_unreachable", "advice_profile_import_failed"],
     [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
     [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended"],

@@ -23,6 +23,9 @@ test("reports in the words of another system or language become a sentence, and 
         "static webpki roots fallback failed after platform TLS verifier failed: Request failed": "The server's certificate isn't trusted.",
         "导入订阅失败: the remote profile data is invalid yaml: the document is not a mapping": "This isn't a configuration.",
         "the server answered with status 401, expected 207": "The server refuses access.",
+        "failed to fetch remote profile with status 404 Not Found": "The server doesn't know this address.",
+        "failed to fetch remote profile with status 503 Service Unavailable": "The server has a fault of its own or is too busy.",
+        "the remote profile data is invalid yaml: control characters are not allowed at line 1": "This isn't a configuration.",
         'install service failed: failed to start "pkexec": No such file or directory': "The program pkexec, which asks for the administrator's password, isn't installed.",
         "service detection failed: the Windows service is stopped and no longer starts with Windows": "The service has stopped.",
     };

@@ -19,16 +19,18 @@ export type ThemeColor = keyof typeof themeColors;
 // A style sheet that is tried before it is stored: it may hide the whole page.
 export const triedStyleSheet = signal<string | undefined>(undefined);
 
-// From 1 to 21, as WCAG defines it. Takes any colour of CSS.
-export function contrast(...colors: [string, string]): number {
-    const [lighter, darker] = colors.map(luminance).sort((a, b) => b - a) as [number, number];
+// Of a colour on a ground: from 1 to 21, as WCAG defines it. Takes any colour of CSS, transparent ones too.
+export function contrast(color: string, ground: string): number {
+    const [lighter, darker] = [luminance(ground, color), luminance(ground)].sort((a, b) => b - a) as [number, number];
     return (lighter + 0.05) / (darker + 0.05);
 }
 
-function luminance(color: string): number {
+function luminance(...layers: string[]): number {
     const context = document.createElement("canvas").getContext("2d")!;
-    context.fillStyle = color;
-    context.fillRect(0, 0, 1, 1);
+    for (const color of layers) {
+        context.fillStyle = color;
+        context.fillRect(0, 0, 1, 1);
+    }
     const [red = 0, green = 0, blue = 0] = [...context.getImageData(0, 0, 1, 1).data].map((part) => {
         const share = part / 255;
         return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;

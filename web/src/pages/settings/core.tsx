@@ -34,6 +34,7 @@ export const coreToggle = (name: TextName, key: string, field: "allowLan" | "ipv
 });
 
 const logLevels = ["silent", "error", "warning", "info", "debug"] as const;
+export const coreLogLevels = logLevels.map((level) => `level_${level}` as const);
 
 export function CoreLogLevel() {
     const config = runningConfig();

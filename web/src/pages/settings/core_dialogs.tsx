@@ -20,7 +20,7 @@ const textsOf = (value: unknown) => Array.isArray(value) ? value.map(String) : [
 
 export const openTunDialog = async () => openDialog(<TunDialog tun={await runtimeMapping("tun")} />);
 
-const stacks = ["mips", "mixed", "gvisor", "system"].map((stack) => [stack, stack] as const);
+export const tunStacks = ["mips", "mixed", "gvisor", "system"];
 
 function TunDialog({ tun }: { tun: Mapping }) {
     const draft = useDraft({
@@ -47,7 +47,7 @@ function TunDialog({ tun }: { tun: Mapping }) {
     }
     return (
         <Dialog title={t("enable_tun_mode")} edited={draft.edited} onSubmit={save}>
-            <FormRow label={t("tun_stack")}><Select options={stacks} {...draft.bind("stack")} /></FormRow>
+            <FormRow label={t("tun_stack")}><Select options={tunStacks.map((stack) => [stack, stack] as const)} {...draft.bind("stack")} /></FormRow>
             <FormRow label={t("tun_device")}><TextField placeholder={t("automatic")} {...draft.bind("device")} /></FormRow>
             <FormRow label={t("tun_auto_route")}><Switch {...draft.bind("auto-route")} /></FormRow>
             <FormRow label={t("tun_strict_route")}><Switch {...draft.bind("strict-route")} /></FormRow>

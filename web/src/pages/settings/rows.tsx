@@ -22,9 +22,10 @@ type Named<T> = { [Name in keyof Settings]: Settings[Name] extends T ? Name : ne
 export const changing = (name: TextName, change: () => unknown) => attempt(t("setting_failed", { name: t(name) }), change);
 const set = (name: keyof Settings & TextName, value: unknown) => changing(name, () => changeSettings({ [name]: value }));
 
-const textsOf = (names: TextName[]) => () => names.map((name) => t(name)).join(" ");
+type Inside = TextName | readonly string[]; // a text, or words that are the same in every language
+const wordsOf = (inside: Inside[]) => () => inside.map((it) => typeof it === "string" ? t(it) : it.join(" ")).join(" ");
 
-export const custom = (name: TextName, Control: ComponentType, ...inside: TextName[]): Row => ({ name, Control, holds: textsOf(inside) });
+export const custom = (name: TextName, Control: ComponentType, ...inside: Inside[]): Row => ({ name, Control, holds: wordsOf(inside) });
 
 export const toggle = (name: Named<boolean>) =>
     custom(name, () => <Switch value={settings.value[name]} onChange={(on) => set(name, on)} />);
@@ -69,7 +70,7 @@ export const command = (name: TextName, label: TextName, run: () => unknown, suc
     <Button failure={t("command_failed", { name: t(name) })} success={success && t(success)} onClick={run}>{t(label)}</Button>
 ));
 
-export const opener = (name: TextName, label: TextName, open: () => unknown, ...inside: TextName[]): Row =>
-    ({ ...command(name, label, open), holds: textsOf(inside) });
+export const opener = (name: TextName, label: TextName, open: () => unknown, ...inside: Inside[]): Row =>
+    ({ ...command(name, label, open), holds: wordsOf(inside) });
 
-export const dialog = (name: TextName, content: VNode, ...inside: TextName[]) => opener(name, "edit", () => openDialog(content), ...inside);
+export const dialog = (name: TextName, content: VNode, ...inside: Inside[]) => opener(name, "edit", () => openDialog(content), ...inside);

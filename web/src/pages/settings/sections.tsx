@@ -12,14 +12,14 @@ import { SystemProxySwitch } from "../overview/network_card.tsx";
 import { usualTestAddress } from "../proxies/delays.ts";
 import { editStyleSheet, MenuOrderDialog, ThemeDialog } from "./appearance.tsx";
 import { LocalBackups, WebDavBackups, WebDavDialog } from "./backups.tsx";
-import { CoreBuild, CoreLogLevel, coreToggle, CoreUpgrade, ServiceControl } from "./core.tsx";
-import { DashboardsDialog, openControllerDialog, openTunDialog } from "./core_dialogs.tsx";
+import { CoreBuild, CoreLogLevel, coreLogLevels, coreToggle, CoreUpgrade, ServiceControl } from "./core.tsx";
+import { DashboardsDialog, openControllerDialog, openTunDialog, tunStacks } from "./core_dialogs.tsx";
 import { DnsSwitch, openDnsEditor } from "./dns.tsx";
 import { StartupScript, trayIcon } from "./files.tsx";
 import { hotkeyRows } from "./hotkeys.tsx";
 import { Ports } from "./ports_dialog.tsx";
 import { changing, command, custom, dialog, labelled, number, opener, type Row, select, text, toggle } from "./rows.tsx";
-import { BypassDialog, editPacScript, ProxyEnvironment, ProxyHost } from "./system_proxy.tsx";
+import { BypassDialog, editPacScript, ProxyEnvironment, ProxyHost, shells } from "./system_proxy.tsx";
 import { UpdateCheck } from "./update.tsx";
 
 const LanguageChoice = () => (
@@ -32,7 +32,7 @@ const columnCounts = () => [[6, t("automatic")] as const, ...[1, 2, 3, 4, 5].map
 
 export const sections: [name: TextName, rows: Row[]][] = [
     ["section_appearance", [
-        custom("language", LanguageChoice),
+        custom("language", LanguageChoice, Object.values(languages).map(({ name }) => name)),
         select("theme_mode", labelled({ system: "theme_system", light: "theme_light", dark: "theme_dark" })),
         dialog("theme_setting", <ThemeDialog />, "primary_color", "secondary_color", "primary_text", "info_color", "error_color", "warning_color", "success_color", "font_family"),
         command("css_injection", "edit", editStyleSheet),
@@ -61,15 +61,15 @@ export const sections: [name: TextName, rows: Row[]][] = [
         custom("proxy_host", ProxyHost),
         toggle("proxy_auto_config"),
         command("pac_file_content", "edit", editPacScript),
-        custom("env_type", ProxyEnvironment),
+        custom("env_type", ProxyEnvironment, shells.map(([, name]) => name)),
     ]],
     ["section_core", [
         custom("ports", Ports, "tolmo_mixed_port", "tolmo_socks_port", "tolmo_port"),
         coreToggle("allow_lan", "allow-lan", "allowLan"),
         coreToggle("ipv6", "ipv6", "ipv6"),
         coreToggle("unified_delay", "unified-delay", "unifiedDelay"),
-        custom("core_log_level", CoreLogLevel),
-        opener("enable_tun_mode", "edit", openTunDialog, "tun_stack", "tun_device", "tun_auto_route", "tun_strict_route", "tun_auto_detect_interface",
+        custom("core_log_level", CoreLogLevel, ...coreLogLevels),
+        opener("enable_tun_mode", "edit", openTunDialog, ["MTU", ...tunStacks], "tun_stack", "tun_device", "tun_auto_route", "tun_strict_route", "tun_auto_detect_interface",
             "tun_dns_mode", "tun_dns_hijack", "tun_route_exclude"),
         opener("enable_external_controller", "edit", openControllerDialog, "address", "secret", "allow_private_network", "allowed_origins"),
         dialog("web_ui_list", <DashboardsDialog />),
@@ -81,7 +81,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
         command("fake_ip_cache", "clear", () => call("plugin:mihomo|flush_fakeip"), "cleared"),
     ]],
     ["section_core_build", [
-        custom("brask_core", CoreBuild),
+        custom("brask_core", CoreBuild, "build_stable", "build_alpha"),
         custom("core_version", CoreUpgrade),
         command("restart_core", "restart", restartCore, "core_restarted"),
         command("geo_data", "update", () => call("plugin:mihomo|update_geo"), "geo_data_updated"),

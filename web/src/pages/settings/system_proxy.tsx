@@ -32,7 +32,7 @@ export function ProxyHost() {
     return <SettingField name="proxy_host" suggestions={[...suggestions]} parse={checkedHost} />;
 }
 
-const shells = [["bash", "Bash"], ["fish", "fish"], ["nushell", "Nushell"], ["powershell", "PowerShell"], ["cmd", "cmd"]] as const;
+export const shells = [["bash", "Bash"], ["fish", "fish"], ["nushell", "Nushell"], ["powershell", "PowerShell"], ["cmd", "cmd"]] as const;
 
 export function ProxyEnvironment() {
     return (
