@@ -42,7 +42,7 @@
 #include "corelink/feeds.h"
 #include "enhance/runtime_generator.h"
 #include "feat/brask_mode.h"
-#include "feat/config_patch.h"
+#include "feat/config_patcher.h"
 #include "feat/core_control.h"
 #include "feat/core_upgrade.h"
 #include "feat/deep_link.h"

@@ -1,7 +1,7 @@
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "cmd/commands.h"
 #include "core/service/service_core.h"
-#include "feat/config_patch.h"
+#include "feat/config_patcher.h"
 
 namespace tolmo {
 

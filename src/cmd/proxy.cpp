@@ -1,5 +1,5 @@
 #include "cmd/commands.h"
-#include "config/draft.h"
+#include "config/layer.h"
 #include "config/runtime.h"
 #include "core/selection/selected_nodes.h"
 #include "core/tray/proxy_view.h"
@@ -12,7 +12,7 @@ namespace tolmo {
 
 namespace {
 
-Result<ProxyViewV1> current_view(Draft<IRuntime>& runtime, corelink::Mihomo& core, ThreadPool& pool,
+Result<ProxyViewV1> current_view(Layer<IRuntime>& runtime, corelink::Mihomo& core, ThreadPool& pool,
                                  Wait const& wait) {
     return get_proxy_view(runtime.latest()->config, core, pool, wait);
 }

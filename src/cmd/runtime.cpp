@@ -1,6 +1,6 @@
 #include "config/runtime.h"
 #include "cmd/commands.h"
-#include "config/draft.h"
+#include "config/layer.h"
 #include "config/mihomo_yaml.h"
 #include "config/proxy_chain.h"
 #include "core/manager/changes.h"
@@ -9,7 +9,7 @@ namespace tolmo {
 
 namespace {
 
-using Runtime = Draft<IRuntime>;
+using Runtime = Layer<IRuntime>;
 
 std::optional<Mapping> get_runtime_config(Runtime& runtime, Wait const&) { return runtime.latest()->config; }
 

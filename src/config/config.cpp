@@ -9,7 +9,7 @@ namespace tolmo {
 namespace {
 
 template <class T>
-void save_layer(Draft<T>& layer, Result<std::filesystem::path> const& file, Result<> (*save)(T const&),
+void save_layer(Layer<T>& layer, Result<std::filesystem::path> const& file, Result<> (*save)(T const&),
                 Wait const& wait) {
     // An edit under way saves the file too: it must not be undone there.
     auto const editing = layer.lock_edits(wait);

@@ -11,7 +11,7 @@
 
 #include "base/user_file.h"
 #include "config/change.h"
-#include "config/draft.h"
+#include "config/layer.h"
 #include "config/layer_files.h"
 #include "config/runtime.h"
 #include "utils/yaml_mapping.h"
@@ -42,10 +42,10 @@ private:
     WatchedFile const profiles_file_;
 
 public:
-    Draft<IBraskTemp> core_config;
-    Draft<ITolmo> settings;
-    Draft<IProfiles> profiles;
-    Draft<IRuntime> runtime{IRuntime()};  // empty until it is first built
+    Layer<IBraskTemp> core_config;
+    Layer<ITolmo> settings;
+    Layer<IProfiles> profiles;
+    Layer<IRuntime> runtime{IRuntime()};  // empty until it is first built
 
     // One change at a time. The first function waits for the end of the one under way: for what must not be refused,
     // such as a click in the tray.

@@ -22,7 +22,7 @@ TEST_F(ProfileSwitchTest, IsNotUndoneByAnUpdateBeforeItsCommit) {
     std::atomic<bool> core_has_changed = false;
     apply = [&](auto&&...) { return core_has_changed = true, Result<>(); };
     auto other_edit =
-        std::make_unique<Draft<IProfiles>::EditLock::Held>(config.profiles.lock_edits(wait).take());
+        std::make_unique<Layer<IProfiles>::EditLock::Held>(config.profiles.lock_edits(wait).take());
     auto switched = in_background(pool, [&] { return profile_switch.patch_profiles_config(wait, {"L2"}); });
     EXPECT_TRUE(eventually([&] { return core_has_changed.load(); }));
     auto update = in_background(pool, [&] { return changes.update_config(wait)->text(); });

@@ -10,7 +10,7 @@
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
 #include "feat/backup.h"
-#include "feat/config_patch.h"
+#include "feat/config_patcher.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -27,7 +27,7 @@ Result<> tolerate(Result<> const& step, std::string_view what) {
 }
 
 template <class T>
-void commit(Draft<T>& layer, T value) {
+void commit(Layer<T>& layer, T value) {
     layer.replace_draft(std::move(value));
     layer.apply();
 }

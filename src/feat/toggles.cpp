@@ -4,7 +4,7 @@
 #include "core/notify/pending_failures.h"
 #include "core/outage_notices.h"
 #include "corelink/mihomo.h"
-#include "feat/config_patch.h"
+#include "feat/config_patcher.h"
 
 namespace tolmo {
 

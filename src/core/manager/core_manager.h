@@ -71,7 +71,7 @@ public:
     Result<> stop_core(Wait const& wait);
     // For the end of the session, which can't be called off. The proxy is left to the caller.
     Result<> stop_core_leaving_proxy(Wait const& wait);
-    Result<> restart_core_inner(Wait const& wait);  // the caller holds the update guard
+    Result<> restart_core_inner(Wait const& wait);  // within a change
     // Installs, repairs or removes the companion service. The core runs on until that has succeeded, so it survives a
     // refused password; only an installation leaves a sidecar running even then.
     Result<> change_service(PendingAction action, Wait const& wait);
@@ -99,7 +99,7 @@ public:
     Result<> end_core_without_service(Wait const& wait);
 
     // For callers that hold the lock already.
-    Result<> start_core_inner(LifecycleLock::Held const& held, Wait const& wait);
+    Result<> start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait);
     Result<> stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait);
     // Whether a sidecar may start now, with a failure that is fit for the user.
     Result<> check_sidecar_handoff_allowed(Wait const& wait);

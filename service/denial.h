@@ -1,0 +1,28 @@
+// Why the service doesn't do what it is asked: the code and message of its reply.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "brask-tolmo-service-ipc/records.h"
+
+namespace tolmo::service {
+
+struct Denial {
+    std::uint16_t code;
+    std::string text;
+    std::string const& message() const { return text; }
+};
+
+// Beside those of `service_code`; the program doesn't tell these two apart.
+inline constexpr std::uint16_t bad_request = 1006;
+inline constexpr std::uint16_t other_failure = 1007;
+
+// Gives a failure its code, unless it has one.
+template <class T>
+Result<T> or_deny(std::uint16_t code, Result<T> result) {
+    if (result || result.failure().template find<Denial>()) return result;
+    return Denial{code, result.failure().full()};
+}
+
+}  // namespace tolmo::service

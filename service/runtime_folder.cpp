@@ -1,0 +1,126 @@
+#include "service/runtime_folder.h"
+
+#include <map>
+
+#include "base/hex.h"
+#include "base/system_error.h"
+#include "platform/digest.h"
+#include "service/layout.h"
+#include "service/user_files.h"
+
+namespace tolmo::service {
+
+namespace {
+
+using std::filesystem::path;
+
+constexpr char config_name[] = "brask-tolmo.yaml";
+constexpr char origins_name[] = ".brask-tolmo-origins.json";
+constexpr std::size_t largest_origins = 16 << 20;
+constexpr std::uint64_t largest_asset = 1 << 30;
+constexpr std::size_t chunk_size = 1 << 20;
+
+// Where the folder's files came from, by destination.
+struct Origins {
+    std::map<std::string, std::string> assets;     // the source's version
+    std::map<std::string, std::string> providers;  // a digest of the address, which can hold a token
+    static constexpr auto fields = std::array{field<&Origins::assets>(), field<&Origins::providers>()};
+};
+
+Result<Origins> read_origins(UserFolder const& home) {
+    return read_json<Origins>(TRY(TRY(home.open_file(origins_name)).read_all(largest_origins)));
+}
+
+Result<OpenFile> open_source(UserFolder const& data, Caller const& caller, std::string const& source) {
+    auto file = TRY(data.open_file(path(source).lexically_relative(caller.app_data_dir)));
+    if (file.size() > largest_asset) return SystemError(EFBIG);
+    return file;
+}
+
+Result<> check_destination(UserFolder const& home, std::string const& destination) {
+    // A folder of that name would fail every later start.
+    auto const top = destination.substr(0, destination.find('/'));
+    if (top == config_name || top == origins_name)
+        return ForbiddenPath{destination, "belongs to the service"};
+    return home.check_destination(destination);
+}
+
+Result<> check_paths(Caller const& caller, StageRuntimeRequest const& runtime) {
+    auto const rights = TRY(UserRights::take(caller.user));
+    auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
+    auto const home = TRY(UserFolder::open(rights, core_home(caller.user.uid)));
+    for (auto const& [source, destination] : runtime.assets) {
+        TRY(open_source(data, caller, source)
+                .context("the asset {:?} is not a usable file of the application data root", source));
+        TRY(check_destination(home, destination));
+    }
+    for (auto const& provider : runtime.remote_providers) TRY(check_destination(home, provider.destination));
+    return {};
+}
+
+// Removes the files that a new runtime must not find, and forgets them.
+Result<> remove_outdated(UserFolder const& home, StageRuntimeRequest const& runtime, Origins& origins) {
+    std::map<std::string, std::string> still_named;
+    for (auto const& asset : runtime.assets) {
+        if (auto known = origins.assets.extract(asset.destination)) still_named.insert(std::move(known));
+        origins.providers.erase(asset.destination);
+    }
+    for (auto const& [destination, version] : std::exchange(origins.assets, std::move(still_named)))
+        (void)home.remove(destination);  // the user may have put anything there
+    for (auto const& [destination, url] : runtime.remote_providers) {
+        auto const digest = sha256_hex(url);
+        if (std::exchange(origins.providers[destination], digest) != digest)
+            TRY(home.remove(destination).context("failed to remove {:?}", destination));
+    }
+    return {};
+}
+
+}  // namespace
+
+path runtime_config_file(uid_t user) { return core_home(user) / config_name; }
+
+Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime) {
+    auto const home = core_home(caller.user.uid);
+    TRY(make_folder(home.parent_path(), root, 0755));
+    TRY(make_folder(home, caller.user, 0700));
+    return or_deny(service_code::invalid_runtime_path, check_paths(caller, runtime));
+}
+
+Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime) {
+    auto const rights = TRY(UserRights::take(caller.user));
+    auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
+    auto const home = TRY(UserFolder::open(rights, core_home(caller.user.uid)));
+    auto origins = read_origins(home).value_or({});
+    // Until the new list is written there is none, so after a failure or a kill no file is trusted.
+    TRY(home.remove(origins_name).context("failed to remove {}", origins_name));
+    TRY(remove_outdated(home, runtime, origins));
+    for (auto const& [source, destination] : runtime.assets) {
+        auto const file = TRY(open_source(data, caller, source).context("failed to read {:?}", source));
+        if (origins.assets[destination] == file.version() && home.open_file(destination)) continue;
+        TRY(home.write(destination, file).context("failed to write {:?}", destination));
+        origins.assets[destination] = file.version();
+    }
+    TRY(home.write(origins_name, write_json(origins)).context("failed to write {}", origins_name));
+    // So a full disk doesn't keep the same core from starting again.
+    if (auto const present = home.open_file(config_name);
+        present && present->size() == runtime.yaml.size() &&
+        present->read_all(runtime.yaml.size()).value_or("") == runtime.yaml)
+        return {};
+    return home.write(config_name, runtime.yaml).context("failed to write {}", config_name);
+}
+
+Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request) {
+    auto const rights = TRY(UserRights::take(user));
+    auto const file = TRY(UserFolder::open(rights, core_home(user.uid))).open_file(request.destination);
+    if (!file && (is_system_error(file.failure(), ENOENT) || is_system_error(file.failure(), ENOTDIR)))
+        return RuntimeFileOutcome(runtime_file::Absent{});
+    if (!file) return Denial{service_code::invalid_runtime_path, file.failure().full()};
+    auto const [seconds, nanoseconds] = file->status.st_mtim;
+    auto const bytes = TRY(file->read(request.offset, chunk_size));
+    return RuntimeFileOutcome(runtime_file::Chunk{
+        to_hex(bytes), file->size(),
+        seconds < 0 ? std::nullopt
+                    : std::optional(static_cast<std::uint64_t>(seconds) * 1'000'000'000 + nanoseconds)});
+}
+
+}  // namespace tolmo::service

@@ -1,0 +1,27 @@
+// The folder in which a user's core runs: its configuration, and the files that this names. All of it is
+// read and written with the caller's rights.
+//
+//     TRY(check_runtime(caller, runtime));
+//     TRY(write_runtime(caller, runtime));      // the core reads runtime_config_file(caller.user.uid)
+#pragma once
+
+#include <filesystem>
+
+#include "service/caller.h"
+
+namespace tolmo::service {
+
+std::filesystem::path runtime_config_file(uid_t user);
+
+// Creates the folder and changes nothing in it. Denies with `invalid_runtime_path` unless every source is a
+// regular file below the caller's data folder and every destination lies below the core's.
+Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime);
+
+// Each file is replaced atomically, the configuration last. An asset is skipped while its source is
+// unchanged, so that geo data which the core has updated stays. Assets that are no longer named are
+// removed, and so is a provider's cache once its address differs.
+Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime);
+
+Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request);
+
+}  // namespace tolmo::service

@@ -1,0 +1,222 @@
+#include <unistd.h>
+
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/registration.h"
+#include "core/manager/core_manager.h"
+#include "core/manager/sidecar.h"
+#include "core/notify/pending_notices.h"
+#include "core/selection/selected_nodes_replay.h"
+#include "core/service/service_core.h"
+#include "core/service/service_files.h"
+#include "core/service/service_mode.h"
+#include "corelink/mihomo.h"
+#include "enhance/runtime_generator.h"
+#include "platform/sockets.h"
+#include "tracing-marlow/span.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto category = LogCategory::Core;
+
+bool tun_is_requested(Config const& config) {
+    return config.settings.latest()->enable_tun_mode.value_or(false);
+}
+
+std::optional<std::uint16_t> refusal_code(Failure const& failure) {
+    auto const* refusal = failure.find<ServiceStartRefusal>();
+    return refusal ? std::optional(refusal->code) : std::nullopt;
+}
+
+}  // namespace
+
+Result<> CoreManager::start_core(Wait const& wait) {
+    return start_core_while_locked(TRY(needs_.run_state.lifecycle_lock.lock(wait)), wait);
+}
+
+Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait) {
+    Span span("start_core_inner");
+    if (needs_.exiting) return {};
+    if (core_is_ready()) {
+        log_debug(category, "start_core called while a core is running; treated as no-op");
+        return {};
+    }
+    auto const start = needs_.run_state.begin_start();
+    // One that has just ended by itself may not have been cleared away yet.
+    TRY(stop_core_while_locked(held, wait));
+    auto const decision = resolve_service_availability(wait);
+    span.record("decision", std::array{"Service", "Sidecar", "Wait"}[std::to_underlying(decision)]);
+    auto started = needs_.exiting ? Result<>() : start_by_decision(held, decision, wait);
+    if (core_is_ready())
+        record_running_config();
+    else
+        needs_.run_state.mark_core_not_running(held);
+    return started;
+}
+
+Result<> CoreManager::start_by_decision(LifecycleLock::Held const& held, StartDecision decision,
+                                        Wait const& wait) {
+    if (decision == StartDecision::Wait) return fall_back_if_service_is_faulty(held, wait);
+    return decision == StartDecision::Sidecar ? start_sidecar(held, wait)
+                                              : start_by_service_or_fall_back(held, wait);
+}
+
+bool CoreManager::core_is_ready() const { return needs_.run_state.snapshot_run_state().core_is_ready(); }
+
+// Service or sidecar
+
+CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const& wait) {
+    auto& run_state = needs_.run_state;
+    auto classified_as = [&](ServiceClassification::Kind kind) {
+        auto const now = run_state.current_service_classification(wait);
+        return now && now->kind == kind;
+    };
+    if (!classified_as(ServiceClassification::Ready)) wait_for_service_if_tun_needs_it(wait);
+
+    if (classified_as(ServiceClassification::NotInstalled)) {
+        if (!tun_is_requested(needs_.config) || run_state.snapshot_run_state().is_admin)
+            return StartDecision::Sidecar;
+        (void)run_state.mark_install_required().ok();  // refused or not, the user must decide
+        return StartDecision::Wait;
+    }
+    // An installation that is pending for TUN mode alone.
+    if (classified_as(ServiceClassification::InstallRequired) && !tun_is_requested(needs_.config))
+        return StartDecision::Sidecar;
+    if (classified_as(ServiceClassification::Ready)) return StartDecision::Service;
+    return classified_as(ServiceClassification::SidecarAllowed) ? StartDecision::Sidecar
+                                                                : StartDecision::Wait;
+}
+
+// After a login the service may come up later than the program.
+void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
+    if (!tun_is_requested(needs_.config)) return;
+    auto const state = needs_.run_state.snapshot_run_state();
+    if (state.is_admin)
+        return log_info(category, "service unavailable while app is elevated; starting sidecar immediately");
+    bool const will_not_come = state.health.kind == ServiceHealthKind::NotInstalled ||
+                               state.health.reason.contains(service_not_auto_started);
+    if (will_not_come || state.view().service_usable) return;
+
+    auto const limit = service_has_not_come_ ? 2s : 30s;
+    auto const wait_service_ready = [&](Wait const& wait) {
+        return needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, Wait(wait, limit));
+    };
+    service_has_not_come_ = !run_until_exit(wait_service_ready, wait);
+}
+
+Result<> CoreManager::run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait) {
+    auto const until_exit = std::make_shared<Wait const>(wait);
+    {
+        std::lock_guard guard(mutex_);
+        start_wait_ = until_exit;
+    }
+    return needs_.exiting ? Result<>(Stopped()) : step(*until_exit);
+}
+
+void CoreManager::end_start_wait() {
+    std::lock_guard guard(mutex_);
+    if (start_wait_) start_wait_->stop();
+}
+
+// The sidecar
+
+Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const start = [&](Wait const& wait) { return needs_.sidecar.start_core_by_sidecar(held, wait); };
+    TRY(run_until_exit(start, wait));
+    needs_.replay.restore_selected_nodes_after_start(wait);
+    return {};
+}
+
+Result<> CoreManager::check_sidecar_handoff_allowed(Wait const& wait) {
+    auto const allowed = needs_.client.check_sidecar_handoff_allowed(wait);
+    return allowed ? allowed : classify_core_already_running(allowed.failure());
+}
+
+// Succeeds without a core where the user must decide first.
+Result<> CoreManager::fall_back_if_service_is_faulty(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const state = needs_.run_state.snapshot_run_state();
+    if (state.pending || state.op_in_flight || needs_.exiting) return {};
+    std::string reason = state.health.reason;
+    if (state.health.kind == ServiceHealthKind::VersionMismatch)
+        reason = "registered service is unavailable or incompatible";
+    else if (state.health.kind != ServiceHealthKind::Unavailable)
+        return {};
+    if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
+        log_warn(category, "Service unavailable ({}); Sidecar fallback withheld: {}", reason,
+                 allowed.failure().full());
+        return {};
+    }
+    return start_sidecar_fallback(held, Failure(reason), wait);
+}
+
+Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, Failure const& cause,
+                                             Wait const& wait) {
+    if (needs_.exiting) return cause.context("application exited before Sidecar fallback");
+    auto const reason = cause.full();
+    TRY(needs_.run_state.fall_back_to_sidecar(reason));
+    log_warn(category, "Starting Sidecar with Service unavailable: {}", reason);
+    if (auto started = start_sidecar(held, wait); !started) {
+        needs_.run_state.revoke_sidecar_allowance();
+        return started.failure().context(fmt::format("Service failure before Sidecar startup: {}", reason));
+    }
+    needs_.notices.set_service_fallback_notice(reason);
+    return {};
+}
+
+// The service
+
+Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const started = start_by_service(held, wait);
+    if (started) return {};
+    auto const& failure = started.failure();
+    if (needs_.exiting) return failure;
+    if (auto code = refusal_code(failure); code && *code != service_code::core_not_approved) return failure;
+
+    if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
+        auto unsafe =
+            failure.context(fmt::format("Sidecar fallback was not safe: {}", allowed.failure().full()));
+        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, unsafe.full()});
+        return unsafe;
+    }
+    log_warn(category, "Service could not start the core; falling back to Sidecar: {}", failure.full());
+    return start_sidecar_fallback(held, failure, wait)
+        .context("Sidecar fallback failed after Service failure: {}", failure.full());
+}
+
+Result<> CoreManager::start_by_service(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const file = TRY(needs_.generator.generate_runtime_file());
+    needs_.core.update_socket_path(TRY(path_to_string(service_core_socket(getuid()))));
+    return start_core_by_service_with_config(held, file, wait);
+}
+
+Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held const& held,
+                                                        std::filesystem::path const& file, Wait const& wait) {
+    Span span("start_core_by_service_with_config");
+    span.record("config_file", file.native());
+    constexpr RetryPolicy policy{.attempts = 5, .delay = 300ms};
+    auto const start = [&](Wait const& wait) {
+        return retry(policy, wait, [&](Attempt& attempt) {
+            auto started = needs_.service_core.ensure_service_and_start_core(held, file, wait);
+            if (started) return started;
+            log_warn(category, "service start attempt {}/{} failed: {}", attempt.index + 1, policy.attempts,
+                     started.failure().full());
+            auto const code = refusal_code(started.failure());
+            attempt.give_up = needs_.exiting || code == service_code::core_not_approved ||
+                              code == service_code::invalid_core_path;
+            return started;
+        });
+    };
+    TRY(run_until_exit(start, wait));
+    service_has_not_come_ = false;
+    needs_.run_state.mark_ready(held);
+    needs_.run_state.set_running_mode(held, RunningMode::Service);
+    needs_.replay.restore_selected_nodes_after_start(wait);
+    needs_.service_files.request_provider_cache_sync(provider_sync_delay);
+    return {};
+}
+
+}  // namespace tolmo

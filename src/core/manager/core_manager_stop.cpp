@@ -1,0 +1,100 @@
+#include <csignal>
+
+#include "brask-tolmo-logging/core_log_buffer.h"
+#include "brask-tolmo-service-ipc/execution.h"
+#include "brask-tolmo-service-ipc/registration.h"
+#include "brask-tolmo-task/retry.h"
+#include "core/manager/core_manager.h"
+#include "core/manager/sidecar.h"
+#include "core/proxy_control/proxy_control.h"
+#include "core/service/service_core.h"
+#include "core/service/service_mode.h"
+#include "enhance/runtime_generator.h"
+#include "tracing-marlow/span.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::optional<pid_t> running_service() {
+    auto const service = query_service_process();
+    return service && service->pid > 0 ? std::optional(service->pid) : std::nullopt;
+}
+
+}  // namespace
+
+Result<> CoreManager::stop_core(Wait const& wait) {
+    Span span("stop_core");
+    span.record("mode", text_of(needs_.run_state.get_running_mode()));
+    if (needs_.exiting) end_start_wait();
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    return stop_core_while_locked(held, wait);
+}
+
+Result<> CoreManager::stop_core_leaving_proxy(Wait const& wait) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    return stop_current_core(held, wait);
+}
+
+Result<> CoreManager::stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait) {
+    if (needs_.run_state.get_running_mode() != RunningMode::NotRunning)
+        TRY(needs_.proxy.clear_with_retry(wait));
+    return stop_current_core(held, wait);
+}
+
+Result<> CoreManager::stop_core_to_replace_it(LifecycleLock::Held const& held, Wait const& wait) {
+    auto const stopped = stop_core_while_locked(held, wait);
+    return needs_.run_state.get_running_mode() == RunningMode::NotRunning ? Result<>() : stopped;
+}
+
+Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.output.clear();
+    auto const mode = needs_.run_state.get_running_mode();
+    if (mode == RunningMode::NotRunning) return {};
+    if (mode == RunningMode::Sidecar) return needs_.sidecar.stop_core_by_sidecar(held, wait);
+    TRY(needs_.service_core.stop_core_by_service(held, wait));
+    needs_.run_state.mark_core_not_running(held);
+    return {};
+}
+
+Result<> CoreManager::restart_core_inner(Wait const& wait) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    // The start needs this file. If it can't be written, the running core is better than none.
+    if (core_is_ready()) TRY(needs_.generator.generate_runtime_file());
+    auto const start = needs_.run_state.begin_start();
+    TRY(stop_core_to_replace_it(held, wait));
+    TRY(start_core_while_locked(held, wait));
+    return core_is_ready() ? Result<>() : fail("core did not become ready after restart");
+}
+
+Result<> CoreManager::end_core_without_service(Wait const& wait) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    if (needs_.run_state.get_running_mode() != RunningMode::Service)
+        return fail("the core doesn't run under the companion service");
+    TRY(needs_.proxy.clear_with_retry(wait));
+    // Being this user's own process, it can be ended; if it can't, the program goes without it.
+    retry_until_done({.attempts = 20, .delay = 100ms}, wait, [] {
+        auto const ended = ensure_no_running_core();
+        auto const* core = ended ? nullptr : ended.failure().find<CoreStillRunning>();
+        if (core) kill(core->pid, SIGTERM);
+        return !core;
+    });
+    needs_.run_state.mark_core_not_running(held);
+    return {};
+}
+
+Result<> CoreManager::change_service(PendingAction action, Wait const& wait) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    auto const service = running_service();
+    auto const changed = needs_.service.settle_after_service_operation(held, action, wait);
+    // Its core ends with the service, which even an installation starts anew.
+    bool const is_same = service && running_service() == service;
+    if (needs_.run_state.get_running_mode() == RunningMode::Service && !is_same)
+        needs_.service_core.forget_ended_core(held, wait);
+    if (changed && action != PendingAction::Install) TRY(stop_core_while_locked(held, wait));
+    return changed;
+}
+
+}  // namespace tolmo

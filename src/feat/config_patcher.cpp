@@ -1,0 +1,120 @@
+#include "feat/config_patcher.h"
+
+#include "brask-tolmo-config-render/tun_check.h"
+#include "brask-tolmo-logging/log.h"
+#include "core/backup/auto_backup.h"
+#include "core/runstate/run_state.h"
+#include "core/update/update_control.h"
+#include "feat/port_patch.h"
+#include "feat/shell_effects.h"
+
+namespace tolmo {
+
+using enum SettingsEffect;
+
+namespace {
+
+Result<> check_tun(Config const& config, Mapping const& patch) {
+    if (!patch.contains("tun")) return {};
+    auto wanted = config.core_config.latest()->config;
+    for (auto const& [key, value] : patch) wanted.set(key, value);
+    // A merge document may name the outgoing interface.
+    if (auto const running = config.runtime.latest()->config; running && !wanted.contains("interface-name"))
+        wanted.set("interface-name", (*running)["interface-name"]);
+    auto const faults = find_tun_faults(wanted);
+    return faults.empty() ? Result<>() : fail("{}", faults.front().reason);
+}
+
+Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapping const& patch,
+                                 Wait const& wait) {
+    bool const core_is_root = run_state.get_running_mode() == RunningMode::Service;
+    TRY(check_ports(config, patch, core_is_root, wait));
+    TRY(check_tun(config, patch));
+    config.core_config.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+    // The port that stood in for a taken one must not hide the user's new choice.
+    if (config.core_config.latest()->mixed_port() != config.core_config.data()->mixed_port())
+        config.runtime_mixed_port_override = 0;
+    return {};
+}
+
+}  // namespace
+
+Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
+    return needs_.changes.make(
+        TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
+        [&](Change& change) { return run_settings_update(change, patch, /*are_stored=*/false, wait); });
+}
+
+Result<> ConfigPatcher::patch_tolmo_unless_core_changes(ITolmo const& patch, Wait const& wait) {
+    return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait, [&](Change& change) {
+        return run_settings_update(change, patch, /*are_stored=*/false, wait);
+    });
+}
+
+Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait const& wait) {
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
+                               [&](Change& change) -> Result<bool> {
+                                   ITolmo patch;
+                                   patch.*flag =
+                                       !(needs_.config.settings.data().get()->*flag).value_or(false);
+                                   TRY(run_settings_update(change, patch, /*are_stored=*/false, wait));
+                                   return *(patch.*flag);
+                               });
+}
+
+Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& patch, Wait const& wait) {
+    return run_settings_update(change, patch, /*are_stored=*/true, wait);
+}
+
+Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch, bool are_stored,
+                                            Wait const& wait) {
+    auto const wanted = marks_of(patch);
+    // Settings that are stored already can't be taken back, so no effect may keep the later ones off.
+    EffectsRequest const request{
+        .wanted = wanted,
+        .tolerated = are_stored ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects(),
+        .goes_on_after_failure = are_stored};
+    // They come with a base configuration of their own.
+    auto const ports = are_stored ? Mapping() : base_config_ports(patch);
+    std::uint32_t applied = 0;
+    auto const make = [&]() -> Result<> {
+        if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, needs_.run_state, ports, wait));
+        needs_.config.settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
+        auto const outcome = apply_effects(change, request, patch, wait);
+        applied = outcome.applied;
+        TRY(outcome.result);
+        return change.commit();
+    };
+    auto const changed = make();
+    if (!changed) {
+        change.discard();
+        undo_effects(change, applied, wait);
+    }
+    needs_.shell_effects.finish(patch, changed.ok());
+    TRY(changed);
+    if (patch.auto_check_update == false) needs_.updates.cancel_silent_update();
+    if ((wanted & effects(UpdateCoreConfig)) || !ports.empty())
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (wanted & effects(AutoBackup))
+        needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
+    needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+    return {};
+}
+
+Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wait) {
+    auto& config = needs_.config;
+    auto const ports = settings_ports(patch);
+    return needs_.changes.make(TRY(config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
+        TRY(patch_base_config_draft(config, needs_.run_state, patch, wait));
+        if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
+        EffectsRequest const request{.wanted = core_config_patch_effects(patch),
+                                     .tolerated = effects(TrayMenu, TrayIcon)};
+        TRY(apply_effects(change, request, {}, wait).result);
+        TRY(change.commit());
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+        if (ports) needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
+        return {};
+    });
+}
+
+}  // namespace tolmo

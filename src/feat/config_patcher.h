@@ -1,0 +1,76 @@
+// Changes of the settings and of the core's base configuration. Each is made as a whole: what is stored,
+// what follows from it in the running program, and the files.
+//
+//     ITolmo patch;
+//     patch.enable_system_proxy = true;
+//     TRY(patcher.patch_tolmo(patch, wait));
+//
+// A change edits the layer's draft, applies the effects that its keys select (config/settings_effect.h), and
+// commits. After a failure the draft is discarded, and the effects that had run are applied again with the committed
+// values. A port is changed in both documents (feat/port_patch.h).
+#pragma once
+
+#include "brask-tolmo-logging/logging_state.h"
+#include "core/manager/changes.h"
+#include "core/notify/page_events.h"
+#include "ipc/command_failure.h"
+
+namespace tolmo {
+
+class AutoBackupManager;
+class CoreManager;
+class ServiceCore;
+class ShellEffects;
+class UpdateControl;
+
+class ConfigPatcher {
+public:
+    struct Needs {
+        Config& config;
+        Changes& changes;
+        RuntimeUpdater& updater;
+        PageEvents& events;
+        LoggingState& logs;
+        RunState& run_state;
+        CoreManager& core_manager;
+        ServiceCore& service_core;
+        UpdateControl& updates;
+        AutoBackupManager& auto_backup;
+        ShellEffects& shell_effects;
+    };
+    explicit ConfigPatcher(Needs needs) : needs_(needs) {}
+
+    // Waits for a change that is under way.
+    Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
+    // For the page: waits only for another change of the settings, and is refused during one of the core.
+    Result<> patch_tolmo_unless_core_changes(ITolmo const& patch, Wait const& wait);
+    // Flips a switch once the change under way has ended, and returns its new state.
+    Result<bool> toggle(std::optional<bool> ITolmo::* flag, Wait const& wait);
+    // As a step of a larger change, which has stored the settings already.
+    Result<> apply_stored_settings(Change& change, ITolmo const& patch, Wait const& wait);
+    // Refuses while another change is under way.
+    Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
+
+private:
+    Result<> run_settings_update(Change& change, ITolmo const& patch, bool are_stored, Wait const& wait);
+
+    // In config_patcher_effects.cpp. The numbers are sets made by `effects()`.
+    struct EffectsRequest {
+        std::uint32_t wanted;
+        std::uint32_t tolerated;  // tray effects whose failure is only logged
+        bool goes_on_after_failure = false;
+    };
+    struct EffectsOutcome {
+        Result<> result;  // the first failure, if there was one
+        std::uint32_t applied = 0;
+    };
+    EffectsOutcome apply_effects(Change const& change, EffectsRequest const& request, ITolmo const& patch,
+                                 Wait const& wait);
+    void undo_effects(Change const& change, std::uint32_t applied, Wait const& wait);
+    Result<> apply_settings_effect(Change const& change, SettingsEffect effect, ITolmo const& patch,
+                                   Wait const& wait);
+
+    Needs const needs_;
+};
+
+}  // namespace tolmo

@@ -1,0 +1,115 @@
+// The effects of a change on the running program and the desktop, and their rollback.
+#include "brask-tolmo-i18n/translation.h"
+#include "brask-tolmo-logging/log.h"
+#include "context/product.h"
+#include "core/manager/core_manager.h"
+#include "core/service/service_core.h"
+#include "feat/config_patcher.h"
+#include "feat/shell_effects.h"
+#include "ipc/system_proxy_error.h"
+#include "platform/desktop_entry.h"
+
+namespace tolmo {
+
+using enum SettingsEffect;
+
+namespace {
+
+Result<> update_auto_launch(ITolmo const& settings) {
+    auto const name = ProductSettings().name;
+    bool const enable = settings.enable_auto_launch.value_or(false);
+    log_info(LogCategory::System, "Setting auto-launch enabled state to: {}", enable);
+    if (enable) {
+        TRY(add_autostart_entry(name).context("failed to register the {} task", name));
+        log_info(LogCategory::Setup, "Registered the {} auto-launch task", name);
+    } else if (TRY(remove_autostart_entry().context("failed to remove the {} task", name))) {
+        log_info(LogCategory::Setup, "Removed the {} auto-launch task", name);
+    }
+    return {};
+}
+
+FailedOperation proxy_operation(ITolmo const& patch) {
+    if (!patch.enable_system_proxy) return FailedOperation::SystemProxyRestore;
+    return *patch.enable_system_proxy ? FailedOperation::SystemProxyEnable
+                                      : FailedOperation::SystemProxyDisable;
+}
+
+}  // namespace
+
+// In the order of SettingsEffect.
+ConfigPatcher::EffectsOutcome ConfigPatcher::apply_effects(Change const& change,
+                                                           EffectsRequest const& request, ITolmo const& patch,
+                                                           Wait const& wait) {
+    Result<> first_failure;
+    std::uint32_t applied = 0;
+    for (auto rest = request.wanted; rest != 0; rest &= rest - 1) {
+        auto const effect = static_cast<SettingsEffect>(std::countr_zero(rest));
+        auto const result = apply_settings_effect(change, effect, patch, wait);
+        if (result || result.failure().find<SystemProxyPartlyApplied>()) applied |= effects(effect);
+        if (result) continue;
+        if (request.tolerated & effects(effect)) {
+            log_failure(LogCategory::Tray, result.failure());
+            continue;
+        }
+        if (first_failure) first_failure = result;
+        if (!request.goes_on_after_failure) break;
+    }
+    return {first_failure, applied};
+}
+
+// The draft is gone by now, so applying an effect again restores the committed value. Hotkeys, tray and
+// lightweight mode are left to `finish_shell_effects`.
+void ConfigPatcher::undo_effects(Change const& change, std::uint32_t applied, Wait const& wait) {
+    static constexpr std::pair<SettingsEffect, std::string_view> undoable[] = {
+        {AutoLaunch, "auto-launch"},    {Language, "the language"},        {SystemProxy, "the system proxy"},
+        {AppLogLevel, "the log level"}, {LogFiles, "the log file limits"},
+    };
+    auto committed = *needs_.config.settings.data();
+    auto const language = committed.language.value_or(Text());
+    committed.language = Text(resolve_supported_language(language).value_or(system_language()));
+    committed.enable_system_proxy.reset();  // a failure is to be named as a restore
+    for (auto const& [effect, name] : undoable) {
+        if (!(applied & effects(effect))) continue;
+        if (auto const undone = apply_settings_effect(change, effect, committed, wait); !undone)
+            log_error(LogCategory::Config, "failed to restore {} after a failed settings change: {}", name,
+                      undone.failure().full());
+    }
+}
+
+// Runs within a change, so no effect may wait for another one.
+Result<> ConfigPatcher::apply_settings_effect(Change const& change, SettingsEffect effect,
+                                              ITolmo const& patch, Wait const& wait) {
+    switch (effect) {
+        case RestartCore:  // the core itself finds out what it takes
+        case UpdateCoreConfig:
+            return needs_.updater.follow_settings(change, wait);
+        case AutoLaunch:
+            return update_auto_launch(*needs_.config.settings.latest());
+        case Language:
+            set_language(*patch.language);
+            break;
+        case SystemProxy:
+            return needs_.core_manager.apply_proxy_settings(wait, proxy_operation(patch));
+        case Hotkeys:
+        case TrayMenu:
+        case TrayIcon:
+        case TrayTooltip:
+        case TrayClickEvent:
+        case LightweightMode:
+            return needs_.shell_effects.apply(effect, patch, wait);
+        case AppLogLevel:
+            needs_.logs.reload_tracing_filter(patch.get_log_level());
+            break;
+        case LogFiles: {
+            auto const rotation = needs_.config.settings.latest()->log_rotation();
+            TRY(needs_.logs.update_rotation(rotation));
+            needs_.service_core.update_service_log_writer(rotation, wait);
+            break;
+        }
+        case AutoBackup:  // follows the commit
+            break;
+    }
+    return {};
+}
+
+}  // namespace tolmo

@@ -1,5 +1,0 @@
-#include "standins/service/setup.h"
-
-int main(int count, char** arguments) {
-    return tolmo::standin::run_installer({arguments + 1, arguments + count});
-}
