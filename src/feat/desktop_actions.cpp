@@ -175,7 +175,8 @@ void Action::toggle_proxy_profile(std::string_view uid) const {
     if (switched && switched->is_valid()) return;
     log_error(LogCategory::Config, "toggle proxy profile {} failed: {}", uid,
               switched ? switched->text() : switched.failure().message());
-    if (auto const profile = config.profiles.data()->get_item(uid))
+    auto const profiles = config.profiles.data();
+    if (auto const profile = profiles->get_item(uid))
         outages.on_action_failed(
             {DesktopNotice::ProfileSwitchFailed, {{"name", (*profile)->name.value_or(uid).str()}}});
 }

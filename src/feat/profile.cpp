@@ -179,7 +179,8 @@ Result<ValidationOutcome> Profiles::save_profile_file(Wait const& wait, std::str
 
 Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::string_view content,
                                                  std::optional<std::string> const& opened, Wait const& wait) {
-    auto const item = *TRY(needs_.config.profiles.data()->get_item(uid));
+    auto const opened_list = needs_.config.profiles.data();  // holds the item
+    auto const& item = *TRY(opened_list->get_item(uid));
     if (!item.file) return fail("file field is null");
     auto const file = TRY(profile_file_path(*item.file));
     TRY(require_unchanged(item, file, opened));
