@@ -10,6 +10,7 @@
 #include "http/listener.h"
 #include "platform/processes.h"
 #include "tests/agreement.h"
+#include "tests/installed_copy.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
@@ -326,6 +327,19 @@ TEST_F(CoreLife, RunsOnlyAKnownBuild) {
     EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo");
 }
 
+TEST_F(CoreLife, ABuildThatIsMissingOrBrokenIsNotChosen) {
+    InstalledCopy const installed;
+    start({.command = {installed.driver()}});
+    auto const before = documents();
+    for (auto const* fault : {": > tolmo-mihomo-alpha", "rm tolmo-mihomo-alpha"}) {
+        sh(installed.path(), fault);
+        EXPECT_EQ(program->call("change_brask_core", {{"braskCore", "tolmo-mihomo-alpha"}})["code"],
+                  Value("CORE_CHANGE_FAILED"));
+        EXPECT_EQ(documents(), before) << fault;
+        EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo") << fault;
+    }
+}
+
 TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
     home.write("tolmo.yaml", "{enable_system_proxy: true, enable_silent_start: true}");
@@ -521,6 +535,18 @@ TEST_F(CoreLife, PortsStayIfTheCoreDoesNotStartWithTheNewOnes) {
     EXPECT_EQ(desktop.get("http port"), "7897");
 }
 
+TEST_F(CoreLife, AControllerIsTakenBackIfTheCoreEndsWithIt) {
+    home.write("tolmo.yaml", "enable_external_controller: true");
+    home.plan_core("check: {exit: 0}");
+    start();
+    auto const before = documents();
+    Mapping const patch{{"external-controller", "127.0.0.1:9099"}, {"find-process-mode", "unknown"}};
+    EXPECT_THAT(write_json(program->call_in_vain("patch_brask_config", {{"payload", patch}})),
+                HasSubstr("invalid find process mode"));
+    EXPECT_EQ(documents(), before);
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+}
+
 TEST_F(CoreLife, ARememberedNodeIsChosenOnceTheCoreListsIt) {
     home.plan_core("apply-after: 5000");
     start();
@@ -542,6 +568,14 @@ TEST_F(CoreLife, ARememberedNodeThatIsGoneIsReplacedAfterASwitch) {
 
     EXPECT_EQ(switch_to("L1"), Value("valid"));
     EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
+}
+
+TEST_F(CoreLife, AStartWithoutAProfileLogsNoError) {
+    remove(home / "profiles.yaml");
+    start();
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("ERROR")));
 }
 
 TEST_F(CoreLife, ReturnsToAProfileWhoseDeletionCannotBeSaved) {
@@ -595,6 +629,19 @@ TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {
     desktop.break_gsettings("");
 }
 
+TEST_F(CoreLife, AStartThatOnlyTheDesktopRefusesIsNoFailureOfTheCore) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    create_directories(home.path() / "bin");
+    desktop.break_gsettings("[ $1 = set ] && exit 1");
+    start();
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(program->call("get_core_startup_error"), Value());
+    EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("SYSPROXY_SYSTEM_CALL_FAILED"));
+    EXPECT_THAT(testing::PrintToString(program->other_lines()), Not(HasSubstr("core_start::error")));
+    desktop.break_gsettings("");
+    program->call("restart_core");
+}
+
 TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start_as_ordinary_user();
@@ -606,6 +653,20 @@ TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
     wait_for_notice("tun_mode::auto_disabled");
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
     EXPECT_EQ(home.document("brask-tolmo.yaml")["tun"]["enable"], Value(false));
+}
+
+TEST_F(CoreLife, ARestoreLeavesTunOffWhereItCannotWork) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    start();
+    program->call("create_local_backup");
+    auto const backup = (*program->call("list_local_backup").list())[0]["filename"];
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
+    start_as_ordinary_user();
+    program->call("restore_local_backup", {{"filename", backup}});
+    wait_for_notice("tun_mode::auto_disabled");
+    EXPECT_THAT(testing::PrintToString(program->other_lines()), Not(HasSubstr("auto_disabled")));
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
 }
 
 TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {

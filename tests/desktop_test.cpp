@@ -177,6 +177,23 @@ TEST_F(DesktopTest, TheSwitchesWorkByItemClickAndKey) {
     until([&] { return shows("tun", true, true); });
 }
 
+TEST_F(DesktopTest, ATunKeyWithoutEffectConfirmsNothing) {
+    home.plan_core("tun: denied");
+    start(R"(hotkeys: ["toggle_tun_mode,Alt+T", "brask_mode_rule,Alt+R"])");
+    auto fails_with = [&](std::string_view notice) {
+        pass_limits();
+        program->shell("press-key", {{"key", "Alt+T"}});
+        EXPECT_EQ((*program->wait_for_event("tolmo://notice-message").list())[0], Value(notice));
+        home.plan_core("{}");
+        EXPECT_EQ(press("Alt+R"), "Switched to Rule.");  // the first notification since
+    };
+    fails_with("tun_mode::auto_disabled");
+    program->call("restart_core");
+    EXPECT_EQ(press("Alt+T"), "TUN mode has been enabled.");
+    home.plan_core("check: {exit: 1, out: refused}");
+    fails_with("set_config::error");
+}
+
 TEST_F(DesktopTest, TheRemainingItemsOpenCopyRestartAndExit) {
     start();
     for (auto [id, target] : {std::pair("tray_conf_dir", "app.brask.tolmo$"),

@@ -47,10 +47,11 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
 }
 
 Result<> BackupRestore::restore_within(Change& change, StagedArchive const& staged, Wait const& wait) {
-    auto const restored = TRY(replace_store(change, staged, wait));
+    auto restored = TRY(replace_store(change, staged, wait));
     needs_.timer.refresh();
     needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
     needs_.reconciler.drop_impossible_tun(change);
+    restored.enable_tun_mode = needs_.config.settings.data()->enable_tun_mode;
     needs_.port_fallback.choose_free_mixed_port(change, wait);
     TRY(change.commit());  // the port stays, whatever becomes of the effects
     auto const applied = tolerate(needs_.patcher.apply_stored_settings(change, restored, wait),
