@@ -90,6 +90,13 @@ rules: ["MATCH,Main"]
                 return (*notice.list())[1];
     }
 
+    void expect_tun_is_turned_off_again() {
+        program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
+        wait_for_notice("tun_mode::auto_disabled");
+        EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
+        EXPECT_EQ(home.document("brask-tolmo.yaml")["tun"]["enable"], Value(false));
+    }
+
     static pid_t only_core() {
         auto const cores = running_cores();
         if (cores.size() != 1) throw std::runtime_error(fmt::format("{} cores run", cores.size()));
@@ -386,6 +393,7 @@ TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
     home.write("tolmo.yaml", "{enable_system_proxy: true, tolmo_mixed_port: 7897}");
     home.write("config.yaml", "mixed-port: 7890");
     auto const taken = http::Listener::tcp("127.0.0.1", 7930).take();
+    auto const taken_elsewhere = http::Listener::tcp("127.0.0.2", 7911).take();
     start();
     EXPECT_TRUE(listens_on(7890));
     EXPECT_EQ(desktop.get("http port"), "7890");
@@ -409,6 +417,15 @@ TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
               7911,
               7911},
              {"patch_brask_config", {{"ipv6", false}}, true, 7911, 7911},
+             // The port of SOCKS, which is off until then.
+             {"patch_tolmo_config",
+              {{"tolmo_mixed_port", 7898}, {"tolmo_socks_enabled", true}},
+              false,
+              7911,
+              7911},
+             // Only the core finds out that the port isn't free on all addresses.
+             {"patch_brask_config", {{"allow-lan", true}}, false, 7911, 7911},
+             {"patch_brask_config", {{"allow-lan", false}}, true, 7911, 7911},
          }) {
         SCOPED_TRACE(write_json(patch));
         auto const answer = program->ask({{"cmd", command}, {"args", Mapping{{"payload", patch}}}});
@@ -642,6 +659,25 @@ TEST_F(CoreLife, AStartThatOnlyTheDesktopRefusesIsNoFailureOfTheCore) {
     program->call("restart_core");
 }
 
+// The proxy is turned off before a core is replaced, and on again afterwards.
+TEST_F(CoreLife, HasTheControllerThatIsSetWhicheverWriteOfTheProxyIsRefused) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    start();
+    for (auto const& [refused, succeeds] : {std::pair("none", false), {"manual", true}}) {
+        SCOPED_TRACE(refused);
+        desktop.break_gsettings(fmt::format(R"(case "$*" in set*{}*) exit 1;; esac)", refused));
+        auto const core = only_core();
+        Mapping const patch{{"payload", Mapping{{"enable_external_controller", true}}}};
+        auto const answer = program->ask({{"cmd", "patch_tolmo_config"}, {"args", patch}});
+        EXPECT_EQ(answer["err"].is_null(), succeeds) << write_json(answer);
+        EXPECT_EQ(only_core() != core, succeeds);  // only a new one opens it
+        EXPECT_EQ(program->call("get_tolmo_config")["enable_external_controller"] == Value(true), succeeds);
+    }
+    EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("systemProxyRestore"));
+    desktop.break_gsettings("");
+    program->call("restart_core");
+}
+
 TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start_as_ordinary_user();
@@ -649,10 +685,23 @@ TEST_F(CoreLife, TunThatCannotWorkIsTurnedOff) {
     EXPECT_EQ(state()["tunCapable"], Value(false));
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
 
-    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
-    wait_for_notice("tun_mode::auto_disabled");
-    EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
-    EXPECT_EQ(home.document("brask-tolmo.yaml")["tun"]["enable"], Value(false));
+    expect_tun_is_turned_off_again();
+}
+
+TEST_F(CoreLife, TunThatTheCoreIsDeniedIsTurnedOff) {
+    home.plan_core("tun: denied");
+    start();
+    EXPECT_EQ(state()["tunCapable"], Value(true));
+    expect_tun_is_turned_off_again();
+}
+
+TEST_F(CoreLife, TunStaysOnIfItsSettingCannotBeSaved) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    start();
+    remove(home / "tolmo.yaml");
+    home.write("tolmo.yaml/in-the-way", "");
+    program->call_in_vain("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
+    EXPECT_EQ(state()["tunActive"], Value(true));
 }
 
 TEST_F(CoreLife, ARestoreLeavesTunOffWhereItCannotWork) {

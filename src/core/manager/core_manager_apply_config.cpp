@@ -125,9 +125,11 @@ Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
         TRY(apply_config_by_service(file, patch, wait));
     else
         TRY(reload_or_restart(TRY(path_to_string(file)), patch, wait));
-    record_running_config();
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
-    return core_was_ready ? check_mixed_port_is_open(wait) : Result<>();
+    // What it runs with then counts as unknown, so that the next configuration is a reload, which opens the port again.
+    if (core_was_ready) TRY(check_mixed_port_is_open(wait));
+    record_running_config();
+    return {};
 }
 
 Result<> CoreManager::patch_core(Mapping const& patch, Wait const& wait) {
