@@ -664,9 +664,8 @@ TEST_F(ServiceModeOfAUser, ItsCoreReturnsWithARestartedService) {
     kill(the_service(), SIGKILL);
     ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
     start_service_again();
-    EXPECT_TRUE(comes_in_time([&] {
-        return log().contains("service owner recovery") && call("get_runtime_state")["tunActive"] == true;
-    }));
+    EXPECT_TRUE(comes_in_time(
+        [&] { return running_core_pids().size() == 1 && call("get_runtime_state")["tunActive"] == true; }));
     EXPECT_EQ(state(), "Service ready");
     EXPECT_NE(the_core(), lost);
     EXPECT_TRUE(eventually([&] { return is_proxy_on(); }));

@@ -102,7 +102,8 @@ TEST_F(FeedsTest, SayWhereASlowPageMissesLogLines) {
         for (int i = 0; i < 3000; ++i) EXPECT_TRUE(peer.send(line, wait));
         all_sent.set_value();
         go_on.get_future().wait();
-        EXPECT_TRUE(peer.send(R"({"type":"info","payload":"later"})", wait));
+        (void)peer.send(R"({"type":"info","payload":"later"})",
+                        wait);  // the test may end before this returns
         peer.next(wait);
     });
     open("ws_logs", {{"level", "info"}});
