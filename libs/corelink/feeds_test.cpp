@@ -102,8 +102,8 @@ TEST_F(FeedsTest, SayWhereASlowPageMissesLogLines) {
         for (int i = 0; i < 3000; ++i) EXPECT_TRUE(peer.send(line, wait));
         all_sent.set_value();
         go_on.get_future().wait();
-        (void)peer.send(R"({"type":"info","payload":"later"})",
-                        wait);  // the test may end before this returns
+        // The test may end before this returns.
+        (void)peer.send(R"({"type":"info","payload":"later"})", wait);
         peer.next(wait);
     });
     open("ws_logs", {{"level", "info"}});

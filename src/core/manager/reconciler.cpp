@@ -32,9 +32,15 @@ Reconciler::Reconciler(Needs needs)
       lost_core_(
           "lost-core",
           [this](Wait const& wait) {
+              // A service that has only just started may be late with its answer.
+              auto free = Result<>();
+              retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
+                  free = needs_.manager.check_sidecar_handoff_allowed(wait);
+                  return free.ok() || needs_.manager.core_is_ready();
+              });
               auto change = needs_.config.begin_change(wait);
               if (!change || needs_.manager.core_is_ready()) return;
-              if (auto const free = needs_.manager.check_sidecar_handoff_allowed(wait); !free)
+              if (!free)
                   return log_info(category, "The lost core is not replaced: {}", free.failure().full());
               (void)reconcile(*change, true, wait).ok();  // logs
           },
