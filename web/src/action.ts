@@ -8,39 +8,34 @@
 // `Button` and `Dialog` do this for their callbacks.
 import { useSignal } from "@preact/signals";
 import { useEffect, useRef } from "preact/hooks";
-import { CallFailure } from "./bridge.ts";
+import type { CallFailure } from "./bridge.ts";
 import { dismiss, type Notice, notices, type Remedy, tellFailure } from "./notices.ts";
 
-// The program reports some failures twice: to the call, and in a notice of its own. Such notices wait a
-// little for the running actions, and are dropped, or taken back, if one of those fails for the same reason.
-interface Echo {
-    kind: string;
-    text: string;
+// Before the program answers a call with a failure, it posts a notice of some failures too. Such a notice waits until the
+// running actions have ended, two seconds at most. A failure takes its place, a success shows it.
+interface NoticeOfCall {
     show(): Notice;
     shown?: Notice;
+    failure?: CallFailure; // if it says more than the call's answer
 }
-let echoes: Echo[] = [];
+const waiting = new Set<NoticeOfCall>();
 let running = 0;
-const echoDelay = 60; // events come in batches, so one may arrive just after the call's answer
+const noticeDelay = 60; // events come in batches, so a notice may arrive just after the answer
 const longestWait = 2000; // an action may last, or ask the user something
 
-export function unlessReportedByCall(echo: Echo) {
-    if (running === 0) return void echo.show();
-    echoes.push(echo);
-    setTimeout(() => echoes.includes(echo) && show(echo), longestWait);
+const show = (notice: NoticeOfCall) => void (notice.shown ??= notice.show());
+
+export function showUnlessCallFails(notice: NoticeOfCall) {
+    if (running === 0) return show(notice);
+    waiting.add(notice);
+    setTimeout(() => waiting.has(notice) && show(notice), longestWait);
 }
 
-const show = (echo: Echo) => void (echo.shown ??= echo.show());
-
-function withoutEchoes(failure: unknown): unknown {
-    const { message } = failure as Error;
-    // Of a profile that can't be read, the call says only that; the notice names the line.
-    const place = echoes.find(({ kind }) => kind === "config_validate::yaml_syntax_error");
-    const repeats = ({ text }: Echo) => text !== "" && (text.includes(message) || message.includes(text));
-    const repeated = echoes.filter((echo) => echo === place || repeats(echo));
-    for (const { shown } of repeated) if (shown) dismiss(shown);
-    echoes = echoes.filter((echo) => !repeated.includes(echo));
-    return place ? new CallFailure({ detail: place.text, code: "invalid_yamlSyntax" }) : failure;
+// Gives the notices that have waited, which no longer do.
+function endWaiting(): NoticeOfCall[] {
+    const ended = [...waiting];
+    waiting.clear();
+    return ended;
 }
 
 // Resolves with the failure of `work`, if it has one.
@@ -50,10 +45,12 @@ async function perform(work: () => unknown): Promise<unknown> {
         await work();
         return undefined;
     } catch (failure) {
-        await new Promise((later) => setTimeout(later, echoDelay));
-        return withoutEchoes(failure);
+        await new Promise((later) => setTimeout(later, noticeDelay));
+        const replaced = endWaiting();
+        for (const { shown } of replaced) if (shown) dismiss(shown);
+        return replaced.find((notice) => notice.failure)?.failure ?? failure;
     } finally {
-        if (--running === 0) echoes.splice(0).forEach(show);
+        if (--running === 0) endWaiting().forEach(show);
     }
 }
 

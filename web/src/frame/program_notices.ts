@@ -1,6 +1,6 @@
 // The program's notices: for each kind a sentence and a remedy.
-import { attempt, unlessReportedByCall } from "../action.ts";
-import { call, listen } from "../bridge.ts";
+import { attempt, showUnlessCallFails } from "../action.ts";
+import { call, CallFailure, listen } from "../bridge.ts";
 import { copy } from "../desktop.ts";
 import { explain } from "../failure.ts";
 import { type Notice, type Remedy, tell } from "../notices.ts";
@@ -24,6 +24,7 @@ interface Kind {
     text: TextName;
     remedy?: MakeRemedy;
     about?(message: string): string | undefined;
+    isOfCall?: boolean; // a call that fails for this reason gets it as its answer too
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
     take?(wasAnnounced: boolean): Promise<string | null>;
@@ -51,8 +52,8 @@ function titleIn(report: string): string | undefined {
 const success = (text: TextName): Kind => ({ tone: "success", text });
 const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning", text, remedy });
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
-const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), about: fileAtFault });
-const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), about: profileAtFault });
+const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isOfCall: true, about: fileAtFault });
+const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isOfCall: true, about: profileAtFault });
 
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
@@ -72,6 +73,7 @@ const kinds: Record<Told, Kind> = {
     "update_failed": ofProfile("subscription_update_failed", page("/profile")),
     "update_failed_even_with_brask": {
         ...failure("update_failed_on_all_routes", page("/profile")),
+        isOfCall: true,
         about: (message) => profiles.value.map(nameOf).find((name) => message.startsWith(`${name} - `)),
     },
     "reactivate_profiles::error": ofProfile("rebuild_failed", editor()),
@@ -85,12 +87,12 @@ const kinds: Record<Told, Kind> = {
     "config_validate::yaml_mapping_error": ofFile("profile_has_error", editor()),
     "config_validate::merge_syntax_error": ofFile("merge_has_error", editor("merge")),
     "config_validate::merge_mapping_error": ofFile("merge_has_error", editor("merge")),
-    "config_validate::script_error": ofFile("script_has_error", editor("script")),
+    "config_validate::script_error": { ...ofFile("script_has_error", editor("script")), isOfCall: false }, // it is left out, and the rest applied
     "config_validate::script_syntax_error": ofFile("script_has_error", editor("script")),
     "config_validate::script_missing_main": ofFile("script_lacks_main", editor("script")),
 
     "set_config::error": failure("apply_failed", page("/logs")),
-    "config_core::change_error": failure("core_change_failed", page("/logs")),
+    "config_core::change_error": { ...failure("core_change_failed", page("/logs")), isOfCall: true },
     "app_restart::core_stop_failed": failure("restart_blocked", page("/logs")),
     "app_quit::core_stop_failed": failure("exit_blocked", page("/logs")),
 
@@ -140,8 +142,10 @@ async function hear(status: NoticeStatus, text: string | null) {
     const kind = kinds[status];
     const message = kind.take ? await kind.take(text !== null) : text;
     if (message === null || await kind.hasBanner?.(message)) return;
-    if (kind.tone === "failure") unlessReportedByCall({ kind: status, text: message, show: () => show(kind, message) });
-    else show(kind, message);
+    if (!kind.isOfCall) return void show(kind, message);
+    // Of a profile that can't be read, the call says only that; the notice names the line.
+    const failure = status === "config_validate::yaml_syntax_error" ? new CallFailure({ detail: message, code: "invalid_yamlSyntax" }) : undefined;
+    showUnlessCallFails({ show: () => show(kind, message), failure });
 }
 
 // Listens at once, and shows the notices when the language is `known`.
