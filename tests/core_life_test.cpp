@@ -752,6 +752,31 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     EXPECT_EQ(state()["tunActive"], Value(false));
 }
 
+// While the core has no device, all traffic leaves directly.
+TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
+    home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    auto const reloads = [&] {
+        return std::ranges::count_if(core_journal(home.path(), "request"), [](Value const& request) {
+            return request["method"] == Value("PUT") &&
+                   request["target"].text()->view().starts_with("/configs");
+        });
+    };
+    for (std::string_view const stack : {"gvisor", "system"}) {
+        home.write("config.yaml", fmt::format("tun: {{stack: {}}}", stack));
+        start();
+        auto const change = program->begin(
+            {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", Mapping{{"ipv6", false}}}}}});
+        EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(false); })) << stack;
+        EXPECT_TRUE(program->wait_for_answer(change).mapping()->contains("ok")) << stack;
+        EXPECT_EQ(state()["tunActive"], Value(true)) << stack;
+        EXPECT_EQ(reloads(), stack == "system") << "the device of gVisor would stay busy";
+    }
+    for (bool const on : {false, true})
+        program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", on}}}});
+    EXPECT_EQ(state()["tunActive"], Value(true));
+}
+
 // For a longer run, best with the tsan preset, set STRESS_SECONDS. A data race changes the exit code.
 TEST_F(CoreLife, BearsRestartsChangesAndKillsAtOnce) {
     auto const* seconds = getenv("STRESS_SECONDS");

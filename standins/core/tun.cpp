@@ -31,7 +31,7 @@ bool lets_go_late(Value const& settings) {
 }  // namespace
 
 Tun::Tun(Value const& plan)
-    : planned_(text_in(plan, "tun")), stays_busy_(time_in(plan, "tun-busy").value_or(0ms)) {}
+    : planned_(text_in(plan, "tun")), stays_busy_(time_in(plan, "tun-busy").value_or(3s)) {}
 
 Result<> Tun::apply(Value const& settings) {
     bool const wanted = settings["enable"].boolean(false);

@@ -132,6 +132,7 @@ private:
     std::string_view selected_build() const;
     void record_running_config();
     CoreUpdate choose_update(RuntimeText const& next) const;
+    bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     Result<> update_running_core(std::string_view file, Mapping const& patch, Wait const& wait);
     Result<> reload_or_restart(std::string const& file, Mapping const& patch, Wait const& wait);
     Result<> apply_config_by_service(std::filesystem::path const& file, Mapping const& patch,

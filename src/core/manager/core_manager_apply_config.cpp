@@ -117,19 +117,32 @@ Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
     span.record("update", text_of(update));
     if (update == CoreUpdate::None) return {};
     bool const core_was_ready = core_is_ready();
+    auto const running = taken_config().runtime;  // known if no restart is needed
     Mapping const patch =
-        update == CoreUpdate::Patch ? patch_between(taken_config().runtime->config, next->config) : Mapping();
+        update == CoreUpdate::Patch ? patch_between(running->config, next->config) : Mapping();
+    if (update == CoreUpdate::Reload && tun_device_changes(running->config, next->config))
+        needs_.run_state.set_tun_active(false);  // until the core is known to have its next device
     if (update == CoreUpdate::Restart)
         TRY(restart_core_inner(wait).context("failed to apply the configuration"));
     else if (needs_.run_state.get_running_mode() == RunningMode::Service)
         TRY(apply_config_by_service(file, patch, wait));
     else
         TRY(reload_or_restart(TRY(path_to_string(file)), patch, wait));
+    if (update == CoreUpdate::Reload && tun_device_is_busy(next->config, wait)) TRY(restart_core_inner(wait));
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
     // What it runs with then counts as unknown, so that the next configuration is a reload, which opens the port again.
     if (core_was_ready) TRY(check_mixed_port_is_open(wait));
     record_running_config();
     return {};
+}
+
+// A reload is answered once the core has its device or has failed to get one. The one before can stay busy for a
+// minute, but it ends with its core.
+bool CoreManager::tun_device_is_busy(Mapping const& config, Wait const& wait) const {
+    using namespace std::chrono_literals;
+    if (!has_tun_device(config) || !needs_.run_state.snapshot_run_state().view().tun_capable) return false;
+    auto const open = needs_.core.get_open_listeners(Wait(wait, 1s));
+    return open && !open->tun;
 }
 
 Result<> CoreManager::patch_core(Mapping const& patch, Wait const& wait) {

@@ -1,5 +1,6 @@
 #include "core/manager/core_update.h"
 
+#include "base/ascii_lower.h"
 #include "enhance/runtime_generator.h"
 
 namespace tolmo {
@@ -55,7 +56,26 @@ bool port_changes_hands(Mapping const& running, Mapping const& next) {
     return false;
 }
 
+// The device of every other stack stays busy for a while, and ends at once only with its core.
+bool lets_go_of_device(Mapping const& config) {
+    auto const* stack = config["tun"].untagged()["stack"].untagged().text();
+    auto const name = stack ? ascii_lower(*stack) : "";
+    return name == "system" || name == "mixed";
+}
+
 }  // namespace
+
+bool has_tun_device(Mapping const& config) {
+    return config["tun"].untagged()["enable"].untagged().boolean(false);
+}
+
+bool tun_device_changes(Mapping const& running, Mapping const& next) {
+    auto const fake_addresses = [](Mapping const& config) {
+        return config["dns"].untagged()["fake-ip-range"];
+    };
+    return has_tun_device(running) && (running["tun"] != next["tun"] || running["ipv6"] != next["ipv6"] ||
+                                       fake_addresses(running) != fake_addresses(next));
+}
 
 CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
     auto update = CoreUpdate::None;
@@ -63,7 +83,9 @@ CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
         auto const* key = find_key(name);
         update = std::max(update, key ? key->update : CoreUpdate::Reload);
     });
-    return port_changes_hands(running, next) ? CoreUpdate::Restart : update;
+    bool const device_is_busy =
+        has_tun_device(next) && tun_device_changes(running, next) && !lets_go_of_device(running);
+    return port_changes_hands(running, next) || device_is_busy ? CoreUpdate::Restart : update;
 }
 
 Mapping patch_between(Mapping const& running, Mapping const& next) {

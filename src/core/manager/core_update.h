@@ -14,6 +14,10 @@ constexpr auto words(CoreUpdate) { return words_as_named<CoreUpdate::Restart>();
 
 CoreUpdate update_needed(Mapping const& running, Mapping const& next);
 
+bool has_tun_device(Mapping const& config);
+// Whether the core's TUN device goes or is replaced. Until there is another, all traffic leaves directly.
+bool tun_device_changes(Mapping const& running, Mapping const& next);
+
 // The body of a PATCH request, where that is all it takes.
 Mapping patch_between(Mapping const& running, Mapping const& next);
 
