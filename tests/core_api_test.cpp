@@ -116,9 +116,10 @@ TEST_F(CoreApi, ATestOfAGroupKeepsItsFixedNode) {
                                              R"(PUT /proxies/Fast {"name":"A/B"})"));
 
     EXPECT_EQ(
-        call_with_answer("request: GET /group/Fast/delay, status: 404, message: x", "delay_group", arguments),
+        call_with_answer("request: GET /group/Fast/delay, status: 504, message: x", "delay_group", arguments),
         R"("Failed Response, x")");
-    EXPECT_THAT(core.requests(), SizeIs(6));
+    EXPECT_THAT(core.requests(), SizeIs(7));
+    EXPECT_EQ(core.requests().back(), R"(PUT /proxies/Fast {"name":"A/B"})");
 }
 
 TEST_F(CoreApi, ThePageHearsWhyTheCoreRefuses) {

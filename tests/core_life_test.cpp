@@ -518,7 +518,8 @@ TEST_F(CoreLife, AFailedLaunchIsRetriedIfItsPortWasTakenMeanwhile) {
 TEST_F(CoreLife, ARefusedProfileAndATakenPortCostNeitherTheCoreNorTheRemedies) {
     auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
     home.plan_core("check: {exit: 1, out: refused}");
-    home.write("tolmo.yaml", "{enable_system_proxy: true, tolmo_socks_enabled: false}");
+    home.write("tolmo.yaml",
+               "{enable_system_proxy: true, tolmo_socks_enabled: false, enable_tun_mode: true}");
     start();
     EXPECT_EQ(wait_for_notice("mixed_port::fallback"), Value("7897,7900"));
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
@@ -526,6 +527,7 @@ TEST_F(CoreLife, ARefusedProfileAndATakenPortCostNeitherTheCoreNorTheRemedies) {
     auto const core = program->call("plugin:mihomo|get_base_config");
     EXPECT_EQ(core["mixedPort"], Value(7900));
     EXPECT_EQ(core["socksPort"], Value(0));
+    EXPECT_EQ(core["tun"]["enable"], Value(true));
 
     home.plan_core("{}");
     EXPECT_EQ(program->call("enhance_profiles")["status"], Value("valid"));

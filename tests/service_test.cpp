@@ -115,6 +115,7 @@ protected:
                                .arguments = {"--prepare-install", "--prompt", "", "--core", "tolmo-mihomo",
                                              programs / "tolmo-mihomo"},
                                .environment = {{"PKEXEC_UID", std::to_string(user)},
+                                               {"TOLMO_CORE_PLAN", home.path() / "core/plan.yaml"},
                                                {"TOLMO_CORE_JOURNAL", home.path() / "core/journal"}}},
                               Wait(60s))
                       ->code,
@@ -433,6 +434,31 @@ TEST_F(ServiceModeOfAUser, QuitsWhileTheLaunchWaitsForTheService) {
                 Each(ResultOf([](Value const& start) { return write_json(start); }, HasSubstr("\"-t\""))));
 }
 
+TEST_F(ServiceModeOfAUser, AStartBearsAServiceThatIsLateWithItsFirstAnswer) {
+    install();
+    freeze(the_service());
+    give_home_to_user();
+    program.emplace(home.path(), options());
+    ASSERT_TRUE(eventually([&] { return exists(home / "logs/latest.log"); }));
+    std::this_thread::sleep_for(4s);
+    kill(the_service(), SIGCONT);
+    program->shell("started");
+    EXPECT_EQ(state(), "Service ready");
+}
+
+TEST_F(ServiceModeOfAUser, QuitsWhileTheServiceWaitsForALateCore) {
+    install();
+    home.plan_core("start-after: 600000");
+    give_home_to_user();
+    program.emplace(home.path(), options());
+    ASSERT_TRUE(eventually([] { return !running_core_pids().empty(); }));
+    auto const asked = Clock::now();
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_LT(Clock::now() - asked, 8s);
+    EXPECT_TRUE(eventually([] { return running_core_pids().empty(); }));
+    EXPECT_FALSE(is_proxy_on());
+}
+
 TEST_F(ServiceMode, NoCoreStartsWhileAnotherHoldsTheExecutionLock) {
     auto lock = std::optional(acquire_core_execution_lock().take());
     launch();
@@ -669,6 +695,36 @@ TEST_F(ServiceModeOfAUser, ItsCoreReturnsWithARestartedService) {
     EXPECT_EQ(state(), "Service ready");
     EXPECT_NE(the_core(), lost);
     EXPECT_TRUE(eventually([&] { return is_proxy_on(); }));
+}
+
+TEST_F(ServiceModeOfAUser, AServiceThatHasEndedForGoodIsNotWaitedFor) {
+    home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
+    launch_in_service_mode();
+    kill(the_service(), SIGKILL);
+    auto const killed = Clock::now();
+    call("restart_core");
+    EXPECT_LT(Clock::now() - killed, 12s);
+    EXPECT_EQ(state(), "Sidecar unavailable");
+    EXPECT_TRUE(is_proxy_on());
+}
+
+TEST_F(ServiceModeOfAUser, ASettingsChangeWhileTheServiceHangsLeavesCoreAndProxyInAgreement) {
+    launch_in_service_mode();
+    freeze(the_service());
+    auto const change = program->begin(
+        {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", Mapping{{"unified-delay", false}}}}}});
+    // The staging and its repetition get no answer, nor does the stop of the core.
+    for (auto const limit : {31s, 6s, 11s}) {
+        std::this_thread::sleep_for(1s);
+        program->pass(limit);
+    }
+    auto const answer = program->wait_for_answer(change);
+    EXPECT_TRUE(is_proxy_on()) << write_json(answer);
+    // Now it may carry the stop out.
+    kill(the_service(), SIGCONT);
+    std::this_thread::sleep_for(1s);
+    EXPECT_TRUE(comes_in_time(
+        [&] { return running_core_pids().size() == 1 && state() == "Service ready" && is_proxy_on(); }));
 }
 
 TEST_F(ServiceModeOfAUser, AServiceThatHangsCanBeReplacedAndLeft) {

@@ -319,6 +319,23 @@ TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses)
     EXPECT_EQ(problem()["kind"], Value("updateRefused"));
     EXPECT_THAT(program->call("read_profile_file", {{"index", "R1"}}).text()->str(), HasSubstr("name: A"));
 
+    // A switch to the profile and the deletion of the one before it in use do what the start has done.
+    program->call("create_profile", {{"item", Mapping{{"type", "local"}}}, {"fileData", "proxies: []"}});
+    auto const profiles = program->call("get_profiles");
+    auto const other = (*profiles["items"].list())[profiles["items"].list()->size() - 1]["uid"];
+    auto switch_to = [&](Value const& uid) {
+        return program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}})["status"];
+    };
+    EXPECT_EQ(switch_to(other), Value("valid"));
+    EXPECT_EQ(problem(), Value());
+    EXPECT_EQ(switch_to("R1"), Value("valid"));
+    EXPECT_TRUE(runs_with("old"));
+    EXPECT_EQ(problem()["kind"], Value("updateRefused"));
+    switch_to(other);
+    program->call("delete_profile", {{"index", other}});
+    EXPECT_TRUE(runs_with("old"));
+    EXPECT_EQ(problem()["kind"], Value("updateRefused"));
+
     server.answer({with_node("new")});
     program->call("update_profile", {{"index", "R1"}});
     EXPECT_TRUE(runs_with("new"));

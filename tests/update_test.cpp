@@ -1,3 +1,6 @@
+#include <csignal>
+
+#include <fcntl.h>
 #include <sys/mount.h>
 
 #include <gmock/gmock.h>
@@ -115,6 +118,33 @@ TEST_F(Update, SaysWhenTheProgramsFolderCannotBeWritten) {
               fmt::format(R"({{"event":"Started","data":{{"contentLength":{}}}}})", package.size()));
     EXPECT_THAT(write_json(program->wait_for_message(1)),
                 HasSubstr(R"({"event":"Progress","data":{"chunkLength":)"));
+}
+
+TEST_F(Update, CanBeTriedAgainWhileAnInstallerHangs) {
+    auto wait_for_installing = [&] {
+        while (program->wait_for_message(1)["event"] != "Installing") continue;
+    };
+    // Running this package opens its interpreter, which the system holds up until the lease ends.
+    auto const interpreter = work.path() / "interpreter";
+    Descriptor lease(open(interpreter.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0755));
+    signal(SIGIO, SIG_IGN);
+    ASSERT_EQ(fcntl(lease.get(), F_SETLEASE, F_WRLCK), 0);
+    auto const hanging = fmt::format("#!{}\n", interpreter.string());
+    offer("2.6.1", publisher.sign(hanging, "2.6.1"));
+    packages.answer({{.body = hanging}});
+    auto const first = program->begin({{"cmd", "install_update"}, {"args", install}});
+    wait_for_installing();
+    ASSERT_TRUE(eventually([&] { return fcntl(lease.get(), F_GETLEASE) != F_WRLCK; }));
+    program->pass(31s);
+    EXPECT_THAT(write_json(program->wait_for_answer(first)["err"]), HasSubstr("timed out after 30s"));
+
+    offer("2.6.1", publisher.sign(package, "2.6.1"));
+    packages.answer({{.body = package}});
+    program->send("install_update", install);
+    wait_for_installing();
+    lease.close();
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_TRUE(eventually([&] { return has_started(); })) << home.read("logs/installer.log");
 }
 
 TEST_F(Update, DownloadsEndWhenTheyAreCancelled) {

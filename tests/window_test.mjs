@@ -50,6 +50,10 @@ const nodeInUse = async () => (await window.call("plugin:mihomo|get_group_by_nam
 
 test("from an empty home to a request that is seen in Connections and Logs", async () => {
     await window.sees("Proxy off", "nav");
+    await window.call("patch_tolmo_config", { payload: { enable_system_proxy: true } });
+    await window.sees("Direct", "nav .status");
+    await window.call("patch_tolmo_config", { payload: { enable_system_proxy: false } });
+    await window.sees("Proxy off", "nav");
     await window.click("Subscription address");
     await window.type(`http://${site}/sub?token=hidden${keys.enter}`);
     await window.sees("Provider", "[aria-label=Profile]");
@@ -395,6 +399,7 @@ test("a profile that the core refuses at the start has a banner, and its update 
     writeFileSync(plan, "check: {exit: 1, out: 'level=error msg=refused'}");
     await window.open();
     await window.sees("“Provider” cannot be used, so programs connect directly.", ".banners");
+    await window.sees("Direct", "nav .status");
     writeFileSync(plan, "");
     await window.click("Update", ".banners");
     await window.has(".banners .message", false);

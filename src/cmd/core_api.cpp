@@ -29,16 +29,18 @@ Result<> upgrade_core(Mihomo& core, corelink::CoreUpdaterChannel channel, bool f
     return upgraded.failure();
 }
 
-// The core clears a group's fixed node when it tests the group; `keep_fixed` selects it again.
+// The core clears a group's fixed node when it tests the group, whatever the result; `keep_fixed` selects it again.
 Result<corelink::GroupDelays> delay_group(Mihomo& core, Tray& tray, std::string group_name,
                                           std::string test_url, std::uint32_t timeout, bool keep_fixed,
                                           Wait const& wait) {
     std::optional<Text> fixed;
     if (keep_fixed) fixed = TRY(core.get_group_by_name(group_name, wait)).fixed;
     log_event(LogLevel::Debug, "corelink::commands", "delay group, fixed: {}", debug_text(fixed));
-    auto delays = TRY(core.delay_group(group_name, test_url, timeout, wait));
-    if (fixed && !fixed->empty()) TRY(core.select_node_for_group(group_name, *fixed, wait));
+    auto delays = core.delay_group(group_name, test_url, timeout, wait);
+    auto const selected =
+        fixed && !fixed->empty() ? core.select_node_for_group(group_name, *fixed, wait) : Result<>();
     tray.refresh_soon();
+    if (delays) TRY(selected);
     return delays;
 }
 

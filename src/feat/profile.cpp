@@ -92,7 +92,7 @@ Result<IProfiles::Deletion> Profiles::remove_current(Change& change, std::string
                                                      Wait const& wait) {
     auto& config = needs_.config;
     TRY(config.profiles.draft_mut([&](IProfiles& profiles) { return profiles.delete_item(uid); }));
-    auto const outcome = TRY(needs_.updater.update_core(change, wait));
+    auto const outcome = TRY(needs_.updater.update_core_to_usable_text(change, wait));
     if (!outcome.is_valid()) {
         notify_validation_outcome(needs_.events, outcome, ProfileFileKind::Yaml, "运行时配置");
         return to_command_failure("PROFILE_DELETE_FAILED", outcome);

@@ -29,7 +29,7 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
         needs_.changes.make(std::move(change), wait, [&](Change& change) -> Result<ValidationOutcome> {
             // The configuration is built from the draft. The committed list changes only with the core.
             needs_.config.profiles.draft_mut([&](IProfiles& list) { list.set_current(target); });
-            auto outcome = TRY(needs_.updater.update_core(change, wait));
+            auto outcome = TRY(needs_.updater.update_core_to_usable_text(change, wait));
             // The current profile can be chosen again, and the core goes on with it.
             bool const is_switch = needs_.config.profiles.data()->current != target ||
                                    needs_.core.configuration_orders() != orders;

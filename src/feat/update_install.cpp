@@ -42,7 +42,8 @@ Result<> write_installer(std::filesystem::path const& name, std::string_view pac
     return {};
 }
 
-Result<> run_update_installer(std::string_view package, std::string_view language_code) {
+Result<> run_update_installer(std::string_view package, std::string_view language_code,
+                              std::function<bool()> const& is_wanted) {
     auto const folder = TRY(own_program()).parent_path();
     if (access(folder.c_str(), W_OK) != 0) {
         SystemError const why;
@@ -53,8 +54,10 @@ Result<> run_update_installer(std::string_view package, std::string_view languag
                             .folder = folder};
     TRY(write_installer(installer.path, package));
     auto const log = TRY(app_logs_dir()) / "installer.log";
-    return start_new_executable(
-        Wait(), [&]() -> Result<> { return start_outliving(installer, TRY(create_anew(log, false))); });
+    return start_new_executable(Wait(), [&]() -> Result<> {
+        if (!is_wanted()) return fail("a later try has taken this one's place");
+        return start_outliving(installer, TRY(create_anew(log, false)));
+    });
 }
 
 }  // namespace
@@ -86,11 +89,13 @@ Result<InstallUpdateOutcome> UpdateInstall::run_update_install(std::string const
     if (!prepared) return prepared.failure();
     if (!*prepared) return InstallUpdateOutcome::UpdateChanged;
 
-    if (installer_runs_->exchange(true)) return already_installing();
+    if (is_handing_over_.exchange(true)) return already_installing();
     log_info(LogCategory::System, "Installing update v{}...", version);
     send(download_event::Installing{}, Wait(wait, std::chrono::seconds(5)));
     clear_update_cache();
-    TRY(hand_over(std::move(**prepared), wait));
+    auto const handed_over = hand_over(std::move(**prepared), wait);
+    if (!handed_over) is_handing_over_ = false;
+    TRY(handed_over);
     return InstallUpdateOutcome::Installed;
 }
 
@@ -118,15 +123,19 @@ Result<std::optional<UpdateInstall::Prepared>> UpdateInstall::prepare_update_pac
 
 Result<> UpdateInstall::hand_over(Prepared prepared, Wait const& wait) {
     // A stalled disk can't be interrupted, so the task may outlive this call and must not use `this`.
+    auto const is_latest = [latest = latest_hand_over_, own = ++*latest_hand_over_] {
+        return *latest == own;
+    };
     auto task = in_background(
         needs_.pool,
         [&shell = needs_.shell, updater = needs_.control.updater, settings = needs_.config.settings.latest(),
-         prepared = std::move(prepared), installer_runs = installer_runs_]() -> Result<> {
+         prepared = std::move(prepared), is_latest]() -> Result<> {
             auto started = updater.verify(prepared.update, prepared.package);
-            if (started) started = run_update_installer(prepared.package, installer_language_code(*settings));
+            if (started)
+                started =
+                    run_update_installer(prepared.package, installer_language_code(*settings), is_latest);
             if (!started) {
-                remove_old_installer();
-                *installer_runs = false;
+                if (is_latest()) remove_old_installer();
                 return started;
             }
             // Not a quit, which could be called off: the end of the event loop stops the core and clears the proxy.

@@ -81,9 +81,11 @@ private:
 
     Needs const needs_;
     std::mutex mutex_;
-    Wait const* preparing_ = nullptr;  // of the install that can still be cancelled
-    // Shared with the task that starts the installer, which may outlast a call that gives up.
-    std::shared_ptr<std::atomic<bool>> const installer_runs_ = std::make_shared<std::atomic<bool>>(false);
+    Wait const* preparing_ = nullptr;            // of the install that can still be cancelled
+    std::atomic<bool> is_handing_over_ = false;  // stays set once the installer has been started
+    // A task that starts the installer may outlast the call, which then gives up. It ends without effect if another
+    // one has begun by the time it goes on.
+    std::shared_ptr<std::atomic<int>> const latest_hand_over_ = std::make_shared<std::atomic<int>>(0);
 };
 
 }  // namespace tolmo

@@ -27,6 +27,11 @@ bool tun_is_requested(Config const& config) {
     return config.settings.latest()->enable_tun_mode.value_or(false);
 }
 
+bool service_has_ended() {
+    auto const service = query_service_process();
+    return service && service->state == ServiceProcess::State::Stopped;
+}
+
 std::optional<std::uint16_t> refusal_code(Failure const& failure) {
     auto const* refusal = failure.find<ServiceStartRefusal>();
     return refusal ? std::optional(refusal->code) : std::nullopt;
@@ -102,8 +107,12 @@ void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
     if (will_not_come || state.view().service_usable) return;
 
     auto const limit = service_has_not_come_ ? 2s : 30s;
-    auto const wait_service_ready = [&](Wait const& wait) {
-        return needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, Wait(wait, limit));
+    auto const wait_service_ready = [&](Wait const& until_exit) -> Result<> {
+        Wait const wait(until_exit, limit);
+        // systemd starts a service that has failed again after two seconds, or never.
+        if (!retry_until_done({.attempts = 25, .delay = 200ms}, wait, [] { return !service_has_ended(); }))
+            return fail("the service has ended");
+        return needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, wait);
     };
     service_has_not_come_ = !run_until_exit(wait_service_ready, wait);
 }

@@ -16,10 +16,15 @@ Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait
     return outcome;
 }
 
+Result<ValidationOutcome> RuntimeUpdater::update_core_to_usable_text(Change const& change, Wait const& wait) {
+    auto const outcome = TRY(update_core(change, wait));
+    if (outcome.is_valid() || !TRY(build_with_accepted_text(outcome.text(), wait))) return outcome;
+    auto const with_accepted_text = TRY(apply_runtime_draft(change, wait));
+    return with_accepted_text.is_valid() ? with_accepted_text : outcome;
+}
+
 Result<> RuntimeUpdater::follow_settings(Change const& change, Wait const& wait) {
-    auto outcome = TRY(update_core(change, wait));
-    if (!outcome.is_valid() && TRY(build_with_accepted_text(outcome.text(), wait)))
-        outcome = TRY(apply_runtime_draft(change, wait));
+    auto outcome = TRY(update_core_to_usable_text(change, wait));
     auto const problem = needs_.config.runtime.data()->profile_problem;
     if (!outcome.is_valid() && problem) {
         TRY(build_without_profile(*problem, wait));

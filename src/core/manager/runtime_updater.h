@@ -33,6 +33,8 @@ public:
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
 
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
+    // The same with the text that the core has accepted before, if it refuses the current profile's newer one.
+    Result<ValidationOutcome> update_core_to_usable_text(Change const& change, Wait const& wait);
     // For a change that leaves the profile alone. A core that runs without its text, since that can't be used, goes on
     // so.
     Result<> follow_settings(Change const& change, Wait const& wait);
