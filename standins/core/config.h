@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,16 +29,10 @@ std::string text_in(Value const& mapping, std::string_view key);
 
 // An empty text has one empty part.
 std::vector<std::string_view> split(std::string_view text, char separator);
+// Without the spaces around it.
+std::string_view trim(std::string_view text);
 
 // Where a file that the configuration names lies; fails for a place outside of `folder`.
 Result<std::filesystem::path> file_in(std::filesystem::path const& folder, std::string const& path);
-
-// "TYPE,PAYLOAD,TARGET,…" or "MATCH,TARGET".
-struct RuleLine {
-    std::string type, payload, target;
-};
-Result<RuleLine> read_rule(std::string_view line);
-// "DOMAIN-SUFFIX" is "DomainSuffix" in the interface.
-std::optional<std::string> rule_type(std::string const& type);
 
 }  // namespace tolmo::standin

@@ -2,17 +2,16 @@
 
 #include <algorithm>
 #include <map>
-#include <regex>
 #include <set>
 #include <string>
 #include <vector>
 
-#include "base/ascii_lower.h"
 #include "standins/core/config.h"
-#include "standins/core/downloads.h"
+#include "standins/core/expressions.h"
 #include "standins/core/fields.h"
 #include "standins/core/names_check.h"
 #include "standins/core/node_check.h"
+#include "standins/core/rule_check.h"
 #include "standins/core/settings_check.h"
 #include "standins/core/values.h"
 
@@ -25,24 +24,6 @@ constexpr std::string_view without_dialer[] = {"direct", "dns", "reject", "remat
 
 bool is_one_of(std::string_view value, auto const& known) {
     return std::ranges::find(known, value) != std::end(known);
-}
-
-// What is wrong with a regular expression; empty if nothing. The real core's can do more than std::regex, so
-// those with "(?", "\p" or "{" are trusted.
-std::string fault_in(std::string const& expression) {
-    auto const tried = expression.starts_with("(?i)") ? expression.substr(4) : expression;
-    if (tried.contains("(?") || tried.contains("\\p") || tried.contains('{')) return "";
-    try {
-        std::regex{tried};
-        return "";
-    } catch (std::regex_error const& error) {
-        auto const why = error.code() == std::regex_constants::error_paren   ? "missing closing )"
-                         : error.code() == std::regex_constants::error_brack ? "unterminated [] set"
-                         : error.code() == std::regex_constants::error_escape
-                             ? "illegal \\ at end of pattern"
-                             : "missing argument to repetition operator";
-        return fmt::format("error parsing regexp: {} in `{}`", why, expression);
-    }
 }
 
 class Check {
@@ -65,9 +46,9 @@ public:
         TRY(listeners());
         TRY(all_rules());
         TRY(check_hosts(config_));
-        TRY(check_dns(config_));
+        TRY(check_dns(config_, folder_));
         TRY(tunnels());
-        return check_sniffer(config_);
+        return check_sniffer(config_, folder_);
     }
 
 private:
@@ -234,33 +215,33 @@ private:
     }
 
     Result<> rules(List const& list, std::string_view where, Mapping const& sub_rules) const {
-        auto const sets = mapping_in(config_, "rule-providers");
         int position = 0;
         for (auto const& entry : list) {
+            if (entry.is_null()) continue;
             auto const text = text_of(entry);
-            TRY(rule(text, sets, sub_rules).context("{}[{}] [{}] error", where, position++, text));
+            TRY(rule(text, sub_rules).context("{}[{}] [{}] error", where, position++, text));
         }
         return {};
     }
 
-    Result<> rule(std::string_view text, Mapping const& sets, Mapping const& sub_rules) const {
-        auto const [type, payload, target] = TRY(read_rule(text));
-        if (type == "SUB-RULE" && !names_.contains(target) && !sub_rules.find(target))
-            return fail("sub-rule [{}] not found", target);
-        if (type != "SUB-RULE" && !names_.contains(target)) return fail("proxy [{}] not found", target);
-        if (type != "MATCH" && payload.empty()) return fail("missing subsequent parameters: {}", type);
-        if (!rule_type(type)) return fail("unsupported rule type: {}", type);
-        if (type == "RULE-SET" && !sets.find(payload)) return fail("rule set [{}] not found", payload);
-        if (ascii_lower(payload) != "lan") TRY(fetch_geo_data(type, config_, folder_));
-        if (auto const fault = type.ends_with("-REGEX") ? fault_in(payload) : ""; !fault.empty())
-            return fail("{}", fault);
-        return check_values("rule " + type, Mapping{{"payload", payload}});
+    Result<> rule(std::string_view text, Mapping const& sub_rules) const {
+        auto const rule = TRY(read_rule(text));
+        bool const is_sub_rule = rule.type == "SUB-RULE";
+        if (!names_.contains(rule.target) && !(is_sub_rule && sub_rules.find(rule.target)))
+            return fail("{} [{}] not found", is_sub_rule ? "sub-rule" : "proxy", rule.target);
+        return check_rule(rule, config_, folder_);
     }
 
+    // "tcp,LISTEN,TARGET,PROXY", the last may be missing; or a mapping.
     Result<> tunnels() const {
-        for (auto const& tunnel : list_in(config_, "tunnels"))
-            if (auto const proxy = text_in(tunnel, "proxy"); !proxy.empty() && !names_.contains(proxy))
-                return fail("tunnel proxy {} not found", proxy);
+        for (auto const& tunnel : list_in(config_, "tunnels")) {
+            auto const text = text_of(tunnel);
+            auto const parts = split(text, ',');
+            if (!tunnel.mapping() && parts.size() != 3 && parts.size() != 4)
+                return fail("invalid tunnel config {}", text);
+            auto const proxy = parts.size() == 4 ? std::string(trim(parts[3])) : text_in(tunnel, "proxy");
+            if (!proxy.empty() && !names_.contains(proxy)) return fail("tunnel proxy {} not found", proxy);
+        }
         return {};
     }
 

@@ -50,7 +50,7 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
     {"proxy http", "+server username password tls:bool sni +certificate headers:headers"},
     {"proxy vmess", "+server alterId:int! cipher! +v2ray global-padding:bool authenticated-length:bool"},
     {"proxy vless", "+server flow encryption +v2ray xhttp-opts:map ws-headers:headers"},
-    {"proxy snell", "+server psk! udp:bool version:int reuse:bool obfs-opts:map"},
+    {"proxy snell", "+server psk! udp:bool version:int reuse:bool obfs-opts:obfs"},
     {"proxy trojan", "+server password! udp:bool +tls +transport ss-opts:trojan-ss"},
     {"trojan-ss", "enabled:bool method password"},
     {"proxy hysteria",
@@ -107,7 +107,8 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
      "enabled:bool protocol max-connections:int min-streams:int max-streams:int padding:bool statistic:bool "
      "only-tcp:bool brutal-opts:map"},
 
-    {"plugin obfs", "mode host"},
+    {"obfs", "mode host"},
+    {"plugin obfs", "+obfs"},
     {"plugin v2ray-plugin",
      "mode! host path tls:bool ech-opts:ech +certificate headers:headers mux:bool v2ray-http-upgrade:bool "
      "v2ray-http-upgrade-fast-open:bool"},
@@ -188,7 +189,9 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
      "gso:bool gso-max-size:uint inet6-address:prefixes iproute2-table-index:int iproute2-rule-index:int "
      "auto-redirect:bool auto-redirect-input-mark:uint auto-redirect-output-mark:uint loopback-address:texts "
      "strict-route:bool route-address:prefixes route-address-set:texts route-exclude-address:prefixes "
-     "route-exclude-address-set:texts include-interface:texts exclude-interface:texts include-uid:uint* "
+     "inet4-route-address:prefixes inet4-route-exclude-address:prefixes inet6-route-address:prefixes "
+     "inet6-route-exclude-address:prefixes route-exclude-address-set:texts include-interface:texts "
+     "exclude-interface:texts include-uid:uint* "
      "include-uid-range:texts exclude-uid:uint* exclude-uid-range:texts exclude-src-port:uint* "
      "exclude-dst-port:uint* include-package:texts exclude-package:texts endpoint-independent-nat:bool "
      "udp-timeout:int icmp-timeout:int disable-icmp-forwarding:bool file-descriptor:int"},

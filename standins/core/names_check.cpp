@@ -8,6 +8,8 @@
 #include "base/number.h"
 #include "standins/core/addresses.h"
 #include "standins/core/config.h"
+#include "standins/core/downloads.h"
+#include "standins/core/rule_check.h"
 #include "standins/core/values.h"
 
 namespace tolmo::standin {
@@ -22,29 +24,36 @@ bool is_domain(std::string_view text) {
     return !text.ends_with('.') && !text.substr(1).contains("..") && !text.starts_with("..");
 }
 
+// The configuration that names come from, and the core's folder.
+struct Source {
+    Value const& config;
+    std::filesystem::path const& folder;
+};
+
 // "rule-set:a,b" names sets that must be there, and not hold what is `unfit` here.
-Result<> check_sets(std::string_view names, Value const& sets, std::string_view unfit,
+Result<> check_sets(std::string_view names, Source const& source, std::string_view unfit,
                     std::string_view wanted) {
     for (auto const name : split(names, ',')) {
-        if (sets[name].is_null()) return fail("not found rule-set: {}", name);
-        if (text_in(sets[name], "behavior") == unfit)
+        auto const& set = source.config["rule-providers"][name];
+        if (set.is_null()) return fail("not found rule-set: {}", name);
+        if (text_in(set, "behavior") == unfit)
             return fail("rule provider type error, except {},actual {}", wanted,
                         unfit == "ipcidr" ? "IPCIDR" : "Domain");
     }
     return {};
 }
 
-Result<> check_domain(std::string const& text, Value const& sets) {
+Result<> check_domain(std::string const& text, Source const& source) {
     auto const lower = ascii_lower(text);
-    if (lower.starts_with("geosite:")) return {};
-    if (lower.starts_with("rule-set:")) return check_sets(text.substr(9), sets, "ipcidr", "domain");
+    if (lower.starts_with("geosite:")) return fetch_geo_data("GEOSITE", source.config, source.folder);
+    if (lower.starts_with("rule-set:")) return check_sets(text.substr(9), source, "ipcidr", "domain");
     return is_domain(text) ? Result<>() : fail("invalid domain");
 }
 
-Result<> check_network(std::string const& text, Value const& sets) {
+Result<> check_network(std::string const& text, Source const& source) {
     auto const lower = ascii_lower(text);
-    if (lower.starts_with("geoip:")) return {};
-    if (lower.starts_with("rule-set:")) return check_sets(text.substr(9), sets, "domain", "ipcidr");
+    if (lower.starts_with("geoip:")) return fetch_geo_data("GEOIP", source.config, source.folder);
+    if (lower.starts_with("rule-set:")) return check_sets(text.substr(9), source, "domain", "ipcidr");
     return check_prefix(text);
 }
 
@@ -60,7 +69,8 @@ Server read_server(std::string text) {
     auto const colon = place.ends_with(']') ? place.npos : place.rfind(':');
     auto host = place.substr(0, colon);
     if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
-    return {text.substr(0, begin), host, colon == place.npos ? "" : place.substr(colon + 1)};
+    if (host == "system") return {"system", "", ""};  // "dhcp://system"
+    return {ascii_lower(text.substr(0, begin)), host, colon == place.npos ? "" : place.substr(colon + 1)};
 }
 
 Result<> check_servers(Value const& servers) {
@@ -73,12 +83,16 @@ Result<> check_servers(Value const& servers) {
             return fail(
                 "DNS NameServer[{}] format error: parse \"{}://{}:{}\": invalid port \":{}\" after host",
                 position, scheme, host, port, port);
+        if (host.contains(' '))
+            return fail(
+                "DNS NameServer[{}] format error: parse \"{}://{}\": invalid character \" \" in host name",
+                position, scheme, host);
         ++position;
     }
     return {};
 }
 
-Result<> check_policy(Value const& policy, Value const& sets) {
+Result<> check_policy(Value const& policy, Source const& source) {
     if (!policy.mapping()) return {};
     for (auto const& [_, servers] : *policy.mapping()) {
         if (!servers.text() && !servers.list()) return fail("value format error, must be string or array");
@@ -87,7 +101,7 @@ Result<> check_policy(Value const& policy, Value const& sets) {
     for (auto const& [names, _] : *policy.mapping()) {
         auto const text = text_of(names);
         if (text.contains(':')) {
-            TRY(check_domain(text, sets));
+            TRY(check_domain(text, source));
             continue;
         }
         for (auto const domain : split(text, ','))
@@ -96,19 +110,63 @@ Result<> check_policy(Value const& policy, Value const& sets) {
     return {};
 }
 
-Result<> check_fake_addresses(Value const& dns, Value const& sets) {
+// Rules whose target says which address a name gets.
+Result<> check_fake_ip_rule(std::string const& text, Source const& source) {
+    auto const rule = read_rule(text).value_or({});
+    auto const action = ascii_lower(rule.target);
+    if (action != "fake-ip" && action != "real-ip")
+        return fail("invalid action '{}', must be 'fake-ip' or 'real-ip'", action);
+    TRY(check_rule(rule, source.config, source.folder));
+    constexpr std::string_view about_names[] = {"GEOSITE", "RULE-SET", "MATCH"};
+    if (!rule.type.starts_with("DOMAIN") &&
+        std::ranges::find(about_names, rule.type) == std::end(about_names))
+        return fail("rule type '{}' not supported, only domain-based rules allowed", rule.type);
+    return {};
+}
+
+Result<> check_fake_addresses(Value const& dns, Source const& source) {
     auto const range = text_in(dns, "fake-ip-range");
     if (!range.empty()) {
         TRY(check_prefix(range));
         if (range.contains(':')) return fail("dns.fake-ip-range must be a IPv4 prefix");
     }
+    auto const range6 = text_in(dns, "fake-ip-range6");
+    if (!range6.empty() && source.config["ipv6"].boolean(true)) {
+        TRY(check_prefix(range6));
+        if (!range6.contains(':')) return fail("dns.fake-ip-range6 must be a IPv6 prefix");
+    }
     if (ascii_lower(text_in(dns, "enhanced-mode")) != "fake-ip") return {};
-    if (dns["fake-ip-range"].text() && range.empty() && text_in(dns, "fake-ip-range6").empty())
+    if (dns["fake-ip-range"].text() && range.empty() && range6.empty())
         return fail("disallow `fake-ip-range` and `fake-ip-range6` both empty with fake-ip mode");
-    if (range.ends_with("/31") || range.ends_with("/32")) return fail("ipnet don't have valid ip");
-    if (ascii_lower(text_in(dns, "fake-ip-filter-mode")) == "rule")
-        return {};  // of which nothing is checked here
-    for (auto const& name : list_in(dns, "fake-ip-filter")) TRY(check_domain(text_of(name), sets));
+    if (range.ends_with("/30") || range.ends_with("/31") || range.ends_with("/32"))
+        return fail("ipnet don't have valid ip");
+    bool const has_rules = ascii_lower(text_in(dns, "fake-ip-filter-mode")) == "rule";
+    int position = 0;
+    for (auto const& entry : list_in(dns, "fake-ip-filter")) {
+        auto const text = text_of(entry);
+        if (has_rules)
+            TRY(check_fake_ip_rule(text, source)
+                    .context("dns.fake-ip-filter[{}] [{}] error", position++, text));
+        else
+            TRY(check_domain(text, source));
+    }
+    return {};
+}
+
+// What decides between "nameserver" and "fallback".
+Result<> check_fallback_filter(Value const& dns, Source const& source) {
+    if (list_in(dns, "fallback").empty()) return {};
+    auto const& filter = dns["fallback-filter"];
+    if (filter["geoip"].boolean(true)) TRY(fetch_geo_data("GEOIP", source.config, source.folder));
+    int position = 0;
+    for (auto const& network : list_in(filter, "ipcidr"))
+        TRY(check_prefix(text_of(network)).context("DNS FallbackIP[{}] format error", position++));
+    position = 0;
+    for (auto const& domain : list_in(filter, "domain")) {
+        if (!is_domain(text_of(domain)))
+            return fail("DNS FallbackDomain[{}] format error: invalid domain", position);
+        ++position;
+    }
     return {};
 }
 }  // namespace
@@ -130,18 +188,22 @@ Result<> check_hosts(Value const& config) {
     return {};
 }
 
-Result<> check_dns(Value const& config) {
+Result<> check_dns(Value const& config, std::filesystem::path const& folder) {
     auto const& dns = config["dns"];
-    auto const& sets = config["rule-providers"];
+    Source const source{config, folder};
     auto const is_emptied = [&](std::string_view key) { return dns[key].list() && dns[key].list()->empty(); };
     if (dns["enable"].boolean(false) && is_emptied("nameserver"))
         return fail("if DNS configuration is turned on, NameServer cannot be empty");
     if (dns["respect-rules"].boolean(false) && list_in(dns, "proxy-server-nameserver").empty())
         return fail("if “respect-rules” is turned on, “proxy-server-nameserver” cannot be empty");
     for (auto const key : {"nameserver", "fallback"}) TRY(check_servers(list_in(dns, key)));
-    TRY(check_policy(dns["nameserver-policy"], sets));
+    TRY(check_policy(dns["nameserver-policy"], source));
     TRY(check_servers(list_in(dns, "proxy-server-nameserver")));
-    TRY(check_policy(dns["proxy-server-nameserver-policy"], sets));
+    auto const& server_policy = dns["proxy-server-nameserver-policy"];
+    TRY(check_policy(server_policy, source));
+    if (server_policy.mapping() && !server_policy.mapping()->empty() &&
+        list_in(dns, "proxy-server-nameserver").empty())
+        return fail("disallow empty `proxy-server-nameserver` when `proxy-server-nameserver-policy` is set");
     TRY(check_servers(list_in(dns, "direct-nameserver")));
     if (is_emptied("default-nameserver"))
         return fail("default nameserver should have at least one nameserver");
@@ -150,13 +212,14 @@ Result<> check_dns(Value const& config) {
         if (auto const [scheme, host, _] = read_server(text_of(server));
             scheme != "system" && !is_address(host))
             return fail("default nameserver should be pure IP");
-    return check_fake_addresses(dns, sets);
+    TRY(check_fake_addresses(dns, source));
+    return check_fallback_filter(dns, source);
 }
 
-Result<> check_sniffer(Value const& config) {
+Result<> check_sniffer(Value const& config, std::filesystem::path const& folder) {
     constexpr std::string_view known[] = {"http", "tls", "quic"};
     auto const& sniffer = config["sniffer"];
-    auto const& sets = config["rule-providers"];
+    Source const source{config, folder};
     for (auto const& [name, protocol] : mapping_in(sniffer, "sniff")) {
         for (auto const& ports : list_in(protocol, "ports"))
             TRY(check_values("sniffed ports", Mapping{{"ports", ports}}));
@@ -165,11 +228,11 @@ Result<> check_sniffer(Value const& config) {
     }
     for (auto const key : {"force-domain", "skip-domain"})
         for (auto const& name : list_in(sniffer, key))
-            if (auto const checked = check_domain(text_of(name), sets); !checked)
+            if (auto const checked = check_domain(text_of(name), source); !checked)
                 return fail("error in {}, error:{}", key, checked.failure().full());
     for (auto const key : {"skip-src-address", "skip-dst-address"})
         for (auto const& network : list_in(sniffer, key))
-            if (auto const checked = check_network(text_of(network), sets); !checked)
+            if (auto const checked = check_network(text_of(network), source); !checked)
                 return fail("error in {}, error:{}", key, checked.failure().full());
     return {};
 }

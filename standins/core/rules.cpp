@@ -7,6 +7,7 @@
 #include "data/json.h"
 #include "data/yaml.h"
 #include "standins/core/config.h"
+#include "standins/core/rule_line.h"
 
 namespace tolmo::standin {
 
@@ -39,6 +40,17 @@ bool fits(Rule const& rule, std::string const& host, std::uint16_t port) {
     return type == "Network" && (payload == "tcp" || payload == "TCP");
 }
 
+// "((Domain,a.example) && (Network,udp))"
+std::string shown_payload(RuleLine const& rule) {
+    auto const conditions = rule.type == "SUB-RULE" ? std::vector<RuleLine>() : read_conditions(rule).take();
+    if (conditions.empty()) return rule.payload;
+    std::vector<std::string> texts;
+    for (auto const& condition : conditions)
+        texts.push_back(fmt::format("({},{})", *rule_type(condition.type), shown_payload(condition)));
+    return fmt::format("({}{})", rule.type == "NOT" ? "!" : "",
+                       fmt::join(texts, rule.type == "AND" ? " && " : " || "));
+}
+
 std::size_t entries_in(ProviderFile const& file, std::string const& format) {
     if (!file.payload().empty()) return file.payload().size();
     auto text = file.text();
@@ -50,8 +62,9 @@ std::size_t entries_in(ProviderFile const& file, std::string const& format) {
 
 Rules::Rules(Value const& config, std::filesystem::path const& folder) {
     for (auto const& line : list_in(config, "rules")) {
+        if (line.is_null()) continue;
         auto rule = read_rule(text_of(line)).take();
-        rules_.push_back({*rule_type(rule.type), rule.payload, rule.target});
+        rules_.push_back({*rule_type(rule.type), shown_payload(rule), rule.target});
     }
     for (auto const& [name, provider] : mapping_in(config, "rule-providers"))
         providers_.emplace(text_of(name), Provider{provider, ProviderFile(provider, folder)});

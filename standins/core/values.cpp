@@ -25,12 +25,19 @@ constexpr Choice choices[] = {
      "chacha8-ietf-poly1305|xchacha8-ietf-poly1305|aes-128-ctr|aes-192-ctr|aes-256-ctr|aes-128-cfb|aes-192-"
      "cfb|"
      "aes-256-cfb|aes-128-ccm|aes-192-ccm|aes-256-ccm|aes-128-gcm-siv|aes-256-gcm-siv|chacha20|chacha20-ietf|"
-     "xchacha20|rc4-md5|2022-blake3-*|lea-*|rabbit128-poly1305|aegis-*|aez-384|deoxys-ii-256-128|ascon128*",
+     "xchacha20|rc4-md5|"
+     "2022-blake3-aes-128-gcm|2022-blake3-aes-256-gcm|2022-blake3-aes-128-ccm|2022-blake3-aes-256-ccm|"
+     "2022-blake3-chacha20-poly1305|2022-blake3-chacha8-poly1305|"
+     "lea-*|rabbit128-poly1305|aegis-*|aez-384|deoxys-ii-256-128|ascon128*",
      "ss {at} cipher: {cipher} initialize error: unknown method: {cipher}"},
     {"proxy ss", "cipher=!none", "password", "!",
      "ss {at} cipher: {cipher} initialize error: missing password"},
     {"proxy ss", "cipher=2022-*", "password", "<keys>",
      "ss {at} cipher: {cipher} initialize error: decode key: illegal base64 data at input byte 0"},
+    {"proxy ss", "cipher=2022-blake3-aes-128-*", "password", "<16 bytes>",
+     "ss {at} cipher: {cipher} initialize error: bad key length, required 16, got 32"},
+    {"proxy ss", "cipher=2022-blake3-aes-256-*|2022-blake3-chacha*", "password", "<32 bytes>",
+     "ss {at} cipher: {cipher} initialize error: bad key length, required 32, got 16"},
     {"proxy ss", "plugin=obfs", "plugin-opts.mode", "tls|http",
      "ss {at} obfs mode error: {plugin-opts.mode}"},
     {"proxy ss", "plugin=v2ray-plugin|gost-plugin", "plugin-opts.mode", "websocket",
@@ -60,6 +67,10 @@ constexpr Choice choices[] = {
     {"proxy vless|proxy vmess|proxy trojan", "reality-opts.public-key=!", "reality-opts.short-id", "|<hex>",
      "invalid REALITY short ID"},
     {"proxy trojan", "ss-opts.enabled=true", "ss-opts.password", "!", "empty password"},
+    {"proxy vmess|proxy vless|proxy trojan|proxy hysteria|proxy hysteria2|proxy tuic|proxy anytls|"
+     "proxy trusttunnel",
+     "ech-opts.enable=true", "ech-opts.config", "|<keys>",
+     "base64 decode ech config string failed: illegal base64 data at input byte 0"},
     {"proxy snell", "", "obfs-opts.mode", "|tls|http", "snell {at} obfs mode error: {obfs-opts.mode}"},
     {"proxy snell", "", "version", "|0|1|2|3|4|5", "snell version error: {version}"},
     {"proxy snell", "version=|0|1|2", "udp", "!true", "snell version {version} not support UDP"},
@@ -69,6 +80,7 @@ constexpr Choice choices[] = {
      "`client-fingerprint`"},
     {"proxy hysteria", "", "up", "<speed>", "invaild upload speed: {up}"},
     {"proxy hysteria", "", "down", "<speed>", "invaild download speed: {down}"},
+    {"proxy hysteria", "", "auth", "|<keys>", "illegal base64 data at input byte 0"},
     {"proxy hysteria2", "obfs=!", "obfs-password", "!", "missing obfs password"},
     {"proxy hysteria2", "", "obfs", "|salamander|gecko", "unknown obfs type: {obfs}"},
     {"proxy hysteria2", "", "ports", "|<ranges>", "invalid range: {ports}"},
@@ -86,6 +98,8 @@ constexpr Choice choices[] = {
      "decode peer public key: illegal base64 data at input byte 0"},
     {"proxy wireguard", "", "pre-shared-key", "|<keys>",
      "decode pre shared key: illegal base64 data at input byte 0"},
+    {"proxy wireguard", "", "reserved", "|<keys>",
+     "try decode 'reserved' by base64 error: illegal base64 data at input byte 0"},
     {"proxy tuic", "", "udp-over-stream-version", "|0|1|2",
      "tuic {at} unknown udp over stream protocol version: {udp-over-stream-version}"},
     {"proxy gost-relay", "", "server", "!", "gost-relay {name} requires a valid server and port"},
@@ -103,6 +117,14 @@ constexpr Choice choices[] = {
     {"proxy mieru", "port-range=", "port", "!|0",
      "failed to build mieru client config: failed to validate mieru option: either port or port-range must "
      "be set"},
+    {"proxy mieru", "port-range=!", "port", "|0",
+     "failed to build mieru client config: failed to validate mieru option: port and port-range cannot be "
+     "set at the same time"},
+    {"proxy mieru", "", "port", "|0|<port>",
+     "failed to build mieru client config: failed to validate mieru option: port must be between 1 and "
+     "65535"},
+    {"proxy mieru", "", "port-range", "|<range>",
+     "failed to build mieru client config: failed to validate mieru option: invalid port-range format"},
     {"proxy mieru", "", "transport", "TCP|UDP",
      "failed to build mieru client config: failed to validate mieru option: transport must be TCP or UDP"},
     {"proxy sudoku", "", "server", "!", "server is required"},
@@ -110,6 +132,14 @@ constexpr Choice choices[] = {
     {"proxy sudoku", "", "key", "!", "key is required"},
     {"proxy sudoku", "", "table-type", "|prefer_ascii|prefer_entropy|up_*",
      "table-type must be prefer_ascii, prefer_entropy, up_ascii_down_entropy, or up_entropy_down_ascii"},
+    {"proxy masque", "", "private-key", "<keys>",
+     "failed to decode private key: illegal base64 data at input byte 0"},
+    {"proxy openvpn", "", "server", "!", "openvpn config requires remote host and port"},
+    {"proxy openvpn", "", "port", "!|0", "openvpn config requires remote host and port"},
+    {"proxy openvpn", "", "ca", "!", "openvpn config requires inline <ca> block"},
+    {"proxy openvpn", "", "ca", "-----BEGIN *", "inline <ca> block is not PEM"},
+    {"proxy openvpn", "cert=", "username", "!",
+     "openvpn requires either cert+key or username (auth-user-pass)"},
     {"smux", "enabled=true", "protocol", "|smux|yamux|h2mux", "unknown protocol: {protocol}"},
 
     {"group", "", "expected-status", "|*|<ranges>", "{name}: invalid range: {expected-status}"},
@@ -161,6 +191,14 @@ bool is_speed(std::string const& text) {
     return has_unit && parse_decimal<std::uint64_t>(text.substr(0, end)).value_or(0) > 0;
 }
 
+// Base64, with colons between several; if `size` is given, each is so long.
+bool are_keys(std::string const& text, std::size_t size = 0) {
+    return std::ranges::all_of(split(text, ':'), [&](std::string_view key) {
+        return (size == 0 ? key.size() % 4 == 0 : key.size() == size) &&
+               is_made_of(key, letters_and_digits + "+/=");
+    });
+}
+
 struct Form {
     std::string_view name;
     bool (*fits)(std::string const&);
@@ -171,12 +209,11 @@ constexpr Form forms[] = {
     {"<port>", [](std::string const& text) { return parse_decimal<std::uint16_t>(text).value_or(0) > 0; }},
     {"<prefix>", [](std::string const& text) { return check_prefix(text).ok(); }},
     {"<host>", [](std::string const& text) { return is_address(text) || check_prefix(text).ok(); }},
-    {"<keys>",
-     [](std::string const& text) {  // Base64, with colons between several
-         return std::ranges::all_of(split(text, ':'), [](std::string_view key) {
-             return key.size() % 4 == 0 && is_made_of(key, letters_and_digits + "+/=");
-         });
-     }},
+    {"<range>",
+     [](std::string const& text) { return text.contains('-') && !text.contains(',') && is_ranges(text); }},
+    {"<keys>", [](std::string const& text) { return are_keys(text); }},
+    {"<16 bytes>", [](std::string const& text) { return are_keys(text, 24); }},
+    {"<32 bytes>", [](std::string const& text) { return are_keys(text, 44); }},
     {"<reality key>",
      [](std::string const& text) {
          return text.size() == 43 && is_made_of(text, letters_and_digits + "-_");
