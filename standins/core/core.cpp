@@ -29,9 +29,9 @@ Mapping const& defaults() {
         {"tun", Mapping{{"enable", false},
                         {"device", ""},
                         {"stack", "gVisor"},
-                        {"dns-hijack", List()},
-                        {"auto-route", false},
-                        {"auto-detect-interface", false},
+                        {"dns-hijack", List::of("0.0.0.0:53")},
+                        {"auto-route", true},
+                        {"auto-detect-interface", true},
                         {"file-descriptor", 0}}},
         {"tuic-server",
          Mapping{
@@ -40,7 +40,7 @@ Mapping const& defaults() {
         {"vmess-config", ""},
         {"authentication", Value()},
         {"skip-auth-prefixes", Value()},
-        {"lan-allowed-ips", Value()},
+        {"lan-allowed-ips", List::of("0.0.0.0/0", "::/0")},
         {"lan-disallowed-ips", Value()},
         {"allow-lan", false},
         {"bind-address", "*"},
@@ -63,8 +63,8 @@ Mapping const& defaults() {
         {"sniffing", false},
         {"global-ua", ""},
         {"etag-support", true},
-        {"keep-alive-interval", 15},
-        {"keep-alive-idle", 15},
+        {"keep-alive-interval", 0},
+        {"keep-alive-idle", 0},
         {"disable-keep-alive", false}};
     return settings;
 }
@@ -155,6 +155,7 @@ void Core::start(Value const& config) {
 }
 
 Result<> Core::reload(std::filesystem::path const& file, bool force) {
+    if (!file.empty()) TRY(file_in(folder_, file));
     auto const config = TRY(read_config(file.empty() ? file_ : file, folder_));
     auto const held = TRY(loading_.lock(stopping_));
     fetch_providers(*TRY(apply(held, config, force)));
@@ -293,7 +294,7 @@ Core::Route Core::route_to(std::string const& host, std::uint16_t port) const {
                 : mode == "direct" ? Rule{"", "", "DIRECT"}
                                    : now->rules.match(host, port);
     auto const chain = now->nodes.chain_from(rule.target);
-    return {rule, chain, now->nodes.server_of(chain.front())};
+    return {rule, chain, now->nodes.server_of(chain.front()), now->nodes.answers(chain.front())};
 }
 
 }  // namespace tolmo::standin

@@ -54,6 +54,7 @@ public:
         Rule rule;
         std::vector<std::string> chain;  // see Nodes::chain_from()
         std::string server;              // see Nodes::server_of()
+        bool answers;
     };
     Route route_to(std::string const& host, std::uint16_t port) const;
 

@@ -35,7 +35,11 @@ proxy-groups:
   - {name: Fast, type: url-test, proxies: [HK 01, A/B], use: [sub], url: "http://test/"}
 rule-providers:
   set: {type: inline, behavior: domain, payload: [a.com, b.com]}
-rules: ["RULE-SET,set,DIRECT", "IP-CIDR,127.0.0.0/8,Pick", "MATCH,REJECT"]
+rules:
+  - RULE-SET,set,DIRECT
+  - IP-CIDR,127.0.0.0/8,Pick
+  - AND,((DOMAIN,a),(NOT,((DST-PORT,80)))),Pick
+  - MATCH,REJECT
 )";
 
 class CoreTest : public testing::Test {
@@ -189,16 +193,22 @@ TEST_F(CoreTest, ChoosesAndTestsNodes) {
     }
 }
 
-TEST_F(CoreTest, TestsADeadNodeBeforeAFallbackGroupTakesIt) {
+TEST_F(CoreTest, HasNodesThatDoNotAnswer) {
+    http::Server site(*http::Listener::tcp("127.0.0.1", 17891), [](auto&&...) { return http::Answer(); });
     write("config.yaml", R"(
+mixed-port: 17890
+rules: ["DST-PORT,17891,B"]
 proxies: [{name: A, type: direct}, {name: B, type: direct}]
 proxy-groups: [{name: Safe, type: fallback, proxies: [A, B], url: "http://test/"}])");
     start("{dead: [B], dead-after: 100}");
     wait_until_ready();
     auto const begin = std::chrono::steady_clock::now();
     EXPECT_EQ(ask("PUT", "/proxies/Safe", R"({"name":"B"})").status, 204);
-    EXPECT_GE(std::chrono::steady_clock::now() - begin, 100ms);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, 100ms) << "it is tested first";
     EXPECT_EQ(get("/proxies/Safe")["now"], "A");
+    EXPECT_EQ(
+        http::send({.url = "http://127.0.0.1:17891/", .proxy = "http://127.0.0.1:17890"}, limit_)->status,
+        502);
 }
 
 TEST_F(CoreTest, DownloadsGeoDataAndItsPageFromNamedAddresses) {
@@ -244,6 +254,7 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     EXPECT_NE(get("/providers/proxies/sub")["updatedAt"], before);
     EXPECT_EQ(ask("PUT", "/providers/rules/set").status, 204);
     EXPECT_EQ(get("/providers/rules")["providers"]["set"]["ruleCount"], 2);
+    EXPECT_EQ((*get("/rules")["rules"].list())[2]["payload"], "((Domain,a) && (NOT,(!(DstPort,80))))");
 
     EXPECT_EQ(ask("PUT", "/proxies/Pick", R"({"name":"DIRECT"})").status, 204);
     write("bad.yaml", "mixed-port: x");
@@ -251,6 +262,7 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
         return ask("PUT", "/configs?force=true", write_json(Mapping{{"path", (home() / name).string()}}));
     };
     EXPECT_THAT(load("bad.yaml").body, HasSubstr("into int"));
+    EXPECT_THAT(load("../config.yaml").body, HasSubstr("not subpath of home directory"));
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
     write("next.yaml", "{mixed-port: 17891, mode: Global}");
     EXPECT_EQ(ask("PUT", "/configs", write_json(Mapping{{"path", (home() / "next.yaml").string()}})).status,
@@ -444,6 +456,9 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     EXPECT_EQ(
         http::send({.url = "http://elsewhere.invalid/", .proxy = "http://127.0.0.1:17890"}, limit_)->status,
         502);
+    auto const refused =
+        http::connect_tls("elsewhere.invalid:443", "http://127.0.0.1:17890", {}, limit_).failure().full();
+    EXPECT_THAT(refused, testing::Not(HasSubstr("CONNECT"))) << "which is granted all the same";
 }
 
 TEST_F(CoreTest, KeepsAJournalAndEndsInOrder) {

@@ -45,6 +45,8 @@ std::function<bool(std::string_view)> matcher(std::string const& pattern) {
     }
 }
 
+constexpr std::string_view usual_test_url = "https://www.gstatic.com/generate_204";
+
 std::string object(std::vector<std::pair<Text, std::string>> const& members) {
     std::string text = "{";
     for (auto const& [name, json] : members) {
@@ -79,13 +81,15 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
         (void)fill(providers_.emplace(key, std::move(made)).first->second);
     }
     for (auto const& group : list_in(config, "proxy-groups")) {
-        groups_.push_back({group, text_in(group, "name"), group_types.at(text_in(group, "type")), ""});
+        groups_.push_back(
+            {group, text_in(group, "name"), group_types.at(text_in(group, "type")), test_url_of(group)});
         everything.append(groups_.back().name);
         add_compatible_provider(groups_.back().name, list_in(group, "proxies"), folder);
     }
     add_compatible_provider("default", everything, folder);
     if (!find_group("GLOBAL"))
-        groups_.push_back({Mapping{{"proxies", everything}}, "GLOBAL", "Selector", ""});
+        groups_.push_back(
+            {Mapping{{"proxies", everything}}, "GLOBAL", "Selector", std::string(usual_test_url)});
 }
 
 void Nodes::add_node(Value const& config) {
@@ -125,6 +129,24 @@ Nodes::Group const* Nodes::find_group(std::string_view name) const {
     return found == groups_.end() ? nullptr : &*found;
 }
 
+std::vector<Provider const*> Nodes::providers_of(Value const& group) const {
+    std::vector<Provider const*> used;
+    if (group["include-all"].boolean(false) || group["include-all-providers"].boolean(false)) {
+        for (auto const& [_, provider] : providers_)
+            if (provider.file.vehicle() != "Compatible") used.push_back(&provider);
+    } else {
+        for (auto const& name : list_in(group, "use")) used.push_back(&providers_.at(text_of(name)));
+    }
+    return used;
+}
+
+std::string Nodes::test_url_of(Value const& group) const {
+    auto url = text_in(group, "url");
+    for (auto const* provider : providers_of(group))
+        if (url.empty()) url = provider->test_url;
+    return url.empty() ? std::string(usual_test_url) : url;
+}
+
 std::vector<Nodes::Member> Nodes::members(Group const& group) const {
     std::vector<Member> members;
     auto add = [&](Text const& name) {
@@ -144,13 +166,8 @@ std::vector<Nodes::Member> Nodes::members(Group const& group) const {
     if (with_all || group.config["include-all-proxies"].boolean(false))
         for (auto const& node : nodes_)
             if (!built_in.contains(node->name().str())) add_filtered(node);
-    if (with_all || group.config["include-all-providers"].boolean(false)) {
-        for (auto const& [name, provider] : providers_)
-            if (provider.file.vehicle() != "Compatible") std::ranges::for_each(provider.nodes, add_filtered);
-    } else {
-        for (auto const& name : list_in(group.config, "use"))
-            std::ranges::for_each(providers_.at(text_of(name)).nodes, add_filtered);
-    }
+    for (auto const* provider : providers_of(group.config))
+        std::ranges::for_each(provider->nodes, add_filtered);
     if (members.empty()) add("COMPATIBLE");
     return members;
 }
@@ -158,9 +175,8 @@ std::vector<Nodes::Member> Nodes::members(Group const& group) const {
 Nodes::Member const& Nodes::chosen(Group const& group, std::vector<Member> const& members) const {
     if (auto found = std::ranges::find(members, group.selected, &Member::name); found != members.end())
         return *found;
-    auto url = text_in(group.config, "url");
     auto delay = [&](Member const& member) {
-        auto last = node_behind(member)->last_delay(url);
+        auto last = node_behind(member)->last_delay(group.test_url);
         return last > 0 ? last : 0x10000;
     };
     if (group.type == "URLTest") return *std::ranges::min_element(members, {}, delay);
@@ -186,6 +202,8 @@ std::vector<std::string> Nodes::chain_from(std::string const& target) const {
     return chain;
 }
 
+bool Nodes::answers(std::string const& node) const { return std::ranges::count(dead_, node) == 0; }
+
 std::string Nodes::server_of(std::string const& node) const {
     std::lock_guard guard(mutex_);
     auto const found = find_node(node);
@@ -207,10 +225,12 @@ std::string Nodes::json(Group const& group) const {
                    {"type", group.type},
                    {"udp", true}};
     if (chooses_one(group.type)) record.set("now", now.name);
-    if (group.type == "URLTest" || group.type == "Fallback") {
+    if (group.type == "URLTest" || group.type == "Fallback") record.set("fixed", group.selected);
+    if (group.type == "Selector") {
+        record.set("testUrl", group.test_url == usual_test_url ? "" : group.test_url);
+    } else {
         auto const expected = text_in(group.config, "expected-status");
-        record.set("fixed", group.selected);
-        record.set("testUrl", text_in(group.config, "url"));
+        record.set("testUrl", group.test_url);
         record.set("expectedStatus", expected.empty() ? "*" : expected);
     }
     return write_json(record);
@@ -313,8 +333,8 @@ Result<> Nodes::select(std::string const& group, std::string const& member, Wait
     if (chosen == all.end()) return Refusal{400, "Selector update error: proxy not exist"};
     found->selected = member;
     auto const node = node_behind(*chosen);
-    if (found->type != "Fallback" || std::ranges::count(dead_, node->name()) == 0) return {};
-    auto const url = text_in(found->config, "url");
+    if (found->type != "Fallback" || answers(node->name().str())) return {};
+    auto const url = found->test_url;
     lock.unlock();
     test({node}, url, Wait(wait, 5s));
     lock.lock();
@@ -365,7 +385,7 @@ Result<std::string> Nodes::test_group(std::string const& name, std::string const
     std::unique_lock lock(mutex_);
     auto group = std::ranges::find(groups_, name, &Group::name);
     if (group == groups_.end()) return not_found();
-    auto const address = group->type == "URLTest" ? text_in(group->config, "url") : url;
+    auto const address = group->type == "URLTest" ? group->test_url : url;
     auto all = members(*group);
     std::vector<std::shared_ptr<Node>> nodes;
     for (auto const& member : all) nodes.push_back(node_behind(member));
@@ -384,7 +404,7 @@ Result<> Nodes::test_provider(std::string const& name, Wait const& wait) {
     auto found = providers_.find(name);
     if (found == providers_.end()) return not_found();
     auto nodes = found->second.nodes;
-    auto url = found->second.test_url;
+    auto url = found->second.test_url.empty() ? std::string(usual_test_url) : found->second.test_url;
     lock.unlock();
     if (!nodes.empty()) test(nodes, url, Wait(wait, 5s));
     return {};
@@ -396,8 +416,9 @@ std::vector<Result<std::uint16_t>> Nodes::test(std::vector<std::shared_ptr<Node>
     std::vector<std::uint16_t> delays;  // 0 for those that fail
     std::vector<std::chrono::milliseconds> times;
     for (auto const& node : nodes) {
-        bool const dead = std::ranges::find(dead_, node->name()) != dead_.end();
-        delays.push_back(dead || node->type().starts_with("Reject") ? 0 : node->delay_to(url));
+        bool const dead = !answers(node->name().str());
+        bool const fails = dead || url.empty() || node->type().starts_with("Reject");
+        delays.push_back(fails ? 0 : node->delay_to(url));
         times.push_back(dead ? dead_after_ : std::chrono::milliseconds(delays.back()));
     }
     auto begin = Clock::now();

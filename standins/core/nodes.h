@@ -64,12 +64,13 @@ public:
     std::vector<std::string> chain_from(std::string const& target) const;
     // Where a node's connections go to; empty if that is their own destination.
     std::string server_of(std::string const& node) const;
+    bool answers(std::string const& node) const;
 
 private:
     struct Group {
         Value config;
-        std::string name, type;
-        std::string selected;  // by the user: a selector's choice, elsewhere a fixed one
+        std::string name, type, test_url;
+        std::string selected = {};  // by the user: a selector's choice, elsewhere a fixed one
     };
     struct Member {
         Text name;
@@ -84,6 +85,9 @@ private:
     void add_provided(std::vector<std::pair<Text, std::string>>& records) const;
     std::shared_ptr<Node> find_node(std::string const& name) const;
     Group const* find_group(std::string_view name) const;
+    std::vector<Provider const*> providers_of(Value const& group) const;
+    // Its own address for tests, else that of its first provider with one.
+    std::string test_url_of(Value const& group) const;
     std::vector<Member> members(Group const& group) const;
     // The member in use.
     Member const& chosen(Group const& group, std::vector<Member> const& members) const;

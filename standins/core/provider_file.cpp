@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "http/client.h"
+#include "http/status.h"
 #include "standins/core/config.h"
 
 namespace tolmo::standin {
@@ -44,7 +45,7 @@ Result<> ProviderFile::update(Wait const& wait) {
     if (vehicle_ == "HTTP") {
         Wait limit(wait, std::chrono::seconds(20));
         auto reply = TRY(http::send({.url = url_, .redirects = 10}, limit));
-        if (reply.status / 100 != 2) return fail("{} answered {}", url_, reply.status);
+        if (reply.status / 100 != 2) return fail("{}", http::status_text(reply.status));
         std::error_code ignored;
         std::filesystem::create_directories(file_.parent_path(), ignored);
         TRY(save_file_atomically(file_, reply.body));

@@ -15,6 +15,8 @@ namespace tolmo::standin {
 
 namespace {
 constexpr std::size_t largest_head = 64 << 10;
+constexpr std::string_view bad_gateway =
+    "HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
 
 bool send_all(int socket, std::string_view bytes, Wait const& wait) {
     while (!bytes.empty()) {
@@ -30,8 +32,8 @@ bool send_all(int socket, std::string_view bytes, Wait const& wait) {
 struct ProxyRequest {
     std::string inbound;
     Address destination;
-    std::string first_bytes;             // that the client has already sent for the destination
-    std::string if_reached, if_refused;  // the replies to the client
+    std::string first_bytes;  // that the client has already sent for the destination
+    std::string grant;        // the reply to a client that wants one before it sends anything
 };
 
 // Reads the beginning of a client's connection.
@@ -92,7 +94,7 @@ private:
         }
         auto number = static_cast<std::uint16_t>(static_cast<unsigned char>(port[0]) << 8 |
                                                  static_cast<unsigned char>(port[1]));
-        return ProxyRequest{"Socks5", {host, number}, received_, answer(0), answer(5)};
+        return ProxyRequest{"Socks5", {host, number}, received_, answer(0)};
     }
 
     std::optional<ProxyRequest> read_http() {
@@ -104,11 +106,9 @@ private:
         auto method = first_line.substr(0, first_line.find(' '));
         auto target = first_line.substr(std::min(method.size() + 1, first_line.size()));
         target = target.substr(0, target.rfind(' '));
-        std::string const if_refused =
-            "HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
         if (method == "CONNECT")
             return ProxyRequest{"HTTPS", split(target, 443), received_,
-                                "HTTP/1.1 200 Connection established\r\n\r\n", if_refused};
+                                "HTTP/1.1 200 Connection established\r\n\r\n"};
 
         constexpr std::string_view scheme = "http://";
         if (!target.starts_with(scheme)) {
@@ -126,7 +126,7 @@ private:
             if (!is_for_proxy(line)) request += line + "\r\n";
         }
         auto host = target.substr(scheme.size(), slash == target.npos ? slash : slash - scheme.size());
-        return ProxyRequest{"HTTP", split(host, 80), request + "\r\n" + received_, "", if_refused};
+        return ProxyRequest{"HTTP", split(host, 80), request + "\r\n" + received_, ""};
     }
 
     static bool is_for_proxy(std::string_view line) {
@@ -214,44 +214,56 @@ Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
     return {text.data(), ntohs(address.sin6_port)};
 }
 
+// What the log says of a rule.
+std::string match(Rule const& rule, std::string_view before_payload, std::string_view after_payload) {
+    return rule.payload.empty()
+               ? rule.type
+               : fmt::format("{}{}{}{}", rule.type, before_payload, rule.payload, after_payload);
+}
+
+Result<Descriptor> dial(Core::Route const& route, std::string const& destination, Wait const& wait) {
+    if (route.chain.front().starts_with("REJECT")) return fail("rejected by a rule");
+    if (!route.answers) return fail("{} connect error: i/o timeout", route.server);
+    return http::connect(destination, "", wait);
+}
+
+// CONNECT and SOCKS are granted before anything is tried. If it then fails, the connection just ends.
 void serve(Core& core, Descriptor const& client) {
-    auto request = RequestReader(client.get(), core.stopping()).read();
-    if (!request) return;
-    if (!core.carries_traffic()) {  // CONNECT and SOCKS are granted, and then closed
-        send_all(client.get(), request->if_reached.empty() ? request->if_refused : request->if_reached,
-                 core.stopping());
-        return;
-    }
+    auto const& stopping = core.stopping();
+    auto const request = RequestReader(client.get(), stopping).read();
+    if (!request || !send_all(client.get(), request->grant, stopping)) return;
+    auto const refuse = [&] {
+        if (request->grant.empty()) send_all(client.get(), bad_gateway, stopping);
+    };
+    if (!core.carries_traffic()) return refuse();
+
     auto const& [host, port] = request->destination;
-    auto const [rule, chain, server_of_node] = core.route_to(host, port);
+    auto const route = core.route_to(host, port);
+    auto const& [rule, chain, server_of_node, _] = route;
+    auto const name =
+        host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
+    auto const source = address_of(client.get(), getpeername);
+    auto const way = fmt::format("{}:{} --> {}", source.host, source.port, name);
+    auto const server = dial(route, name, stopping);
+    if (!server) {
+        core.output().log(Level::warning, fmt::format("[TCP] dial {} (match {}) {} error: {}", chain.back(),
+                                                      match(rule, "/", ""), way, server.failure().full()));
+        return refuse();
+    }
+    core.output().log(
+        Level::info,
+        fmt::format("[TCP] {} match {} using {}", way, match(rule, "(", ")"),
+                    chain.size() == 1 ? chain[0] : fmt::format("{}[{}]", chain.back(), chain.front())));
     Connection connection(core.connections(),
                           {.inbound = request->inbound,
-                           .source = address_of(client.get(), getpeername),
+                           .source = source,
                            .destination = request->destination,
                            .listener = address_of(client.get(), getsockname),
                            .rule = rule,
                            .chain = chain,
                            .remote = server_of_node.empty() ? host : server_of_node},
-                          core.stopping());
-    auto name = host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
-    auto source = address_of(client.get(), getpeername);
-    core.output().log(
-        Level::info,
-        fmt::format("[TCP] {}:{} --> {} match {}({}) using {}", source.host, source.port, name, rule.type,
-                    rule.payload,
-                    chain.size() == 1 ? chain[0] : fmt::format("{}[{}]", chain.back(), chain.front())));
-    auto refused = chain.front().starts_with("REJECT");
-    auto server =
-        refused ? Result<Descriptor>(fail("rejected by a rule")) : http::connect(name, "", connection.open());
-    if (!server) {
-        core.output().log(Level::warning,
-                          fmt::format("[TCP] dial {} error: {}", name, server.failure().full()));
-        send_all(client.get(), request->if_refused, connection.open());
-        return;
-    }
-    if (!send_all(client.get(), request->if_reached, connection.open()) ||
-        !send_all(server->get(), request->first_bytes, connection.open()))
-        return;
+                          stopping);
+    if (!send_all(server->get(), request->first_bytes, connection.open())) return;
     connection.count(request->first_bytes.size(), 0);
     relay(client.get(), server->get(), connection);
 }

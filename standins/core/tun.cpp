@@ -48,6 +48,7 @@ Result<> Tun::open(std::string const& name) {
     if (Clock::now() < busy_until_) return fail("device or resource busy");
     if (planned_ == "denied" || (planned_ != "device" && !may_configure_network()))
         return fail("operation not permitted");
+    if (name.size() >= IFNAMSIZ) return fail("numerical result out of range");
     device_.emplace();
     if (planned_ != "device") return {};
     Descriptor tun(::open("/dev/net/tun", O_RDWR | O_CLOEXEC));
