@@ -5,10 +5,11 @@
 //
 // A control outside a row, or the second one in a row, needs a `label` of its own.
 import { useSignal } from "@preact/signals";
-import { type ComponentChildren, createContext } from "preact";
+import { type ComponentChildren, type ComponentProps, createContext } from "preact";
 import { useContext, useId, useRef } from "preact/hooks";
 import { t } from "../texts.ts";
 import { Button, ItemName } from "./button.tsx";
+import { CutName } from "./cut_name.tsx";
 import { Icon } from "./icon.tsx";
 import "./form.css";
 
@@ -71,18 +72,30 @@ export function Switch({ value, onChange, label, disabled }: Bound<boolean>) {
 
 export type Options<T> = readonly (readonly [value: T, label: string])[];
 
+// What a closed list shows. The toolkit's own text would be cut without "…", and at its beginning where the page runs from the right.
+export const Chosen = (name: ComponentProps<typeof CutName>) => <span class="chosen" aria-hidden="true"><CutName {...name} /></span>;
+
+interface SelectProps<T> extends Bound<T> {
+    options: Options<T>;
+    differences?: ReadonlyMap<string, number>; // as for CutName
+}
+
 // A stored value that is none of the options shows as it is.
-export function Select<T extends string | number>({ value, onChange, options, label, disabled }: Bound<T> & { options: Options<T> }) {
+export function Select<T extends string | number>({ value, onChange, options, differences, label, disabled }: SelectProps<T>) {
     const all: Options<T> = options.some(([option]) => option === value) ? options : [[value, String(value)], ...options];
     function choose(select: HTMLSelectElement) {
         const [chosen] = all[select.selectedIndex]!;
         select.value = String(value); // until the caller takes the new one over
         onChange(chosen);
     }
+    const [, chosen] = all.find(([option]) => option === value)!;
     return (
-        <select {...useLabel(label)} value={value} disabled={disabled} onChange={(event) => choose(event.currentTarget)}>
-            {all.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
-        </select>
+        <span class="select">
+            <Chosen name={chosen} differsAt={differences?.get(chosen)} />
+            <select {...useLabel(label)} value={value} disabled={disabled} onChange={(event) => choose(event.currentTarget)}>
+                {all.map(([option, text]) => <option key={option} value={option}>{text}</option>)}
+            </select>
+        </span>
     );
 }
 

@@ -1,9 +1,8 @@
 // What decides where traffic goes: the profile, the node and the mode.
 import { lastUpdate } from "../../format.ts";
 import { Allowance } from "../../parts/allowance.tsx";
-import { CutName } from "../../parts/cut_name.tsx";
 import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
-import { Select } from "../../parts/form.tsx";
+import { Chosen, Select } from "../../parts/form.tsx";
 import { Card, Empty, Loaded, WithCore } from "../../parts/layout.tsx";
 import { followLink } from "../../route.ts";
 import { t } from "../../texts.ts";
@@ -71,12 +70,12 @@ function MemberSelect({ group }: { group: Group }) {
         return (
             <button class="select" aria-haspopup="dialog" aria-label={`${t("node")}: ${current}`} disabled={disabled}
                 onClick={() => openDialog(<MemberDialog group={group} />)}>
-                <CutName name={current} differsAt={nameDifferences.value.get(current)} />
+                <Chosen name={current} differsAt={nameDifferences.value.get(current)} />
             </button>
         );
     }
     const options = group.members.map(({ name }) => [name, shownNode(name)] as const);
-    return <Select label={t("node")} value={current} options={options} disabled={disabled} onChange={(name) => choose(group, name)} />;
+    return <Select label={t("node")} value={current} options={options} differences={nameDifferences.value} disabled={disabled} onChange={(name) => choose(group, name)} />;
 }
 
 function MemberDialog({ group }: { group: Group }) {
