@@ -203,7 +203,7 @@ struct AppServices {
     Registered<ConfigPatcher> patcher{registry,
                                       {config, changes, updater, events, logs, run_state, core_manager,
                                        service_core, updates, auto_backup, shell_effects}};
-    Registered<DnsSettings> dns{registry, {config, chain.files(), changes, updater, events}};
+    Registered<DnsSettings> dns{registry, {config, chain.files(), changes, updater, validator, events}};
     Registered<ProfileSwitch> profile_switch{registry,
                                              {config, changes, updater, node_activator, events, core}};
     Registered<Profiles> profiles{

@@ -27,6 +27,9 @@ TEST(DnsConfig, IsKeptAsTheUserWroteIt) {
 
 TEST(DnsConfig, IsCheckedBeforeItCounts) {
     ProgramHome home;
+    home.write("profiles.yaml", "{current: L, items: [{uid: L, type: local, file: L.yaml}]}");
+    home.write("profiles/L.yaml",
+               "rule-providers: {theirs: {type: inline, behavior: domain, payload: [a.example]}}");
     DrivenProgram program(home.path());
     program.shell("started");
     auto check = [&] { return write_json(program.call("validate_dns_config")); };
@@ -37,6 +40,10 @@ TEST(DnsConfig, IsCheckedBeforeItCounts) {
     program.call("apply_dns_config", {{"apply", true}});
     program.wait_for_event("tolmo://refresh-brask-config");
 
+    home.write("dns_config.yaml", "dns: {nameserver: 7}");
+    EXPECT_THAT(check(), HasSubstr(R"("kind":"coreRejected")"));
+    home.write("dns_config.yaml", "dns: {nameserver-policy: {'rule-set:theirs': 1.1.1.1}}");
+    EXPECT_EQ(check(), R"({"status":"valid"})");
     home.write("dns_config.yaml", "dns: [");
     EXPECT_THAT(check(), HasSubstr(R"("kind":"yamlSyntax")"));
     EXPECT_THAT(apply_in_vain().text()->str(), HasSubstr("line 2"));

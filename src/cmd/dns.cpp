@@ -29,21 +29,13 @@ Result<> save_dns_config(Wait const&, Mapping config) {
     return {};
 }
 
-// A part of a configuration, which the core can't judge before it is applied.
-Result<ValidationOutcome> validate_dns_config(Validator& validator, Wait const& wait) {
-    auto file = TRY(dns_config_path());
-    std::error_code unknown;
-    if (!exists(file, unknown)) return ValidationOutcome::invalid("DNS config file not found");
-    return validator.validate_profile_file(file, true, wait);
-}
-
 }  // namespace
 
 std::span<Command const> dns_commands() {
     static constexpr Command rows[] = {
         command<get_dns_config_content>("get_dns_config_content"),
         command<save_dns_config>("save_dns_config", {"dns_config"}),
-        command<validate_dns_config>("validate_dns_config"),
+        command<&DnsSettings::validate_dns_config>("validate_dns_config"),
         command<&DnsSettings::apply_dns_config>("apply_dns_config", {"apply"}).or_proxy_code(),
         command<&DnsSettings::set_dns_override>("set_dns_override",
                                                 {"profile_uid", "enabled", "confirmation"})

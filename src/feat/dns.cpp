@@ -1,7 +1,12 @@
 #include "feat/dns.h"
 
 #include "base/files.h"
+#include "base/replace_all.h"
+#include "base/white_space.h"
+#include "brask-tolmo-config-render/tun_dns.h"
 #include "brask-tolmo-logging/log.h"
+#include "config/mihomo_yaml.h"
+#include "core/validate/validator.h"
 #include "enhance/dns_override.h"
 #include "utils/dirs.h"
 
@@ -25,6 +30,25 @@ Result<> check_dns_config_file() {
     return settings.failure();
 }
 
+// What DNS settings refer to in the rest of a configuration. Without its nodes and rules, the check takes no time.
+Mapping surroundings_of_dns(IRuntime const& runtime) {
+    Mapping config;
+    for (auto key : {"ipv6", "dns", "hosts", "rule-providers", "geodata-mode", "geodata-loader", "geox-url"})
+        if (auto const* value = runtime.config ? runtime.config->find(key) : nullptr) config.set(key, *value);
+    return config;
+}
+
+// The core names lines of a text that the user never sees. The keys there say more.
+std::string with_keys_for_lines(std::string message, std::string_view yaml) {
+    for (int number = 1; !yaml.empty(); ++number) {
+        auto const line = yaml.substr(0, yaml.find('\n'));
+        yaml.remove_prefix(std::min(line.size() + 1, yaml.size()));
+        auto const key = trimmed(line.substr(0, line.find(':')));
+        message = replace_all(std::move(message), fmt::format("line {}: ", number), fmt::format("{}: ", key));
+    }
+    return message;
+}
+
 // In the draft of the settings.
 void choose(Config& config, Text const& profile_uid, ProfileDnsSettings choice) {
     config.settings.draft_mut([&](ITolmo& settings) {
@@ -33,6 +57,21 @@ void choose(Config& config, Text const& profile_uid, ProfileDnsSettings choice) 
 }
 
 }  // namespace
+
+Result<ValidationOutcome> DnsSettings::validate_dns_config(Wait const& wait) const {
+    auto const file = TRY(dns_config_path());
+    std::error_code unknown;
+    if (!exists(file, unknown)) return ValidationOutcome::invalid("DNS config file not found");
+    auto const syntax = TRY(needs_.validator.validate_profile_file(file, true, wait));
+    if (!syntax.is_valid()) return syntax;
+    auto config = surroundings_of_dns(*needs_.config.runtime.data());
+    apply_dns_override(config, TRY(read_dns_override_file()));
+    auto const yaml = render_mihomo_yaml(config);
+    auto outcome = TRY(needs_.validator.check_aside(yaml, wait));
+    if (auto* refusal = std::get_if<validation::Invalid>(&outcome))
+        refusal->message = with_keys_for_lines(std::move(refusal->message), yaml);
+    return outcome;
+}
 
 Result<> DnsSettings::apply_dns_config(Wait const& wait, bool apply) {
     if (apply)

@@ -35,9 +35,13 @@ public:
         ProfileFiles& files;
         Changes& changes;
         RuntimeUpdater& updater;
+        Validator& validator;
         PageEvents& events;
     };
     explicit DnsSettings(Needs needs) : needs_(needs) {}
+
+    // Whether the core would take the settings, be they in use or not.
+    Result<ValidationOutcome> validate_dns_config(Wait const& wait) const;
 
     // Makes the core run with the settings as they are now. `apply` says whether they should be in use: only
     // then must the file be there.

@@ -59,10 +59,13 @@ function adviceFor(reason: string): string | undefined {
     return t("advice_geo_data", { file: name === "MMDB" ? "geoip.metadb" : name, address, folder: dataFolder.value.answer ?? "" });
 }
 
+// What the core has printed between quotes.
+export const unescaped = (quoted: string) => quoted.replace(/\\(["\\n])/g, (_, character: string) => character === "n" ? "\n" : character);
+
 // Why the core says that it failed, of all that it printed.
 function lastErrorIn(output: string): string | undefined {
     const [, quoted, bare, crash] = [...output.matchAll(errorLine)].at(-1) ?? [];
-    return quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? crash;
+    return quoted === undefined ? bare ?? crash : unescaped(quoted);
 }
 
 // How a core has ended by itself. The code of a signal is the one that a shell gives.

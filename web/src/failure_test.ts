@@ -48,5 +48,6 @@ test("where the chosen node is dead, the notice leads to the page with the other
 test("of a core that has ended, the exit code and the last error count, whatever else it had printed", () => {
     const printed = 'time="1" level=warning msg="provider a: status 403"\ntime="2" level=error msg="no space left"\n';
     assert.equal(explain(`${printed}Process terminated with code: 2`).reason, "Exit code: 2\nno space left");
+    assert.equal(explain('level=error msg="yaml:\\n  \\"7\\""').reason, 'yaml:\n  "7"');
     assert.equal(explain("Process terminated by signal: 9").reason, "Exit code: 137");
 });

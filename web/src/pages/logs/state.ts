@@ -1,6 +1,7 @@
 // The core's log: what the program has kept of it, then its feed.
 import { computed, effect, signal, untracked } from "@preact/signals";
 import { call } from "../../bridge.ts";
+import { unescaped } from "../../failure.ts";
 import { follow, mayBeSilent } from "../../feed.ts";
 import { matcher } from "../../matcher.ts";
 import type { Channel, CoreLogLine } from "../../program.ts";
@@ -64,7 +65,7 @@ export function takePrinted(printed: readonly string[], feedOpenedAt = Infinity)
         const [, stamp = "", level = "info", quoted, bare] = printedLine.exec(whole) ?? [];
         time = Date.parse(stamp) || time;
         if (time <= known) continue;
-        const text = quoted?.replace(/\\(["\\])/g, "$1") ?? bare ?? whole;
+        const text = quoted === undefined ? bare ?? whole : unescaped(quoted);
         add({ time, level, text });
         if (time >= feedOpenedAt) twice.push(text);
     }

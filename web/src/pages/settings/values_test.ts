@@ -12,7 +12,7 @@ test("the bypass list takes names and addresses", () => {
 test("a PAC script is refused with the place of its error, and an empty one stands for the usual one", () => {
     for (const script of ["", "function FindProxyForURL(url, host) {\n  return 'DIRECT';\n}"]) checkPacScript(script);
     assert.throws(() => checkPacScript("function FindProxyForURL(url, host) {\n  return 'DIRECT' +;\n}"), ({ message }) => lineOf(message) === 2);
-    assert.throws(() => checkPacScript("var a = 1"), /FindProxyForURL/);
+    for (const script of ["var a = 1", "// FindProxyForURL"]) assert.throws(() => checkPacScript(script), /FindProxyForURL/);
 });
 
 test("hosts and dashboards get the form that others read", () => {
