@@ -16,7 +16,7 @@ add_custom_command(
 file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${page}/src/*)
 add_custom_command(
   OUTPUT ${page_carried}
-  COMMAND ${CMAKE_COMMAND} -E env "DASHBOARD_ORIGINS=${DASHBOARD_ORIGIN_1} ${DASHBOARD_ORIGIN_2} ${DASHBOARD_ORIGIN_3}"
+  COMMAND ${CMAKE_COMMAND} -E env "DASHBOARD_ORIGINS=${DASHBOARD_ORIGIN_1} ${DASHBOARD_ORIGIN_2} ${DASHBOARD_ORIGIN_3}" "MUSE_AI_ORIGIN=${MUSE_AI_ORIGIN}"
     node build.mjs ${CMAKE_BINARY_DIR}/dist
   COMMAND node carry.mjs ${CMAKE_BINARY_DIR}/dist ${page_carried}
   DEPENDS ${page_sources} ${page}/index.html ${page}/build.mjs ${page}/carry.mjs ${CMAKE_SOURCE_DIR}/icons/128x128.png

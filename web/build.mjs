@@ -1,5 +1,6 @@
 // Builds the page: node build.mjs [FOLDER]
-// DASHBOARD_ORIGINS names the dashboards that the page offers, with blanks between them.
+// DASHBOARD_ORIGINS names the dashboards that the page offers, with blanks between them. Without a MUSE_AI_ORIGIN,
+// it doesn't offer to check that service.
 import { build } from "esbuild";
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
@@ -22,7 +23,10 @@ await build({
     target: "safari17",
     jsx: "automatic",
     jsxImportSource: "preact",
-    define: { DASHBOARD_ORIGINS: JSON.stringify(process.env.DASHBOARD_ORIGINS?.split(" ") ?? []) },
+    define: {
+        DASHBOARD_ORIGINS: JSON.stringify(process.env.DASHBOARD_ORIGINS?.split(" ") ?? []),
+        HAS_MUSE_AI: String(Boolean(process.env.MUSE_AI_ORIGIN)),
+    },
     logLevel: "warning",
 });
 await copyFile(join(here, "index.html"), join(folder, "index.html"));

@@ -20,7 +20,7 @@ try {
         platform: "node",
         format: "esm",
         sourcemap: "inline",
-        define: { DASHBOARD_ORIGINS: "[]" },
+        define: { DASHBOARD_ORIGINS: "[]", HAS_MUSE_AI: "false" },
         jsx: "automatic",
         jsxImportSource: "preact",
         logLevel: "warning",

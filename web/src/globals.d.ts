@@ -1,4 +1,5 @@
 declare module "*.css";
 
-// The origins of the dashboards that the publisher offers; build.mjs fills them in.
+// What the publisher offers; build.mjs fills it in.
 declare const DASHBOARD_ORIGINS: string[];
+declare const HAS_MUSE_AI: boolean;

@@ -74,7 +74,9 @@ export function Age({ of: { answer, failure, asOf = 0 } }: { of: Live<unknown> }
 export function Loaded<T>({ from, children }: { from: Live<T>; children(answer: T): ComponentChildren }) {
     const { answer, failure } = from;
     if (answer !== undefined) return <><Age of={from} />{children(answer)}</>;
-    return failure ? <Empty text={t("load_failed")} hint={explain(failure).reason} /> : <Loading />;
+    if (!failure) return <Loading />;
+    const { reason, advice = "" } = explain(failure);
+    return <Empty text={t("load_failed")} hint={`${reason} ${advice}`} />;
 }
 
 // For what only a running core can tell. Its last answers would be stale.

@@ -134,6 +134,7 @@ export const ar: Words = {
     advice_check_ended: "وفّر بعض الذاكرة ثم أعد المحاولة. وإن لم يفد ذلك فربما لا تعمل هذه النواة على جهازك.",
     reason_service_stopped: "توقفت الخدمة.",
     advice_service_stopped: "أصلح الخدمة أو تابع دونها.",
+    reason_service_busy: "الخدمة مشغولة بنواة أخرى، ربما لمستخدم آخر.",
     advice_profile_import_failed: "تحقق من العنوان ومن اتصالك.",
     advice_profile_is_web_page: "ربما انتهت الباقة، أو أن العنوان يتطلب تسجيل الدخول. افتحه في المتصفح.",
     advice_profile_is_link_list: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML.",

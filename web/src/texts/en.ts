@@ -134,6 +134,7 @@ export const en = {
     advice_check_ended: "Free some memory and try again. If that doesn't help, this core may not run on your computer.",
     reason_service_stopped: "The service has stopped.",
     advice_service_stopped: "Repair the service, or continue without it.",
+    reason_service_busy: "The service is busy with another core, perhaps another user's.",
     advice_profile_import_failed: "Check the address and your connection.",
     advice_profile_is_web_page: "The plan may have expired, or the address needs a login. Open it in a browser.",
     advice_profile_is_link_list: "Ask your provider for an address that gives a YAML configuration.",

@@ -134,6 +134,7 @@ export const tr: Words = {
     advice_check_ended: "Biraz bellek boşaltıp yeniden deneyin. Yararı olmazsa bu çekirdek bilgisayarınızda çalışmıyor olabilir.",
     reason_service_stopped: "Hizmet durdu.",
     advice_service_stopped: "Hizmeti onarın veya onsuz devam edin.",
+    reason_service_busy: "Hizmet başka bir çekirdekle meşgul; belki başka bir kullanıcınınkiyle.",
     advice_profile_import_failed: "Adresi ve bağlantınızı kontrol edin.",
     advice_profile_is_web_page: "Paketin süresi dolmuş olabilir veya adres oturum açmayı gerektiriyordur. Adresi tarayıcıda açın.",
     advice_profile_is_link_list: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin.",

@@ -11,7 +11,7 @@ import { coreRuns } from "../../run_state.ts";
 import { t, type TextName } from "../../texts.ts";
 import "./checks.css";
 
-const items = live(() => call("get_unlock_items"));
+const items = live(async () => (await call("get_unlock_items")).filter(({ name }) => HAS_MUSE_AI || name !== "Muse AI"));
 const results = signal<ReadonlyMap<string, UnlockItem>>(new Map());
 const checking = new NameSet();
 
