@@ -464,6 +464,7 @@ export const ar: Words = {
     bypass_invalid: "«{entry}» ليس اسم مضيف ولا عنوانًا.",
     proxy_host: "مضيف الوكيل",
     not_own_address: "«{host}» ليس عنوانًا لهذا الجهاز.",
+    host_needs_lan: "لا يعمل «{host}» إلا عند تفعيل «{setting}».",
     proxy_auto_config: "استخدام برنامج PAC النصي",
     proxy_auto_config_hint: "يستعين سطح المكتب ببرنامج نصي لتحديد الوكيل.",
     pac_file_content: "برنامج PAC النصي",

@@ -464,6 +464,7 @@ export const de: Words = {
     bypass_invalid: "„{entry}“ ist weder ein Hostname noch eine Adresse.",
     proxy_host: "Proxy-Host",
     not_own_address: "„{host}“ ist keine Adresse dieses Rechners.",
+    host_needs_lan: "„{host}“ funktioniert nur, solange „{setting}“ eingeschaltet ist.",
     proxy_auto_config: "PAC-Skript verwenden",
     proxy_auto_config_hint: "Der Desktop fragt ein Skript, welchen Proxy er verwenden soll.",
     pac_file_content: "PAC-Skript",

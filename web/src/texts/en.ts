@@ -464,6 +464,7 @@ export const en = {
     bypass_invalid: "“{entry}” is neither a host name nor an address.",
     proxy_host: "Proxy host",
     not_own_address: "“{host}” isn't an address of this computer.",
+    host_needs_lan: "“{host}” works only while “{setting}” is on.",
     proxy_auto_config: "Use a PAC script",
     proxy_auto_config_hint: "The desktop asks a script which proxy to use.",
     pac_file_content: "PAC script",

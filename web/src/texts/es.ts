@@ -464,6 +464,7 @@ export const es: Words = {
     bypass_invalid: "«{entry}» no es un nombre de host ni una dirección.",
     proxy_host: "Host del proxy",
     not_own_address: "«{host}» no es una dirección de este equipo.",
+    host_needs_lan: "«{host}» solo funciona mientras «{setting}» está activado.",
     proxy_auto_config: "Usar un script PAC",
     proxy_auto_config_hint: "El escritorio consulta a un script qué proxy usar.",
     pac_file_content: "Script PAC",

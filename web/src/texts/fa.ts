@@ -464,6 +464,7 @@ export const fa: Words = {
     bypass_invalid: "«{entry}» نه نام میزبان است و نه نشانی.",
     proxy_host: "میزبان پروکسی",
     not_own_address: "«{host}» نشانی این رایانه نیست.",
+    host_needs_lan: "«{host}» فقط وقتی کار می‌کند که «{setting}» روشن باشد.",
     proxy_auto_config: "استفاده از اسکریپت PAC",
     proxy_auto_config_hint: "میزکار برای انتخاب پروکسی از یک اسکریپت استفاده می‌کند.",
     pac_file_content: "اسکریپت PAC",

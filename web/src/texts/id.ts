@@ -464,6 +464,7 @@ export const id: Words = {
     bypass_invalid: "“{entry}” bukan nama host maupun alamat.",
     proxy_host: "Host proxy",
     not_own_address: "“{host}” bukan alamat komputer ini.",
+    host_needs_lan: "“{host}” hanya berfungsi selama “{setting}” aktif.",
     proxy_auto_config: "Gunakan skrip PAC",
     proxy_auto_config_hint: "Desktop menentukan proxy yang dipakai melalui skrip.",
     pac_file_content: "Skrip PAC",

@@ -464,6 +464,7 @@ export const jp: Words = {
     bypass_invalid: "「{entry}」はホスト名でもアドレスでもありません。",
     proxy_host: "プロキシのホスト",
     not_own_address: "「{host}」はこのコンピューターのアドレスではありません。",
+    host_needs_lan: "「{host}」は「{setting}」がオンの間だけ使えます。",
     proxy_auto_config: "PAC スクリプトを使用",
     proxy_auto_config_hint: "デスクトップが、使用するプロキシをスクリプトで判断します。",
     pac_file_content: "PAC スクリプト",

@@ -464,6 +464,7 @@ export const ko: Words = {
     bypass_invalid: "“{entry}” 항목은 호스트 이름도 주소도 아닙니다.",
     proxy_host: "프록시 호스트",
     not_own_address: "“{host}”은(는) 이 컴퓨터의 주소가 아닙니다.",
+    host_needs_lan: "“{host}”은(는) “{setting}”이(가) 켜져 있을 때만 작동합니다.",
     proxy_auto_config: "PAC 스크립트 사용",
     proxy_auto_config_hint: "데스크톱이 스크립트로 사용할 프록시를 결정합니다.",
     pac_file_content: "PAC 스크립트",

@@ -464,6 +464,7 @@ export const pt: Words = {
     bypass_invalid: "“{entry}” não é um nome de host nem um endereço.",
     proxy_host: "Host do proxy",
     not_own_address: "“{host}” não é um endereço deste computador.",
+    host_needs_lan: "“{host}” só funciona enquanto “{setting}” estiver ativado.",
     proxy_auto_config: "Usar um script PAC",
     proxy_auto_config_hint: "O ambiente de trabalho consulta um script para saber qual proxy usar.",
     pac_file_content: "Script PAC",

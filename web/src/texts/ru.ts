@@ -464,6 +464,7 @@ export const ru: Words = {
     bypass_invalid: "«{entry}» не является ни именем хоста, ни адресом.",
     proxy_host: "Хост прокси",
     not_own_address: "«{host}» не является адресом этого компьютера.",
+    host_needs_lan: "«{host}» работает, только пока включено «{setting}».",
     proxy_auto_config: "Использовать PAC-скрипт",
     proxy_auto_config_hint: "Рабочая среда выбирает прокси с помощью скрипта.",
     pac_file_content: "PAC-скрипт",

@@ -464,6 +464,7 @@ export const tr: Words = {
     bypass_invalid: "“{entry}” bir ana makine adı veya adres değil.",
     proxy_host: "Proxy ana makinesi",
     not_own_address: "“{host}” bu bilgisayarın bir adresi değil.",
+    host_needs_lan: "“{host}” yalnızca “{setting}” açıkken çalışır.",
     proxy_auto_config: "PAC betiği kullan",
     proxy_auto_config_hint: "Masaüstü, hangi proxy'yi kullanacağını bir betiğe sorar.",
     pac_file_content: "PAC betiği",

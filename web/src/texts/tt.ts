@@ -464,6 +464,7 @@ export const tt: Words = {
     bypass_invalid: "«{entry}» хост исеме дә, адрес та түгел.",
     proxy_host: "Прокси хосты",
     not_own_address: "«{host}» бу санакның адресы түгел.",
+    host_needs_lan: "«{host}» «{setting}» кабызылган вакытта гына эшли.",
     proxy_auto_config: "PAC скриптын куллану",
     proxy_auto_config_hint: "Эш өстәле кайсы проксины кулланырга икәнен скрипттан сорый.",
     pac_file_content: "PAC скрипты",

@@ -464,6 +464,7 @@ export const vi: Words = {
     bypass_invalid: "“{entry}” không phải tên máy chủ hay địa chỉ.",
     proxy_host: "Máy chủ proxy",
     not_own_address: "“{host}” không phải là địa chỉ của máy này.",
+    host_needs_lan: "“{host}” chỉ hoạt động khi “{setting}” đang bật.",
     proxy_auto_config: "Dùng tập lệnh PAC",
     proxy_auto_config_hint: "Hệ thống dựa vào một tập lệnh để chọn proxy.",
     pac_file_content: "Tập lệnh PAC",

@@ -464,6 +464,7 @@ export const zh: Words = {
     bypass_invalid: "“{entry}”不是有效的主机名或地址。",
     proxy_host: "代理主机",
     not_own_address: "“{host}”不是本机的地址。",
+    host_needs_lan: "“{host}”仅在“{setting}”开启时可用。",
     proxy_auto_config: "使用 PAC 脚本",
     proxy_auto_config_hint: "桌面通过脚本决定使用哪个代理。",
     pac_file_content: "PAC 脚本",

@@ -464,6 +464,7 @@ export const zhtw: Words = {
     bypass_invalid: "「{entry}」不是有效的主機名稱或位址。",
     proxy_host: "代理主機",
     not_own_address: "「{host}」不是本機的位址。",
+    host_needs_lan: "「{host}」僅在「{setting}」開啟時可用。",
     proxy_auto_config: "使用 PAC 指令碼",
     proxy_auto_config_hint: "桌面環境會透過指令碼決定使用哪個代理。",
     pac_file_content: "PAC 指令碼",

@@ -28,9 +28,13 @@ export function useSlowChange<T>(name: TextName, real: T, change: (value: T) => 
     return { value: wanted.value ? wanted.value.value : real, onChange };
 }
 
-export const coreToggle = (name: TextName, key: string, field: "allowLan" | "ipv6" | "unifiedDelay") => custom(name, () => {
+export const coreToggle = (name: TextName, key: string, field: "allowLan" | "ipv6" | "unifiedDelay", beforeOff?: () => Promise<void>) => custom(name, () => {
     const config = runningConfig();
-    return <Switch disabled={!config} {...useSlowChange(name, config?.[field] ?? false, (on) => patchCore({ [key]: on }).then(baseConfig.refresh))} />;
+    async function change(on: boolean) {
+        if (!on) await beforeOff?.();
+        await patchCore({ [key]: on }).then(baseConfig.refresh);
+    }
+    return <Switch disabled={!config} {...useSlowChange(name, config?.[field] ?? false, change)} />;
 });
 
 const logLevels = ["silent", "error", "warning", "info", "debug"] as const;

@@ -19,7 +19,7 @@ import { StartupScript, trayIcon } from "./files.tsx";
 import { hotkeyRows } from "./hotkeys.tsx";
 import { Ports } from "./ports_dialog.tsx";
 import { changing, command, custom, dialog, labelled, number, opener, type Row, select, text, toggle } from "./rows.tsx";
-import { BypassDialog, editPacScript, ProxyEnvironment, ProxyHost, shells } from "./system_proxy.tsx";
+import { BypassDialog, editPacScript, leaveLanHost, ProxyEnvironment, ProxyHost, shells } from "./system_proxy.tsx";
 import { UpdateCheck } from "./update.tsx";
 
 const LanguageChoice = () => (
@@ -65,7 +65,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
     ]],
     ["section_core", [
         custom("ports", Ports, "tolmo_mixed_port", "tolmo_socks_port", "tolmo_port"),
-        coreToggle("allow_lan", "allow-lan", "allowLan"),
+        coreToggle("allow_lan", "allow-lan", "allowLan", leaveLanHost),
         coreToggle("ipv6", "ipv6", "ipv6"),
         coreToggle("unified_delay", "unified-delay", "unifiedDelay"),
         custom("core_log_level", CoreLogLevel, ...coreLogLevels),

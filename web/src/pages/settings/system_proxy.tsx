@@ -14,21 +14,30 @@ import { bypassEntries, isBypassEntry, storedHost } from "./values.ts";
 
 const hostName = live(() => call("get_system_hostname"));
 
-// Names may be known to the desktop alone. An address must be one on which the core can listen.
+const loopbackHosts = ["127.0.0.1", "localhost"];
+
+// One under which the desktop reaches the core.
 async function checkedHost(typed: string): Promise<string> {
     const host = storedHost(typed);
-    const isAddress = /^[\d.]+$|:/.test(host);
+    if (loopbackHosts.includes(host)) return host;
+    const isAddress = /^[\d.]+$|:/.test(host) && host !== "0.0.0.0" && host !== "[::]";
     const address = `${host}:${settings.peek().tolmo_mixed_port}`;
-    const isUsable = isAddress
+    const isOwn = isAddress
         ? (await call("probe_listener", { request: { address, transports: ["tcp"] } })).status !== "invalid"
-        : /^[\p{L}\p{N}_-]+(\.[\p{L}\p{N}_-]+)*$/u.test(host);
-    if (!isUsable) throw new Error(t("not_own_address", { host }));
+        : host === await call("get_system_hostname");
+    if (!isOwn) throw new Error(t("not_own_address", { host }));
+    if ((await call("get_runtime_config"))?.["allow-lan"] !== true) throw new Error(t("host_needs_lan", { host, setting: t("allow_lan") }));
     return host;
+}
+
+// The core is about to listen there no longer.
+export async function leaveLanHost() {
+    if (!loopbackHosts.includes(settings.peek().proxy_host)) await changeSettings({ proxy_host: loopbackHosts[0] });
 }
 
 export function ProxyHost() {
     const addresses = interfaces.value.answer?.flatMap(({ addresses }) => addresses.map(storedHost)) ?? [];
-    const suggestions = new Set(["127.0.0.1", "localhost", hostName.value.answer ?? "localhost", ...addresses]);
+    const suggestions = new Set([...loopbackHosts, hostName.value.answer ?? "localhost", ...addresses]);
     return <SettingField name="proxy_host" suggestions={[...suggestions]} parse={checkedHost} />;
 }
 
@@ -66,7 +75,7 @@ export function BypassDialog() {
 // "%mixed-port%" stays in the text: the program fills it in when it serves the script, so it follows a changed port.
 export async function editPacScript() {
     const { pac_file_content, proxy_host } = settings.value;
-    const address = `http://${proxy_host}:${await call("get_embedded_server_port")}/commands/pac`;
+    const address = `http://127.0.0.1:${await call("get_embedded_server_port")}/commands/pac`;
     openEditor({
         title: t("pac_file_content"),
         hint: t("pac_address", { address }),
