@@ -80,21 +80,15 @@ function ControllerDialog({ info, address, cors }: { info: BraskInfo; address: s
         const { value } = draft;
         if (!draft.edited) return;
         if (!/^\S*:\d{1,5}$/.test(value.address.trim())) throw new Error(t("no_host_and_port"));
-        const wasEnabled = settings.value.enable_external_controller;
-        const isOpen = wasEnabled && value.address === address; // the core itself holds it
-        const problem = value.enabled && !isOpen && await listenerProblem(value.address.trim(), ["tcp"]);
+        const isOpen = settings.value.enable_external_controller && value.address === address; // the core itself holds it
+        const problem = (value.enabled || value.address !== address) && !isOpen && await listenerProblem(value.address.trim(), ["tcp"]);
         if (problem) throw new Error(problem);
-        await changeSettings({ enable_external_controller: value.enabled }); // which counts with the next build, below
-        try {
-            await patchCore({
-                ...(value.address === address ? {} : { "external-controller": value.address.trim() }),
-                "secret": value.secret,
-                "external-controller-cors": { "allow-private-network": value.privateNetwork, "allow-origins": filled(value.origins) },
-            });
-        } catch (failure) {
-            await changeSettings({ enable_external_controller: wasEnabled });
-            throw failure;
-        }
+        await patchCore({
+            ...(value.address === address ? {} : { "external-controller": value.address.trim() }),
+            "secret": value.secret,
+            "external-controller-cors": { "allow-private-network": value.privateNetwork, "allow-origins": filled(value.origins) },
+        });
+        await changeSettings({ enable_external_controller: value.enabled }); // not before, or the old address would have to be free
         await restartCore(); // a reload changes none of these
     }
     return (

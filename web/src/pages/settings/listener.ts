@@ -7,5 +7,7 @@ export async function listenerProblem(address: string, transports: ListenerTrans
     const probed = await call("probe_listener", { request: { address, transports } });
     if (probed.status === "conflict") return t("port_taken");
     if (probed.status !== "invalid") return undefined;
-    return Number(address.split(":").at(-1)) < 1024 ? t("port_not_allowed") : probed.message;
+    const [, host = "", port] = /^(.*):(\d+)$/.exec(address) ?? [];
+    if (Number(port) < 1024) return t("port_not_allowed");
+    return probed.message.startsWith("listener cannot listen") ? t("not_own_address", { host }) : t("no_host_and_port");
 }
