@@ -180,11 +180,14 @@ scenario("a panel that comes late or again shows the icon, and mouse and menu wo
     assert.equal(await program.ended(), 0);
 });
 
-scenario("without a session bus the program runs, and closing only minimises its window", async () => {
-    const program = newHome({ settings: { hotkeys: ["open_or_close_dashboard,Ctrl+F9"] } }).start({ DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" });
+scenario("without a session bus closing only minimises the window, which automatic lightweight mode leaves alone", async () => {
+    const settings = { hotkeys: ["open_or_close_dashboard,Ctrl+F9"], enable_auto_light_weight_mode: true, auto_light_weight_minutes: 0 };
+    const program = newHome({ settings }).start({ DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" });
     await windowIsUp();
     const id = windowNamed();
     await closeWindow();
+    await until(() => program.output.includes("in 0 minutes"));
+    await sleep(1000);
     assert.ok(isManaged(id));
     await until(() => (xdotool("key ctrl+F9 sleep .7"), windowNamed()));
     assert.equal(await program.stop(), 0);

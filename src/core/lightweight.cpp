@@ -136,8 +136,12 @@ void Lightweight::on_lightweight_timer_expired(std::uint64_t generation, Wait co
         log_info(LogCategory::Timer, "Lightweight mode waits, since something is being edited");
         return countdown_.start(generation);
     }
-    // Without a tray, closing only minimizes the window, which is then the only way back.
-    auto const is_way_back = [&] { return main_window_state(needs_.shell) == MainWindowState::Minimized; };
+    // Without a tray, closing only minimizes the window, which is then the only way back. Not every desktop says that a
+    // window is minimized, but it counts as visible.
+    auto const is_way_back = [&] {
+        auto const* window = needs_.shell.window(main_window);
+        return window && window->visible();
+    };
     if (needs_.shell.ask(is_way_back).value_or(false)) return;
     log_info(LogCategory::Timer, "Lightweight mode timer expired, entering lightweight mode");
     enter_lightweight_state();
