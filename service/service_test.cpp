@@ -503,7 +503,17 @@ TEST_F(ServiceWithUsers, LetsTheCoreCreateARealTunDevice) {
     plan("tun: device");
     fs::create_directories("/run/systemd/resolve");
     fs::create_directory(stage / "tools");
-    write(stage / "tools/resolvectl", "#!/bin/sh\necho $* >>/run/test/asked", 0, 0755);
+    // It remembers each device's domains. As NetworkManager does, the network's has been given all names.
+    write(stage / "tools/resolvectl", R"(#!/bin/sh
+case "$*" in
+domain) cat /run/test/links/*; exit ;;
+domain*) n=$2; shift 2; echo "Link $n (x): $*" >/run/test/links/$n; set domain $n "$@" ;;
+esac
+echo $* >>/run/test/asked
+)",
+          0, 0755);
+    fs::create_directory(stage / "links");
+    write(stage / "links/900", "Link 900 (eth0): ~. lan\n", 0, 0644);
     ASSERT_EQ(mount("tools", "/usr/sbin", "overlay", MS_RDONLY, "lowerdir=/run/test/tools:/usr/sbin"), 0);
 
     Owner owner(alice);
@@ -513,16 +523,17 @@ TEST_F(ServiceWithUsers, LetsTheCoreCreateARealTunDevice) {
     auto const link = if_nametoindex("tolmo0");
     EXPECT_NE(link, 0);
 
-    // It tells the system's resolver of the core's DNS server while the device has an address.
+    // The system's resolver asks only the core's DNS server while the device has an address.
     auto const address = [](auto what) {
         EXPECT_EQ(
             run_as(0, {.path = "ip", .arguments = {"addr", what, "198.18.0.1/30", "dev", "tolmo0"}}).code, 0);
     };
     address("add");
-    auto asked = fmt::format("domain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\n", link);
+    auto asked =
+        fmt::format("domain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\ndomain 900 lan\n", link);
     EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
     address("del");
-    asked += fmt::format("revert {}\n", link);
+    asked += fmt::format("revert {}\ndomain 900 lan ~.\n", link);
     EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
 
     EXPECT_EQ(owner.ask(routes::stop).code, 0);

@@ -21,7 +21,8 @@ using namespace std::chrono_literals;
 
 constexpr auto start_limit = 20s;  // the program waits 30 s for its answer
 constexpr auto stop_limit = 3s;
-constexpr auto restart_delay = 1s;
+constexpr auto restart_delay =
+    1s;  // but not after a single end: until the core is back, traffic leaves directly
 constexpr std::size_t fatal_ends = 5;
 constexpr auto fatal_span = 1min;
 
@@ -117,7 +118,8 @@ void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& 
         dns.reset();
         print_error("the core of user {} ended: {}\n", user_.uid, reason);
         if (auto const tidied = remove_tun_leftovers(); !tidied) print_error("{}\n", tidied.failure().full());
-        if (!record_end(reason) || !sleep_for(restart_delay, wait)) return;
+        if (!record_end(reason)) return;
+        if (recent_ends_.size() > 1 && !sleep_for(restart_delay, wait)) return;
     }
 }
 

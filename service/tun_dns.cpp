@@ -1,17 +1,16 @@
 #include "service/tun_dns.h"
 
-#include <set>
+#include <algorithm>
+#include <sstream>
 
 #include <ifaddrs.h>
-#include <linux/rtnetlink.h>
 #include <net/if.h>
-#include <poll.h>
 
 #include "base/files.h"
 #include "base/folder_tree.h"
 #include "base/print_error.h"
-#include "base/system_error.h"
 #include "platform/address.h"
+#include "platform/network.h"
 #include "service/service_process.h"
 
 namespace tolmo::service {
@@ -19,18 +18,6 @@ namespace tolmo::service {
 namespace {
 
 using namespace std::chrono_literals;
-
-// Becomes readable when a device or an address comes or goes.
-Descriptor watch_network() {
-    Descriptor changes(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE));
-    sockaddr_nl const groups{.nl_family = AF_NETLINK,
-                             .nl_pad = 0,
-                             .nl_pid = 0,
-                             .nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR};
-    if (!changes || bind(changes.get(), reinterpret_cast<sockaddr const*>(&groups), sizeof groups) != 0)
-        print_error("failed to watch the network's devices: {}\n", SystemError().message());
-    return changes;
-}
 
 // The TUN devices that a process has open, as the kernel tells.
 std::set<std::string> tun_devices_of(pid_t process) {
@@ -62,22 +49,52 @@ std::optional<std::string> address_after(sockaddr const& address) {
     return next.text();
 }
 
-Result<> set_dns(unsigned device, std::vector<std::string> const& servers, Wait const& wait) {
-    auto const resolvectl = [&](std::string const& what, std::vector<std::string> values) {
-        values.insert(values.begin(), {what, std::to_string(device)});
-        return run_tool("resolvectl", values, Wait(wait, 10s));
-    };
-    if (servers.empty()) return resolvectl("revert", {});
-    TRY(resolvectl("domain", {"~."}));
-    TRY(resolvectl("default-route", {"true"}));
-    return resolvectl("dns", servers);
+using Words = std::vector<std::string>;
+constexpr char all_names[] = "~.";
+
+Result<std::string> resolvectl(Words const& arguments, Wait const& wait) {
+    return ask_tool("resolvectl", arguments, Wait(wait, 10s));
+}
+
+// The domains for which each device's servers are asked, by its number: "Link 2 (eth0): ~. example.org".
+Result<std::map<unsigned, Words>> list_domains(Wait const& wait) {
+    std::map<unsigned, Words> domains;
+    std::istringstream lines(TRY(resolvectl({"domain"}, wait)));
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        std::string word, name;
+        unsigned device = 0;
+        if (!(words >> word >> device >> name) || word != "Link") continue;
+        auto& found = domains[device];
+        while (words >> word) found.push_back(word);
+    }
+    return domains;
+}
+
+Result<> set_domains(unsigned device, Words domains, Wait const& wait) {
+    if (domains.empty()) domains = {""};
+    domains.insert(domains.begin(), {"domain", std::to_string(device)});
+    TRY(resolvectl(domains, wait));
+    return {};
+}
+
+Result<> set_servers(unsigned device, Words addresses, Wait const& wait) {
+    auto const number = std::to_string(device);
+    TRY(set_domains(device, {all_names}, wait));
+    TRY(resolvectl({"default-route", number, "true"}, wait));
+    addresses.insert(addresses.begin(), {"dns", number});
+    TRY(resolvectl(addresses, wait));
+    return {};
 }
 
 }  // namespace
 
 TunDns::TunDns(pid_t core)
-    : core_(core), thread_("tun-dns", [this, changes = watch_network()](Wait const& wait) {
-          if (changes) follow(changes.get(), wait);
+    : core_(core), thread_("tun-dns", [this, changes = NetworkChanges::follow()](Wait const& wait) mutable {
+          if (changes)
+              follow(*changes, wait);
+          else
+              print_error("failed to watch the network's devices: {}\n", changes.failure().full());
       }) {}
 
 TunDns::Servers TunDns::find_servers() const {
@@ -95,27 +112,50 @@ TunDns::Servers TunDns::find_servers() const {
     return servers;
 }
 
-void TunDns::follow(int changes, Wait const& wait) {
-    Servers set;
-    do {
-        std::array<char, 8192> ignored;
-        while (recv(changes, ignored.data(), ignored.size(), 0) > 0 || errno == ENOBUFS) continue;
+Result<> TunDns::tell_resolver(Servers const& servers, Wait const& wait) {
+    if (servers.empty() && told_.empty()) return {};
+    auto domains = TRY(list_domains(wait));
+    for (auto const& [device, addresses] : servers)
+        if (std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses)
+            TRY(set_servers(device, addresses, wait));
+    for (auto const& [device, names] : domains) {
+        if (servers.contains(device)) continue;
+        if (told_.contains(device))
+            TRY(resolvectl({"revert", std::to_string(device)}, wait));
+        else
+            TRY(set_has_all_names(device, names, servers.empty(), wait));
+    }
+    told_ = servers;
+    return {};
+}
+
+Result<> TunDns::set_has_all_names(unsigned device, std::vector<std::string> names, bool wanted,
+                                   Wait const& wait) {
+    bool const has_them = std::erase(names, all_names) > 0;
+    if (wanted) {
+        if (without_all_names_.erase(device) == 0 || has_them) return {};
+        names.emplace_back(all_names);
+    } else {
+        if (!has_them) return {};
+        without_all_names_.insert(device);
+    }
+    return set_domains(device, names, wait);
+}
+
+void TunDns::follow(NetworkChanges& changes, Wait const& wait) {
+    auto const tell = [&](Servers const& servers, Wait const& wait) {
         if (is_missing("/run/systemd/resolve"))
-            continue;  // another resolver, which sends its queries to the device
-        auto wanted = find_servers();
-        for (auto const& [device, servers] : set) {
-            std::array<char, IF_NAMESIZE> name;
-            if (!wanted.contains(device) && if_indextoname(device, name.data())) wanted[device] = {};
-        }
-        for (auto const& [device, servers] : wanted) {
-            if (auto const known = set.find(device); known != set.end() && known->second == servers) continue;
-            if (auto const done = set_dns(device, servers, wait))
-                set[device] = servers;
-            else if (!wait.ended())
-                print_error("failed to tell systemd-resolved of the core's DNS server: {}\n",
-                            done.failure().full());
-        }
-    } while (wait_ready(changes, POLLIN, wait));
+            return;  // another resolver, which sends its queries to the device
+        if (auto const told = tell_resolver(servers, wait); !told && !wait.ended())
+            print_error("failed to tell systemd-resolved of the core's DNS server: {}\n",
+                        told.failure().full());
+    };
+    for (bool has_changed = true; !wait.ended();) {
+        tell(find_servers(), wait);
+        // NetworkManager changes the domains shortly after the network, and now and then without such a reason.
+        has_changed = changes.wait_for_next(Wait(wait, has_changed ? 3s : 60s));
+    }
+    tell({}, Wait(2s));
 }
 
 }  // namespace tolmo::service

@@ -1,14 +1,23 @@
-// Gives systemd-resolved the DNS server of a core's TUN device, and takes it back when the device has lost its
-// addresses. The core tries both itself, but only root may: without this, names bypass the core.
+// Gives systemd-resolved the DNS server of a core's TUN device for all names, and takes it back when the device has lost
+// its addresses. The core tries both itself, but only root may: without this, names bypass the core.
+//
+// NetworkManager gives the device with the default route all names ("~."), too, and systemd-resolved would then ask both
+// servers and take the first answer. So that domain is taken from other devices meanwhile. Without it they still serve
+// names that no device claims: after a killed service, the network works as before.
 //
 //     TunDns const dns(core->pid());     // as long as the core runs
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
 #include "base/threads.h"
+
+namespace tolmo {
+class NetworkChanges;
+}
 
 namespace tolmo::service {
 
@@ -20,10 +29,15 @@ private:
     // The addresses at which the core answers queries, by the device's number.
     using Servers = std::map<unsigned, std::vector<std::string>>;
 
-    void follow(int changes, Wait const& wait);
+    void follow(NetworkChanges& changes, Wait const& wait);
     Servers find_servers() const;
+    Result<> tell_resolver(Servers const& servers, Wait const& wait);
+    Result<> set_has_all_names(unsigned device, std::vector<std::string> names, bool wanted,
+                               Wait const& wait);
 
     pid_t const core_;
+    Servers told_;
+    std::set<unsigned> without_all_names_;  // the other devices from which that domain has been taken
     LoopThread thread_;
 };
 

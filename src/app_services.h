@@ -22,6 +22,7 @@
 #include "core/manager/reconciler.h"
 #include "core/manager/runtime_updater.h"
 #include "core/manager/sidecar.h"
+#include "core/manager/tun_watch.h"
 #include "core/manager/usable_runtime.h"
 #include "core/notify/page_events.h"
 #include "core/notify/pending_failures.h"
@@ -170,6 +171,10 @@ struct AppServices {
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
                            proxy, replay, core, events, exiting}};
     Registered<Changes> changes{registry, changes_needs()};
+    TunWatch tun_watch{
+        {config, run_state, core, std::bind_front(&OwnerWatch::check_service, &owner_watch), [this] {
+             if (!exiting) reconciler.replace_lost_core();
+         }}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
     Tasks late_checks{pool};  // of a profile for which the start didn't wait
 

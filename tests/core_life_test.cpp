@@ -4,10 +4,12 @@
 #include <csignal>
 #include <random>
 
+#include <fcntl.h>
 #include <sys/mount.h>
 
 #include "data/json.h"
 #include "http/listener.h"
+#include "platform/network.h"
 #include "platform/processes.h"
 #include "tests/agreement.h"
 #include "tests/installed_copy.h"
@@ -777,6 +779,22 @@ TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     for (bool const on : {false, true})
         program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", on}}}});
     EXPECT_EQ(state()["tunActive"], Value(true));
+}
+
+TEST_F(CoreLife, ATunDeviceThatIsRemovedIsNoticedAndReplaced) {
+    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
+    home.plan_core("tun: device");
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    home.write("config.yaml", "tun: {device: tolmo0}");
+    start();
+    auto const core = only_core();
+    ASSERT_EQ(state()["tunActive"], Value(true));
+    program->other_lines();
+    ASSERT_EQ(run_program({.path = "ip", .arguments = {"link", "delete", "tolmo0"}}, Wait(10s))->code, 0);
+    EXPECT_EQ(program->wait_for_event("tolmo://run-state-changed")["tunActive"], Value(false));
+    EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
+    EXPECT_TRUE(has_network_interface("tolmo0"));
+    EXPECT_NE(only_core(), core);
 }
 
 // For a longer run, best with the tsan preset, set STRESS_SECONDS. A data race changes the exit code.

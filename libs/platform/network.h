@@ -5,7 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "base/descriptor.h"
 #include "base/failure.h"
+#include "base/wait.h"
 
 namespace tolmo {
 
@@ -25,5 +27,21 @@ Result<std::vector<NetworkInterface>> connected_interfaces();
 bool has_network_interface(std::string const& name);
 // Whether a TUN device may have this name, which must not be another device's.
 bool can_be_tun_device(std::string const& name);
+
+// Devices and addresses that come or go.
+//
+//     auto changes = TRY(NetworkChanges::follow());
+//     do look_at_the_network(); while (changes.wait_for_next(wait));
+class NetworkChanges {
+public:
+    static Result<NetworkChanges> follow();
+    // Whether there has been one since the last call, or is before `wait` ends.
+    bool wait_for_next(Wait const& wait);
+
+private:
+    explicit NetworkChanges(Descriptor socket) : socket_(std::move(socket)) {}
+
+    Descriptor socket_;
+};
 
 }  // namespace tolmo

@@ -5,13 +5,14 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <linux/rtnetlink.h>
 #include <net/if.h>
 #include <net/if_arp.h>
 #include <netinet/in.h>
 #include <netpacket/packet.h>
+#include <poll.h>
 #include <sys/ioctl.h>
 
-#include "base/descriptor.h"
 #include "base/system_error.h"
 
 namespace tolmo {
@@ -74,6 +75,24 @@ bool can_be_tun_device(std::string const& name) {
     Descriptor const any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     bool const exists = ioctl(any.get(), SIOCGIFHWADDR, &request) == 0;
     return !exists || request.ifr_hwaddr.sa_family == ARPHRD_NONE;
+}
+
+Result<NetworkChanges> NetworkChanges::follow() {
+    Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE));
+    sockaddr_nl const groups{.nl_family = AF_NETLINK,
+                             .nl_pad = 0,
+                             .nl_pid = 0,
+                             .nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR};
+    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr const*>(&groups), sizeof groups) != 0)
+        return SystemError();
+    return NetworkChanges(std::move(socket));
+}
+
+bool NetworkChanges::wait_for_next(Wait const& wait) {
+    if (!wait_ready(socket_.get(), POLLIN, wait)) return false;
+    std::array<char, 8192> ignored;
+    while (recv(socket_.get(), ignored.data(), ignored.size(), 0) > 0 || errno == ENOBUFS) continue;
+    return true;
 }
 
 }  // namespace tolmo

@@ -277,6 +277,7 @@ std::string Core::settings() const {
     auto* tun = settings.edit("tun")->mapping();
     if (auto stack = stacks.find(ascii_lower(text_in(*tun, "stack"))); stack != stacks.end())
         tun->set("stack", stack->second);
+    tun->set("device", tun_.device_name(text_in(*tun, "device")));
     bool const has_started = !config.mapping()->empty();
     if (!has_started) tun->set("dns-hijack", Value());
     return write_json(settings);

@@ -44,6 +44,11 @@ Result<> Tun::apply(Value const& settings) {
     return {};
 }
 
+std::string Tun::device_name(std::string const& configured) const {
+    if (planned_ != "device") return "";
+    return configured.empty() ? "Meta" : configured;
+}
+
 Result<> Tun::open(std::string const& name) {
     if (Clock::now() < busy_until_) return fail("device or resource busy");
     if (planned_ == "denied" || (planned_ != "device" && !may_configure_network()))
@@ -54,7 +59,7 @@ Result<> Tun::open(std::string const& name) {
     Descriptor tun(::open("/dev/net/tun", O_RDWR | O_CLOEXEC));
     ifreq request{};
     request.ifr_flags = IFF_TUN | IFF_NO_PI;
-    (name.empty() ? "Meta" : name).copy(request.ifr_name, IFNAMSIZ - 1);
+    device_name(name).copy(request.ifr_name, IFNAMSIZ - 1);
     if (!tun || ioctl(tun.get(), TUNSETIFF, &request) != 0) {
         device_.reset();
         return SystemError();

@@ -21,6 +21,9 @@ public:
     // last device is busy.
     Result<> apply(Value const& settings);
 
+    // What the device is called, if this configures the name; nothing if there is none on the machine.
+    std::string device_name(std::string const& configured) const;
+
 private:
     Result<> open(std::string const& name);
 

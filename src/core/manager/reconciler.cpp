@@ -39,8 +39,8 @@ Reconciler::Reconciler(Needs needs)
                   return free.ok() || needs_.manager.core_is_ready();
               });
               auto change = needs_.config.begin_change(wait);
-              if (!change || needs_.manager.core_is_ready()) return;
-              if (!free)
+              if (!change) return;
+              if (!free && !needs_.manager.core_is_ready())
                   return log_info(category, "The lost core is not replaced: {}", free.failure().full());
               (void)reconcile(*change, true, wait).ok();  // logs
           },

@@ -115,6 +115,12 @@ std::optional<OwnerWatch::Loss> OwnerWatch::check_service_owner_status(std::uint
     return std::nullopt;
 }
 
+void OwnerWatch::check_service(Wait const& wait) {
+    auto const seen = observe();
+    if (needs_.run_state.get_running_mode() == RunningMode::Service && confirm_service_stopped())
+        handle_loss(seen, {OwnerLossReason::TransportFailure}, wait);
+}
+
 void OwnerWatch::handle_loss(Observation seen, Loss const& loss, Wait const& wait) {
     auto& run_state = needs_.run_state;
     if (run_state.get_running_mode() != RunningMode::Service || !needs_.sessions.claim(seen.generation))

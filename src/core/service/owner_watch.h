@@ -65,6 +65,8 @@ public:
         OwnerLossReason reason;
         std::optional<ServiceStatusSnapshot> status = {};  // that showed a stopped core
     };
+    // For a sign that the core is gone: recovers at once if the service has ended, too.
+    void check_service(Wait const& wait);
     // Takes the lifecycle lock and recovers, unless a start, a stop or another report came after `seen`.
     void handle_loss(Observation seen, Loss const& loss, Wait const& wait);
 

@@ -1,0 +1,41 @@
+// Follows the core's TUN device while nothing is being changed. It can go at any time, with a killed core or service or
+// by another program's hand, and from then on all traffic leaves directly. So the run state shows that at once. A device
+// that doesn't come back by itself is reported.
+//
+//     TunWatch tun_watch{{config, run_state, core, …, [this] { reconciler.replace_lost_core(); }}};
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "base/threads.h"
+
+namespace tolmo {
+
+class Config;
+class RunState;
+namespace corelink {
+class Mihomo;
+}
+
+class TunWatch {
+public:
+    struct Needs {
+        Config& config;
+        RunState& run_state;
+        corelink::Mihomo const& core;
+        std::function<void(Wait const&)> check_service;  // whether it has ended together with the core
+        std::function<void()> on_lost;                   // must not wait
+    };
+    explicit TunWatch(Needs needs);
+
+private:
+    void look(Wait const& wait);
+    bool is_wanted() const;
+    std::optional<bool> core_has_tun(Wait const& wait) const;
+
+    Needs const needs_;
+    LoopThread thread_;
+};
+
+}  // namespace tolmo
