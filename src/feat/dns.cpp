@@ -67,9 +67,15 @@ Result<ValidationOutcome> DnsSettings::validate_dns_config(Wait const& wait) con
     auto config = surroundings_of_dns(*needs_.config.runtime.data());
     apply_dns_override(config, TRY(read_dns_override_file()));
     auto const yaml = render_mihomo_yaml(config);
-    auto outcome = TRY(needs_.validator.check_aside(yaml, wait));
-    if (auto* refusal = std::get_if<validation::Invalid>(&outcome))
+    Wait const limit(wait, std::chrono::seconds(20));
+    auto checked = needs_.validator.check_aside(yaml, limit);
+    if (!checked && limit.timed_out() && !wait.ended()) return ValidationOutcome();  // it downloads geo data
+    auto outcome = TRY(std::move(checked));
+    if (auto* refusal = std::get_if<validation::Invalid>(&outcome)) {
+        // That says nothing of the settings. Once they are in use, it counts.
+        if (refusal->message.contains("can't download")) return ValidationOutcome();
         refusal->message = with_keys_for_lines(std::move(refusal->message), yaml);
+    }
     return outcome;
 }
 

@@ -40,7 +40,7 @@ public:
     };
     explicit DnsSettings(Needs needs) : needs_(needs) {}
 
-    // Whether the core would take the settings, be they in use or not.
+    // Whether the core would take the settings, be they in use or not. Geo data that can't be had is no fault of theirs.
     Result<ValidationOutcome> validate_dns_config(Wait const& wait) const;
 
     // Makes the core run with the settings as they are now. `apply` says whether they should be in use: only
