@@ -46,7 +46,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended"],
     [/^invalid_coreRejected: $/, "profile_refused", "advice_core_restart_failed"], // in no readable words
     [/active or recovering core session/, "reason_service_busy", "advice_server_fault"],
-    [/the Windows service is (?:stopped|not running)/, "reason_service_stopped", "advice_service_stopped"],
+    [/the Windows service is (?:stopped|not running)|service control IPC unavailable/, "reason_service_stopped", "advice_service_stopped"],
 ];
 
 // Where the core looks for its data. Asked for at the page's start, since a notice needs it at once.

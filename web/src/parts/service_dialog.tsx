@@ -62,14 +62,18 @@ export function openServiceDialog({ forTun = false } = {}) {
     openDialog(<ServiceDialog forTun={forTun} />, { onClosed: () => void (isOpen = false) });
 }
 
+// Whether the user must decide how the core runs. A start may yet find the service, and nothing can be changed until it ends.
+export const awaitsDecision = (state?: RunStateView) => Boolean(state?.serviceNeedsAttention && !state.isStarting);
+
 export function followServiceState() {
-    computed(() => runState.value.answer?.serviceNeedsAttention).subscribe((needed) => needed && openServiceDialog());
+    computed(() => awaitsDecision(runState.value.answer)).subscribe((needed) => needed && openServiceDialog());
 }
 
 function ServiceDialog({ forTun }: { forTun: boolean }) {
     const close = useCloseDialog();
     const action = useAction(t("service_failed"));
-    const busy = action.busy || runState.value.answer?.opInFlight;
+    const { opInFlight, isStarting } = runState.value.answer ?? {};
+    const busy = action.busy || opInFlight || isStarting;
     const start = (operation: Operation) => void action.run(() => carryOut(operation, forTun).then(close));
     return (
         <Dialog title={t("service")}>
