@@ -1,8 +1,8 @@
 // How the core runs, and which way traffic reaches it.
-import { computed, effect, signal, untracked } from "@preact/signals";
+import { computed, effect, type Signal, signal, untracked } from "@preact/signals";
 import { call } from "./bridge.ts";
 import { live } from "./live.ts";
-import type { SidecarFailureSnapshot } from "./program.ts";
+import type { RunStateView, SidecarFailureSnapshot } from "./program.ts";
 import { inTurn } from "./settings.ts";
 import { visible } from "./visibility.ts";
 
@@ -12,16 +12,23 @@ export const coreRuns = computed(() => (runState.value.answer?.mode ?? "NotRunni
 // The events after which the core may answer otherwise.
 export const coreChanges = ["tolmo://refresh-brask-config", "tolmo://refresh-proxy-config", "tolmo://run-state-changed"] as const;
 
-// Neither running nor being started. That must have lasted a moment: after an installation, the page orders the start.
+// What must have lasted a moment, since a start may just follow: after an installation, the page orders it.
 const patience = 300;
 export const coreIsStopped = signal(false);
+export const serviceAwaitsDecision = signal(false); // by the user; while a start waits for the service, nothing can be changed
 
-export function followRunState(): () => void {
-    const isStopped = computed(() => runState.value.answer !== undefined && !coreRuns.value && !runState.value.answer.isStarting);
-    return effect(() => {
-        coreIsStopped.value = false;
-        if (!isStopped.value) return undefined;
-        const timer = setTimeout(() => void (coreIsStopped.value = true), patience);
+export function followRunState() {
+    const isIdle = (state?: RunStateView) => state !== undefined && !state.isStarting;
+    setWhenLasting(coreIsStopped, () => isIdle(runState.value.answer) && !coreRuns.value);
+    setWhenLasting(serviceAwaitsDecision, () => isIdle(runState.value.answer) && runState.value.answer!.serviceNeedsAttention);
+}
+
+function setWhenLasting(result: Signal<boolean>, holds: () => boolean) {
+    const holdsNow = computed(holds);
+    effect(() => {
+        result.value = false;
+        if (!holdsNow.value) return undefined;
+        const timer = setTimeout(() => void (result.value = true), patience);
         return () => clearTimeout(timer);
     });
 }

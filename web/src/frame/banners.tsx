@@ -8,10 +8,10 @@ import { Button } from "../parts/button.tsx";
 import { Message } from "../parts/message.tsx";
 import type { PendingFailure, ProfileProblem } from "../program.ts";
 import { go } from "../route.ts";
-import { coreIsStopped, coreRuns, restartCore, runState, whyStopped } from "../run_state.ts";
+import { coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
 import { t } from "../texts.ts";
-import { awaitsDecision, openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
+import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 
 const pendingFailures = live(() => call("get_pending_failures"), "tolmo://pending-failures-changed");
 
@@ -19,7 +19,7 @@ export function Banners() {
     const state = runState.value.answer;
     return (
         <div class="banners">
-            {state && awaitsDecision(state) ? (
+            {state && serviceAwaitsDecision.value ? (
                 <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}

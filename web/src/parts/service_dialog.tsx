@@ -1,5 +1,4 @@
 // The service runs the core with the rights that TUN needs. This dialog installs, mends and removes it.
-import { computed } from "@preact/signals";
 import { useAction } from "../action.ts";
 import { call } from "../bridge.ts";
 import { explain } from "../failure.ts";
@@ -9,7 +8,7 @@ import { Dialog, openDialog, useCloseDialog } from "./dialog.tsx";
 import { Facts, Loaded, Progress } from "./layout.tsx";
 import { Failure } from "./message.tsx";
 import type { RunStateView } from "../program.ts";
-import { restartCore, runState } from "../run_state.ts";
+import { restartCore, runState, serviceAwaitsDecision } from "../run_state.ts";
 import { changeSettings, inTurn } from "../settings.ts";
 import { t } from "../texts.ts";
 
@@ -62,12 +61,7 @@ export function openServiceDialog({ forTun = false } = {}) {
     openDialog(<ServiceDialog forTun={forTun} />, { onClosed: () => void (isOpen = false) });
 }
 
-// Whether the user must decide how the core runs. A start may yet find the service, and nothing can be changed until it ends.
-export const awaitsDecision = (state?: RunStateView) => Boolean(state?.serviceNeedsAttention && !state.isStarting);
-
-export function followServiceState() {
-    computed(() => awaitsDecision(runState.value.answer)).subscribe((needed) => needed && openServiceDialog());
-}
+export const followServiceState = () => serviceAwaitsDecision.subscribe((awaited) => awaited && openServiceDialog());
 
 function ServiceDialog({ forTun }: { forTun: boolean }) {
     const close = useCloseDialog();
