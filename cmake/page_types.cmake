@@ -1,7 +1,6 @@
 # web/src/program.ts is printed from the commands' rows. It is committed, so that the page builds without
 # C++ and a changed interface shows in the diff.
 add_executable(brask-tolmo-types src/type_export/print/main.cpp)
-target_precompile_headers(brask-tolmo-types REUSE_FROM precompiled)
 target_link_libraries(brask-tolmo-types src_type_export_print src_cmd)
 
 set(page_types ${CMAKE_SOURCE_DIR}/web/src/program.ts)

@@ -112,10 +112,7 @@ DeepLinks::Needs AppServices::links_needs() {
                     else
                         windows.show_main_window_without_limit();
                 },
-            .import_profile =
-                [this](DeepLinkImport const& link, Wait const& wait) {
-                    subscriptions.import_profile_from_deep_link(link.url, link.name, wait);
-                },
+            .subscriptions = subscriptions,
             .pool = pool};
 }
 
@@ -157,7 +154,7 @@ Tray::Needs AppServices::tray_needs() {
         .core = core,
         .exiting = exiting,
         .version = context.product.version,
-        .run_state = [this] { return run_state.snapshot_run_state().view(); },
+        .run_state = run_state,
         .is_in_lightweight_mode = [this] { return is_in_lightweight_mode(lightweight_state); },
         .trim_memory_soon = [this] { memory_trim.trigger(); },
     };

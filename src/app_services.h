@@ -136,8 +136,7 @@ struct AppServices {
     Registered<SelectedNodes> selected_nodes{registry, {config, node_activator, events}};
 
     // core/window
-    WindowManager windows{
-        {shell, config, [this] { lightweight.cancel_countdown(); }, [this] { events.on_page_gone(); }}};
+    WindowManager windows{{shell, config, events, [this] { lightweight.cancel_countdown(); }}};
 
     // The connection to the companion service.
     ServiceClient service_client{service_ipc_config};

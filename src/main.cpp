@@ -1,4 +1,6 @@
 // The program with its window.
+#include <algorithm>
+
 #include "app.h"
 #include "context/product.h"
 #include "platform/folders.h"

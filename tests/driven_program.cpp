@@ -1,5 +1,6 @@
 #include "tests/driven_program.h"
 
+#include <algorithm>
 #include <csignal>
 #include <ostream>
 

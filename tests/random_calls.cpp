@@ -1,5 +1,6 @@
 #include "tests/random_calls.h"
 
+#include <algorithm>
 #include <fstream>
 #include <ranges>
 

@@ -1,5 +1,7 @@
 #include "base/mask.h"
 
+#include <algorithm>
+
 #include "base/white_space.h"
 
 namespace tolmo {

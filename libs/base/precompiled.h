@@ -1,4 +1,4 @@
-// What nearly every file needs, compiled once. Includes stay complete without it.
+// What nearly every file needs, compiled once. Includes stay complete without it, which the preset `tsan` checks.
 #pragma once
 
 #include <algorithm>

@@ -1,5 +1,6 @@
 #include "brask-tolmo-config-render/own_access.h"
 
+#include <algorithm>
 #include <array>
 
 #include "base/number.h"

@@ -1,5 +1,7 @@
 #include "data/yaml.h"
 
+#include <algorithm>
+
 namespace tolmo {
 
 namespace {

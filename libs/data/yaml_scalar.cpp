@@ -1,5 +1,6 @@
 #include "data/yaml_scalar.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 

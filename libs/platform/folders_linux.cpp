@@ -1,5 +1,6 @@
 #include "platform/folders.h"
 
+#include <array>
 #include <cstdlib>
 
 #include <pwd.h>

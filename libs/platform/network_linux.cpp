@@ -1,5 +1,6 @@
 #include "platform/network.h"
 
+#include <algorithm>
 #include <memory>
 #include <span>
 

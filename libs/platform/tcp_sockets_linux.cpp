@@ -2,6 +2,7 @@
 #include <fstream>
 #include <sstream>
 
+#include <fmt/format.h>
 #include <netinet/in.h>
 
 #include "platform/tcp_sockets.h"

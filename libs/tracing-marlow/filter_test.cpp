@@ -1,5 +1,7 @@
 #include "tracing-marlow/filter.h"
 
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "tracing-marlow/span.h"

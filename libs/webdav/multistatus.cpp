@@ -1,5 +1,6 @@
 #include "webdav/multistatus.h"
 
+#include <algorithm>
 #include <ctime>
 #include <limits>
 #include <memory>

@@ -1,5 +1,7 @@
 #include "config/settings_effect.h"
 
+#include <algorithm>
+
 #include "brask-tolmo-logging/log.h"
 #include "data/json.h"
 

@@ -1,5 +1,7 @@
 #include "context/grants.h"
 
+#include <algorithm>
+
 #include <fnmatch.h>
 
 #include "shell/window.h"

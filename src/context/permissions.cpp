@@ -1,5 +1,7 @@
 #include "context/permissions.h"
 
+#include <algorithm>
+
 #include "corelink/endpoints.h"
 
 namespace tolmo {

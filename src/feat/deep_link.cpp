@@ -3,6 +3,7 @@
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/notify/page_events.h"
+#include "feat/subscriptions.h"
 #include "utils/subscription_url.h"
 
 namespace tolmo {
@@ -52,7 +53,10 @@ void DeepLinks::answer_link_question(std::uint32_t id, bool import) {
     waiting_.erase(asked);
     lock.unlock();
     needs_.events.emit_tolmo_event<&TolmoEventPayloads::link_question>();
-    if (import) tasks_.run([this, link](Wait const& wait) { needs_.import_profile(link, wait); });
+    if (import)
+        tasks_.run([this, link](Wait const& wait) {
+            needs_.subscriptions.import_profile_from_deep_link(link, wait);
+        });
 }
 
 void DeepLinks::ask(DeepLinkImport const& link, http::Url address) {
@@ -84,7 +88,8 @@ Result<> DeepLinks::handle_deep_link(std::string_view text, Wait const& wait) {
     bool const names_host = address && !address->host.value_or("").empty();
     if (names_host) ask(*import, *address);
     needs_.show_window(wait);
-    if (!names_host) needs_.import_profile(*import, wait);  // says what is wrong with the address
+    // Says what is wrong with the address.
+    if (!names_host) needs_.subscriptions.import_profile_from_deep_link(*import, wait);
     return {};
 }
 

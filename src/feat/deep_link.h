@@ -16,6 +16,7 @@
 namespace tolmo {
 
 class PageEvents;
+class Subscriptions;
 
 // Whether a link's subscription is to be imported.
 struct LinkQuestion {
@@ -35,8 +36,7 @@ public:
     struct Needs {
         PageEvents& events;
         std::function<void(Wait const&)> show_window;
-        // Reports its own failures.
-        std::function<void(DeepLinkImport const&, Wait const&)> import_profile;
+        Subscriptions& subscriptions;
         ThreadPool& pool;
     };
     explicit DeepLinks(Needs needs) : needs_(std::move(needs)), tasks_(needs_.pool) {}

@@ -14,6 +14,7 @@
 #include "http/encoding.h"
 #include "http/status.h"
 #include "tracing-marlow/span.h"
+#include "utils/deep_link.h"
 #include "utils/subscription_url.h"
 
 namespace tolmo {
@@ -141,11 +142,10 @@ Result<> Subscriptions::create_profile(Wait const& wait, ProfileCreate const& fo
     return is_about_list(uid.failure()) ? Failure(text) : uid.failure();
 }
 
-void Subscriptions::import_profile_from_deep_link(std::string const& url,
-                                                  std::optional<std::string> const& name, Wait const& wait) {
+void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wait const& wait) {
     auto& events = needs_.events;
     bool const had_current = needs_.config.profiles.latest()->current.has_value();
-    auto profile = create_remote({{.name = name, .url = url}}, wait);
+    auto profile = create_remote({{.name = link.name, .url = link.url}}, wait);
     if (!profile) {
         auto const message = mask_urls_in_text(profile.failure().message());
         log_error(LogCategory::Config, "failed to parse profile from url: {}", message);

@@ -17,6 +17,7 @@ namespace tolmo {
 class Changes;
 class PageEvents;
 class ProfileTimer;
+struct DeepLinkImport;
 
 enum class UpdateKind : std::uint8_t {
     Manual,
@@ -41,8 +42,7 @@ public:
     Result<> create_profile(Wait const& wait, ProfileCreate const& form,
                             std::optional<std::string> const& content);
     // Reports in notices how it went, and makes the core run with a first profile.
-    void import_profile_from_deep_link(std::string const& url, std::optional<std::string> const& name,
-                                       Wait const& wait);
+    void import_profile_from_deep_link(DeepLinkImport const& link, Wait const& wait);
 
     // Downloads the item again: by its own route, else through the core, else through the desktop's proxy.
     // Then updates the core if it is the current profile, after any update that is running; a text that the

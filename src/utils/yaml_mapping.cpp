@@ -1,5 +1,7 @@
 #include "utils/yaml_mapping.h"
 
+#include <algorithm>
+
 #include "base/files.h"
 #include "base/mask.h"
 #include "base/utf8.h"

@@ -5,6 +5,8 @@
 //     EXPECT_EQ(server.requests()[0].target, "/sub");
 #pragma once
 
+#include <algorithm>
+
 #include <poll.h>
 #include <sys/socket.h>
 

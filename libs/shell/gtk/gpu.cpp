@@ -1,5 +1,7 @@
 #include "shell/gtk/gpu.h"
 
+#include <filesystem>
+
 #include <EGL/egl.h>
 
 namespace tolmo {

@@ -1,5 +1,7 @@
 #include "shell/headless/headless_desktop.h"
 
+#include <algorithm>
+
 namespace tolmo {
 
 namespace {

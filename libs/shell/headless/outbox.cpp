@@ -1,5 +1,6 @@
 #include "shell/headless/outbox.h"
 
+#include <algorithm>
 #include <climits>
 
 #include <poll.h>

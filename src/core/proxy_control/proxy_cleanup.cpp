@@ -1,5 +1,7 @@
 #include "core/proxy_control/proxy_cleanup.h"
 
+#include <algorithm>
+
 #include "brask-tolmo-logging/log.h"
 #include "platform/processes.h"
 #include "utils/dirs.h"

@@ -104,12 +104,6 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     return {};
 }
 
-bool ProxyControl::stop_guard(Wait const& wait) {
-    auto const held = write_lock_.lock(wait);
-    if (held) guard_.reset();
-    return held.ok();
-}
-
 void ProxyControl::refresh_proxy_guard(Wait const& wait) {
     log_info(category, "Refreshing system proxy guard...");
     auto const held = write_lock_.lock(wait);

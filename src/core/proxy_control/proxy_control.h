@@ -45,9 +45,6 @@ public:
     // After a successful apply: starts the guard anew. Unless that apply's settings want more, it only watches.
     void refresh_proxy_guard(Wait const& wait);
 
-    // Returns false if the wait ended first.
-    bool stop_guard(Wait const& wait);
-
     // Whether the desktop holds what the latest settings ask for. Off counts as what was written last: the user may
     // have a proxy of another program.
     bool is_applied(Wait const& wait) const;

@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/runstate/run_state.h"
 #include "core/tray/tray_icon.h"
 #include "core/tray/tray_menu.h"
 #include "corelink/mihomo.h"
@@ -77,7 +78,7 @@ private:
     }
 
     Result<> paint_icon(ITolmo const& settings) {
-        auto file = tray_icon_file(tray_icon_kind(needs_.run_state()), settings);
+        auto file = tray_icon_file(tray_icon_kind(needs_.run_state.snapshot_run_state().view()), settings);
         if (file == icon_) return {};
         auto icon = TRY(decode_tray_icon(file));
         (void)hand_over([&](TrayIcon& tray) { return tray.set_icon(std::move(icon)); });
@@ -86,7 +87,8 @@ private:
     }
 
     void paint_tooltip() const {
-        auto text = tray_tooltip(needs_.version, needs_.run_state(), *needs_.config.profiles.latest());
+        auto text = tray_tooltip(needs_.version, needs_.run_state.snapshot_run_state().view(),
+                                 *needs_.config.profiles.latest());
         (void)hand_over([&](TrayIcon& tray) { return tray.set_tooltip(std::move(text)); });
     }
 
@@ -108,7 +110,7 @@ private:
             .mode = needs_.config.core_config.latest()->get_mode().value_or("rule").str(),
             .system_proxy_on = settings->enable_system_proxy == true,
             .tun_on = settings->enable_tun_mode == true,
-            .tun_capable = needs_.run_state().tun_capable,
+            .tun_capable = needs_.run_state.snapshot_run_state().view().tun_capable,
             .lightweight_on = needs_.is_in_lightweight_mode(),
             .version = needs_.version};
         auto menu = build_tray_menu(state, *settings, *needs_.config.profiles.latest(), groups_);
@@ -143,7 +145,8 @@ void Tray::init() {
 
 Result<> Tray::create() {
     auto const settings = needs_.config.settings.data();
-    auto icon = TRY(decode_tray_icon(tray_icon_file(tray_icon_kind(needs_.run_state()), *settings)));
+    auto icon = TRY(decode_tray_icon(
+        tray_icon_file(tray_icon_kind(needs_.run_state.snapshot_run_state().view()), *settings)));
     TRY(needs_.shell.ask([&]() -> Result<> {
         TRY(needs_.shell.tray().create(std::move(icon)));
         return needs_.shell.tray().open_menu_on_click(settings->tray_event == "tray_menu");

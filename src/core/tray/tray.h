@@ -15,7 +15,7 @@ namespace tolmo {
 
 class Config;
 struct ITolmo;
-struct RunStateView;
+class RunState;
 namespace corelink {
 class Mihomo;
 }
@@ -28,7 +28,7 @@ public:
         corelink::Mihomo const& core;
         std::atomic<bool> const& exiting;
         std::string_view version;
-        std::function<RunStateView()> run_state;
+        RunState const& run_state;
         std::function<bool()> is_in_lightweight_mode;
         std::function<void()> trim_memory_soon;
     };

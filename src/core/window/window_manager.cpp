@@ -3,6 +3,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/notify/main_window_state.h"
+#include "core/notify/page_events.h"
 #include "core/window/main_window.h"
 
 namespace tolmo {
@@ -52,7 +53,7 @@ WindowOperationResult WindowManager::destroy_main_window() {
         auto* window = needs_.shell.window(main_window);
         if (!window) return Failed;
         window->destroy();
-        needs_.on_destroyed();
+        needs_.events.on_page_gone();
         log_info(LogCategory::Window, "窗口已摧毁");
         return Destroyed;
     };

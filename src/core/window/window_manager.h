@@ -13,6 +13,7 @@
 namespace tolmo {
 
 class Config;
+class PageEvents;
 
 enum class WindowOperationResult : std::uint8_t { Shown, Hidden, Created, Destroyed, Failed, NoAction };
 constexpr auto words(WindowOperationResult) { return words_as_named<WindowOperationResult::NoAction>(); }
@@ -22,9 +23,8 @@ public:
     struct Needs {
         Shell& shell;
         Config& config;
-        // Both on the event loop's thread.
-        std::function<void()> on_shown;  // an existing window was brought back
-        std::function<void()> on_destroyed;
+        PageEvents& events;              // is told when the window's page has gone
+        std::function<void()> on_shown;  // an existing window was brought back; on the event loop's thread
     };
     explicit WindowManager(Needs needs) : needs_(std::move(needs)) {}
 
