@@ -75,7 +75,7 @@ function Details({ row }: { row: Row }) {
             <Facts facts={[
                 [t("state"), t(isOpen ? "connection_open" : "connection_closed")],
                 [t("type"), `${metadata.type} (${metadata.network})`],
-                [t("source"), `${metadata.sourceIP}:${metadata.sourcePort}`],
+                [t("source"), metadata.sourceIP && `${metadata.sourceIP}:${metadata.sourcePort}`], // none for the core's own downloads
                 [t("destination"), metadata.destinationIP], // "remoteDestination" is the node's address
                 [t("process"), metadata.processPath || metadata.process || t("process_unknown")],
                 [t("rule"), row.rule],
