@@ -58,7 +58,7 @@ TEST_F(SmallCommands, TestTheDelayThroughTheCoreWhileTheSystemProxyIsOn) {
     EXPECT_LT(*program.call("test_delay", {{"url", "http://host:81/x\r\nCookie:a"}}).integer(), 10000);
     auto const request = core.requests(1)[0];
     EXPECT_EQ(request.method + " " + request.target, "HEAD http://host:81/xCookie:a");
-    EXPECT_EQ(*find(request.headers, "Host"), "host");
+    EXPECT_EQ(*find(request.headers, "Host"), "host:81");
 
     core.answer({{.status = 502}});  // so the real one says that it can't reach the site
     EXPECT_EQ(program.call("test_delay", {{"url", "http://host"}}), Value(10000));

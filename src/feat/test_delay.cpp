@@ -64,8 +64,9 @@ Result<Duration> probe(Config const& config, std::string text, Wait const& wait)
     auto const core = fmt::format("127.0.0.1:{}", config.get_effective_mixed_port());
 
     if (!is_https) {
+        // The core connects to the place that "Host" names, whatever the address says.
         auto const request = fmt::format("HEAD {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n",
-                                         is_proxied ? text : "/", host);
+                                         is_proxied ? text : "/", is_proxied && url.port ? target : host);
         auto const reply = TRY(time_request(is_proxied ? core : target, request, wait));
         if (is_proxied && is_gateway_failure(reply))
             return fail("the core has answered{}", reply.start.substr(8));

@@ -245,9 +245,10 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     wait_until_ready();
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
     EXPECT_EQ(get("/configs")["tun"]["stack"], "Mixed");
-    for (auto target : {"/configs/geo", "/upgrade?channel=auto&force=true", "/upgrade/ui", "/upgrade/geo",
-                        "/cache/dns/flush", "/cache/fakeip/flush"})
+    for (auto target : {"/configs/geo", "/upgrade/geo", "/cache/dns/flush", "/cache/fakeip/flush"})
         EXPECT_EQ(ask("POST", target).status, 204) << target;
+    for (auto target : {"/upgrade?channel=auto&force=true", "/upgrade/ui"})
+        EXPECT_EQ(ask("POST", target).body, "{\"status\":\"ok\"}\n") << target;
     auto before = get("/providers/proxies/sub")["updatedAt"];
     sleep_for(2ms, limit_);
     EXPECT_EQ(ask("PUT", "/providers/proxies/sub").status, 204);
@@ -451,6 +452,14 @@ TEST_F(CoreTest, LetsBrowsersThrough) {
     EXPECT_EQ(connection["metadata"]["remoteDestination"], "a") << "the node's server";
     EXPECT_EQ(ask("DELETE", "/connections/" + connection["id"].text()->str()).status, 204);
     EXPECT_FALSE(slow.get());
+
+    // "Host" counts more than the address.
+    EXPECT_EQ(http::send({.url = "http://elsewhere.invalid/",
+                          .headers = {{"Host", fmt::format("127.0.0.1:{}", site.port())}},
+                          .proxy = "http://127.0.0.1:17890"},
+                         limit_)
+                  ->status,
+              200);
 
     // The last rule rejects everything else.
     EXPECT_EQ(

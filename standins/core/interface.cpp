@@ -90,9 +90,11 @@ Reply load(Call const& call) {
     return "";
 }
 
-Reply restart(Call const&) {
+Reply say_ok(Call const&) { return R"({"status":"ok"})"; }
+
+Reply restart(Call const& call) {
     kill(getpid(), restart_signal);
-    return R"({"status":"ok"})";
+    return say_ok(call);
 }
 
 Reply close_all(Call const& call) {
@@ -120,8 +122,8 @@ constexpr Route routes[] = {
     {"PATCH", "/configs", [](Call const& call) { return done(call.core.patch(call.body)); }},
     {"POST", "/configs/geo", nothing},
     {"POST", "/restart", restart},
-    {"POST", "/upgrade", nothing},
-    {"POST", "/upgrade/ui", nothing},
+    {"POST", "/upgrade", say_ok},
+    {"POST", "/upgrade/ui", say_ok},
     {"POST", "/upgrade/geo", nothing},
     {"POST", "/cache/dns/flush", nothing},
     {"POST", "/cache/fakeip/flush", nothing},
@@ -225,7 +227,9 @@ http::Answer answer(Core& core, http::Incoming const& request, Wait const& wait)
     auto query = http::parse_query(target.substr(std::min(path.size() + 1, target.size())));
     Call call{core, {}, {query.begin(), query.end()}, read_json(request.body).value_or({}), wait};
     if (http::find(request.headers, "Upgrade")) {
-        if (auto run_feed = feed(core, std::string(path), call.asked("level")))
+        auto const level = call.asked("level");
+        if (!level.empty() && name_of(level_named(level)) != level) return refuse(400, "Body invalid");
+        if (auto run_feed = feed(core, std::string(path), level))
             return {.status = 426, .on_websocket = std::move(run_feed)};
         return unknown_path();
     }

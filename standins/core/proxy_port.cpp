@@ -9,6 +9,7 @@
 #include <sys/socket.h>
 
 #include "http/connect.h"
+#include "standins/core/config.h"
 #include "standins/core/core.h"
 
 namespace tolmo::standin {
@@ -118,14 +119,16 @@ private:
         }
         auto slash = target.find('/', scheme.size());
         auto path = slash == target.npos ? "/" : target.substr(slash);
+        auto host = target.substr(scheme.size(), slash == target.npos ? slash : slash - scheme.size());
         // One request for each connection, so that nothing after this one needs to be understood.
         auto request = fmt::format("{} {} HTTP/1.1\r\nConnection: close\r\n", method, path);
         for (std::size_t at = first_line.size() + 2; at < end;) {
             auto line = head.substr(at, head.find("\r\n", at) - at);
             at += line.size() + 2;
             if (!is_for_proxy(line)) request += line + "\r\n";
+            if (strncasecmp(line.c_str(), "Host:", 5) == 0)
+                host = trim(std::string_view(line).substr(5));  // it counts more than the address
         }
-        auto host = target.substr(scheme.size(), slash == target.npos ? slash : slash - scheme.size());
         return ProxyRequest{"HTTP", split(host, 80), request + "\r\n" + received_, ""};
     }
 
@@ -214,13 +217,6 @@ Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
     return {text.data(), ntohs(address.sin6_port)};
 }
 
-// What the log says of a rule.
-std::string match(Rule const& rule, std::string_view before_payload, std::string_view after_payload) {
-    return rule.payload.empty()
-               ? rule.type
-               : fmt::format("{}{}{}{}", rule.type, before_payload, rule.payload, after_payload);
-}
-
 Result<Descriptor> dial(Core::Route const& route, std::string const& destination, Wait const& wait) {
     if (route.chain.front().starts_with("REJECT")) return fail("rejected by a rule");
     if (!route.answers) return fail("{} connect error: i/o timeout", route.server);
@@ -246,13 +242,15 @@ void serve(Core& core, Descriptor const& client) {
     auto const way = fmt::format("{}:{} --> {}", source.host, source.port, name);
     auto const server = dial(route, name, stopping);
     if (!server) {
-        core.output().log(Level::warning, fmt::format("[TCP] dial {} (match {}) {} error: {}", chain.back(),
-                                                      match(rule, "/", ""), way, server.failure().full()));
+        core.output().log(Level::warning,
+                          fmt::format("[TCP] dial {} (match {}/{}) {} error: {}", chain.back(), rule.type,
+                                      rule.payload, way, server.failure().full()));
         return refuse();
     }
     core.output().log(
         Level::info,
-        fmt::format("[TCP] {} match {} using {}", way, match(rule, "(", ")"),
+        fmt::format("[TCP] {} match {} using {}", way,
+                    rule.payload.empty() ? rule.type : fmt::format("{}({})", rule.type, rule.payload),
                     chain.size() == 1 ? chain[0] : fmt::format("{}[{}]", chain.back(), chain.front())));
     Connection connection(core.connections(),
                           {.inbound = request->inbound,
