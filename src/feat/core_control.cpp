@@ -68,6 +68,8 @@ Result<> CoreControl::restart_within(Change& change, Wait const& wait) {
         TRY(needs_.usable_runtime.prepare(change, wait));
         restarted = needs_.manager.restart_core_inner(wait);
     }
+    if (!restarted)
+        needs_.run_state.record_core_failure(core_failure::StartFailed{restarted.failure().full()});
     TRY(restarted);
     return needs_.reconciler.reconcile(change, true, wait);
 }

@@ -54,4 +54,4 @@ export function whileCoreIsShown(start: () => () => void, shown = () => visible.
     return effect(() => wanted.value ? untracked(start) : undefined);
 }
 
-export const restartCore = () => inTurn(() => call("restart_core"));
+export const restartCore = () => inTurn(() => call("restart_core")).finally(whyStopped.refresh);

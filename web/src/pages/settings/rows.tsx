@@ -66,8 +66,8 @@ export const number = (name: Named<number>, min: number, max: number) =>
 export const text = (name: Named<string>, placeholder: string) =>
     custom(name, () => <SettingField name={name} placeholder={placeholder} parse={(typed) => typed.trim()} />);
 
-export const command = (name: TextName, label: TextName, run: () => unknown, success?: TextName) => custom(name, () => (
-    <Button failure={t("command_failed", { name: t(name) })} success={success && t(success)} onClick={run}>{t(label)}</Button>
+export const command = (name: TextName, label: TextName, run: () => unknown, success?: TextName, failure?: TextName) => custom(name, () => (
+    <Button failure={failure ? t(failure) : t("command_failed", { name: t(name) })} success={success && t(success)} onClick={run}>{t(label)}</Button>
 ));
 
 export const opener = (name: TextName, label: TextName, open: () => unknown, ...inside: Inside[]): Row =>

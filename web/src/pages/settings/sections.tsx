@@ -83,7 +83,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
     ["section_core_build", [
         custom("brask_core", CoreBuild, "build_stable", "build_alpha"),
         custom("core_version", CoreUpgrade),
-        command("restart_core", "restart", restartCore, "core_restarted"),
+        command("restart_core", "restart", restartCore, "core_restarted", "restart_core_failed"),
         command("geo_data", "update", () => call("plugin:mihomo|update_geo"), "geo_data_updated"),
         custom("service", ServiceControl, "install_service", "repair_service", "uninstall_service"),
     ]],
