@@ -272,6 +272,13 @@ TEST_F(CoreLife, SaysWhyTheCoreHasEnded) {
     EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("no such group"));
 }
 
+TEST_F(CoreLife, SaysWhyARestartHasLeftNoCore) {
+    start();
+    home.plan_core("{exit-after: 1, says: no space left}");
+    EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("CORE_RESTART_FAILED"));
+    EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("no space left"));
+}
+
 // A start skips the check of a configuration that was accepted before.
 TEST_F(CoreLife, RunsWithoutAProfileThatItAcceptedOnceAndRefusesNow) {
     home.plan_core("check: {exit: 0}");
