@@ -1,17 +1,13 @@
 // What the scripts printed when the configuration was last built.
-import { call } from "../../bridge.ts";
-import { live } from "../../live.ts";
 import { Dialog } from "../../parts/dialog.tsx";
 import { Empty, Loaded } from "../../parts/layout.tsx";
 import { t } from "../../texts.ts";
-import { type Profile, titleOf } from "./state.ts";
-
-const output = live(async () => Object.entries(await call("get_runtime_logs")).filter(([, lines]) => lines.length > 0), "tolmo://refresh-brask-config");
+import { type Profile, scriptOutput, titleOf } from "./state.ts";
 
 export function ScriptOutputDialog() {
     return (
         <Dialog title={t("script_output")}>
-            <Loaded from={output.value}>
+            <Loaded from={scriptOutput.value}>
                 {(scripts) => scripts.length === 0 ? <Empty text={t("no_script_output")} /> : scripts.map(([uid, lines]) => (
                     <section key={uid} class="script-output">
                         <h3><bdi>{titleOf({ uid } as Profile)}</bdi></h3>

@@ -49,10 +49,14 @@ export function followProfileUpdates() {
     listen("profile-update-completed", ({ uid }) => updating.set(uid, false));
 }
 
+// By the uid of each script that has printed something, or failed.
+export const scriptOutput = live(async () => Object.entries(await call("get_runtime_logs")).filter(([, lines]) => lines.length > 0), "tolmo://refresh-brask-config");
+export const scriptsWork = computed(() => scriptOutput.value.answer?.every(([, lines]) => lines.every(([level]) => level !== "exception")));
+
 // Of a configuration that was refused. They are untrue once the core has taken one over.
 const refusals = [
     "profile_refused", "check_broke_off", "rebuild_failed", "subscription_update_failed", "file_is_missing", "file_is_unreadable",
-    "profile_has_error", "merge_has_error", "script_has_error", "script_lacks_main",
+    "profile_has_error", "merge_has_error", "script_lacks_main",
 ] as const;
 
 async function configure(change: () => Promise<ValidationOutcome>) {
