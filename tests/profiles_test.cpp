@@ -82,6 +82,17 @@ TEST_F(ProfilesTest, SayWhyTheyStayAsTheyAre) {
         EXPECT_EQ(failure(program, command, missing), text);
 }
 
+// Although the first one becomes the current one whatever it holds.
+TEST_F(ProfilesTest, AreSaidToBeUnusedIfTheCoreRefusesTheFirst) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    create(program, {{"type", "local"}}, "proxies: [{name: A, type: direct}, {name: A, type: direct}]");
+    auto const current = program.call("get_profiles")["current"];
+    auto const chosen = program.call("patch_profiles_config", {{"profiles", Mapping{{"current", current}}}});
+    EXPECT_EQ(chosen["status"], "invalid");
+    EXPECT_EQ(program.call("get_runtime_state")["profileProblem"]["kind"], "refused");
+}
+
 TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     home.write("profiles.yaml", R"(items:
 - {uid: m1, type: merge, file: m1.yaml}

@@ -1,12 +1,20 @@
 // Adding a profile, and using one. What the core refuses can be edited at once.
 import { attempt } from "../../action.ts";
 import { type Arguments, call } from "../../bridge.ts";
+import { withdraw } from "../../notices.ts";
+import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { editFile } from "./editors.tsx";
 import { current, list, nameOf, type Profile, profiles, use } from "./state.ts";
 
 export const tryToUse = (profile: Profile) =>
     attempt(t("switch_failed", { name: nameOf(profile) }), () => use(profile), { label: t("edit"), run: () => editFile(profile) });
+
+// It is in use for the program, so a banner says why it isn't for the core.
+async function leaveToBanner(profile: Profile) {
+    await runState.refresh();
+    if (runState.peek().answer?.profileProblem) withdraw(t("switch_failed", { name: nameOf(profile) }));
+}
 
 // The first one is used at once. It is there even if the core refuses it, so that is a failure of its own.
 async function addAndUse(adding: () => Promise<unknown>): Promise<Profile | undefined> {
@@ -15,7 +23,7 @@ async function addAndUse(adding: () => Promise<unknown>): Promise<Profile | unde
     const before = new Set(profiles.peek().map(({ uid }) => uid));
     await adding().finally(list.refresh);
     const added = profiles.peek().find(({ uid }) => !before.has(uid));
-    if (added && !wasInUse) await tryToUse(added);
+    if (added && !wasInUse && !await tryToUse(added)) await leaveToBanner(added);
     return added;
 }
 
