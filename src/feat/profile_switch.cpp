@@ -33,9 +33,8 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
             // The current profile can be chosen again, and the core goes on with it.
             bool const is_switch = needs_.config.profiles.data()->current != target ||
                                    needs_.core.configuration_orders() != orders;
-            if (outcome.is_valid()) TRY(commit_switch(change, target, is_switch, wait));
-            if (auto const* refusal = std::get_if<validation::Invalid>(&outcome))
-                TRY(mark_if_current(change, target, refusal->message));
+            TRY(outcome.is_valid() ? commit_switch(change, target, is_switch, wait)
+                                   : needs_.updater.mark_unused_profile(change, outcome));
             return outcome;
         });
     if (outcome && outcome->is_valid()) return outcome;
@@ -55,18 +54,6 @@ Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const&
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     if (target) needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());
     return {};
-}
-
-Result<> ProfileSwitch::mark_if_current(Change& change, std::optional<Text> const& target,
-                                        std::string const& reason) {
-    auto& config = needs_.config;
-    auto const runtime = config.runtime.data();
-    bool const core_has_it =
-        runtime->dns_override && runtime->dns_override->profile_uid == target.value_or("").view();
-    if (config.profiles.data()->current != target || core_has_it) return {};
-    change.discard();
-    config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = {reason}; });
-    return change.commit();
 }
 
 void ProfileSwitch::leave_previous_profile(Wait const& wait) {

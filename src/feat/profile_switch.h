@@ -40,8 +40,6 @@ private:
                                             Wait const& wait);
     Result<> commit_switch(Change& change, std::optional<Text> const& target, bool is_switch,
                            Wait const& wait);
-    // A first profile is the current one from its import on, also if the core refuses it: then the page must say so.
-    Result<> mark_if_current(Change& change, std::optional<Text> const& target, std::string const& reason);
     void leave_previous_profile(Wait const& wait);
     void report_switch_failure(Result<ValidationOutcome> const& outcome, std::optional<Text> const& target);
 

@@ -75,7 +75,7 @@ Result<ValidationOutcome> Changes::make_update(Result<Change> begun, bool force,
         }
         last_config_update_ = now;
         auto outcome = TRY(update(change));
-        if (outcome.is_valid()) TRY(change.commit());
+        TRY(outcome.is_valid() ? change.commit() : needs_.updater.mark_unused_profile(change, outcome));
         return outcome;
     });
 }

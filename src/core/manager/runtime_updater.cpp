@@ -88,6 +88,19 @@ Result<std::optional<probe_outcome::Conflict>> RuntimeUpdater::find_port_conflic
                                              mode == RunningMode::Service));
 }
 
+Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome const& outcome) {
+    auto& config = needs_.config;
+    auto const* refusal = std::get_if<validation::Invalid>(&outcome);
+    auto const current = config.profiles.data()->current;
+    auto const runtime = config.runtime.data();
+    bool const core_has_it =
+        runtime->dns_override && runtime->dns_override->profile_uid == current.value_or("").view();
+    if (!refusal || !current || core_has_it || config.profiles.latest()->current != current) return {};
+    change.discard();
+    config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = {refusal->message}; });
+    return change.commit();
+}
+
 Result<RuntimeUpdater::Checked> RuntimeUpdater::check_and_write(Wait const& wait) {
     auto const yaml = TRY(needs_.generator.render_runtime_yaml());
     auto outcome = TRY(needs_.validator.validate_runtime_config(yaml, wait));

@@ -32,6 +32,9 @@ public:
     };
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
 
+    // A first profile is the current one from its import on, also if the core refuses it: then the page must say so.
+    Result<> mark_unused_profile(Change& change, ValidationOutcome const& outcome);
+
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
     // The same with the text that the core has accepted before, if it refuses the current profile's newer one.
     Result<ValidationOutcome> update_core_to_usable_text(Change const& change, Wait const& wait);

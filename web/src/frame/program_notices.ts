@@ -79,7 +79,7 @@ const kinds: Record<Told, Kind> = {
     "reactivate_profiles::error": ofProfile("rebuild_failed", editor()),
 
     "config_validate::boot_error": { ...ofProfile("profile_refused", editorOrAgain), hasBanner: profileHasBanner },
-    "config_validate::error": ofProfile("profile_refused", editor()),
+    "config_validate::error": { ...ofProfile("profile_refused", editor()), hasBanner: profileHasBanner },
     "config_validate::process_terminated": { ...ofProfile("check_broke_off", again), hasBanner: profileHasBanner },
     "config_validate::file_not_found": ofFile("file_is_missing", page("/profile")),
     "config_validate::yaml_read_error": ofFile("file_is_unreadable", page("/profile")),
