@@ -320,12 +320,11 @@ TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
             return cores.size() == 1 && cores.front() != killed;
         });
     };
-    // The watch's first sample, from which it counts restarts.
-    program->pass(5s);
-    std::this_thread::sleep_for(1s);
+    call("patch_brask_mode", {{"payload", "direct"}});
     ASSERT_TRUE(returns(kill_core()));
     EXPECT_TRUE(
         comes_in_time([&] { return log().contains("service restarted the core (1 restarts so far)"); }));
+    EXPECT_TRUE(comes_in_time([&] { return call("plugin:mihomo|get_base_config")["mode"] == "direct"; }));
     EXPECT_EQ(state(), "Service ready");
     EXPECT_TRUE(is_proxy_on());
 
@@ -569,6 +568,17 @@ TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
         EXPECT_EQ(the_core(), core);
         EXPECT_TRUE(is_proxy_on());
     }
+}
+
+TEST_F(ServiceModeOfAUser, AnOpenPromptHoldsUpNeitherTheEndOfTheCoreNorAQuit) {
+    launch();
+    set_prompt(fmt::format("touch {}/asked; exec sleep 1000", home.path().string()));
+    program->send("install_service");
+    ASSERT_TRUE(eventually([&] { return exists(home.path() / "asked"); }));
+    kill(the_core(), SIGKILL);
+    EXPECT_TRUE(eventually([&] { return !is_proxy_on(); }));
+    program->send("exit_app");
+    EXPECT_EQ(program->wait_for_end(), 0);
 }
 
 TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheInstallerRejectsTheCore) {

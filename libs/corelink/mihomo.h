@@ -85,6 +85,8 @@ public:
 
     // Moves on with each request that may have changed the core's configuration, at its beginning and its end.
     std::uint64_t configuration_orders() const { return configuration_orders_; }
+    // For a core that another program has started anew: it may have forgotten earlier requests.
+    void count_configuration_order() { ++configuration_orders_; }
 
 private:
     template <class T>

@@ -86,9 +86,10 @@ Result<> CoreManager::end_core_without_service(Wait const& wait) {
 }
 
 Result<> CoreManager::change_service(PendingAction action, Wait const& wait) {
-    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     auto const service = running_service();
-    auto const changed = needs_.service.settle_after_service_operation(held, action, wait);
+    // Without the lock: the password can take for ever, and meanwhile the core may end, or the user may quit.
+    auto const changed = needs_.service.settle_after_service_operation(action, wait);
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     // Its core ends with the service, which even an installation starts anew.
     bool const is_same = service && running_service() == service;
     if (needs_.run_state.get_running_mode() == RunningMode::Service && !is_same)

@@ -55,7 +55,8 @@ public:
     void drop_impossible_tun(Change const& change);
 
     // Has a core started in the background in the place of one that the companion service has lost, unless another
-    // owner's runs by now, or of one that has lost its TUN device. Never waits.
+    // owner's runs by now, or of one that has lost its TUN device. One that the service has started anew gets the
+    // committed configuration. Never waits.
     void replace_lost_core() { lost_core_.trigger(); }
 
     // Has TUN mode switched off in the background, if it has turned out that it can't work. Never waits.

@@ -17,13 +17,17 @@ public:
     // Whether the next request should follow soon: some have failed, and it isn't the core's turn yet.
     bool is_in_doubt() const { return failed_samples_ > 0; }
 
-    // For a snapshot of our own session. Logs a restart of the core.
+    // These are for each snapshot of our own session.
     bool has_core_failed(ServiceStatusSnapshot const& status);
+    // Once for each core that the service has started in the place of an ended one, if it has lived until the next
+    // snapshot: one that ends again and again is up to the service. Logs each restart.
+    bool has_restarted_core_lasted(ServiceStatusSnapshot const& status);
 
 private:
     int failed_samples_ = 0;
     int samples_without_core_ = 0;
-    std::optional<std::uint32_t> restart_count_;
+    std::uint32_t restart_count_ = 0;  // a start begins at 0
+    bool has_new_core_ = false;
 };
 
 }  // namespace tolmo

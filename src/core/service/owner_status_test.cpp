@@ -34,7 +34,7 @@ TEST(OwnerStatus, TheCoreHasFailedWithTheLastOfTheseSamples) {
     }
 }
 
-TEST(OwnerStatus, CountsFailedSamplesInARowAndLogsNewRestartsOnly) {
+TEST(OwnerStatus, CountsFailedSamplesInARowAndNoticesEachRestartOnce) {
     LogCapture log;
     OwnerStatusTracker tracker;
     auto fail_samples = [&](int count) {
@@ -43,10 +43,15 @@ TEST(OwnerStatus, CountsFailedSamplesInARowAndLogsNewRestartsOnly) {
         return asks;
     };
     EXPECT_EQ(fail_samples(2), "..");
-    for (auto restarts : {2, 2, 3}) tracker.has_core_failed(status(Running, true, true, restarts));
+    tracker.has_core_failed(status(Running, true));
+    std::string lasted;
+    for (auto const restarts : {0, 1, 3, 3, 3})
+        lasted += tracker.has_restarted_core_lasted(status(Running, true, true, restarts)) ? '!' : '.';
+    EXPECT_EQ(lasted, "...!.");
     EXPECT_EQ(fail_samples(6), "..!..!");
     EXPECT_THAT(log.lines(),
                 testing::ElementsAre(
+                    "WARN [Service] service restarted the core (1 restarts so far); last exit: unknown",
                     "WARN [Service] service restarted the core (3 restarts so far); last exit: unknown"));
 }
 

@@ -104,6 +104,11 @@ std::optional<OwnerWatch::Loss> OwnerWatch::check_service_owner_status(std::uint
         if (!session || !status->is_active || status->active_generation != session->credential.generation)
             return Loss{Displaced};
         if (tracker.has_core_failed(*status)) return Loss{SameOwnerFailure, *status};
+        if (tracker.has_restarted_core_lasted(*status)) {
+            // It has the configuration that was staged last, and perhaps no port or TUN device.
+            needs_.core.count_configuration_order();
+            needs_.on_core_lost();
+        }
     } else if (tracker.count_failed_sample()) {
         log_warn(
             category,
@@ -131,8 +136,9 @@ void OwnerWatch::handle_loss(Observation seen, Loss const& loss, Wait const& wai
     auto const held = run_state.lifecycle_lock.lock(wait);
     if (!held || !is_current(seen.generation + 1)) return;
     // First, so that the user isn't told of an end that is mended within seconds. A core that the service itself has
-    // given up would only end again.
-    if (loss.reason != OwnerLossReason::SameOwnerFailure) needs_.on_core_lost();
+    // given up would only end again, and what follows an installation or removal is up to that.
+    if (loss.reason != OwnerLossReason::SameOwnerFailure && !run_state.snapshot_run_state().op_in_flight)
+        needs_.on_core_lost();
     recover_after_owner_loss_while_locked(*held, loss.reason, wait);
     if (loss.status) record_service_core_stopped(*loss.status);
 }

@@ -41,8 +41,8 @@ public:
         corelink::Mihomo& core;
         PageEvents& events;
         std::function<void()> refresh_tray;  // must not wait, and the next one neither
-        // Called when the monitor or a request for the log has found that the service is gone or has forgotten our
-        // core, as after its own restart.
+        // Called when the monitor or a request for the log has found that the service is gone, has forgotten our core, as
+        // after its own restart, or has started the core anew.
         std::function<void()> on_core_lost;
     };
     explicit OwnerWatch(Needs needs);

@@ -98,8 +98,7 @@ Result<> ServiceMode::refresh_before_start(LifecycleLock::Held const&, Wait cons
     return {};
 }
 
-Result<> ServiceMode::settle_after_service_operation(LifecycleLock::Held const&, PendingAction action,
-                                                     Wait const& wait) {
+Result<> ServiceMode::settle_after_service_operation(PendingAction action, Wait const& wait) {
     {
         auto const operation = TRY(needs_.run_state.begin_service_operation());
         bool const was_allowed = needs_.run_state.set_pending_action(action);

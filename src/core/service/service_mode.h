@@ -1,9 +1,7 @@
 // The companion service itself, whatever the core does: its health, and installing or removing it.
 //
-//     if (service.detect_service_health(wait).kind == ServiceHealthKind::NotInstalled) {
-//         auto held = TRY(run_state.lifecycle_lock.lock(wait));
-//         TRY(service.settle_after_service_operation(held, PendingAction::Install, wait));
-//     }
+//     if (service.detect_service_health(wait).kind == ServiceHealthKind::NotInstalled)
+//         TRY(service.settle_after_service_operation(PendingAction::Install, wait));
 //
 // All that it finds goes into the run state.
 #pragma once
@@ -47,8 +45,7 @@ public:
 
     // Runs the installer or uninstaller, and leaves a settled health. Starts and stops no core. A failure
     // may hold an InstallationVerificationError.
-    Result<> settle_after_service_operation(LifecycleLock::Held const&, PendingAction action,
-                                            Wait const& wait);
+    Result<> settle_after_service_operation(PendingAction action, Wait const& wait);
 
     // Whether the core that the service runs for this user is what listens on that mixed port.
     bool core_holds_port(std::uint16_t port, Wait const& wait);
