@@ -108,18 +108,23 @@ TEST_F(CoreApi, TheCoreUnderstandsEveryCommand) {
 }
 
 TEST_F(CoreApi, ATestOfAGroupKeepsItsFixedNode) {
+    auto requests = [&] {
+        auto all = core.requests();
+        std::erase(all, "GET /configs ");  // the program may ask for them at any time
+        return all;
+    };
     call("select_node_for_group", {{"groupName", "Fast"}, {"node", "A/B"}});
     Mapping const arguments{{"groupName", "Fast"}, {"testUrl", "x:"}, {"timeout", 900}, {"keepFixed", true}};
     EXPECT_THAT(call("delay_group", arguments), HasSubstr(R"("A/B":)"));
-    EXPECT_THAT(core.requests(), ElementsAre(R"(PUT /proxies/Fast {"name":"A/B"})", "GET /group/Fast ",
-                                             "GET /group/Fast/delay?url=x%3A&timeout=900 ",
-                                             R"(PUT /proxies/Fast {"name":"A/B"})"));
+    EXPECT_THAT(requests(), ElementsAre(R"(PUT /proxies/Fast {"name":"A/B"})", "GET /group/Fast ",
+                                        "GET /group/Fast/delay?url=x%3A&timeout=900 ",
+                                        R"(PUT /proxies/Fast {"name":"A/B"})"));
 
     EXPECT_EQ(
         call_with_answer("request: GET /group/Fast/delay, status: 504, message: x", "delay_group", arguments),
         R"("Failed Response, x")");
-    EXPECT_THAT(core.requests(), SizeIs(7));
-    EXPECT_EQ(core.requests().back(), R"(PUT /proxies/Fast {"name":"A/B"})");
+    EXPECT_THAT(requests(), SizeIs(7));
+    EXPECT_EQ(requests().back(), R"(PUT /proxies/Fast {"name":"A/B"})");
 }
 
 TEST_F(CoreApi, ThePageHearsWhyTheCoreRefuses) {
