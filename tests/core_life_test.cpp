@@ -763,6 +763,18 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     EXPECT_EQ(state()["tunActive"], Value(false));
 }
 
+TEST_F(CoreLife, TheControllersSettingsRestartTheCoreOnlyWhileItIsOpen) {
+    start();
+    auto const restarts = [&](std::string_view command, Mapping patch) {
+        auto const core = only_core();
+        program->call(command, {{"payload", std::move(patch)}});
+        return only_core() != core;
+    };
+    EXPECT_FALSE(restarts("patch_brask_config", {{"secret", "a"}}));
+    EXPECT_TRUE(restarts("patch_tolmo_config", {{"enable_external_controller", true}}));
+    EXPECT_TRUE(restarts("patch_brask_config", {{"secret", "b"}}));
+}
+
 // While the core has no device, all traffic leaves directly.
 TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
@@ -788,20 +800,23 @@ TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     EXPECT_EQ(state()["tunActive"], Value(true));
 }
 
-TEST_F(CoreLife, ATunDeviceThatIsRemovedIsNoticedAndReplaced) {
+TEST_F(CoreLife, ATunDeviceThatOthersTakeAwayIsNoticedAndReplaced) {
     if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
     home.plan_core("tun: device");
     home.write("tolmo.yaml", "enable_tun_mode: true");
     home.write("config.yaml", "tun: {device: tolmo0}");
     start();
-    auto const core = only_core();
-    ASSERT_EQ(state()["tunActive"], Value(true));
-    program->other_lines();
-    ASSERT_EQ(run_program({.path = "ip", .arguments = {"link", "delete", "tolmo0"}}, Wait(10s))->code, 0);
-    EXPECT_EQ(program->wait_for_event("tolmo://run-state-changed")["tunActive"], Value(false));
-    EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
-    EXPECT_TRUE(has_network_interface("tolmo0"));
-    EXPECT_NE(only_core(), core);
+    for (std::vector<std::string> const& taken :
+         {std::vector<std::string>{"link", "delete", "tolmo0"}, {"link", "set", "tolmo0", "down"}}) {
+        auto const core = only_core();
+        ASSERT_EQ(state()["tunActive"], Value(true));
+        program->discard_events();
+        ASSERT_EQ(run_program({.path = "ip", .arguments = taken}, Wait(10s))->code, 0);
+        EXPECT_EQ(program->wait_for_event("tolmo://run-state-changed")["tunActive"], Value(false));
+        EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
+        EXPECT_TRUE(is_network_interface_up("tolmo0"));
+        EXPECT_NE(only_core(), core);
+    }
 }
 
 // For a longer run, best with the tsan preset, set STRESS_SECONDS. A data race changes the exit code.

@@ -737,6 +737,19 @@ TEST_F(ServiceModeOfAUser, ASettingsChangeWhileTheServiceHangsLeavesCoreAndProxy
         [&] { return running_core_pids().size() == 1 && state() == "Service ready" && is_proxy_on(); }));
 }
 
+TEST_F(ServiceModeOfAUser, TunModeReturnsToAServiceThatIsBack) {
+    launch_in_service_mode();
+    kill(the_service(), SIGKILL);
+    ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
+    call("restart_core");
+    ASSERT_EQ(state(), "Sidecar unavailable");
+    start_service_again();
+    ASSERT_TRUE(eventually([] { return query_service_process()->pid > 0; }));
+    call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_EQ(call("get_runtime_state")["tunActive"], true);
+}
+
 TEST_F(ServiceModeOfAUser, AServiceThatHangsCanBeReplacedAndLeft) {
     launch_in_service_mode();
     for (auto const* command : {"repair_service", "uninstall_service", "install_service"}) {

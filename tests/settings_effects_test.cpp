@@ -14,6 +14,7 @@ Value answering_core(DrivenProgram& program) {
 
 TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
     ProgramHome home;
+    home.write("tolmo.yaml", "enable_external_controller: true");  // else its secret wouldn't count
     DrivenProgram program(home.path());
     program.shell("started");
     struct Case {

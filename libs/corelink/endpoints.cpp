@@ -123,11 +123,12 @@ constexpr Endpoint table[] = {
      .request = "GET /configs",
      .for_page = web_form<BaseConfig>,
      .doing = "get base config"},
+    // It answers once the providers (40 s) and the page of "external-ui" (90 s) are there or have failed.
     {.command = "reload_config",
      .request = "PUT /configs?force={force}",
      .body = R"({"path":{configPath}})",
      .doing = "reload base config",
-     .limit = 60s},
+     .limit = 140s},
     {.command = "patch_base_config",
      .request = "PATCH /configs",
      .body = "{data}",

@@ -157,10 +157,10 @@ Result<std::uint16_t> Mihomo::get_mixed_port(Wait const& wait) const {
 Result<OpenListeners> Mihomo::get_open_listeners(Wait const& wait) const {
     auto const open = TRY(ask_for<OpenPorts>("get_base_config", {}, wait));
     auto const tun = open.tun.value_or(Value());
-    // The core doesn't notice that its device has been removed.
+    // The core doesn't notice that its device has been removed or switched off.
     auto const* device = tun["device"].text();
-    bool const is_removed = device && !device->empty() && !has_network_interface(device->str());
-    return OpenListeners{.mixed_port = open.mixed_port, .tun = tun["enable"] == Value(true) && !is_removed};
+    bool const is_lost = device && !device->empty() && !is_network_interface_up(device->str());
+    return OpenListeners{.mixed_port = open.mixed_port, .tun = tun["enable"] == Value(true) && !is_lost};
 }
 Result<> Mihomo::patch_base_config(Value data, Wait const& wait) const {
     return ask_for<void>("patch_base_config", {{"data", std::move(data)}}, wait);

@@ -25,6 +25,8 @@ struct NetworkInterface {
 Result<std::vector<NetworkInterface>> connected_interfaces();
 
 bool has_network_interface(std::string const& name);
+// False for one that is switched off, which has no routes.
+bool is_network_interface_up(std::string const& name);
 // Whether a TUN device may have this name, which must not be another device's.
 bool can_be_tun_device(std::string const& name);
 

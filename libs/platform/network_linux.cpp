@@ -66,6 +66,13 @@ Result<std::vector<NetworkInterface>> connected_interfaces() {
 
 bool has_network_interface(std::string const& name) { return if_nametoindex(name.c_str()) != 0; }
 
+bool is_network_interface_up(std::string const& name) {
+    ifreq request{};
+    name.copy(request.ifr_name, IFNAMSIZ - 1);
+    Descriptor const any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return ioctl(any.get(), SIOCGIFFLAGS, &request) == 0 && (request.ifr_flags & IFF_UP);
+}
+
 bool can_be_tun_device(std::string const& name) {
     // The kernel refuses the first ones, and takes "%" for a place to fill in.
     if (name.empty() || name.size() >= IFNAMSIZ || name == "." || name == ".." ||

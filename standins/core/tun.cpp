@@ -60,7 +60,10 @@ Result<> Tun::open(std::string const& name) {
     ifreq request{};
     request.ifr_flags = IFF_TUN | IFF_NO_PI;
     device_name(name).copy(request.ifr_name, IFNAMSIZ - 1);
-    if (!tun || ioctl(tun.get(), TUNSETIFF, &request) != 0) {
+    bool const is_made = tun && ioctl(tun.get(), TUNSETIFF, &request) == 0;
+    request.ifr_flags = IFF_UP;
+    Descriptor const any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (!is_made || ioctl(any.get(), SIOCSIFFLAGS, &request) != 0) {
         device_.reset();
         return SystemError();
     }

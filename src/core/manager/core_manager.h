@@ -86,6 +86,8 @@ public:
     Result<> follow_proxy_setting(Wait const& wait);
 
     bool core_is_ready() const;
+    // Whether the service that could not run this core can run the next one.
+    bool service_is_back(Wait const& wait);
     CoreStamp core_stamp() const;
     // Waits a moment for a core that has just started. It runs on without a port that it can't open.
     Result<> check_mixed_port_is_open(Wait const& wait) const;

@@ -115,7 +115,10 @@ Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
     auto const next = TRY(needs_.generator.render_runtime());
     auto const update = choose_update(*next);
     span.record("update", text_of(update));
-    if (update == CoreUpdate::None) return {};
+    if (update == CoreUpdate::None) {
+        record_running_config();
+        return {};
+    }
     bool const core_was_ready = core_is_ready();
     auto const running = taken_config().runtime;  // known if no restart is needed
     Mapping const patch =

@@ -96,6 +96,13 @@ CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const&
                                                                 : StartDecision::Wait;
 }
 
+bool CoreManager::service_is_back(Wait const& wait) {
+    auto const state = needs_.run_state.snapshot_run_state();
+    return state.mode == RunningMode::Sidecar && state.health.kind == ServiceHealthKind::Unavailable &&
+           needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, 2s)) &&
+           needs_.run_state.snapshot_run_state().view().service_usable;
+}
+
 // After a login the service may come up later than the program.
 void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
     if (!tun_is_requested(needs_.config)) return;
@@ -179,7 +186,12 @@ Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, Fa
 // The service
 
 Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& held, Wait const& wait) {
-    auto const started = start_by_service(held, wait);
+    auto started = start_by_service(held, wait);
+    if (!started && !refusal_code(started.failure()) && tun_is_requested(needs_.config) && !needs_.exiting) {
+        // A service that has been killed is back after some seconds, and only its core can have TUN.
+        wait_for_service_if_tun_needs_it(wait);
+        started = start_by_service(held, wait);
+    }
     if (started) return {};
     auto const& failure = started.failure();
     if (needs_.exiting) return failure;

@@ -23,7 +23,7 @@ std::span<Key const> keys() {
         {"mixed-port", Patch, 0},
         {"socks-port", Patch, 0},
         {"port", Patch, 0},
-        // A reload leaves the controller as it is.
+        // A reload leaves the controller as it is. While it is closed, these don't count.
         {"external-controller", Restart},
         {"external-controller-tls", Restart},
         {"external-controller-cors", Restart},
@@ -56,6 +56,13 @@ bool port_changes_hands(Mapping const& running, Mapping const& next) {
     return false;
 }
 
+bool has_controller(Mapping const& config) {
+    return std::ranges::any_of(std::array{"external-controller", "external-controller-tls"}, [&](auto key) {
+        auto const* address = config[key].untagged().text();
+        return address && !address->empty();
+    });
+}
+
 // The device of every other stack stays busy for a while, and ends at once only with its core.
 bool lets_go_of_device(Mapping const& config) {
     auto const* stack = config["tun"].untagged()["stack"].untagged().text();
@@ -79,9 +86,11 @@ bool tun_device_changes(Mapping const& running, Mapping const& next) {
 
 CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
     auto update = CoreUpdate::None;
+    bool const controller_counts = has_controller(running) || has_controller(next);
     for_each_difference(running, next, [&](Value const& name) {
         auto const* key = find_key(name);
-        update = std::max(update, key ? key->update : CoreUpdate::Reload);
+        auto const needed = key ? key->update : CoreUpdate::Reload;
+        if (needed != CoreUpdate::Restart || controller_counts) update = std::max(update, needed);
     });
     bool const device_is_busy =
         has_tun_device(next) && tun_device_changes(running, next) && !lets_go_of_device(running);

@@ -122,7 +122,8 @@ void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
     auto& run_state = needs_.run_state;
     if (needs_.config.settings.data()->enable_tun_mode != true) return run_state.set_tun_active(false);
     auto has_tun = core_has_tun(wait);
-    if (has_tun == false && run_state.snapshot_run_state().view().tun_capable) {
+    if (has_tun == false &&
+        (run_state.snapshot_run_state().view().tun_capable || needs_.manager.service_is_back(wait))) {
         // The previous device can stay busy for a minute, but it ends with its core.
         log_warn(category, "The core has no TUN device; another core is started");
         (void)needs_.manager.restart_core_inner(wait).ok();

@@ -7,7 +7,6 @@ import { FormRow, SecretField, Select, Switch, TextField, useDraft } from "../..
 import { Message } from "../../parts/message.tsx";
 import { filled, TextList } from "../../parts/reorder.tsx";
 import type { BraskInfo } from "../../program.ts";
-import { restartCore } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { patchCore } from "./core.tsx";
@@ -83,13 +82,15 @@ function ControllerDialog({ info, address, cors }: { info: BraskInfo; address: s
         const isOpen = settings.value.enable_external_controller && value.address === address; // the core itself holds it
         const problem = (value.enabled || value.address !== address) && !isOpen && await listenerProblem(value.address.trim(), ["tcp"]);
         if (problem) throw new Error(problem);
-        await patchCore({
+        const changeController = () => patchCore({
             ...(value.address === address ? {} : { "external-controller": value.address.trim() }),
             "secret": value.secret,
             "external-controller-cors": { "allow-private-network": value.privateNetwork, "allow-origins": filled(value.origins) },
         });
-        await changeSettings({ enable_external_controller: value.enabled }); // not before, or the old address would have to be free
-        await restartCore(); // a reload changes none of these
+        // Each change of an open controller restarts the core, so the others are made while it is closed.
+        if (value.enabled) await changeController();
+        await changeSettings({ enable_external_controller: value.enabled });
+        if (!value.enabled) await changeController();
     }
     return (
         <Dialog title={t("enable_external_controller")} edited={draft.edited} onSubmit={save}>
