@@ -21,7 +21,7 @@ TunWatch::TunWatch(Needs needs)
 void TunWatch::look(Wait const& wait) {
     auto& run_state = needs_.run_state;
     // The service starts a core that has ended again, and a reload replaces the device.
-    bool const is_settled = retry_until_done({.attempts = 50, .delay = 100ms}, wait, [&] {
+    bool const is_settled = retry_until_done({.attempts = 20, .delay = 100ms}, wait, [&] {
         if (!is_wanted()) return true;
         auto const has_tun = core_has_tun(wait);
         if (has_tun == false) {
