@@ -19,6 +19,7 @@
 #include "core/manager/changes.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/mixed_port_fallback.h"
+#include "core/manager/provider_watch.h"
 #include "core/manager/reconciler.h"
 #include "core/manager/runtime_updater.h"
 #include "core/manager/sidecar.h"
@@ -159,10 +160,11 @@ struct AppServices {
     // core/manager
     Sidecar sidecar{
         {run_state, config, generator, core, service_client, proxy, node_activator, logs, core_logs, pool}};
+    ProviderWatch providers{{config, run_state, core, events, refresh_tray}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
-         service_core, service_files, proxy, replay, events, failures, notices, exiting}};
+         service_core, service_files, proxy, replay, providers, events, failures, notices, exiting}};
     RuntimeUpdater updater{{config, generator, validator, run_state, replay,
                             std::bind_front(&CoreManager::apply_config_to_core, &core_manager)}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, core, events}};

@@ -11,6 +11,7 @@
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/web_servers.h"
 
 namespace tolmo {
 namespace {
@@ -66,6 +67,16 @@ proxy-groups: [{name: A_B, type: select, proxies: [DIRECT, x]}, {name: A, type: 
         return program->call("plugin:mihomo|get_group_by_name", {{"groupName", group}})["now"];
     }
 
+    // Past the program, like what the core does by itself.
+    void order_core(std::string_view path, std::string_view body = "") {
+        auto const done = http::send({.method = "PUT",
+                                      .url = fmt::format("http://localhost{}", path),
+                                      .body = std::string(body),
+                                      .socket = home.path() / "run/brask-tolmo/core.sock"},
+                                     Wait(5s));
+        ASSERT_TRUE(done && done->status == 204);
+    }
+
     void patch(Mapping settings) { program->call("patch_tolmo_config", {{"payload", std::move(settings)}}); }
     std::string refused_patch(Mapping settings) {
         return write_json(program->call_in_vain("patch_tolmo_config", {{"payload", std::move(settings)}}));
@@ -105,13 +116,7 @@ TEST_F(DesktopTest, TheTrayIsCompleteAfterTheStartAndFollowsEveryChange) {
                   {{"groupName", "A_B"}, {"testUrl", "http://t/"}, {"timeout", 5000}, {"keepFixed", false}});
     until([&] { return item("proxy_A_B_x")["text"] != "x   | -ms"; });
 
-    // A choice that the core doesn't tell, like those that it makes by itself.
-    auto const chosen = http::send({.method = "PUT",
-                                    .url = "http://localhost/proxies/A_B",
-                                    .body = R"({"name":"DIRECT"})",
-                                    .socket = home.path() / "run/brask-tolmo/core.sock"},
-                                   Wait(5s));
-    ASSERT_TRUE(chosen && chosen->status == 204);
+    order_core("/proxies/A_B", R"({"name":"DIRECT"})");
     program->shell("open-tray-menu");
     until([&] { return is_checked("proxy_A_B_DIRECT"); });
 
@@ -120,6 +125,55 @@ TEST_F(DesktopTest, TheTrayIsCompleteAfterTheStartAndFollowsEveryChange) {
     patch({{"language", "zh"}});
     EXPECT_EQ(item("tray_exit")["text"], "退出");
     EXPECT_THAT(tooltip(), HasSubstr("订阅: Renamed"));
+}
+
+TEST_F(DesktopTest, ItIsToldWithoutAWindowThatProvidersAreLoadedOrCanNotBe) {
+    WebServer provider({.status = 503});
+    auto const write_profile = [&](std::string_view uid, std::string_view name) {
+        home.write(fmt::format("profiles/{}.yaml", uid),
+                   fmt::format(R"(
+proxy-providers: {{{0}: {{type: http, url: "{1}", path: {0}.yaml}}}}
+proxy-groups: [{{name: A, type: select, use: [{0}]}}]
+)",
+                               name, provider.url("/" + std::string(name))));
+    };
+    write_profile("L1", "first");
+    write_profile("L2", "second");
+    auto const shows = [&](bool loading) {
+        return tooltip().contains("System Proxy: on") &&
+               tooltip().ends_with("\nLoading providers…") == loading &&
+               item("proxy_A_COMPATIBLE")["text"] ==
+                   Value(loading ? "Loading providers…" : "No nodes yet: connects directly");
+    };
+    auto const told = [](std::string_view name) {
+        return Value(fmt::format(
+            "No nodes could be loaded from “{}”. Groups without other nodes connect directly.", name));
+    };
+    provider.hold(true);
+    start("enable_silent_start: true\nenable_system_proxy: true");
+    until([&] { return shows(true); });
+    provider.hold(false);
+    EXPECT_EQ(program->wait_for_act("notification")["body"], told("first"));
+    until([&] { return shows(false); });
+
+    // With another core it isn't told again, and the nodes are still awaited.
+    click("tray_restart_brask");
+    provider.requests(2);
+    provider.answer(
+        {{.body = "proxies: [{name: HK 01, type: socks5, server: a, port: 1}]"}, {.status = 503}});
+    until([&] { return shows(false); });
+    order_core("/providers/proxies/first");
+    until([&] {
+        program->pass(60s);
+        return !item("proxy_A_HK 01").is_null();
+    });
+
+    provider.hold(true);
+    click("profiles_L2");
+    until([&] { return shows(true); });
+    provider.hold(false);
+    EXPECT_EQ(program->wait_for_act("notification")["body"], told("second"));
+    until([&] { return shows(false); });
 }
 
 TEST_F(DesktopTest, PicksReachTheirOwnGroupModeAndProfile) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "brask-tolmo-config-render/keys.h"
+#include "data/json.h"
 #include "platform/network.h"
 
 namespace tolmo {
@@ -67,7 +68,9 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
     for (auto const& [key, is_foreign] : foreign_keys) {
         auto const* value = profile.find(key);
         if (!value || !is_foreign(value->untagged())) continue;
-        if (has_effect(value->untagged())) removed.emplace_back(key);
+        if (has_effect(value->untagged()))
+            removed.push_back(is_foreign == always ? std::string(key)
+                                                   : fmt::format("{}: {}", key, write_json(*value)));
         profile.remove_in_order(key);
     }
     return removed;

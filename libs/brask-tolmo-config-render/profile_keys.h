@@ -1,7 +1,7 @@
 // Keys that a profile's own text may not set: those that would open ports of this machine or end the core, and
 // those that can't work here. The user's merge documents and scripts are applied later and may set them.
 //
-//     auto removed = remove_foreign_profile_keys(profile);      // {"listeners", "interface-name"}
+//     auto removed = remove_foreign_profile_keys(profile);      // {"listeners", "interface-name: \"wlan7\""}
 #pragma once
 
 #include <string>
@@ -11,7 +11,8 @@
 
 namespace tolmo {
 
-// Expects lowercase keys. Returns the removed keys, without those that had no effect, such as an empty list.
+// Expects lowercase keys. Returns the removed keys, without those that had no effect, such as an empty list. A value
+// is named only where another one would have stayed: the others may hold passwords.
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile);
 
 }  // namespace tolmo

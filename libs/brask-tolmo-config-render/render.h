@@ -30,7 +30,7 @@ struct RenderResult {
     Mapping config;
     // Keys of the settings that the user's items tried to change, such as "mixed-port" or "tun.stack".
     std::vector<std::string> discarded_keys;
-    // Keys that the profile may not set, or that keep TUN mode from working, such as "listeners" or "tun.device".
+    // Keys that the profile may not set, and values that can't work here: "listeners", "tun.device: \"a name\"".
     std::vector<std::string> left_out_keys;
     // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;

@@ -104,7 +104,8 @@ TEST(Render, AProfilesTextOpensNothingAndNamesNothingThatIsMissing) {
     inputs.profile.config = from_yaml(text);
     auto result = render_config(inputs, Wait());
     EXPECT_THAT(result.left_out_keys, ElementsAre("listeners", "tunnels", "ss-config", "iptables",
-                                                  "external-ui-name", "interface-name", "routing-mark"));
+                                                  R"(external-ui-name: "../profiles")",
+                                                  R"(interface-name: "no-such0")", "routing-mark"));
     for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
                      "external-ui-name", "interface-name", "routing-mark"})
         EXPECT_FALSE(result.config.contains(key)) << key;
@@ -129,7 +130,8 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     inputs.profile.config = from_yaml("{tun: {device: a name, mtu: 9000}, dns: {enhanced-mode: redir-host}}");
     inputs.profile.global_merge = merge_item("m", "{dns: {enable: false}, tun: {dns-hijack: [8.8.8.8]}}");
     auto const result = render_config(inputs, Wait());
-    EXPECT_THAT(result.left_out_keys, ElementsAre("tun.device", "tun.dns-hijack", "dns.enable"));
+    EXPECT_THAT(result.left_out_keys,
+                ElementsAre(R"(tun.device: "a name")", R"(tun.dns-hijack: ["8.8.8.8"])", "dns.enable"));
     EXPECT_EQ(result.config["dns"]["enable"], Value(true));
     EXPECT_EQ(result.config["tun"],
               from_yaml("{enable: true, stack: gvisor, mtu: 9000, strict-route: true}"));

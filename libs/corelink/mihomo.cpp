@@ -24,10 +24,12 @@ struct ErrorResponse {
 // The settings that the program itself asks the core for.
 struct OpenPorts {
     std::uint16_t mixed_port = 0;
-    std::optional<Value> tun;  // null for a moment after the start
+    std::int64_t geo_update_interval = 0;  // until the first configuration is loaded
+    std::optional<Value> tun;              // null for a moment after the start
 
     static constexpr auto rules = from_kebab_case;
-    static constexpr auto fields = std::array{field<&OpenPorts::mixed_port>(), field<&OpenPorts::tun>()};
+    static constexpr auto fields = std::array{
+        field<&OpenPorts::mixed_port>(), field<&OpenPorts::geo_update_interval>(), field<&OpenPorts::tun>()};
 };
 
 // Everything but reading may change the configuration: a reload, a patch, a restart.
@@ -161,6 +163,9 @@ Result<OpenListeners> Mihomo::get_open_listeners(Wait const& wait) const {
     auto const* device = tun["device"].text();
     bool const is_lost = device && !device->empty() && !is_network_interface_up(device->str());
     return OpenListeners{.mixed_port = open.mixed_port, .tun = tun["enable"] == Value(true) && !is_lost};
+}
+Result<bool> Mihomo::has_loaded(Wait const& wait) const {
+    return TRY(ask_for<OpenPorts>("get_base_config", {}, wait)).geo_update_interval != 0;
 }
 Result<> Mihomo::patch_base_config(Value data, Wait const& wait) const {
     return ask_for<void>("patch_base_config", {{"data", std::move(data)}}, wait);

@@ -54,6 +54,9 @@ public:
     // looked at.
     Result<std::uint16_t> get_mixed_port(Wait const& wait) const;
     Result<OpenListeners> get_open_listeners(Wait const& wait) const;
+    // False while the core still loads its first configuration: until it has tried all providers. True then for good,
+    // unless the configuration itself sets "geo-update-interval" to 0, by which the core tells it.
+    Result<bool> has_loaded(Wait const& wait) const;
     Result<> patch_base_config(Value data, Wait const& wait) const;
     Result<> reload_config(bool force, std::string_view path, Wait const& wait) const;
 

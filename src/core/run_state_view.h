@@ -44,6 +44,7 @@ struct RunStateView {
     bool service_needs_attention = false;
     bool system_proxy_active = false;
     bool tun_active = false;
+    bool loading_providers = false;
     std::optional<ProfileProblem> profile_problem;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
@@ -61,6 +62,8 @@ struct RunStateView {
         field<&RunStateView::service_needs_attention>(),
         field<&RunStateView::system_proxy_active>().doc(" The desktop's proxy points at the core."),
         field<&RunStateView::tun_active>().doc(" The core has its TUN device."),
+        field<&RunStateView::loading_providers>().doc(
+            " The core refuses connections until it has tried its providers."),
         field<&RunStateView::profile_problem>().doc(" Why the core runs without the profile in use."),
     };
 };

@@ -22,7 +22,7 @@ public:
 
     // The keys of one build; nothing is announced if the previous build had the same.
     void report(std::vector<std::string> keys);
-    // "mixed-port, tun.stack"; each text is returned once.
+    // "mixed-port, tun.stack"; each text is returned once. Keys with a value are told again once it is another.
     std::optional<std::string> take();
 
 private:

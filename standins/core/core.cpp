@@ -180,11 +180,12 @@ Result<std::shared_ptr<Core::Loaded>> Core::apply(LoadingLock::Held const&, Valu
     return loaded_ = loaded;
 }
 
-void Core::fetch_providers(Loaded& loaded) const {
+void Core::fetch_providers(Loaded& loaded) {
     loaded.nodes.fetch_missing(stopping_);
     loaded.rules.fetch_missing(stopping_);
     if (keeps_choices()) loaded.nodes.put_back(choices_.all());
     loaded.complete = true;
+    has_loaded_ = true;
 }
 
 bool Core::keeps_choices() const {
@@ -274,6 +275,7 @@ std::string Core::settings() const {
         settings.set(key, ascii_lower(text_in(settings, key)));
     static std::map<std::string, std::string> const stacks{
         {"mixed", "Mixed"}, {"gvisor", "gVisor"}, {"system", "System"}};
+    if (!has_loaded_) settings.set("geo-update-interval", 0);
     auto* tun = settings.edit("tun")->mapping();
     if (auto stack = stacks.find(ascii_lower(text_in(*tun, "stack"))); stack != stacks.end())
         tun->set("stack", stack->second);

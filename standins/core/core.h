@@ -69,7 +69,7 @@ private:
     using ListeningLock = TaskLock<LockRank::CoreListening>;
     Result<std::shared_ptr<Loaded>> apply(LoadingLock::Held const&, Value config, bool with_ports);
     // And then puts the remembered choices back.
-    void fetch_providers(Loaded& loaded) const;
+    void fetch_providers(Loaded& loaded);
     bool keeps_choices() const;
     void open_ports(ListeningLock::Held const&, Value& config);
     void switch_tun(ListeningLock::Held const&, Value& config);
@@ -79,6 +79,8 @@ private:
     Wait const& stopping_;
     Output output_{stopping_};
     Connections connections_;
+
+    std::atomic<bool> has_loaded_ = false;  // the first configuration, with its providers
 
     mutable std::mutex mutex_;
     Value config_;

@@ -57,7 +57,8 @@ function adviceFor(reason: string): string | undefined {
     if (reason.includes("invalid tun stack")) return t("advice_core_too_old", { version: "1.19.31" });
     const [, name, address] = /can't download ([\w.]+): \w+ "([^"]+)"/.exec(reason) ?? [];
     if (!name || !address) return undefined;
-    return t("advice_geo_data", { file: name === "MMDB" ? "geoip.metadb" : name, address, folder: dataFolder.value.answer ?? "" });
+    const file = { MMDB: "geoip.metadb", ASN: "ASN.mmdb" }[name] ?? name;
+    return t("advice_geo_data", { file, address, folder: dataFolder.value.answer ?? "" });
 }
 
 // What the core has printed between quotes.

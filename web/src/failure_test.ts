@@ -14,6 +14,7 @@ test("what the core lacks is named, with the way to mend it", () => {
     const download = (file: string) => `rules[0] [GEOSITE,cn,DIRECT] error: can't download ${file}: Get \\"https://a.example/${file}\\": timeout`;
     assert.match(advice(download("GeoSite.dat"))!, /needs GeoSite\.dat.* https:\/\/a\.example\/GeoSite\.dat\./);
     assert.match(advice(download("MMDB"))!, /needs geoip\.metadb/);
+    assert.match(advice(download("ASN"))!, /needs ASN\.mmdb/);
     assert.match(advice("proxy 0: unsupport proxy type: x")!, /Correct what it names/);
     assert.match(advice("proxy 0: 'timeout' is no number", "timeout")!, /Correct what it names/);
 });

@@ -1245,6 +1245,8 @@ export interface RunStateView {
     systemProxyActive: boolean;
     /** The core has its TUN device. */
     tunActive: boolean;
+    /** The core refuses connections until it has tried its providers. */
+    loadingProviders: boolean;
     /** Why the core runs without the profile in use. */
     profileProblem: ProfileProblem | null;
 }

@@ -22,6 +22,7 @@ class Mapping;
 class OwnerSessions;
 class PendingFailures;
 class PendingNotices;
+class ProviderWatch;
 class ProxyControl;
 class RuntimeGenerator;
 struct RuntimeText;
@@ -58,6 +59,7 @@ public:
         ServiceFiles& service_files;
         ProxyControl& proxy;
         SelectedNodesReplay& replay;
+        ProviderWatch& providers;
         PageEvents& events;
         PendingFailures& failures;
         PendingNotices& notices;

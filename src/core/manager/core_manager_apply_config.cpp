@@ -2,6 +2,7 @@
 #include "config/config.h"
 #include "config/selected_core.h"
 #include "core/manager/core_manager.h"
+#include "core/manager/provider_watch.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
 #include "corelink/mihomo.h"
@@ -62,11 +63,6 @@ StageDecision decide_after_stage(StageAttempt const& attempt) {
         log_warn(category, "Failed to stage the service runtime, replacing the core instead: {}",
                  failed->message);
     return ReplaceCore();
-}
-
-// Only a forced reload changes the core's ports.
-Result<> reload_config_via_core_api(corelink::Mihomo const& core, std::string_view file, Wait const& wait) {
-    return core.reload_config(true, file, wait);
 }
 
 }  // namespace
@@ -168,7 +164,11 @@ Result<> CoreManager::update_running_core(std::string_view file, Mapping const& 
         log_warn(category, "The core did not take a patch, so it reloads its configuration: {}",
                  patched.failure().message());
     }
-    return reload_config_via_core_api(needs_.core, file, wait);
+    needs_.providers.on_reload_began();
+    constexpr bool and_ports = true;
+    auto const reloaded = needs_.core.reload_config(and_ports, file, wait);
+    needs_.providers.on_reload_ended();
+    return reloaded;
 }
 
 Result<> CoreManager::reload_or_restart(std::string const& file, Mapping const& patch, Wait const& wait) {

@@ -3,6 +3,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "core/manager/core_manager.h"
+#include "core/manager/provider_watch.h"
 #include "core/manager/sidecar.h"
 #include "core/notify/pending_notices.h"
 #include "core/selection/selected_nodes_replay.h"
@@ -143,6 +144,7 @@ void CoreManager::end_start_wait() {
 Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
     auto const start = [&](Wait const& wait) { return needs_.sidecar.start_core_by_sidecar(held, wait); };
     TRY(run_until_exit(start, wait));
+    needs_.providers.on_core_started();
     needs_.replay.restore_selected_nodes_after_start(wait);
     return {};
 }
@@ -235,6 +237,7 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
     service_has_not_come_ = false;
     needs_.run_state.mark_ready(held);
     needs_.run_state.set_running_mode(held, RunningMode::Service);
+    needs_.providers.on_core_started();
     needs_.replay.restore_selected_nodes_after_start(wait);
     needs_.service_files.request_provider_cache_sync(provider_sync_delay);
     return {};

@@ -25,6 +25,7 @@ constexpr TextKeys text_keys[] = {
     {"profilesReactivated.title", "profileNotUsed.body"},
     {"profilesReactivated.title", "profileSwitchFailed.body"},
     {"profilesReactivated.title", "profilesReactivated.body"},
+    {"profilesReactivated.title", "providersNotLoaded.body"},
     {"systemProxyToggled.title", "systemProxyToggled.off"},
     {"systemProxyToggled.title", "systemProxyToggled.on"},
     {"systemProxyFailed.title", "systemProxyFailed.body"},

@@ -26,6 +26,7 @@ struct DesktopNotice {
         ProfileNotUsed,
         ProfileSwitchFailed,
         ProfilesReactivated,
+        ProvidersNotLoaded,
         SystemProxyDisabled,
         SystemProxyEnabled,
         SystemProxyFailed,

@@ -39,6 +39,7 @@ RunStateView RunStateSnapshot::view() const {
         .service_needs_attention = !op_in_flight && (pending || (!sidecar_allowed && is_faulty)),
         .system_proxy_active = is_system_proxy_active,
         .tun_active = is_tun_active,
+        .loading_providers = is_loading_providers,
         .profile_problem = profile_problem,
     };
 }

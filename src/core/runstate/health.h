@@ -71,6 +71,7 @@ struct RunStateSnapshot : StoredService {
     bool is_admin = false;
     bool is_system_proxy_active = false;
     bool is_tun_active = false;
+    bool is_loading_providers = false;
     Readiness readiness;
     std::optional<ProfileProblem> profile_problem;
 

@@ -16,8 +16,9 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,       op_in_flight_, starts_ > 0,     mode_, needs_.is_admin, is_system_proxy_active_,
-            is_tun_active_, readiness_,    profile_problem_};
+    return {service_,        op_in_flight_,           starts_ > 0,    mode_,
+            needs_.is_admin, is_system_proxy_active_, is_tun_active_, is_loading_providers_,
+            readiness_,      profile_problem_};
 }
 
 void RunState::publish() const {
@@ -73,7 +74,7 @@ void RunState::set_core_mode(RunningMode mode) {
     if (mode != mode_)
         log_info(LogCategory::Core, "Core running mode changed: {} -> {}", text_of(mode_), text_of(mode));
     mode_ = mode;
-    if (mode == RunningMode::NotRunning) is_tun_active_ = false;
+    if (mode == RunningMode::NotRunning) is_tun_active_ = is_loading_providers_ = false;
     core_running = mode != RunningMode::NotRunning;
     publish();
 }
@@ -119,6 +120,11 @@ void RunState::set_system_proxy_active(bool active) {
 void RunState::set_tun_active(bool active) {
     std::lock_guard guard(mutex_);
     if (std::exchange(is_tun_active_, active) != active) publish();
+}
+
+void RunState::set_loading_providers(Readiness core, bool loading) {
+    std::lock_guard guard(mutex_);
+    if (readiness_ == core && std::exchange(is_loading_providers_, loading) != loading) publish();
 }
 
 void RunState::set_profile_problem(std::optional<ProfileProblem> problem) {

@@ -106,12 +106,14 @@ private:
 
     Result<> paint_menu() const {
         auto const settings = needs_.config.settings.latest();
+        auto const run_state = needs_.run_state.snapshot_run_state().view();
         TrayMenuState const state{
             .mode = needs_.config.core_config.latest()->get_mode().value_or("rule").str(),
             .system_proxy_on = settings->enable_system_proxy == true,
             .tun_on = settings->enable_tun_mode == true,
-            .tun_capable = needs_.run_state.snapshot_run_state().view().tun_capable,
+            .tun_capable = run_state.tun_capable,
             .lightweight_on = needs_.is_in_lightweight_mode(),
+            .loading_providers = run_state.loading_providers,
             .version = needs_.version};
         auto menu = build_tray_menu(state, *settings, *needs_.config.profiles.latest(), groups_);
         if (auto set = hand_over([&](TrayIcon& tray) { return tray.set_menu(std::move(menu)); }); !set)

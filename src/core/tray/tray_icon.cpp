@@ -67,10 +67,12 @@ Result<TrayIcon::Icon> decode_tray_icon(TrayIconFile const& file) {
 std::string tray_tooltip(std::string_view version, RunStateView const& state, IProfiles const& profiles) {
     auto on_or_off = [](bool on) { return on ? "on" : "off"; };
     auto const* profile = profiles.current_item();
-    return fmt::format("Nimbro {}\n{}: {}\n{}: {}\n{}: {}", version,  //
+    auto const loading = translate("tray.loadingProviders");
+    return fmt::format("Nimbro {}\n{}: {}\n{}: {}\n{}: {}{}", version,  //
                        translate("tray.tooltip.systemProxy"), on_or_off(state.system_proxy_active),
                        translate("tray.tooltip.tun"), on_or_off(state.tun_active),
-                       translate("tray.tooltip.profile"), profile ? profile->name.value_or("None") : "None");
+                       translate("tray.tooltip.profile"), profile ? profile->name.value_or("None") : "None",
+                       state.loading_providers ? fmt::format("\n{}", loading) : "");
 }
 
 }  // namespace tolmo

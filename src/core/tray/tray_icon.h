@@ -36,7 +36,7 @@ TrayIconFile tray_icon_file(TrayIconKind kind, ITolmo const& settings);
 // A user's file that is no picture gives way to the built-in one.
 Result<TrayIcon::Icon> decode_tray_icon(TrayIconFile const& file);
 
-// Four lines in the current language.
+// Four lines in the current language, and a fifth while the core carries no traffic.
 std::string tray_tooltip(std::string_view version, RunStateView const& state, IProfiles const& profiles);
 
 }  // namespace tolmo

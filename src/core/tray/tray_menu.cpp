@@ -41,29 +41,36 @@ Items profile_items(IProfiles const& profiles) {
     return items;
 }
 
-Item make_proxy_node_item(TrayGroup const& group, TrayGroup::Member const& node) {
-    auto item = check(fmt::format("{}{}_{}", node_item_prefix, group.name, node.name), node.label,
-                      group.now == node.name);
+// What the core calls "COMPATIBLE" stands in a group whose providers have no nodes.
+Text label_of(TrayGroup::Member const& node, bool loading_providers) {
+    if (node.name != "COMPATIBLE") return node.label;
+    return translate(loading_providers ? "tray.loadingProviders" : "tray.noNodesYet");
+}
+
+Item make_proxy_node_item(TrayGroup const& group, TrayGroup::Member const& node, bool loading_providers) {
+    auto item = check(fmt::format("{}{}_{}", node_item_prefix, group.name, node.name),
+                      label_of(node, loading_providers), group.now == node.name);
     item.payload = {group.name, node.name};
     return item;
 }
 
-Items build_tray_proxies_submenu(std::string_view mode, std::span<TrayGroup const> groups) {
+Items build_tray_proxies_submenu(TrayMenuState const& state, std::span<TrayGroup const> groups) {
     Items submenus;
     for (auto const& group : groups) {
-        if ((group.name == "GLOBAL") != (mode == "global")) continue;
+        if ((group.name == "GLOBAL") != (state.mode == "global")) continue;
         Items nodes;
         nodes.reserve(group.members.size());
-        for (auto const& node : group.members) nodes.push_back(make_proxy_node_item(group, node));
+        for (auto const& node : group.members)
+            nodes.push_back(make_proxy_node_item(group, node, state.loading_providers));
         submenus.push_back(submenu(fmt::format("proxy_group_{}", group.name), group.name, std::move(nodes)));
     }
     return submenus;
 }
 
-Items proxy_items(std::string_view mode, ITolmo const& settings, std::span<TrayGroup const> groups) {
+Items proxy_items(TrayMenuState const& state, ITolmo const& settings, std::span<TrayGroup const> groups) {
     auto const display = settings.tray_proxy_groups_display_mode.value_or("default");
     if (display != "default" && display != "inline") return {};
-    auto items = build_tray_proxies_submenu(mode, groups);
+    auto items = build_tray_proxies_submenu(state, groups);
     if (display == "default" && !items.empty()) {
         auto below = std::exchange(items, {});
         items.push_back(submenu("tray_proxies", translate("tray.proxies"), std::move(below)));
@@ -167,7 +174,7 @@ Items build_tray_menu(TrayMenuState const& state, ITolmo const& settings, IProfi
         add(submenu("tray_outbound_modes", outbound_modes_text(state.mode), std::move(modes)));
     add_separator();
     add(submenu("tray_profiles", translate("tray.profiles"), profile_items(profiles)));
-    add_all(proxy_items(state.mode, settings, groups));
+    add_all(proxy_items(state, settings, groups));
     add_separator();
     add(with_key(check("tray_system_proxy", translate("tray.systemProxy"), state.system_proxy_on),
                  ToggleSystemProxy));

@@ -40,6 +40,7 @@ struct TrayMenuState {
     bool tun_on = false;
     bool tun_capable = false;
     bool lightweight_on = false;
+    bool loading_providers = false;
     std::string_view version;
 };
 

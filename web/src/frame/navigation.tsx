@@ -16,6 +16,7 @@ const statusColors = {
     status_off: "none",
     status_starting: "fair",
     status_stopped: "bad",
+    loading_providers: "fair",
     mode_direct: "none",
     no_nodes_yet: "none",
 };
@@ -23,9 +24,10 @@ const statusColors = {
 // What holds, whatever the switches ask for.
 const status = computed(() => {
     if (!coreRuns.value) return coreIsStopped.value ? "status_stopped" : "status_starting";
-    const { tunActive, systemProxyActive, profileProblem } = runState.value.answer!;
+    const { tunActive, systemProxyActive, loadingProviders, profileProblem } = runState.value.answer!;
     // Another program may have cleared the desktop's setting.
     if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "status_off";
+    if (loadingProviders) return "loading_providers";
     const hasNoProfile = list.value.answer !== undefined && !current.value;
     if (mode.value === "direct" || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
     if (connectsWithoutNodes.value) return "no_nodes_yet";

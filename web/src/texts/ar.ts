@@ -274,6 +274,7 @@ export const ar: Words = {
     fastest_first: "الأسرع أولًا",
     no_node: "بلا عقدة",
     no_nodes_yet: "لا عقد بعد: اتصال مباشر",
+    loading_providers: "جارٍ تحميل المزوّدين…",
     no_groups: "لا توجد مجموعات لاختيار عقد لها.",
     no_groups_hint: "تأتي المجموعات مع ملف تعريف تستطيع النواة استخدامه.",
     test_group: "اختبار جميع عقد «{group}»",

@@ -274,6 +274,7 @@ export const de: Words = {
     fastest_first: "Schnellste zuerst",
     no_node: "kein Knoten",
     no_nodes_yet: "Noch keine Knoten: verbindet direkt",
+    loading_providers: "Anbieter werden geladen…",
     no_groups: "Es gibt keine Gruppen, für die sich Knoten wählen lassen.",
     no_groups_hint: "Sie kommen mit einem Profil, das der Kern verwenden kann.",
     test_group: "Alle Knoten von „{group}“ testen",

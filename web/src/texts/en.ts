@@ -274,6 +274,7 @@ export const en = {
     fastest_first: "Fastest first",
     no_node: "no node",
     no_nodes_yet: "No nodes yet: connects directly",
+    loading_providers: "Loading providers…",
     no_groups: "There are no groups to choose nodes for.",
     no_groups_hint: "They come with a profile that the core can use.",
     test_group: "Test all nodes of “{group}”",

@@ -274,6 +274,7 @@ export const es: Words = {
     fastest_first: "Más rápidos primero",
     no_node: "sin nodo",
     no_nodes_yet: "Aún sin nodos: conecta directamente",
+    loading_providers: "Cargando proveedores…",
     no_groups: "No hay grupos para los que elegir nodos.",
     no_groups_hint: "Vienen con un perfil que el núcleo pueda usar.",
     test_group: "Probar todos los nodos de «{group}»",

@@ -274,6 +274,7 @@ export const id: Words = {
     fastest_first: "Tercepat dahulu",
     no_node: "tanpa node",
     no_nodes_yet: "Belum ada node: tersambung langsung",
+    loading_providers: "Memuat penyedia…",
     no_groups: "Tidak ada grup yang node-nya dapat dipilih.",
     no_groups_hint: "Grup berasal dari profil yang dapat digunakan inti.",
     test_group: "Uji semua node di “{group}”",

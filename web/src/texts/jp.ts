@@ -274,6 +274,7 @@ export const jp: Words = {
     fastest_first: "速い順",
     no_node: "ノードなし",
     no_nodes_yet: "ノードがまだないため直接接続",
+    loading_providers: "プロバイダーを読み込み中…",
     no_groups: "ノードを選択できるグループがありません。",
     no_groups_hint: "コアが使用できるプロファイルがあると表示されます。",
     test_group: "「{group}」のすべてのノードをテスト",

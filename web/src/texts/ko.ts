@@ -274,6 +274,7 @@ export const ko: Words = {
     fastest_first: "빠른 순",
     no_node: "노드 없음",
     no_nodes_yet: "아직 노드 없음: 직접 연결",
+    loading_providers: "공급자 불러오는 중…",
     no_groups: "노드를 선택할 그룹이 없습니다.",
     no_groups_hint: "코어가 사용할 수 있는 프로필이 있으면 표시됩니다.",
     test_group: "“{group}”의 모든 노드 테스트",

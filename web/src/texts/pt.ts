@@ -274,6 +274,7 @@ export const pt: Words = {
     fastest_first: "Mais rápidos primeiro",
     no_node: "nenhum nó",
     no_nodes_yet: "Ainda sem nós: conecta diretamente",
+    loading_providers: "Carregando provedores…",
     no_groups: "Não há grupos para os quais escolher nós.",
     no_groups_hint: "Eles vêm com um perfil que o núcleo consiga usar.",
     test_group: "Testar todos os nós de “{group}”",

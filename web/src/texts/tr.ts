@@ -274,6 +274,7 @@ export const tr: Words = {
     fastest_first: "Önce en hızlı",
     no_node: "düğüm yok",
     no_nodes_yet: "Henüz düğüm yok: doğrudan bağlanır",
+    loading_providers: "Sağlayıcılar yükleniyor…",
     no_groups: "Düğüm seçilebilecek grup yok.",
     no_groups_hint: "Gruplar, çekirdeğin kullanabildiği bir profille birlikte gelir.",
     test_group: "“{group}” grubunun tüm düğümlerini test et",

@@ -274,6 +274,7 @@ export const vi: Words = {
     fastest_first: "Nhanh nhất trước",
     no_node: "không có nút",
     no_nodes_yet: "Chưa có nút: kết nối trực tiếp",
+    loading_providers: "Đang tải nhà cung cấp…",
     no_groups: "Không có nhóm nào để chọn nút.",
     no_groups_hint: "Các nhóm đi kèm hồ sơ mà lõi dùng được.",
     test_group: "Kiểm tra mọi nút của “{group}”",

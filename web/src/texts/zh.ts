@@ -274,6 +274,7 @@ export const zh: Words = {
     fastest_first: "按延迟排序",
     no_node: "未选择节点",
     no_nodes_yet: "尚无节点：直接连接",
+    loading_providers: "正在加载提供者…",
     no_groups: "没有可以选择节点的代理组。",
     no_groups_hint: "代理组来自内核可以使用的订阅。",
     test_group: "测试“{group}”的所有节点",

@@ -274,6 +274,7 @@ export const zhtw: Words = {
     fastest_first: "依延遲排序",
     no_node: "未選擇節點",
     no_nodes_yet: "尚無節點：直接連線",
+    loading_providers: "正在載入提供者…",
     no_groups: "沒有可選擇節點的群組。",
     no_groups_hint: "群組來自核心可使用的訂閱。",
     test_group: "測試「{group}」的所有節點",

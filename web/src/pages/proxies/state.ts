@@ -6,7 +6,7 @@ import { coreList } from "../../core_list.ts";
 import { live } from "../../live.ts";
 import type { GroupChoice, ProxyGroupView as Group, ProxyMemberRef as Member, ProxyNodeView } from "../../program.ts";
 import { differencesOf } from "../../parts/cut_name.tsx";
-import { coreChanges, whileCoreIsShown } from "../../run_state.ts";
+import { coreChanges, runState, whileCoreIsShown } from "../../run_state.ts";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { visible } from "../../visibility.ts";
@@ -68,8 +68,12 @@ export const recordOf = (member: Member) => nodeOf(member) ?? groupsByName.value
 
 export const currentOf = ({ name }: Pick<Group, "name">) => chosen.value.get(name)?.node ?? reported.value.get(name)?.now ?? undefined;
 
-// While the providers of a group have no nodes, the core connects it directly, and calls that "COMPATIBLE".
-export const shownNode = (name: string) => name === "COMPATIBLE" ? t("no_nodes_yet") : name;
+// While the providers of a group have no nodes, the core connects it directly, and calls that "COMPATIBLE". Only while
+// it still loads them, it connects nothing.
+export function shownNode(name: string) {
+    if (name !== "COMPATIBLE") return name;
+    return t(runState.value.answer?.loadingProviders ? "loading_providers" : "no_nodes_yet");
+}
 
 // The group that takes whatever no other rule does.
 const rest = live(async () => {

@@ -194,6 +194,11 @@ test("it is known whether most traffic leads to a group without nodes, and when 
     const leave = proxies.awaitNodes();
     await settled();
     assert.ok(proxies.connectsWithoutNodes.value);
+    assert.equal(proxies.shownNode("COMPATIBLE"), "No nodes yet: connects directly");
+    answers.get_runtime_state = () => ({ mode: "Sidecar", loadingProviders: true });
+    says({ event: "tolmo://run-state-changed", payload: null });
+    await settled();
+    assert.equal(proxies.shownNode("COMPATIBLE"), "Loading providers…");
 
     answers.get_brask_mode = () => "global";
     says({ event: "tolmo://refresh-brask-config", payload: null });

@@ -1,0 +1,123 @@
+#include "core/manager/provider_watch.h"
+
+#include <algorithm>
+
+#include <fmt/ranges.h>
+
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "core/notify/page_events.h"
+#include "core/runstate/run_state.h"
+#include "corelink/mihomo.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Most loads end sooner, and nobody needs to hear of those.
+constexpr auto usual_reload = 500ms;
+constexpr Duration first_look = 100ms, longest_between_looks = 500ms;
+// The core itself tries a provider again after 10 seconds, and then ever later.
+constexpr Duration first_pause = 2s, longest_pause = 60s;
+
+bool has_entries(Value const& section) {
+    auto const* entries = section.untagged().mapping();
+    return entries && !entries->empty();
+}
+
+bool has_providers(Mapping const& runtime) {
+    return has_entries(runtime["proxy-providers"]) || has_entries(runtime["rule-providers"]);
+}
+
+}  // namespace
+
+ProviderWatch::ProviderWatch(Needs needs)
+    : needs_(std::move(needs)),
+      watch_("provider-watch", std::bind_front(&ProviderWatch::run, this),
+             [](Load const&) { log_error(LogCategory::Core, "watching the core's providers panicked"); }) {}
+
+void ProviderWatch::follow(Phase phase) { watch_.set(Load{phase, needs_.run_state.readiness()}); }
+
+void ProviderWatch::run(Load const& load, Wait const& current) {
+    auto& run_state = needs_.run_state;
+    if (load.phase == Phase::Reloading) {
+        auto const runtime = needs_.config.runtime.latest();
+        if (runtime->config && has_providers(*runtime->config) && sleep_for(usual_reload, current))
+            run_state.set_loading_providers(load.core, true);
+    } else if (wait_until_loaded(load.core, current)) {
+        run_state.set_loading_providers(load.core, false);
+        wait_for_nodes(load.core, current);
+    }
+}
+
+// False if the core has ended, or has got another configuration.
+bool ProviderWatch::wait_until_loaded(Readiness core, Wait const& current) const {
+    for (auto pause = first_look; sleep_for(pause, current);
+         pause = std::min(pause * 2, longest_between_looks)) {
+        if (needs_.run_state.readiness() != core) return false;
+        auto const has_loaded = needs_.core.has_loaded(current);
+        if (has_loaded && (*has_loaded || !tells_when_loaded())) return true;
+        if (has_loaded) needs_.run_state.set_loading_providers(core, true);
+    }
+    return false;
+}
+
+// The core tells it by a setting that is 0 until then. It may also be 0 because the configuration says so.
+bool ProviderWatch::tells_when_loaded() const {
+    auto const runtime = needs_.config.runtime.latest();
+    return !runtime->config || (*runtime->config)["geo-update-interval"].untagged() != Value(0);
+}
+
+void ProviderWatch::wait_for_nodes(Readiness core, Wait const& current) {
+    auto missing = tell_of_missing(find_providers(), current);
+    for (auto pause = first_pause; !missing.empty() && sleep_for(pause, current);
+         pause = std::min(pause + pause / 4, longest_pause)) {
+        if (needs_.run_state.readiness() != core) return;
+        auto still_missing = tell_of_missing(missing, current);
+        if (still_missing.size() < missing.size()) {
+            needs_.refresh_tray();
+            needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
+        }
+        missing = std::move(still_missing);
+    }
+}
+
+std::vector<ProviderWatch::Provider> ProviderWatch::find_providers() const {
+    std::vector<Provider> found;
+    auto const runtime = needs_.config.runtime.latest();
+    auto const* providers =
+        runtime->config ? (*runtime->config)["proxy-providers"].untagged().mapping() : nullptr;
+    if (!providers) return found;
+    for (auto const& [key, provider] : *providers) {
+        auto const& fields = provider.untagged();
+        if (auto const* name = key.untagged().text())
+            found.push_back({name->str(), fields["url"].is_null() ? fields["path"] : fields["url"]});
+    }
+    return found;
+}
+
+// Returns those without nodes. Without an answer, the core may be busy.
+std::vector<ProviderWatch::Provider> ProviderWatch::tell_of_missing(std::vector<Provider> const& providers,
+                                                                    Wait const& wait) {
+    std::vector<Provider> missing;
+    std::vector<std::string> untold;
+    for (auto const& provider : providers) {
+        auto const answer = needs_.core.get_proxy_provider_by_name(provider.name, wait);
+        if (answer && !answer->proxies.empty()) {
+            std::erase(told_, provider);
+            continue;
+        }
+        missing.push_back(provider);
+        if (!answer || std::ranges::count(told_, provider) > 0) continue;
+        told_.push_back(provider);
+        untold.push_back(provider.name);
+    }
+    if (!untold.empty())
+        needs_.events.notify_if_page_is_hidden(
+            {DesktopNotice::ProvidersNotLoaded, {{"names", fmt::format("{}", fmt::join(untold, ", "))}}});
+    return missing;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,65 @@
+// Follows the core while it loads its providers. Until it has tried them all, it refuses new connections: if a server
+// stays silent, for 20 seconds and more. RunState says so meanwhile.
+//
+//     providers.on_core_started();          // or, around a reload:
+//     providers.on_reload_began();
+//     providers.on_reload_ended();
+//
+// Groups whose providers could not be loaded connect directly. So a desktop notification tells of each such provider,
+// once until it has been loaded, and tray and page are refreshed as soon as its nodes are there.
+#pragma once
+
+#include "brask-tolmo-task/watch_task.h"
+#include "core/runstate/health.h"
+
+namespace tolmo {
+
+class Config;
+class PageEvents;
+class RunState;
+namespace corelink {
+class Mihomo;
+}
+
+class ProviderWatch {
+public:
+    struct Needs {
+        Config& config;
+        RunState& run_state;
+        corelink::Mihomo const& core;
+        PageEvents& events;
+        std::function<void()> refresh_tray = [] {};  // must not wait
+    };
+    explicit ProviderWatch(Needs needs);
+
+    // These never wait.
+    void on_core_started() { follow(Phase::Loading); }
+    void on_reload_began() { follow(Phase::Reloading); }
+    void on_reload_ended() { follow(Phase::Loading); }
+
+private:
+    enum class Phase : std::uint8_t { Reloading, Loading };
+    struct Load {
+        Phase phase;
+        Readiness core;
+    };
+    struct Provider {
+        std::string name;
+        Value source;  // address or file: another profile may use the name too
+        bool operator==(Provider const&) const = default;
+    };
+
+    void follow(Phase phase);
+    void run(Load const& load, Wait const& current);
+    bool wait_until_loaded(Readiness core, Wait const& current) const;
+    bool tells_when_loaded() const;
+    void wait_for_nodes(Readiness core, Wait const& current);
+    std::vector<Provider> find_providers() const;
+    std::vector<Provider> tell_of_missing(std::vector<Provider> const& providers, Wait const& wait);
+
+    Needs const needs_;
+    std::vector<Provider> told_;  // for the task alone
+    WatchTask<Load> watch_;
+};
+
+}  // namespace tolmo
