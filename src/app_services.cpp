@@ -3,8 +3,6 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/selected_core.h"
 #include "platform/sockets.h"
-#include "utils/deep_link.h"
-#include "utils/dirs.h"
 
 namespace tolmo {
 

@@ -8,7 +8,6 @@
 #include "shell/gtk/error_box.h"
 #include "shell/gtk/gpu.h"
 #include "shell/gtk/gtk_shell.h"
-#include "utils/dirs.h"
 #include "utils/home_entries.h"
 #include "web/page_files.h"
 

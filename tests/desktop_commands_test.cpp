@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
-#include "data/json.h"
 #include "tests/driven_program.h"
 #include "tests/program_home.h"
 

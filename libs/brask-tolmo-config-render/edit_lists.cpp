@@ -4,7 +4,6 @@
 #include <unordered_set>
 
 #include "base/ascii_lower.h"
-#include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "data/record.h"
 #include "data/yaml.h"

@@ -5,7 +5,6 @@
 #include <random>
 
 #include "data/json.h"
-#include "data/yaml.h"
 
 namespace tolmo {
 namespace {

@@ -5,7 +5,7 @@
 
 namespace tolmo {
 
-// 08:05:09.042 WARN  src/core/manager.cpp:120 T{main} [Core] text
+// 08:05:09.042 WARN  src/core/tray/tray.cpp:120 T{main} [Core] text
 std::string format_console_line(LogEvent const& event);
 
 // Leaves the line out, or what is left of a long one, rather than wait for a slow reader.

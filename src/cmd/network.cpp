@@ -1,7 +1,6 @@
 #include "cmd/network.h"
 
 #include "cmd/commands.h"
-#include "config/config.h"
 #include "core/instance/instance_server.h"
 #include "core/proxy_control/proxy_control.h"
 #include "corelink/mihomo.h"

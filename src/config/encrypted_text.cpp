@@ -8,7 +8,6 @@
 #include "data/record.h"
 #include "platform/cipher.h"
 #include "platform/folders.h"
-#include "utils/dirs.h"
 #include "utils/home_entries.h"
 
 namespace tolmo {

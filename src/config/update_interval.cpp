@@ -3,7 +3,6 @@
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
-#include "utils/dirs.h"
 #include "utils/home_entries.h"
 
 namespace tolmo {

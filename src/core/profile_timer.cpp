@@ -6,7 +6,6 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/notify/page_events.h"
-#include "data/json.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {

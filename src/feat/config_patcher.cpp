@@ -1,7 +1,6 @@
 #include "feat/config_patcher.h"
 
 #include "brask-tolmo-config-render/tun_check.h"
-#include "brask-tolmo-logging/log.h"
 #include "core/backup/auto_backup.h"
 #include "core/runstate/run_state.h"
 #include "core/update/update_control.h"

@@ -41,7 +41,7 @@ public:
     // Goes over to another build, unless that doesn't run.
     Result<> change_core(std::string_view name, Wait const& wait);
 
-    // In leave_service.cpp. `rejection` is why the service won't run the core, if it has said so.
+    // In core_control_leave_service.cpp. `rejection` is why the service won't run the core, if it has said so.
     Result<> continue_with_sidecar(std::optional<std::string> const& rejection, Wait const& wait);
     Result<> uninstall_service_and_start_sidecar(Wait const& wait);
 

@@ -13,7 +13,6 @@
 #include "core/selection/selected_nodes_activator.h"
 #include "core/tray/tray.h"
 #include "core/validate/notice.h"
-#include "data/json.h"
 #include "enhance/profile_files.h"
 #include "utils/dirs.h"
 

@@ -9,7 +9,6 @@
 #include "core/manager/changes.h"
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
-#include "data/json.h"
 #include "feat/chosen_node.h"
 #include "http/encoding.h"
 #include "http/status.h"

@@ -6,7 +6,6 @@
 
 #include <unistd.h>
 
-#include "data/json.h"
 #include "standins/core/config.h"
 #include "standins/core/interface.h"
 #include "standins/core/plan.h"

@@ -6,8 +6,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "data/json.h"
-
 namespace tolmo {
 namespace {
 

@@ -5,7 +5,6 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include "base/file_writing.h"
 #include "base/number.h"
 #include "core/instance/instance_server.h"
 #include "tests/support/fuzz.h"

@@ -5,7 +5,7 @@
 //     TRY(manager.apply_config_to_core(file, wait));
 //     TRY(manager.stop_core(wait));
 //
-// In start.cpp, stop.cpp, apply_config.cpp and system_proxy.cpp.
+// In core_manager_start.cpp, _stop.cpp, _apply_config.cpp and _system_proxy.cpp.
 #pragma once
 
 #include <filesystem>

@@ -1,7 +1,6 @@
 #include "core/notify/page_events.h"
 
 #include "core/notify/main_window_state.h"
-#include "data/json.h"
 
 namespace tolmo {
 
