@@ -47,7 +47,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         if (runtime->config && has_providers(*runtime->config) && sleep_for(usual_reload, current))
             run_state.set_loading_providers(load.core, true);
     } else if (wait_until_loaded(load.core, current)) {
-        run_state.set_loading_providers(load.core, false);
+        if (run_state.set_loading_providers(load.core, false)) needs_.refresh_tray();
         wait_for_nodes(load.core, current);
     }
 }

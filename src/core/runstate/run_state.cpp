@@ -122,9 +122,11 @@ void RunState::set_tun_active(bool active) {
     if (std::exchange(is_tun_active_, active) != active) publish();
 }
 
-void RunState::set_loading_providers(Readiness core, bool loading) {
+bool RunState::set_loading_providers(Readiness core, bool loading) {
     std::lock_guard guard(mutex_);
-    if (readiness_ == core && std::exchange(is_loading_providers_, loading) != loading) publish();
+    if (readiness_ != core || std::exchange(is_loading_providers_, loading) == loading) return false;
+    publish();
+    return true;
 }
 
 void RunState::set_profile_problem(std::optional<ProfileProblem> problem) {

@@ -67,8 +67,9 @@ public:
     // What holds, whatever the settings ask for.
     void set_system_proxy_active(bool active);  // the desktop points at the core
     void set_tun_active(bool active);           // the core has its device; ends with the core
-    // The core refuses connections until it has tried its providers. Dropped if another core runs by now.
-    void set_loading_providers(Readiness core, bool loading);
+    // The core refuses connections until it has tried its providers. Dropped if another core runs by now. Returns whether
+    // that changed anything.
+    bool set_loading_providers(Readiness core, bool loading);
     void set_profile_problem(std::optional<ProfileProblem> problem);
     std::optional<CoreFailure> get_core_startup_error() const;
 
