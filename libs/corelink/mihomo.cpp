@@ -32,6 +32,22 @@ struct OpenPorts {
         field<&OpenPorts::mixed_port>(), field<&OpenPorts::geo_update_interval>(), field<&OpenPorts::tun>()};
 };
 
+// The core doesn't notice that another program has removed its device or switched it off, or has deleted the routing
+// rules that lead the traffic there.
+bool device_gets_traffic(Value const& tun) {
+    auto const* device = tun["device"].text();
+    if (!device || device->empty()) return true;
+    if (!is_network_interface_up(device->str())) return false;
+    if (tun["auto-route"] != Value(true)) return true;  // then that is the user's own affair
+    auto const own_table = tun["iproute2-table-index"].integer<std::uint32_t>().value_or(0);
+    auto const table = own_table != 0 ? own_table : 2022;
+    auto const has_rules = [&](std::string_view addresses, bool is_v6) {
+        auto const* list = tun[addresses].list();
+        return !list || list->empty() || has_rules_for_table(is_v6, table);
+    };
+    return has_rules("inet4-address", false) && has_rules("inet6-address", true);
+}
+
 // Everything but reading may change the configuration: a reload, a patch, a restart.
 bool changes_configuration(Endpoint const& endpoint) {
     auto const& request = endpoint.request;
@@ -159,10 +175,8 @@ Result<std::uint16_t> Mihomo::get_mixed_port(Wait const& wait) const {
 Result<OpenListeners> Mihomo::get_open_listeners(Wait const& wait) const {
     auto const open = TRY(ask_for<OpenPorts>("get_base_config", {}, wait));
     auto const tun = open.tun.value_or(Value());
-    // The core doesn't notice that its device has been removed or switched off.
-    auto const* device = tun["device"].text();
-    bool const is_lost = device && !device->empty() && !is_network_interface_up(device->str());
-    return OpenListeners{.mixed_port = open.mixed_port, .tun = tun["enable"] == Value(true) && !is_lost};
+    return OpenListeners{.mixed_port = open.mixed_port,
+                         .tun = tun["enable"] == Value(true) && device_gets_traffic(tun)};
 }
 Result<bool> Mihomo::has_loaded(Wait const& wait) const {
     return TRY(ask_for<OpenPorts>("get_base_config", {}, wait)).geo_update_interval != 0;

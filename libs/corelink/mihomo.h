@@ -36,7 +36,7 @@ struct MihomoConfig {
 // What the core listens on. A listener that it couldn't open is missing here, and nowhere else.
 struct OpenListeners {
     std::uint16_t mixed_port = 0;
-    bool tun = false;  // it has its device
+    bool tun = false;  // it has its device, and the traffic is led there
 };
 
 class Mihomo {

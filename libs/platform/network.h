@@ -27,10 +27,12 @@ Result<std::vector<NetworkInterface>> connected_interfaces();
 bool has_network_interface(std::string const& name);
 // False for one that is switched off, which has no routes.
 bool is_network_interface_up(std::string const& name);
+// Whether any traffic of IPv4, or of IPv6, is led to this routing table. True also if the kernel doesn't tell.
+bool has_rules_for_table(bool is_v6, std::uint32_t table);
 // Whether a TUN device may have this name, which must not be another device's.
 bool can_be_tun_device(std::string const& name);
 
-// Devices and addresses that come or go.
+// Devices, addresses and routing rules that come or go.
 //
 //     auto changes = TRY(NetworkChanges::follow());
 //     do look_at_the_network(); while (changes.wait_for_next(wait));

@@ -15,6 +15,7 @@
 #include <sys/ioctl.h>
 
 #include "base/system_error.h"
+#include "platform/routing_rules.h"
 
 namespace tolmo {
 
@@ -73,6 +74,14 @@ bool is_network_interface_up(std::string const& name) {
     return ioctl(any.get(), SIOCGIFFLAGS, &request) == 0 && (request.ifr_flags & IFF_UP);
 }
 
+bool has_rules_for_table(bool is_v6, std::uint32_t table) {
+    auto const rules = list_routing_rules(Netlink(NETLINK_ROUTE));
+    return !rules || std::ranges::any_of(*rules, [&](RoutingRule const& rule) {
+        return rule.family == (is_v6 ? AF_INET6 : AF_INET) && rule.leads_to_own_table() &&
+               rule.table == table;
+    });
+}
+
 bool can_be_tun_device(std::string const& name) {
     // The kernel refuses the first ones, and takes "%" for a place to fill in.
     if (name.empty() || name.size() >= IFNAMSIZ || name == "." || name == ".." ||
@@ -87,10 +96,12 @@ bool can_be_tun_device(std::string const& name) {
 
 Result<NetworkChanges> NetworkChanges::follow() {
     Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE));
+    constexpr auto bit = [](rtnetlink_groups group) { return 1U << (group - 1); };
     sockaddr_nl const groups{.nl_family = AF_NETLINK,
                              .nl_pad = 0,
                              .nl_pid = 0,
-                             .nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR};
+                             .nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR |
+                                          bit(RTNLGRP_IPV4_RULE) | bit(RTNLGRP_IPV6_RULE)};
     if (!socket || bind(socket.get(), reinterpret_cast<sockaddr const*>(&groups), sizeof groups) != 0)
         return SystemError();
     return NetworkChanges(std::move(socket));

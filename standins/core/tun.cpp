@@ -9,6 +9,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/system_error.h"
+#include "platform/child.h"
 #include "standins/core/config.h"
 #include "standins/core/plan.h"
 
@@ -17,6 +18,15 @@ namespace tolmo::standin {
 using namespace std::chrono_literals;
 
 namespace {
+// As the real core's lead all traffic to its table; this one is empty, so that the traffic goes on as before.
+void add_routing_rules() {
+    for (auto const* family : {"-4", "-6"})
+        (void)run_program(
+            {.path = "ip", .arguments = {family, "rule", "add", "priority", "9002", "lookup", "2022"}},
+            Wait(5s))
+            .ok();  // they outlast a killed core
+}
+
 bool may_configure_network() {
     __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
     __user_cap_data_struct sets[_LINUX_CAPABILITY_U32S_3]{};
@@ -67,6 +77,7 @@ Result<> Tun::open(std::string const& name) {
         device_.reset();
         return SystemError();
     }
+    add_routing_rules();
     device_ = std::move(tun);
     return {};
 }

@@ -1,5 +1,7 @@
 #include "core/manager/tun_watch.h"
 
+#include <utility>
+
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
@@ -11,11 +13,18 @@ namespace tolmo {
 
 using namespace std::chrono_literals;
 
+namespace {
+constexpr Duration report_pause = 1min;
+}
+
 TunWatch::TunWatch(Needs needs)
     : needs_(std::move(needs)), thread_("tun-watch", [this](Wait const& wait) {
           auto changes = NetworkChanges::follow();
           if (!changes) return log_failure(LogCategory::Core, changes.failure());
-          while (changes->wait_for_next(wait)) look(wait);
+          while (!wait.ended()) {
+              Wait const until_report(wait, report_is_due_ ? report_pause : Duration::max());
+              if (changes->wait_for_next(until_report) || until_report.timed_out()) look(wait);
+          }
       }) {}
 
 void TunWatch::look(Wait const& wait) {
@@ -30,11 +39,24 @@ void TunWatch::look(Wait const& wait) {
         }
         return has_tun == true;
     });
-    if (!is_settled && !wait.ended()) return needs_.on_lost();
+    report_is_due_ = !is_settled && !wait.ended();
+    if (report_is_due_) return report_loss();
+    was_back_ = true;
     if (!is_wanted() || run_state.snapshot_run_state().is_tun_active) return;
     // Not amid a change, which may be about to take the device away.
     auto const change = needs_.config.begin_change(wait, ChangeKind::Settings);
     if (change && is_wanted()) run_state.set_tun_active(core_has_tun(wait) == true);
+}
+
+// Each report costs a new core, which cuts all connections. One that didn't help is tried again after a minute; and where
+// another program takes TUN away again and again, it comes back only twice a minute. In between it is shown as off.
+void TunWatch::report_loss() {
+    auto const now = Clock::now();
+    auto const& recent = was_back_ ? report_before_ : last_report_;
+    if (recent && now - *recent < report_pause) return;
+    report_before_ = std::exchange(last_report_, now);
+    report_is_due_ = was_back_ = false;
+    needs_.on_lost();
 }
 
 bool TunWatch::is_wanted() const {

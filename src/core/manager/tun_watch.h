@@ -1,6 +1,6 @@
-// Follows the core's TUN device while nothing is being changed. It can go at any time, with a killed core or service or
-// by another program's hand, and from then on all traffic leaves directly. So the run state shows that at once. A device
-// that doesn't come back by itself is reported.
+// Follows the core's TUN device, and the routing rules that lead there, while nothing is being changed. They can go at
+// any time, with a killed core or service or by another program's hand, and from then on all traffic leaves directly. So
+// the run state shows that at once. What doesn't come back by itself is reported.
 //
 //     TunWatch tun_watch{{config, run_state, core, …, [this] { reconciler.replace_lost_core(); }}};
 #pragma once
@@ -33,8 +33,12 @@ private:
     void look(Wait const& wait);
     bool is_wanted() const;
     std::optional<bool> core_has_tun(Wait const& wait) const;
+    void report_loss();
 
     Needs const needs_;
+    std::optional<Instant> last_report_, report_before_;
+    bool was_back_ = false;  // since the last report
+    bool report_is_due_ = false;
     LoopThread thread_;
 };
 
