@@ -163,10 +163,7 @@ proxy-groups: [{{name: A, type: select, use: [{0}]}}]
         {{.body = "proxies: [{name: HK 01, type: socks5, server: a, port: 1}]"}, {.status = 503}});
     until([&] { return shows(false); });
     order_core("/providers/proxies/first");
-    until([&] {
-        program->pass(60s);
-        return !item("proxy_A_HK 01").is_null();
-    });
+    until([&] { return !item("proxy_A_HK 01").is_null(); });
 
     provider.hold(true);
     click("profiles_L2");

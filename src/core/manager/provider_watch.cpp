@@ -22,13 +22,19 @@ constexpr Duration first_look = 100ms, longest_between_looks = 500ms;
 // The core itself tries a provider again after 10 seconds, and then ever later.
 constexpr Duration first_pause = 2s, longest_pause = 60s;
 
-bool has_entries(Value const& section) {
-    auto const* entries = section.untagged().mapping();
-    return entries && !entries->empty();
+// Those that the core must load: neither those within the configuration nor a section that is none.
+Mapping providers_to_load(Mapping const& runtime, std::string_view section) {
+    auto const* providers = runtime[section].untagged().mapping();
+    Mapping found;
+    if (!providers) return found;
+    for (auto const& [name, provider] : *providers)
+        if (provider.untagged()["type"].untagged() != Value("inline")) found.set(name, provider.untagged());
+    return found;
 }
 
-bool has_providers(Mapping const& runtime) {
-    return has_entries(runtime["proxy-providers"]) || has_entries(runtime["rule-providers"]);
+bool has_providers_to_load(Mapping const& runtime) {
+    return !providers_to_load(runtime, "proxy-providers").empty() ||
+           !providers_to_load(runtime, "rule-providers").empty();
 }
 
 }  // namespace
@@ -42,11 +48,12 @@ void ProviderWatch::follow(Phase phase) { watch_.set(Load{phase, needs_.run_stat
 
 void ProviderWatch::run(Load const& load, Wait const& current) {
     auto& run_state = needs_.run_state;
+    auto const runtime = needs_.config.runtime.latest();
+    bool const loads_something = runtime->config && has_providers_to_load(*runtime->config);
     if (load.phase == Phase::Reloading) {
-        auto const runtime = needs_.config.runtime.latest();
-        if (runtime->config && has_providers(*runtime->config) && sleep_for(usual_reload, current))
+        if (loads_something && sleep_for(usual_reload, current))
             run_state.set_loading_providers(load.core, true);
-    } else if (wait_until_loaded(load.core, current)) {
+    } else if (!loads_something || wait_until_loaded(load.core, current)) {
         if (run_state.set_loading_providers(load.core, false)) needs_.refresh_tray();
         wait_for_nodes(load.core, current);
     }
@@ -87,14 +94,10 @@ void ProviderWatch::wait_for_nodes(Readiness core, Wait const& current) {
 std::vector<ProviderWatch::Provider> ProviderWatch::find_providers() const {
     std::vector<Provider> found;
     auto const runtime = needs_.config.runtime.latest();
-    auto const* providers =
-        runtime->config ? (*runtime->config)["proxy-providers"].untagged().mapping() : nullptr;
-    if (!providers) return found;
-    for (auto const& [key, provider] : *providers) {
-        auto const& fields = provider.untagged();
+    if (!runtime->config) return found;
+    for (auto const& [key, provider] : providers_to_load(*runtime->config, "proxy-providers"))
         if (auto const* name = key.untagged().text())
-            found.push_back({name->str(), fields["url"].is_null() ? fields["path"] : fields["url"]});
-    }
+            found.push_back({name->str(), provider["url"].is_null() ? provider["path"] : provider["url"]});
     return found;
 }
 
