@@ -274,11 +274,14 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringAQuitThatHangs) {
 }
 
 TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringTheCoresStart) {
-    home.write("tolmo.yaml", "enable_system_proxy: true");
-    desktop.set("mode", "'manual'");
+    start_switched_on();
+    program->kill();
+    EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'"; }));
+    desktop.set("mode", "'manual'");  // as if the cleanup had been killed too
     home.plan_core("answers: [{request: GET /version, silent: true}]");
+    auto const earlier = core_journal(home.path(), "request").size();
     program.emplace(home.path());
-    ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "request").empty(); }));
+    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "request").size() > earlier; }));
     ::kill(program->pid(), SIGTERM);
     EXPECT_EQ(program->wait_for_end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");
@@ -307,6 +310,20 @@ TEST_F(SystemProxy, LeftOnByAKilledRunIsOffOnceNoCoreStartsAndAfterAQuit) {
     desktop.set("mode", "'manual'");
     EXPECT_EQ(program->end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(SystemProxy, OfAnotherProgramOutlastsAQuitAndAKill) {
+    for (bool const quits : {true, false}) {
+        start_switched_on();
+        desktop.set("http port", "8080");
+        if (quits)
+            program->end();
+        else
+            program->kill();
+        EXPECT_TRUE(eventually([] { return !core_listens(); }));
+        sleep_for(quits ? 0s : 1s, Wait());  // the cleanup begins after the kill
+        EXPECT_EQ(desktop.get("mode"), "'manual'") << quits;
+    }
 }
 
 TEST_F(SystemProxy, ThatCannotBeClearedCallsOffQuitAndRestart) {

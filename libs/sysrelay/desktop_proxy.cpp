@@ -58,6 +58,14 @@ Result<> write_store(ProxyStore const& store, ProxySetting const& setting, Progr
     return {};
 }
 
+// Nothing if this desktop has no such store.
+Result<std::optional<DesktopProxy>> read_store(ProxyStore const& store, Wait const& wait) {
+    auto wanted = store.keys_of(Sysproxy());
+    std::ranges::copy(store.keys_of(Autoproxy()), std::back_inserter(wanted));
+    auto const stored = TRY(store.read(wanted, wait));
+    return stored ? std::optional(store.setting_of(*stored)) : std::nullopt;
+}
+
 }  // namespace
 
 std::string proxy_address(ProxySetting const& setting) {
@@ -67,11 +75,8 @@ std::string proxy_address(ProxySetting const& setting) {
 }
 
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait) {
-    for (auto const* store : stores()) {
-        auto wanted = store->keys_of(Sysproxy());
-        std::ranges::copy(store->keys_of(Autoproxy()), std::back_inserter(wanted));
-        if (auto stored = TRY(store->read(wanted, wait))) return store->setting_of(*stored);
-    }
+    for (auto const* store : stores())
+        if (auto const proxy = TRY(read_store(*store, wait))) return *proxy;
     return DesktopProxy();
 }
 
@@ -98,6 +103,21 @@ Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait) {
     if (!progress.has_store && !turns_off)
         return ProxySettingsError{"this desktop has no proxy setting that Nimbro can change"};
     return {};
+}
+
+Result<> turn_off_desktop_proxy_at(std::vector<std::string> const& addresses, Wait const& wait) {
+    Result<> first_failure;
+    for (auto const* store : stores()) {
+        auto const off = [&]() -> Result<> {
+            auto const proxy = TRY(read_store(*store, wait));
+            auto const address = proxy ? proxy_address(proxy->in_use()) : "";
+            if (address.empty() || std::ranges::count(addresses, address) == 0) return {};
+            Progress ignored;
+            return write_store(*store, ProxyOff{}, ignored, wait);
+        }();
+        if (first_failure) first_failure = off;
+    }
+    return first_failure;
 }
 
 }  // namespace tolmo

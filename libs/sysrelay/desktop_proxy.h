@@ -13,6 +13,7 @@
 #pragma once
 
 #include <variant>
+#include <vector>
 
 #include "base/wait.h"
 #include "data/record.h"
@@ -85,5 +86,9 @@ Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait
 // Writes the keys that differ, the mode last, and reads them back. ProxyOff changes only the mode, and
 // succeeds on a desktop without a proxy setting.
 Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait);
+
+// Turns the proxy off unless it sends clients elsewhere than to these addresses: another program may have set its own
+// meanwhile.
+Result<> turn_off_desktop_proxy_at(std::vector<std::string> const& addresses, Wait const& wait);
 
 }  // namespace tolmo

@@ -114,6 +114,16 @@ TEST_F(DesktopProxyTest, TurningOffWritesNothingWhereNothingIsOn) {
     EXPECT_TRUE(is_missing(home.path() / ".config/kioslaverc"));
 }
 
+TEST_F(DesktopProxyTest, IsTurnedOffOnlyWhereItStillLeadsToTheGivenAddress) {
+    TemporaryEnvironment kde{{"XDG_CURRENT_DESKTOP", "KDE"}};
+    ASSERT_TRUE(write_desktop_proxy(fixed, wait));
+    EXPECT_TRUE(turn_off_desktop_proxy_at({"127.0.0.1:1", pac.url}, wait));
+    EXPECT_EQ(desktop.get("mode") + desktop.kde("ProxyType"), "'manual'1");
+    desktop.set("http port", "8080");  // another program's
+    EXPECT_TRUE(turn_off_desktop_proxy_at({"", proxy_address(fixed)}, wait));
+    EXPECT_EQ(desktop.get("mode") + desktop.kde("ProxyType"), "'manual'0");
+}
+
 TEST_F(DesktopProxyTest, ALostWriteIsAFailure) {
     TemporaryEnvironment no_bus{{"GSETTINGS_BACKEND", nullptr}};
     auto error = failed_write(fixed);

@@ -75,21 +75,18 @@ Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch,
         .goes_on_after_failure = are_stored};
     // They come with a base configuration of their own.
     auto const ports = are_stored ? Mapping() : base_config_ports(patch);
-    std::uint32_t applied = 0;
     auto const make = [&]() -> Result<> {
         if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, needs_.run_state, ports, wait));
         needs_.config.settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        auto const outcome = apply_effects(change, request, patch, wait);
-        applied = outcome.applied;
-        TRY(outcome.result);
+        TRY(apply_effects(change, request, patch, wait));
         return change.commit();
     };
     auto const changed = make();
     if (!changed) {
         change.discard();
-        undo_effects(change, applied, wait);
+        follow_committed_settings(change, wanted, wait);
     }
-    needs_.shell_effects.finish(patch, changed.ok());
+    if (patch.enable_global_hotkey) needs_.shell_effects.set_up_hotkeys();
     TRY(changed);
     if (patch.auto_check_update == false) needs_.updates.cancel_silent_update();
     if ((wanted & effects(UpdateCoreConfig)) || !ports.empty())
@@ -108,7 +105,7 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
         if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
         EffectsRequest const request{.wanted = core_config_patch_effects(patch),
                                      .tolerated = effects(TrayMenu, TrayIcon)};
-        TRY(apply_effects(change, request, {}, wait).result);
+        TRY(apply_effects(change, request, {}, wait));
         TRY(change.commit());
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         if (ports) needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);

@@ -6,8 +6,7 @@
 //     TRY(patcher.patch_tolmo(patch, wait));
 //
 // A change edits the layer's draft, applies the effects that its keys select (config/settings_effect.h), and
-// commits. After a failure the draft is discarded, and the effects that had run are applied again with the committed
-// values. A port is changed in both documents (feat/port_patch.h).
+// commits. After a failure the draft is discarded, and the effects are applied again with the committed values. A port is changed in both documents (feat/port_patch.h).
 #pragma once
 
 #include "brask-tolmo-logging/logging_state.h"
@@ -60,13 +59,10 @@ private:
         std::uint32_t tolerated;  // tray effects whose failure is only logged
         bool goes_on_after_failure = false;
     };
-    struct EffectsOutcome {
-        Result<> result;  // the first failure, if there was one
-        std::uint32_t applied = 0;
-    };
-    EffectsOutcome apply_effects(Change const& change, EffectsRequest const& request, ITolmo const& patch,
-                                 Wait const& wait);
-    void undo_effects(Change const& change, std::uint32_t applied, Wait const& wait);
+    // Returns the first failure, if there was one.
+    Result<> apply_effects(Change const& change, EffectsRequest const& request, ITolmo const& patch,
+                           Wait const& wait);
+    void follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait);
     Result<> apply_settings_effect(Change const& change, SettingsEffect effect, ITolmo const& patch,
                                    Wait const& wait);
 

@@ -1,4 +1,4 @@
-// The effects of a change on the running program and the desktop, and their rollback.
+// The effects of a change on the running program and the desktop.
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "context/product.h"
@@ -37,15 +37,12 @@ FailedOperation proxy_operation(ITolmo const& patch) {
 }  // namespace
 
 // In the order of SettingsEffect.
-ConfigPatcher::EffectsOutcome ConfigPatcher::apply_effects(Change const& change,
-                                                           EffectsRequest const& request, ITolmo const& patch,
-                                                           Wait const& wait) {
+Result<> ConfigPatcher::apply_effects(Change const& change, EffectsRequest const& request,
+                                      ITolmo const& patch, Wait const& wait) {
     Result<> first_failure;
-    std::uint32_t applied = 0;
     for (auto rest = request.wanted; rest != 0; rest &= rest - 1) {
         auto const effect = static_cast<SettingsEffect>(std::countr_zero(rest));
         auto const result = apply_settings_effect(change, effect, patch, wait);
-        if (result || result.failure().find<SystemProxyPartlyApplied>()) applied |= effects(effect);
         if (result) continue;
         if (request.tolerated & effects(effect)) {
             log_failure(LogCategory::Tray, result.failure());
@@ -54,26 +51,23 @@ ConfigPatcher::EffectsOutcome ConfigPatcher::apply_effects(Change const& change,
         if (first_failure) first_failure = result;
         if (!request.goes_on_after_failure) break;
     }
-    return {first_failure, applied};
+    return first_failure;
 }
 
-// The draft is gone by now, so applying an effect again restores the committed value. Hotkeys, tray and
-// lightweight mode are left to `finish_shell_effects`.
-void ConfigPatcher::undo_effects(Change const& change, std::uint32_t applied, Wait const& wait) {
-    static constexpr std::pair<SettingsEffect, std::string_view> undoable[] = {
-        {AutoLaunch, "auto-launch"},    {Language, "the language"},        {SystemProxy, "the system proxy"},
-        {AppLogLevel, "the log level"}, {LogFiles, "the log file limits"},
-    };
+// The draft is gone by now, so applying an effect again brings the program back to the committed value. The core and
+// the desktop's proxy follow at the end of the change, and the tray's pictures and texts by themselves.
+void ConfigPatcher::follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait) {
     auto committed = *needs_.config.settings.data();
     auto const language = committed.language.value_or(Text());
     committed.language = Text(resolve_supported_language(language).value_or(system_language()));
-    committed.enable_system_proxy.reset();  // a failure is to be named as a restore
-    for (auto const& [effect, name] : undoable) {
-        if (!(applied & effects(effect))) continue;
-        if (auto const undone = apply_settings_effect(change, effect, committed, wait); !undone)
-            log_error(LogCategory::Config, "failed to restore {} after a failed settings change: {}", name,
-                      undone.failure().full());
-    }
+    if (!committed.hotkeys) committed.hotkeys.emplace();
+    EffectsRequest const all{.wanted = wanted & effects(AutoLaunch, Language, Hotkeys, TrayClickEvent,
+                                                        LightweightMode, AppLogLevel, LogFiles),
+                             .tolerated = effects(TrayClickEvent),  // fails only without a tray
+                             .goes_on_after_failure = true};
+    if (auto const followed = apply_effects(change, all, committed, wait); !followed)
+        log_error(LogCategory::Config, "the program does not follow its settings after a failed change: {}",
+                  followed.failure().full());
 }
 
 // Runs within a change, so no effect may wait for another one.

@@ -32,19 +32,7 @@ Result<> ShellEffects::apply(SettingsEffect effect, ITolmo const& patch, Wait co
     }
 }
 
-// Menu, icon and tooltip follow a discarded draft by themselves.
-void ShellEffects::finish(ITolmo const& patch, bool committed) const {
-    auto const settings = needs_.config.settings.data();
-    if (!committed) {
-        if (patch.hotkeys)
-            if (auto restored = needs_.hotkey.update(settings->hotkeys.value_or(std::vector<Text>()));
-                !restored)
-                log_failure(LogCategory::Hotkey, restored.failure());
-        if (patch.tray_event) (void)needs_.tray.update_click_behavior();  // fails only without a tray
-        if (patch.enable_auto_light_weight_mode) set_auto_lightweight_mode(*settings);
-    }
-    if (patch.enable_global_hotkey) needs_.hotkey.setup();
-}
+void ShellEffects::set_up_hotkeys() const { needs_.hotkey.setup(); }
 
 void ShellEffects::set_auto_lightweight_mode(ITolmo const& settings) const {
     if (settings.enable_auto_light_weight_mode == true)

@@ -1,7 +1,6 @@
 // What a change of the settings brings about in the hotkeys, the tray and lightweight mode.
 //
 //     TRY(shell_effects.apply(SettingsEffect::Hotkeys, patch, wait));
-//     shell_effects.finish(patch, /*committed=*/true);
 #pragma once
 
 #include "base/wait.h"
@@ -27,10 +26,10 @@ public:
     };
     explicit ShellEffects(Needs needs) : needs_(needs) {}
 
-    // One of the effects from Hotkeys to LightweightMode, while the draft holds the patch.
+    // One of the effects from Hotkeys to LightweightMode, while the latest settings hold the patch.
     Result<> apply(SettingsEffect effect, ITolmo const& patch, Wait const& wait) const;
-    // When the draft has been committed or discarded. Takes back what a discarded patch has brought about.
-    void finish(ITolmo const& patch, bool committed) const;
+    // When a draft that switches the hotkeys on or off has been committed or discarded.
+    void set_up_hotkeys() const;
 
 private:
     void set_auto_lightweight_mode(ITolmo const& settings) const;

@@ -8,17 +8,7 @@
 
 #include "sysrelay/desktop_proxy.h"
 
-namespace {
-
 using namespace tolmo;
-
-Result<> turn_off(std::span<char* const> addresses, Wait const& wait) {
-    auto const address = proxy_address(TRY(read_desktop_proxy(wait)).in_use());
-    bool const is_ours = !address.empty() && std::ranges::count(addresses, address) > 0;
-    return is_ours ? write_desktop_proxy(ProxyOff{}, wait) : Result<>();
-}
-
-}  // namespace
 
 int main(int count, char** arguments) {
     // The end of a session signals all its processes at once, and the program may not get to its own cleanup.
@@ -27,8 +17,8 @@ int main(int count, char** arguments) {
     (void)!TEMP_FAILURE_RETRY(read(STDIN_FILENO, &unused, 1));  // nothing is ever written there
 
     Wait const wait(std::chrono::seconds(10));
-    std::span const addresses(arguments + std::min(count, 2), arguments + count);
-    while (!turn_off(addresses, wait))
+    std::vector<std::string> const addresses(arguments + std::min(count, 2), arguments + count);
+    while (!turn_off_desktop_proxy_at(addresses, wait))
         if (!sleep_for(std::chrono::milliseconds(200), wait)) return 1;
     return 0;
 }

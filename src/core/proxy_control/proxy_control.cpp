@@ -29,6 +29,14 @@ ProxyTarget ProxyControl::latest_target() const {
                                 needs_.server_port);
 }
 
+// Where a killed run has sent clients.
+std::string ProxyControl::usual_address() const {
+    auto settings = *needs_.config.settings.latest();
+    settings.enable_system_proxy = true;
+    return proxy_address(
+        desired_proxy_target(settings, needs_.config.get_effective_mixed_port(), needs_.server_port).setting);
+}
+
 bool ProxyControl::is_applied(Wait const& wait) const {
     auto const target = latest_target();
     return applied() == target &&
@@ -61,6 +69,7 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     if (written) {
         set_may_be_on(held, target.is_on());
         if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
+        if (target.is_on()) written_address_ = proxy_address(target.setting);
         set_applied(held, target);
         return {};
     }
@@ -71,6 +80,7 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     }
     set_applied(held, std::nullopt);
     auto const off = turn_proxy_off(wait);
+    written_address_ = off ? std::optional("") : std::nullopt;
     set_may_be_on(held, !off);
     if (!off)
         log_warn(category, "failed to force the system proxy off after a partial write: {}",
@@ -97,8 +107,11 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     auto const held = TRY(write_lock_.lock(wait));
     guard_.reset();
     set_applied(held, std::nullopt);  // so that a late refresh starts no guard
-    auto const off = turn_proxy_off(wait);
+    auto const off = written_address_
+                         ? turn_off_desktop_proxy_at({*written_address_, usual_address()}, wait)
+                         : turn_proxy_off(wait);
     if (!off) return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
+    written_address_ = "";
     set_may_be_on(held, false);
     set_applied(held, ProxyTarget());
     return {};

@@ -37,8 +37,8 @@ public:
     // failures of `operation`; a failure records none. While the program exits, nothing is turned on.
     Result<> apply(Wait const& wait, FailedOperation operation = FailedOperation::SystemProxyRestore);
 
-    // Stops the guard and turns the proxy off, in up to three attempts. A lasting failure becomes a pending
-    // failure of `operation`.
+    // Stops the guard and turns the proxy off, in up to three attempts, unless it is another program's by now. A
+    // lasting failure becomes a pending failure of `operation`.
     Result<> clear_with_retry(Wait const& wait,
                               FailedOperation operation = FailedOperation::SystemProxyRestore);
 
@@ -61,6 +61,7 @@ private:
     using WriteLock = TaskLock<LockRank::ProxyWrite>;
 
     ProxyTarget latest_target() const;
+    std::string usual_address() const;
     Result<> write_target(WriteLock::Held const&, ProxyTarget const& target, Wait const& wait);
     Result<> clear_inner(Wait const& wait);
     void start_guard(WriteLock::Held const&);
@@ -73,6 +74,8 @@ private:
     std::optional<ProxyGuard> guard_;  // under `write_lock_`
     ProxyCleanup cleanup_;             // under `write_lock_`; prepared while `may_be_on_`
     std::string written_bypass_;       // under `write_lock_`
+    // Where this run sends clients, if it does; unknown after a write that failed halfway. Under `write_lock_`.
+    std::optional<std::string> written_address_ = "";
 
     std::atomic<bool> may_be_on_ = false;
     mutable std::mutex mutex_;
