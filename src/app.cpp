@@ -53,8 +53,7 @@ private:
     void on_focus(Window& window, bool gained) override;
     void on_page_loaded(Window& window) override;
     void on_tray_click() override { services_.actions.on_tray_click(); }
-    // The core chooses nodes by itself too, and doesn't tell.
-    void on_menu_open() override { services_.tray.refresh_soon(); }
+    void on_menu_open() override;
     void on_menu_item(Text id, TrayIcon::Payload payload) override {
         services_.actions.on_menu_item(std::move(id), std::move(payload));
     }
@@ -119,6 +118,12 @@ void App::on_links(std::vector<std::string> urls) {
     if (!urls.empty()) services_.links.open(std::move(urls.front()));
 }
 
+// The core chooses nodes by itself too, and doesn't tell.
+void App::on_menu_open() {
+    services_.tray.refresh_soon();
+    services_.reconciler.check_soon();
+}
+
 void App::on_page_loaded(Window& window) {
     if (window.settings().label != main_window) return;
     on_main_window_page_load(window);
@@ -139,7 +144,9 @@ bool App::on_close_wanted(Window& window) {
 void App::on_focus(Window& window, bool gained) {
     if (window.settings().label != main_window) return;
     services_.hotkey.on_focus(gained);
-    if (gained) services_.lightweight.on_focus_gained();
+    if (!gained) return;
+    services_.lightweight.on_focus_gained();
+    services_.reconciler.check_soon();
 }
 
 bool App::on_exit_wanted(std::optional<int> code) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/ascii_lower.h"
+#include "base/replace_all.h"
 #include "data/json.h"
 #include "tests/support/eventually.h"
 #include "tests/support/test_desktop.h"
@@ -27,13 +29,42 @@ Mapping shown_by(Value const& tray) {
 
 struct Picture {
     Mapping expected, found;
+
+    void add(std::string_view key, Value wanted, Value present) {
+        expected.set(key, std::move(wanted));
+        found.set(key, std::move(present));
+    }
 };
+
+// By its name in the configuration: "mixed-port" is "mixedPort" there.
+Value find_reported(Value const& settings, std::string_view name) {
+    auto const plain = ascii_lower(replace_all(std::string(name), "-", ""));
+    for (auto const& [key, value] : *settings.mapping())
+        if (ascii_lower(key.text()->str()) == plain) return value;
+    return {};
+}
+
+// All that the core reports of what it was given. It writes words in its own way: "gVisor".
+void add_settings(Picture& picture, Mapping const& committed, Value const& core,
+                  std::string const& place = {}) {
+    for (auto const& [key, value] : committed) {
+        auto const name = key.text()->str();
+        auto const reported = find_reported(core, name);
+        if (reported.is_null() || value.is_null() || value.list()) continue;
+        if (name == "device" && reported == Value("")) continue;  // most plans give the stand-in core none
+        if (auto const* inner = value.mapping())
+            add_settings(picture, *inner, reported, name + ".");
+        else
+            picture.add(place + name, ascii_lower(write_json(value)), ascii_lower(write_json(reported)));
+    }
+}
 
 Picture compare(DrivenProgram& program) {
     auto const core = program.ask({{"cmd", "plugin:mihomo|get_base_config"}})["ok"];  // null without a core
     auto const settings = program.call("get_tolmo_config");
     auto const state = program.call("get_runtime_state");
 
+    bool const runs = !core.is_null();
     auto const port = core["mixedPort"].integer<int>().value_or(0);
     bool const proxy = port && settings["enable_system_proxy"] == Value(true);
     bool const tun = core["tun"]["enable"] == Value(true);
@@ -49,18 +80,17 @@ Picture compare(DrivenProgram& program) {
                               {"systemProxyActive", state["systemProxyActive"]},
                               {"tunActive", state["tunActive"]},
                               {"tray", shown_by(program.shell("state")["tray"])}}};
-    if (core.is_null()) return picture;
+    picture.add("core runs", runs, state["mode"] != Value("NotRunning"));
+    picture.add("has mixed port", runs, port != 0);
+    if (!runs) return picture;
 
-    auto const committed = program.call("get_runtime_config");
-    for (auto const& [key, name] : {std::pair("mode", "mode"), {"ipv6", "ipv6"}, {"allow-lan", "allowLan"}}) {
-        picture.expected.set(key, committed[key]);
-        picture.found.set(key, core[name]);
-    }
+    auto committed = *program.call("get_runtime_config").mapping();
     // TUN stays switched on while the service that it needs waits for its repair.
-    if (state["serviceNeedsAttention"] != Value(true)) {
-        picture.expected.set("enable_tun_mode", tun);
-        picture.found.set("enable_tun_mode", settings["enable_tun_mode"] == Value(true));
-    }
+    if (state["serviceNeedsAttention"] == Value(true))
+        committed.remove("tun");
+    else
+        picture.add("enable_tun_mode", tun, settings["enable_tun_mode"] == Value(true));
+    add_settings(picture, committed, core);
     return picture;
 }
 

@@ -1,5 +1,6 @@
-// Whatever has happened before: once no change is under way, the core runs with the committed configuration,
-// the desktop's proxy follows its switch and the core's port, and the program shows what holds.
+// Whatever has happened before: once no change is under way, the core runs with the committed configuration, its mixed
+// port is open, the desktop's proxy follows its switch, and the program shows what holds. Or no core runs, and nothing
+// points at one.
 //
 //     expect_agreement(*program);
 //

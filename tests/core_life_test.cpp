@@ -8,6 +8,7 @@
 #include <sys/mount.h>
 
 #include "data/json.h"
+#include "http/client.h"
 #include "http/listener.h"
 #include "platform/network.h"
 #include "platform/processes.h"
@@ -750,6 +751,36 @@ TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
     }));
     wait_for_notice("tun_mode::auto_disabled");
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
+}
+
+// A panel works on the core's own interface.
+TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBack) {
+    home.plan_core("tun: device");
+    home.write("tolmo.yaml", "{enable_system_proxy: true, enable_tun_mode: true}");
+    start();
+    program->shell("close-window", {{"window", "main"}});
+    auto const core = only_core();
+    http::Request const request{.url = "http://core/configs",
+                                .socket = program->home() / "run/brask-tolmo/core.sock"};
+    auto const settings = [&] {
+        auto const reply = http::send(request, Wait(30s));
+        return reply ? read_json(reply->body).value_or({}) : Value();  // none between two cores
+    };
+    auto const before = settings();
+    auto const is_taken_back = [&](std::string change) {
+        auto patch = request;
+        patch.method = "PATCH";
+        patch.body = change;
+        EXPECT_EQ(http::send(patch, Wait(30s))->status, 204);
+        if (change.contains("global")) program->shell("open-tray-menu");  // nobody tells of another mode
+        return eventually([&] { return settings() == before; });
+    };
+    for (auto const* change : {R"({"mixed-port": 0})", R"({"mixed-port": 7900, "mode": "direct"})",
+                               R"({"allow-lan": true, "log-level": "debug"})", R"({"mode": "global"})"})
+        EXPECT_TRUE(is_taken_back(change)) << change << write_json(settings());
+    EXPECT_EQ(only_core(), core);
+    EXPECT_TRUE(is_taken_back(R"({"tun": {"enable": false}})")) << write_json(settings());
+    EXPECT_THAT(write_json(List(program->other_lines())), Not(HasSubstr("notification")));
 }
 
 TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {

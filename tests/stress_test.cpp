@@ -218,12 +218,15 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
     auto const open_files = descriptors().size();
     call("install_service");
     call("restart_core");
-    {
-        auto const counter = start_counting_cores();
-        auto const dialogs = start_cancelling_dialogs();
-        auto callers = start_callers();
-        for (Wait const run(setting("STRESS_SECONDS", 5) * 1s); !run.ended() && !HasFailure();) disturb();
-        for (auto& caller : callers) caller.request_stop();
+    for (Wait const run(setting("STRESS_SECONDS", 5) * 1s); !run.ended() && !HasFailure();) {
+        {
+            auto const counter = start_counting_cores();
+            auto const dialogs = start_cancelling_dialogs();
+            auto callers = start_callers();
+            for (int disturbances = 0; disturbances < 3; ++disturbances) disturb();
+            for (auto& caller : callers) caller.request_stop();
+        }
+        expect_agreement(*program);
     }
     for (auto const& [kind, counts] :
          {std::pair{"ok", &successes}, {"refused", &refusals}, {"signal", &signals}})
@@ -232,7 +235,6 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
 
     insist("get_app_dir");
     expect_store_and_files_agree();
-    expect_agreement(*program);
     return_to_plain_state();
     EXPECT_EQ(running_core_pids().size(), 1);
     program->pass(10min);
@@ -266,6 +268,7 @@ TEST_F(Stress, TheProgramEndsAmidRandomCalls) {
     int round = 0;
     for (; (round < 2 || !run.ended()) && !HasFailure(); ++round) {
         start();
+        expect_agreement(*program);
         program_ends = false;
         auto const dialogs = start_cancelling_dialogs();
         auto const callers = start_callers();
@@ -346,6 +349,7 @@ TEST_F(Stress, KillsDuringSavesRefreshesAndRestoresLeaveEachDocumentOldOrNew) {
 
         ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
         start();
+        expect_agreement(*program);
         auto const group = call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}});
         EXPECT_THAT(home.read("profiles/L1.yaml"),
                     StartsWith(RandomCalls::profile((*group["all"].list())[0].text()->str())));

@@ -222,6 +222,11 @@ Result<RuleProviders> Mihomo::get_rule_providers(Wait const& wait) const {
 }
 Result<Rules> Mihomo::get_rules(Wait const& wait) const { return ask_for<Rules>("get_rules", {}, wait); }
 
+Result<Mapping> Mihomo::get_settings(Wait const& wait) const {
+    auto const settings = TRY(read_json(TRY(ask(endpoint("get_base_config"), {}, wait))));
+    return settings.mapping() ? Result<Mapping>(*settings.mapping()) : fail("error decoding response body");
+}
+
 Result<Connections> Mihomo::get_connections(Wait const& wait) const {
     return ask_for<Connections>("get_connections", {}, wait);
 }

@@ -78,6 +78,9 @@ public:
     Result<RuleProviders> get_rule_providers(Wait const& wait) const;
     Result<Rules> get_rules(Wait const& wait) const;
 
+    // The core's settings as it reports them, by their names in the configuration. A port that it couldn't open is 0.
+    Result<Mapping> get_settings(Wait const& wait) const;
+
     Result<Connections> get_connections(Wait const& wait) const;
     Result<> close_connection(std::string_view id, Wait const& wait) const;
     Result<> close_all_connections(Wait const& wait) const;

@@ -24,6 +24,12 @@ EnhanceSettings settings_for(ITolmo const& settings, IProfiles const& profiles) 
     };
 }
 
+Mapping without_tun(Mapping config) {
+    if (!config["tun"].untagged().mapping()) config.set("tun", Mapping());
+    config.edit("tun")->edit_untagged().mapping()->set("enable", false);
+    return config;
+}
+
 }  // namespace
 
 Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
@@ -71,8 +77,11 @@ Result<std::filesystem::path> RuntimeGenerator::write_runtime_file(std::string_v
     return file;
 }
 
-Result<std::filesystem::path> RuntimeGenerator::generate_runtime_file() {
-    return write_runtime_file(*TRY(render_runtime_yaml()));
+Result<std::filesystem::path> RuntimeGenerator::restore_runtime_file(bool may_have_tun) {
+    auto const runtime = TRY(render_runtime());
+    if (may_have_tun || runtime->config["tun"]["enable"] == Value(false))
+        return write_runtime_file(runtime->yaml);
+    return write_runtime_file(write_yaml(without_tun(runtime->config)));
 }
 
 }  // namespace tolmo

@@ -1,9 +1,11 @@
 // The configuration that the core runs with, from the store to the core's file: built into the store's
-// runtime layer, written as text, and saved where the core reads it.
+// runtime layer, written as text, and saved where the core reads it. RuntimeUpdater has it checked in between, and is
+// the only one that gives the core another configuration.
 //
 //     TRY(generator.generate_runtime_config(wait));        // into the layer's draft
-//     auto file = TRY(generator.generate_runtime_file());
-//     …tell the core, then apply or discard the draft…
+//     auto const yaml = TRY(generator.render_runtime_yaml());
+//     …check it…
+//     auto const file = TRY(generator.write_runtime_file(*yaml));
 //
 // It takes no lock: what must stay apart runs within a Change.
 #pragma once
@@ -31,7 +33,10 @@ public:
     Result<std::shared_ptr<RuntimeText const>> render_runtime();
     Result<std::shared_ptr<std::string const>> render_runtime_yaml();
     Result<std::filesystem::path> write_runtime_file(std::string_view yaml);
-    Result<std::filesystem::path> generate_runtime_file();
+    // For a core that is about to start, perhaps long after the check: whatever has become of the file, it holds the
+    // latest configuration again. A core without the right to TUN gets it with TUN off; the store keeps what the user
+    // wants.
+    Result<std::filesystem::path> restore_runtime_file(bool may_have_tun = true);
 
 private:
     Config& config_;

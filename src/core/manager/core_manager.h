@@ -97,6 +97,8 @@ public:
     bool runs_with(RuntimeText const& runtime) const;
     // Patches the core, and the runtime draft with it.
     Result<> patch_core(Mapping const& patch, Wait const& wait);
+    // Takes back what another program has changed about the core.
+    Result<> restore_settings(Mapping const& settings, Wait const& wait);
 
     // For the end of a program whose companion service doesn't answer a stop: ends the core's process without it. The
     // service carries the stop out once it wakes.

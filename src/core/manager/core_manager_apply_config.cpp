@@ -156,6 +156,15 @@ Result<> CoreManager::patch_core(Mapping const& patch, Wait const& wait) {
     return {};
 }
 
+Result<> CoreManager::restore_settings(Mapping const& settings, Wait const& wait) {
+    auto const before = core_stamp();
+    TRY(needs_.core.patch_base_config(settings, wait));
+    auto const after = core_stamp();
+    std::lock_guard guard(mutex_);
+    if (taken_.stamp == before) taken_.stamp = after;
+    return {};
+}
+
 // By the patch, unless it is empty or the core doesn't take it.
 Result<> CoreManager::update_running_core(std::string_view file, Mapping const& patch, Wait const& wait) {
     if (!patch.empty()) {

@@ -77,17 +77,16 @@ Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait c
     if (auto const open = check_mixed_port_is_open(wait); !open)
         return core_not_ready(open.failure().message());
 
-    // Readiness and ownership may end without the lifecycle lock.
-    auto undo_if_core_changed = [&](std::string_view step) -> Result<> {
+    // Readiness and ownership may end without the lifecycle lock. The end of the change then clears the proxy.
+    auto check_core_is_same = [&](std::string_view step) -> Result<> {
         bool const is_lost = is_service && needs_.sessions.owner_generation() != owner_generation;
         if (needs_.run_state.readiness() == readiness && !is_lost) return {};
-        TRY(needs_.proxy.clear_with_retry(wait, operation));
         return core_not_ready(fmt::format("core readiness changed while {}", step));
     };
     TRY(needs_.proxy.apply(wait, operation));
-    TRY(undo_if_core_changed("applying system proxy"));
+    TRY(check_core_is_same("applying system proxy"));
     needs_.proxy.refresh_proxy_guard(wait);
-    TRY(undo_if_core_changed("refreshing the system proxy guard"));
+    TRY(check_core_is_same("refreshing the system proxy guard"));
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
     needs_.failures.clear_sidecar_failure();
     return {};

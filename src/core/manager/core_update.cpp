@@ -106,4 +106,18 @@ Mapping patch_between(Mapping const& running, Mapping const& next) {
     return patch;
 }
 
+Mapping patch_to_restore(Mapping const& reported, Mapping const& wanted) {
+    Mapping patch;
+    for (auto const& key : keys()) {
+        auto const* given = wanted.find(key.name);
+        auto const& value = given ? *given : key.if_absent;
+        auto const* now = reported.find(key.name);
+        auto const* word = value.text();  // which the core writes in its own way
+        bool const is_same = word && now && now->text() ? ascii_lower(*word) == ascii_lower(*now->text())
+                                                        : now && value == *now;
+        if (key.update == CoreUpdate::Patch && now && !is_same) patch.set(key.name, value);
+    }
+    return patch;
+}
+
 }  // namespace tolmo

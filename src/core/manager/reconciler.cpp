@@ -21,14 +21,22 @@ constexpr auto category = LogCategory::Core;
 
 Reconciler::Reconciler(Needs needs)
     : needs_(needs),
-      tun_check_(
-          "tun-reconcile",
+      watch_({needs.config, needs.manager, needs.core,
+              [this] {
+                  if (!needs_.exiting) check_soon();
+              }}),
+      check_(
+          "core-check",
           [this](Wait const& wait) {
-              if (!tun_must_be_turned_off()) return;
+              bool const looks = looks_at_core_.exchange(false);
+              auto const must_mend = [&] {
+                  return tun_must_be_turned_off() || (looks && watch_.core_has_changed(wait));
+              };
+              if (!must_mend()) return;
               auto change = needs_.config.begin_change(wait);
-              if (change && tun_must_be_turned_off()) (void)reconcile(*change, false, wait).ok();  // logs
+              if (change && must_mend()) (void)reconcile(*change, false, wait).ok();  // logs
           },
-          [] { log_error(category, "TUN reconciliation panicked"); }),
+          [] { log_error(category, "the check of the core panicked"); }),
       lost_core_(
           "lost-core",
           [this](Wait const& wait) {
@@ -49,12 +57,14 @@ Reconciler::Reconciler(Needs needs)
 Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& wait) {
     if (needs_.exiting) return {};
     Span span("reconcile");
+    watch_.take_back_changes(wait);
     auto const running = run_committed_config(change, core_is_wanted, wait);
     if (!running) log_error(category, "the core could not be brought back: {}", running.failure().full());
     if (needs_.manager.core_is_ready()) {
         open_mixed_port(change, wait);
         bring_up_tun(change, wait);
     }
+    watch_.follow_core(wait);
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
     return running ? desktop : running;
 }
@@ -67,8 +77,12 @@ Result<> Reconciler::run_committed_config(Change& change, bool core_is_wanted, W
     auto const committed = TRY(needs_.generator.render_runtime());
     if (manager.runs_with(*committed)) return {};
     log_info(category, "The core does not run with the committed configuration; it is given that again");
-    auto const file = TRY(needs_.generator.write_runtime_file(committed->yaml));
-    if (!needs_.manager.apply_config_to_core(file, wait)) return start_core(change, wait);
+    auto taken = needs_.updater.run_latest_config(change, wait);
+    if (taken && !taken->is_valid()) {  // any more: a file that it names may be gone
+        TRY(needs_.usable_runtime.prepare(change, wait));
+        taken = needs_.updater.run_latest_config(change, wait);
+    }
+    if (!taken) return start_core(change, wait);
     needs_.replay.activate_selected_nodes_with_timeout(wait);
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return {};
@@ -175,9 +189,14 @@ bool Reconciler::tun_must_be_turned_off() const {
            needs_.config.settings.data()->enable_tun_mode == true;
 }
 
+void Reconciler::check_soon() {
+    looks_at_core_ = true;
+    check_.trigger();
+}
+
 // What it does publishes the run state itself, so a failure would otherwise be tried for ever.
 void Reconciler::on_run_state_changed() {
-    if (!is_turning_tun_off_) tun_check_.trigger();
+    if (!is_turning_tun_off_) check_.trigger();
 }
 
 }  // namespace tolmo

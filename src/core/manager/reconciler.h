@@ -9,14 +9,17 @@
 // Where all is well, a step costs one request or nothing. Changes calls it at the end of each change that needs it:
 //
 //     TRY(reconciler.reconcile(change, /*core_is_wanted=*/true, wait));
+//
+// Between changes it runs only if something has happened to the core: what another program, such as a panel, has changed
+// there is taken back.
 #pragma once
 
 #include "brask-tolmo-task/triggered_task.h"
 #include "config/change.h"
+#include "core/manager/core_watch.h"
 
 namespace tolmo {
 
-class CoreManager;
 class MixedPortFallback;
 class PageEvents;
 class ProxyControl;
@@ -59,6 +62,9 @@ public:
     // committed configuration. Never waits.
     void replace_lost_core() { lost_core_.trigger(); }
 
+    // Has what other programs have changed about the core taken back in the background. To be called when the user turns
+    // to the program, since not every change is told. Never waits.
+    void check_soon();
     // Has TUN mode switched off in the background, if it has turned out that it can't work. Never waits.
     void on_run_state_changed();
 
@@ -73,7 +79,9 @@ private:
 
     Needs const needs_;
     std::atomic<bool> is_turning_tun_off_ = false;
-    TriggeredTask tun_check_;
+    std::atomic<bool> looks_at_core_ = false;
+    CoreWatch watch_;
+    TriggeredTask check_;
     TriggeredTask lost_core_;
 };
 

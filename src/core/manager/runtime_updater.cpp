@@ -37,29 +37,32 @@ Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Change const& chan
     if (needs_.run_state.get_running_mode() != RunningMode::NotRunning)
         if (auto const taken = TRY(find_port_conflict(change, wait)))
             return fail("proxy port {} is already in use", taken->port);
-    auto const checked = TRY(check_and_write(wait));
-    if (!checked.outcome.is_valid()) return checked.outcome;
+    return run_latest_config(change, wait);
+}
+
+Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait const& wait) {
+    auto outcome = TRY(check(wait));
+    if (!outcome.is_valid()) return outcome;
+    auto const file = TRY(needs_.generator.write_runtime_file(*TRY(needs_.generator.render_runtime_yaml())));
     // The nodes that the committed list remembers don't belong in the core of another profile.
     auto const skip =
         needs_.config.profiles.has_draft() ? needs_.replay.skip_selected_nodes_activation() : nullptr;
-    TRY(needs_.apply_config_to_core(checked.file, wait));
-    return checked.outcome;
+    TRY(needs_.apply_config_to_core(file, wait));
+    return outcome;
 }
 
 Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wait const& wait) {
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message());
-    auto outcome = TRY(check_and_write(wait)).outcome;
+    auto outcome = TRY(check(wait));
     if (outcome.is_valid()) drop_accepted_text(*needs_.config.profiles.latest());
     return outcome;
 }
 
 Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& problem, Wait const& wait) {
     if (TRY(build_with_accepted_text(problem.reason, wait)))
-        if (auto const checked = check_and_write(wait); checked && checked->outcome.is_valid()) return {};
-    TRY(build_without_profile(problem, wait));
-    TRY(needs_.generator.generate_runtime_file());
-    return {};
+        if (auto const outcome = check(wait); outcome && outcome->is_valid()) return {};
+    return build_without_profile(problem, wait);
 }
 
 // Returns whether there is such a text that can be read.
@@ -101,11 +104,8 @@ Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome c
     return change.commit();
 }
 
-Result<RuntimeUpdater::Checked> RuntimeUpdater::check_and_write(Wait const& wait) {
-    auto const yaml = TRY(needs_.generator.render_runtime_yaml());
-    auto outcome = TRY(needs_.validator.validate_runtime_config(yaml, wait));
-    if (!outcome.is_valid()) return Checked{std::move(outcome)};
-    return Checked{std::move(outcome), TRY(needs_.generator.write_runtime_file(*yaml))};
+Result<ValidationOutcome> RuntimeUpdater::check(Wait const& wait) {
+    return needs_.validator.validate_runtime_config(TRY(needs_.generator.render_runtime_yaml()), wait);
 }
 
 }  // namespace tolmo

@@ -43,8 +43,10 @@ public:
     Result<> follow_settings(Change const& change, Wait const& wait);
     // For a caller that has edited the runtime draft itself.
     Result<ValidationOutcome> apply_runtime_draft(Change const& change, Wait const& wait);
+    // Only checks, writes and applies what has been built before, also if another program has one of its ports.
+    Result<ValidationOutcome> run_latest_config(Change const& change, Wait const& wait);
 
-    // Only builds, checks and writes, for a core that is yet to start.
+    // Only builds and checks, for a core that is yet to start.
     Result<ValidationOutcome> prepare_core_config(Change const& change, Wait const& wait);
     // The same for a current profile that has this problem: with the text that the core has accepted before, or else
     // without the profile, for which the core isn't asked.
@@ -55,11 +57,7 @@ public:
                                                                       Wait const& wait) const;
 
 private:
-    struct Checked {
-        ValidationOutcome outcome;
-        std::filesystem::path file{};  // written only if it is valid
-    };
-    Result<Checked> check_and_write(Wait const& wait);
+    Result<ValidationOutcome> check(Wait const& wait);
     Result<bool> build_with_accepted_text(std::string const& reason, Wait const& wait);
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 

@@ -61,11 +61,6 @@ void kill(Child const& child) {
 
 }  // namespace
 
-void disable_tun_for_sidecar(Mapping& config) {
-    if (!config["tun"].untagged().mapping()) config.set("tun", Mapping());
-    config.edit("tun")->edit_untagged().mapping()->set("enable", false);
-}
-
 Failure classify_core_already_running(Failure const& failure) {
     auto const& text = failure.message();
     if (!text.starts_with("process tolmo-mihomo") || !text.ends_with("; refusing a second core"))
@@ -128,20 +123,11 @@ Result<CoreExecutionLock> Sidecar::claim_core_execution(Wait const& wait) {
     return classify_core_already_running(lock.failure());
 }
 
-// Without the right to it, TUN is off in the file; the store keeps what the user wants.
-Result<std::filesystem::path> Sidecar::write_runtime_file() {
-    auto config = needs_.config.runtime.latest()->config;
-    if (!config || needs_.run_state.snapshot_run_state().is_admin ||
-        (*config)["tun"]["enable"] == Value(false))
-        return needs_.generator.generate_runtime_file();
-    disable_tun_for_sidecar(*config);
-    return needs_.generator.write_runtime_file(write_yaml(*config));
-}
-
 Result<std::shared_ptr<Child>> Sidecar::launch() {
     auto const socket = TRY(path_to_string(TRY(sidecar_socket())));
     needs_.core.update_socket_path(socket);
-    auto const file = TRY(path_to_string(TRY(write_runtime_file())));
+    bool const may_have_tun = needs_.run_state.snapshot_run_state().is_admin;
+    auto const file = TRY(path_to_string(TRY(needs_.generator.restore_runtime_file(may_have_tun))));
     auto const home = TRY(path_to_string(TRY(app_home_dir())));
     auto const name = selected_core(*needs_.config.settings.latest());
     auto const program =

@@ -53,7 +53,6 @@ private:
     struct Process;
 
     Result<CoreExecutionLock> claim_core_execution(Wait const& wait);
-    Result<std::filesystem::path> write_runtime_file();
     Result<std::shared_ptr<Child>> launch();
     Result<> wait_core_ready(Process const& process, Wait const& wait);
     Result<> wait_sidecar_exit(Wait const& wait);
@@ -64,9 +63,6 @@ private:
     std::shared_ptr<Process> process_;  // the newest, until its end was seen; under the lifecycle lock
     Tasks monitors_{needs_.pool};
 };
-
-// Sets tun.enable to false in a runtime configuration.
-void disable_tun_for_sidecar(Mapping& config);
 
 // Puts a text for the user over the failure that says that another core's process is running.
 Failure classify_core_already_running(Failure const& failure);

@@ -107,9 +107,8 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     auto const held = TRY(write_lock_.lock(wait));
     guard_.reset();
     set_applied(held, std::nullopt);  // so that a late refresh starts no guard
-    auto const off = written_address_
-                         ? turn_off_desktop_proxy_at({*written_address_, usual_address()}, wait)
-                         : turn_proxy_off(wait);
+    auto const off = written_address_ ? turn_off_desktop_proxy_at({*written_address_, usual_address()}, wait)
+                                      : turn_proxy_off(wait);
     if (!off) return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
     written_address_ = "";
     set_may_be_on(held, false);

@@ -1,0 +1,70 @@
+#include "core/manager/core_watch.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "corelink/mihomo.h"
+#include "data/json.h"
+#include "platform/port_watch.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+constexpr auto category = LogCategory::Core;
+constexpr auto change_limit = 300ms;  // a core that hangs must not hold up each change of the settings
+}  // namespace
+
+CoreWatch::CoreWatch(Needs needs)
+    : needs_(std::move(needs)),
+      port_watch_("core-port-watch", std::bind_front(&CoreWatch::watch_port, this),
+                  [](std::uint16_t port) { log_error(category, "the watch over port {} panicked", port); }) {}
+
+void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) const {
+    PortWatch const watch(port);
+    needs_.on_port_end();  // it may have ended before
+    while (watch.wait_for_end(wait))
+        // The core may be in the middle of more, such as a restart.
+        for (auto const pause : {0ms, 300ms, 1000ms, 3000ms, 10000ms})
+            if (sleep_for(pause, wait)) needs_.on_port_end();
+}
+
+Mapping CoreWatch::find_changes(Wait const& wait) const {
+    std::unique_lock lock(mutex_);
+    auto const followed = followed_;
+    auto const closed_ports = closed_ports_;
+    lock.unlock();
+    auto const committed = needs_.config.runtime.data()->config;
+    if (!committed || !needs_.manager.core_is_ready() || followed != needs_.manager.core_stamp().readiness)
+        return {};
+    auto const reported = needs_.core.get_settings(Wait(wait, 1s));
+    if (!reported) return {};
+    auto changes = patch_to_restore(*reported, *committed);
+    for (auto const port : closed_ports)
+        if ((*reported)[port] == Value(0)) changes.remove(port);
+    return changes;
+}
+
+void CoreWatch::follow_core(Wait const& wait) {
+    std::unique_lock lock(mutex_);
+    followed_ = needs_.manager.core_stamp().readiness;
+    closed_ports_.clear();
+    lock.unlock();
+    auto const missing = find_changes(Wait(wait, change_limit));
+    auto const port = needs_.manager.core_is_ready() ? needs_.config.get_effective_mixed_port() : 0;
+    lock.lock();
+    for (std::string_view const other : {"socks-port", "port"})
+        if (missing.contains(other)) closed_ports_.push_back(other);
+    if (std::exchange(port_, port) != port) port_watch_.set(port ? std::optional(port_) : std::nullopt);
+}
+
+void CoreWatch::take_back_changes(Wait const& wait) {
+    auto const changes = find_changes(Wait(wait, change_limit));
+    if (changes.empty()) return;
+    log_warn(category, "Another program has changed the core, which gets its settings back: {}",
+             write_json(changes));
+    if (auto restored = needs_.manager.restore_settings(changes, wait); !restored)
+        log_failure(category, restored.failure());
+}
+
+}  // namespace tolmo

@@ -1,0 +1,46 @@
+// Notices what other programs, such as a panel, change about the running core: another mode, or a closed mixed port.
+//
+//     watch.follow_core(wait);                             // at the end of each change
+//     if (watch.core_has_changed(wait)) …                  // costs one request
+//     watch.take_back_changes(wait);                       // within a change
+//
+// The kernel tells of the mixed port's end. Nobody tells of the rest, so the program looks when the user turns to it.
+// TUN mode has a watch of its own (tun_watch.h).
+#pragma once
+
+#include "brask-tolmo-task/watch_task.h"
+#include "core/manager/core_manager.h"
+#include "data/value.h"
+
+namespace tolmo {
+
+class CoreWatch {
+public:
+    struct Needs {
+        Config& config;
+        CoreManager& manager;
+        corelink::Mihomo const& core;
+        std::function<void()> on_port_end;  // never waits
+    };
+    explicit CoreWatch(Needs needs);
+
+    // To be called once the core has been given what is committed. A SOCKS or HTTP port that it couldn't open isn't tried
+    // again.
+    void follow_core(Wait const& wait);
+    bool core_has_changed(Wait const& wait) const { return !find_changes(wait).empty(); }
+    void take_back_changes(Wait const& wait);
+
+private:
+    void watch_port(std::uint16_t port, Wait const& wait) const;
+    // As the patch that takes them back. Empty for a core that isn't followed yet.
+    Mapping find_changes(Wait const& wait) const;
+
+    Needs const needs_;
+    mutable std::mutex mutex_;
+    Readiness followed_;
+    std::vector<std::string_view> closed_ports_;  // that it couldn't open
+    std::uint16_t port_ = 0;
+    WatchTask<std::uint16_t> port_watch_;
+};
+
+}  // namespace tolmo
