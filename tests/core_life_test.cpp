@@ -277,7 +277,9 @@ TEST_F(CoreLife, SaysWhyARestartHasLeftNoCore) {
     start();
     home.plan_core("{exit-after: 1, says: no space left}");
     EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("CORE_RESTART_FAILED"));
-    EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("no space left"));
+    // One that ends only after it has answered is explained once its output has been read.
+    EXPECT_TRUE(eventually(
+        [&] { return write_json(program->call("get_core_startup_error")).contains("no space left"); }));
 }
 
 // A start skips the check of a configuration that was accepted before.

@@ -31,7 +31,8 @@ using namespace std::chrono_literals;
 struct Sidecar::Process {
     std::shared_ptr<Child> child;
     Readiness token;
-    Wait ended;  // stopped once the child is gone and the execution lock is free
+    bool is_stopped = false;  // by us; under the lifecycle lock
+    Wait ended;               // stopped once the child is gone and the execution lock is free
     // To be read only after that.
     std::string last_line = "without output";
     std::string report;  // the latest that it printed, and how it ended
@@ -97,6 +98,7 @@ Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait co
 
 Result<> Sidecar::stop_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
     Wait const limit(wait, exit_limit);
+    if (process_) process_->is_stopped = true;
     if (process_ && !(process_->child->terminate() && process_->wait_for_end(Wait(limit, terminate_limit))))
         kill(*process_->child);
     auto const ended = wait_sidecar_exit(limit);
@@ -197,12 +199,13 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
     process.ended.stop();
 }
 
-// Does nothing after a stop, which has forgotten the process or changed the mode by the time the lock is free.
+// Does nothing after a stop, or if the companion service runs a core by the time the lock is free. A core can also end
+// before its start does, which has changed the mode then.
 void Sidecar::cleanup_terminated_sidecar(Process const& process, Wait const& wait) {
     auto const held = needs_.run_state.lifecycle_lock.lock(wait);
     if (!held || process_.get() != &process) return;
     process_.reset();
-    if (needs_.run_state.get_running_mode() != RunningMode::Sidecar) return;
+    if (process.is_stopped || needs_.run_state.get_running_mode() == RunningMode::Service) return;
     // The desktop must not keep pointing at a dead port.
     if (auto cleared = needs_.proxy.clear_with_retry(wait); !cleared)
         log_error(category, "failed to clear the system proxy after the core ended: {}",
