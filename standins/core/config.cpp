@@ -12,7 +12,7 @@ Result<Value> read_config(std::filesystem::path const& file, std::filesystem::pa
     if (text.empty()) return fail("configuration file {} is empty", file.string());
     auto config = TRY(apply_merge_keys(TRY(read_core_yaml(text).context("yaml"))));
     if (config.is_null()) config = Mapping();
-    if (!config.mapping()) return fail("yaml: unmarshal errors: not a mapping");
+    if (!config.mapping()) return fail("yaml: unmarshal errors: cannot unmarshal into config.RawConfig");
     TRY(check_config(config, folder));
     return config;
 }

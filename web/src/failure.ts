@@ -37,7 +37,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
     [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],
-    [/data is invalid yaml|document is not a mapping|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
+    [/data is invalid yaml|document is not a mapping|into config\.RawConfig|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
     [/status 40[13]\b/, "reason_access_refused", "advice_access_refused"],
     [/status 4(?:04|10)\b/, "reason_no_such_address"],
     [/status (?:429|5\d\d)\b/, "reason_server_fault", "advice_server_fault"],

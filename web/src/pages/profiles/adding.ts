@@ -5,15 +5,15 @@ import { withdraw } from "../../notices.ts";
 import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { editFile } from "./editors.tsx";
-import { current, list, nameOf, type Profile, profiles, use } from "./state.ts";
+import { current, list, type Profile, profiles, refusalOf, use } from "./state.ts";
 
 export const tryToUse = (profile: Profile) =>
-    attempt(t("switch_failed", { name: nameOf(profile) }), () => use(profile), { label: t("edit"), run: () => editFile(profile) });
+    attempt(refusalOf(profile), () => use(profile), { label: t("edit"), run: () => editFile(profile) });
 
 // It is in use for the program, so a banner says why it isn't for the core.
 async function leaveToBanner(profile: Profile) {
     await runState.refresh();
-    if (runState.peek().answer?.profileProblem) withdraw(t("switch_failed", { name: nameOf(profile) }));
+    if (runState.peek().answer?.profileProblem) withdraw(refusalOf(profile));
 }
 
 // The first one is used at once. It is there even if the core refuses it, so that is a failure of its own.

@@ -59,6 +59,9 @@ const refusals = [
     "profile_has_error", "merge_has_error", "script_lacks_main",
 ] as const;
 
+// The notice of a profile that could not be used. It goes once the profile is edited or deleted.
+export const refusalOf = (profile: Profile) => t("switch_failed", { name: nameOf(profile) });
+
 async function configure(change: () => Promise<ValidationOutcome>) {
     accept(await inTurn(change));
     withdraw(...refusals.map((name) => t(name)));
@@ -80,7 +83,10 @@ export const update = ({ uid }: Profile, { throughCore = false } = {}) => updati
 export const patch = ({ uid }: Profile, profile: Arguments<"patch_profile">["profile"]) =>
     call("patch_profile", { index: uid, profile }).finally(list.refresh);
 export const move = (from: Profile, to: Profile) => call("reorder_profile", { activeId: from.uid, overId: to.uid }).finally(list.refresh);
-export const remove = ({ uid }: Profile) => inTurn(() => call("delete_profile", { index: uid })).finally(list.refresh);
+export async function remove(profile: Profile) {
+    await inTurn(() => call("delete_profile", { index: profile.uid })).finally(list.refresh);
+    withdraw(refusalOf(profile));
+}
 export const rebuild = () => configure(() => call("enhance_profiles"));
 
 export const readFile = (uid: string) => call("read_profile_file", { index: uid });
@@ -88,5 +94,6 @@ export const readFile = (uid: string) => call("read_profile_file", { index: uid 
 // Fails with the code "PROFILE_FILE_CHANGED" if the file no longer holds what was `opened`.
 export async function saveFile(uid: string, text: string, opened?: string) {
     accept(await inTurn(() => call("save_profile_file", { index: uid, fileData: text, opened })));
+    withdraw(...profiles.peek().filter((profile) => profile.uid === uid).map(refusalOf));
     if (uid === "Merge" || uid === "Script") await rebuild(); // saving applies only the files of the profile in use
 }

@@ -3,7 +3,7 @@ import { beforeEach, test } from "node:test";
 import { attempt } from "../../action.ts";
 import { followProgramNotices } from "../../frame/program_notices.ts";
 import { notices } from "../../notices.ts";
-import { create } from "./adding.ts";
+import { create, tryToUse } from "./adding.ts";
 import * as profiles from "./state.ts";
 import { program, settled } from "../../test_program.ts";
 import { t } from "../../texts.ts";
@@ -106,4 +106,15 @@ test("a notice of a refused configuration goes once the core has taken one over"
     assert.deepEqual([told(), notices.value[0]!.about!()], [[[t("profile_refused"), "no such proxy"]], "the b"]);
     await profiles.rebuild();
     assert.deepEqual(told(), []);
+});
+
+test("the notice of a profile that can't be used goes once that one is edited or deleted, and no other's", async () => {
+    const [a, b] = profiles.profiles.value;
+    for (const end of [() => profiles.saveFile("b", ""), () => profiles.remove(b!)]) {
+        outcome = { status: "invalid", kind: "coreRejected", message: "no such proxy" };
+        for (const profile of [a!, b!]) await tryToUse(profile);
+        outcome = { status: "valid" };
+        await end();
+        assert.deepEqual(told().map(([text]) => text), [profiles.refusalOf(a!)]);
+    }
 });
