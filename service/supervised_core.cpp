@@ -21,8 +21,7 @@ using namespace std::chrono_literals;
 
 constexpr auto start_limit = 20s;  // the program waits 30 s for its answer
 constexpr auto stop_limit = 3s;
-constexpr auto restart_delay =
-    1s;  // but not after a single end: until the core is back, traffic leaves directly
+constexpr auto restart_delay = 1s;  // not after a single end: until the core is back, traffic leaves directly
 constexpr std::size_t fatal_ends = 5;
 constexpr auto fatal_span = 1min;
 

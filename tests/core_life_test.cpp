@@ -756,7 +756,7 @@ TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
 }
 
 // A panel works on the core's own interface.
-TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBack) {
+TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
     home.plan_core("tun: device");
     home.write("tolmo.yaml", "{enable_system_proxy: true, enable_tun_mode: true}");
     start();
@@ -769,19 +769,29 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBack) {
         return reply ? read_json(reply->body).value_or({}) : Value();  // none between two cores
     };
     auto const before = settings();
-    auto const is_taken_back = [&](std::string change) {
+    auto const change = [&](std::string settings) {
         auto patch = request;
         patch.method = "PATCH";
-        patch.body = change;
+        patch.body = std::move(settings);
         EXPECT_EQ(http::send(patch, Wait(30s))->status, 204);
-        if (change.contains("global")) program->shell("open-tray-menu");  // nobody tells of another mode
-        return eventually([&] { return settings() == before; });
     };
-    for (auto const* change : {R"({"mixed-port": 0})", R"({"mixed-port": 7900, "mode": "direct"})",
-                               R"({"allow-lan": true, "log-level": "debug"})", R"({"mode": "global"})"})
-        EXPECT_TRUE(is_taken_back(change)) << change << write_json(settings());
+    auto const is_taken_back = [&] { return eventually([&] { return settings() == before; }); };
+    for (auto const* port : {R"({"mixed-port": 0})", R"({"mixed-port": 7900, "allow-lan": true})"}) {
+        change(port);
+        EXPECT_TRUE(is_taken_back()) << port << write_json(settings());
+    }
+    // Nobody tells of these.
+    change(R"({"log-level": "debug"})");
+    program->shell("open-tray-menu");
+    EXPECT_TRUE(is_taken_back()) << write_json(settings());
+    change(R"({"mode": "global"})");
+    program->shell("open-tray-menu");
+    EXPECT_TRUE(eventually([&] { return home.document("config.yaml")["mode"] == Value("global"); }));
+    EXPECT_EQ(settings()["mode"], Value("global"));
     EXPECT_EQ(only_core(), core);
-    EXPECT_TRUE(is_taken_back(R"({"tun": {"enable": false}})")) << write_json(settings());
+
+    change(R"({"mode": "rule", "tun": {"enable": false}})");
+    EXPECT_TRUE(is_taken_back()) << write_json(settings());
     EXPECT_THAT(write_json(List(program->other_lines())), Not(HasSubstr("notification")));
 }
 

@@ -58,6 +58,21 @@ void CoreWatch::follow_core(Wait const& wait) {
     if (std::exchange(port_, port) != port) port_watch_.set(port ? std::optional(port_) : std::nullopt);
 }
 
+void CoreWatch::keep_chosen_mode(Change& change, Wait const& wait) {
+    if (!find_changes(wait).contains("mode")) return;
+    auto const reported = needs_.core.get_settings(Wait(wait, 1s));
+    if (!reported) return;
+    auto const& mode = (*reported)["mode"];
+    needs_.config.core_config.draft_mut([&](IBraskTemp& base) { base.config.set("mode", mode); });
+    needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
+        if (runtime.config) runtime.config->set("mode", mode);
+    });
+    if (auto const kept = change.commit(); !kept) {
+        log_failure(category, kept.failure());
+        change.discard();
+    }
+}
+
 void CoreWatch::take_back_changes(Wait const& wait) {
     auto const changes = find_changes(Wait(wait, change_limit));
     if (changes.empty()) return;

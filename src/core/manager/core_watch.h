@@ -1,4 +1,5 @@
-// Notices what other programs, such as a panel, change about the running core: another mode, or a closed mixed port.
+// Notices what other programs, such as a panel, change about the running core: another mode, or a closed mixed port. The
+// mode is kept, and the rest taken back.
 //
 //     watch.follow_core(wait);                             // at the end of each change
 //     if (watch.core_has_changed(wait)) …                  // costs one request
@@ -9,6 +10,7 @@
 #pragma once
 
 #include "brask-tolmo-task/watch_task.h"
+#include "config/change.h"
 #include "core/manager/core_manager.h"
 #include "data/value.h"
 
@@ -28,6 +30,8 @@ public:
     // again.
     void follow_core(Wait const& wait);
     bool core_has_changed(Wait const& wait) const { return !find_changes(wait).empty(); }
+    // In a panel, the user chooses a mode as in the tray. So it becomes the setting.
+    void keep_chosen_mode(Change& change, Wait const& wait);
     void take_back_changes(Wait const& wait);
 
 private:

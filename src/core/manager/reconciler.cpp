@@ -34,7 +34,9 @@ Reconciler::Reconciler(Needs needs)
               };
               if (!must_mend()) return;
               auto change = needs_.config.begin_change(wait);
-              if (change && must_mend()) (void)reconcile(*change, false, wait).ok();  // logs
+              if (!change || !must_mend()) return;
+              watch_.keep_chosen_mode(*change, wait);
+              (void)reconcile(*change, false, wait).ok();  // logs
           },
           [] { log_error(category, "the check of the core panicked"); }),
       lost_core_(
