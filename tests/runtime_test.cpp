@@ -107,12 +107,11 @@ TEST_F(RuntimeConfig, IsTheBaseAloneIfTheCoreRejectsTheProfileAtTheStart) {
     DrivenProgram program(home.path());
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
               Value("config_validate::boot_error"));
-    // The core's start may be writing the file once more.
+    program.shell("started");
     EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7897));
     EXPECT_EQ(home.document("brask-tolmo.yaml")["proxies"], Value(List()));
     EXPECT_EQ(program.call("get_runtime_config")["proxies"], Value(List()));
 
-    program.shell("started");
     auto problem = [&] { return program.call("get_runtime_state")["profileProblem"]; };
     EXPECT_THAT(problem()["reason"].text()->str(), HasSubstr("duplicate name"));
     program.call("save_profile_file",
