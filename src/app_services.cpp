@@ -15,9 +15,7 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
     config.profiles.on_settled(repaint_tray);
     config.runtime.on_settled([this] {
         if (!exiting) run_state.set_profile_problem(config.runtime.data()->profile_problem);
-        // The core has other groups only after an order.
-        auto const orders = core.configuration_orders();
-        orders_seen_by_tray.exchange(orders) == orders ? repaint_tray() : refresh_tray();
+        repaint_tray();
     });
 }
 
@@ -54,7 +52,7 @@ RunState::Needs AppServices::run_state_needs() {
                 if (exiting) return;  // they may be gone already
                 reconciler.on_run_state_changed();
                 outages.check_soon();
-                refresh_tray();
+                repaint_tray();
             },
     };
 }

@@ -93,7 +93,6 @@ struct AppServices {
     std::function<void()> const repaint_tray = [this] {
         if (!exiting) tray.repaint_soon();
     };
-    std::atomic<std::uint64_t> orders_seen_by_tray = 0;
     Registered<Platform> platform{registry, context.product.version};
     // Large configurations leave freed memory behind. It goes back to the system after a pause, since the next
     // switch of profiles would have to page it in again.

@@ -291,17 +291,17 @@ TEST_F(DesktopTest, QuitOnQNeedsTheFocusAndOnOtherKeysDoesNot) {
 
 TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     start();
+    until([&] { return !item("tray_proxies").is_null(); });
     auto const core = *core_journal(home.path(), "start").back()["pid"].integer<int>();
     freeze(core);
     auto const before = Clock::now();
+    program->shell("open-tray-menu");
+    until([&] { return item("tray_proxies").is_null(); });
     patch({{"tray_inline_outbound_modes", true}});
     EXPECT_LT(Clock::now() - before, 4s);  // the usual limit of a request is five
     EXPECT_TRUE(item("tray_outbound_modes").is_null());
-    EXPECT_TRUE(item("tray_proxies").is_null());
 
-    // This refresh takes along the one that the patch's commit has asked for, so only a retry follows.
-    program->call("entry_lightweight_mode");
-    kill(core, SIGCONT);
+    kill(core, SIGCONT);  // only a retry follows
     until([&] { return !item("tray_proxies").is_null(); });
 }
 

@@ -148,10 +148,13 @@ Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& argumen
         request.body = fill_in(endpoint.body, [&](auto name) { return write_json(arguments[name]); });
     request.wants_body = [&](int status) { return endpoint.for_page.convert || status / 100 != 2; };
 
-    bool const is_order = changes_configuration(endpoint);
-    configuration_orders_ += is_order;
+    auto const count_order = [&, is_order = changes_configuration(endpoint)] {
+        configuration_orders_ += is_order;
+        configuration_loads_ += is_order && method != "PATCH";
+    };
+    count_order();
     auto reply = http::send(request, Wait(wait, time_limit(endpoint, arguments, config.timeout)));
-    configuration_orders_ += is_order;
+    count_order();
     auto const status = status_of(reply);
     if (status != 0 && status / 100 != 2) return refuse(endpoint, arguments, reply);
     return TRY(std::move(reply)).body;

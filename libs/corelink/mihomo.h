@@ -91,8 +91,13 @@ public:
 
     // Moves on with each request that may have changed the core's configuration, at its beginning and its end.
     std::uint64_t configuration_orders() const { return configuration_orders_; }
+    // The same for those after which it may have other groups: single settings don't count.
+    std::uint64_t configuration_loads() const { return configuration_loads_; }
     // For a core that another program has started anew: it may have forgotten earlier requests.
-    void count_configuration_order() { ++configuration_orders_; }
+    void count_configuration_order() {
+        ++configuration_orders_;
+        ++configuration_loads_;
+    }
 
 private:
     template <class T>
@@ -100,7 +105,7 @@ private:
 
     mutable std::mutex mutex_;
     MihomoConfig config_;
-    mutable std::atomic<std::uint64_t> configuration_orders_ = 0;
+    mutable std::atomic<std::uint64_t> configuration_orders_ = 0, configuration_loads_ = 0;
 };
 
 // A request to the core without its query and body. Fails if the host or socket path is unset.

@@ -26,9 +26,13 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
         log_error(LogCategory::Core, "change brask mode failed: {}", changed.failure().message());
         return changed;
     }
-    if (mode == "global")
-        if (auto moved = move_global_off_default(needs_.config, needs_.core, wait); !moved)
+    if (mode == "global") {
+        auto const moved = move_global_off_default(needs_.config, needs_.core, wait);
+        if (!moved)
             log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
+        else if (*moved)
+            needs_.tray.show_choice_soon("GLOBAL", **moved);
+    }
     if (is_stored) {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         needs_.tray.update_menu_and_icon(wait);

@@ -24,7 +24,7 @@ Failure core_not_ready(std::string why) {
 // is taken, it reports the port though nothing listens. A core that is too busy to answer has done nothing wrong.
 Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
     using namespace std::chrono_literals;
-    bool const is_open = retry_until_done({.attempts = 50, .delay = 100ms}, wait, [&] {
+    bool const is_open = retry_until_done({.attempts = 250, .delay = 20ms}, wait, [&] {
         if (!core_is_ready() || needs_.exiting) return true;
         auto const port = needs_.core.get_mixed_port(Wait(wait, 1s));
         return !port || (*port != 0 &&

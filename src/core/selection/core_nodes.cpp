@@ -30,16 +30,20 @@ Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::strin
     return std::move(selected).context("failed to select node [{}] for group [{}]", node, group);
 }
 
-Result<> move_global_off_default(Config const& config, corelink::Mihomo const& core, Wait const& wait) {
+Result<std::optional<Text>> move_global_off_default(Config const& config, corelink::Mihomo const& core,
+                                                    Wait const& wait) {
     auto const profiles = config.profiles.data();
     if (auto const* item = profiles->current_item(); item && item->selected)
         for (auto const& record : *item->selected)
-            if (record.name == "GLOBAL") return {};
+            if (record.name == "GLOBAL") return std::nullopt;
+    // The list of all nodes is long, and the core remembers an earlier move.
+    if (auto const global = core.get_proxy_by_name("GLOBAL", wait); global && !is_at_global_default(*global))
+        return std::nullopt;
     auto const node = pick_global_mode_node(TRY(wait_for_core_proxies(core, wait)));
-    if (!node || wait.ended()) return {};
+    if (!node || wait.ended()) return std::nullopt;
     TRY(select_group_node_with_timeout(core, "GLOBAL", *node, wait));
     log_info(LogCategory::Config, "moved GLOBAL off its built-in default to {}", *node);
-    return {};
+    return node;
 }
 
 }  // namespace tolmo

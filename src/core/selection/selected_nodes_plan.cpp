@@ -22,6 +22,8 @@ bool is_selectable(Proxy const& group) {
     return std::ranges::any_of(selectable, [&](ProxyType type) { return group.type == type; });
 }
 
+bool is_built_in(Text const& node) { return node == "DIRECT" || node == "REJECT"; }
+
 // Of several records for a group, the last one.
 std::vector<PrfSelected> last_of_each_group(std::vector<PrfSelected> const& selected) {
     std::vector<PrfSelected> kept;
@@ -105,15 +107,16 @@ std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, Proxi
     return groups;
 }
 
+bool is_at_global_default(Proxy const& global) { return global.now && is_built_in(*global.now); }
+
 std::optional<Text> pick_global_mode_node(Proxies const& proxies) {
-    auto is_default = [](Text const& node) { return node == "DIRECT" || node == "REJECT"; };
     auto const* global = proxies.proxies.find("GLOBAL");
-    if (!global || !global->now || !is_default(*global->now) || !has_members(*global)) return std::nullopt;
+    if (!global || !is_at_global_default(*global) || !has_members(*global)) return std::nullopt;
     for (auto const& name : *global->all)
         if (auto const* group = proxies.proxies.find(name);
             group && group->hidden != true && is_selectable(*group))
             return name;
-    auto node = std::ranges::find_if_not(*global->all, is_default);
+    auto node = std::ranges::find_if_not(*global->all, is_built_in);
     return node == global->all->end() ? std::nullopt : std::optional(*node);
 }
 

@@ -54,6 +54,8 @@ std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> cons
 // The groups that don't use their remembered node yet.
 std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
 
+bool is_at_global_default(corelink::Proxy const& global);
+
 // What "GLOBAL" should use in place of its built-in default, with which everything or nothing would go
 // through the core. None if the user has chosen already, or there is nothing better.
 std::optional<Text> pick_global_mode_node(corelink::Proxies const& proxies);

@@ -67,7 +67,7 @@ private:
         return std::ranges::all_of(selected_, [&](PrfSelected const& record) {
             if (!record.name || !record.now) return false;
             std::optional<corelink::Proxy> group;
-            retry_until_done({.attempts = 6, .delay = 50ms}, current_, [&] {
+            retry_until_done({.attempts = 15, .delay = 20ms}, current_, [&] {
                 if (auto found = needs_.core.get_group_by_name(record.name->str(), current_)) group = *found;
                 return group.has_value();
             });

@@ -48,17 +48,13 @@ public:
         auto const& parts = refresh.parts;
         if (parts.icon) refresh.icon = paint_icon(*parts.icon);
         if (parts.tooltip) paint_tooltip();
-        bool const shows_groups =
-            needs_.config.settings.latest()->tray_proxy_groups_display_mode != "disable";
-        if (parts.groups || (parts.menu && shows_groups != shows_groups_))
+        if (parts.groups || (parts.menu && groups_of_ != current_load()))
             fetch_groups(refresh.asked_at, wait);
         else
             for (auto& group : groups_)
                 if (auto const choice = parts.choices.find(group.name); choice != parts.choices.end())
                     group.now = choice->second;
-        shows_groups_ = shows_groups;
         if (parts.menu) refresh.menu = paint_menu();
-        if (parts.groups) needs_.trim_memory_soon();  // the answer and the previous menu may have been large
     }
 
     // When to ask a core again that has missed its time: the longer it hangs, the later.
@@ -69,6 +65,9 @@ public:
     }
 
 private:
+    // What the core's groups depend on: which core it is, and how often it has loaded a configuration.
+    using Load = std::pair<Readiness, std::uint64_t>;
+
     // Fails only if the event loop has ended.
     Result<> hand_over(std::function<Result<>(TrayIcon&)> const& change) const {
         return needs_.shell.ask([&] {
@@ -92,16 +91,23 @@ private:
         (void)hand_over([&](TrayIcon& tray) { return tray.set_tooltip(std::move(text)); });
     }
 
+    Load current_load() const { return {needs_.run_state.readiness(), needs_.core.configuration_loads()}; }
+
     void fetch_groups(Instant asked_at, Wait const& wait) {
         groups_.clear();
+        groups_of_.reset();
+        needs_.trim_memory_soon();  // the answer and the previous menu may be large
         auto const hung_since = std::exchange(hangs_since_, std::nullopt);
         if (needs_.config.settings.latest()->tray_proxy_groups_display_mode == "disable") return;
         // A request that has queued behind a hanging core has used up part of its time.
         auto const deadline = (hung_since ? asked_at : Clock::now()) + core_time_limit;
         Wait const soon(wait, deadline);
+        auto const load = current_load();
         auto const proxies = needs_.core.get_proxies(soon);
         if (!proxies && soon.timed_out()) hangs_since_ = hung_since.value_or(asked_at);
         if (proxies) groups_ = collect_tray_groups(*proxies, needs_.config.runtime.latest()->config);
+        // A core that has only just started has none yet, and one that hangs is asked again later.
+        if (hangs_since_ || !groups_.empty()) groups_of_ = load;
     }
 
     Result<> paint_menu() const {
@@ -124,7 +130,7 @@ private:
 
     Needs const& needs_;
     std::vector<TrayGroup> groups_;
-    bool shows_groups_ = false;
+    std::optional<Load> groups_of_;  // none: the core is to be asked again
     TrayIconFile icon_;
     std::optional<Instant> hangs_since_;  // of a core whose last answer didn't come in time
 };
@@ -172,7 +178,7 @@ bool Tray::is_missing(std::string_view part) const {
 
 Result<> Tray::update_menu(Wait const& wait) {
     if (is_exiting("菜单更新") || is_missing("menu")) return {};
-    return refresh({.menu = true, .groups = true}, wait);
+    return refresh({.menu = true}, wait);
 }
 
 Result<> Tray::update_icon(ITolmo const& settings, Wait const& wait) {

@@ -38,22 +38,22 @@ public:
     // Creates the icon, still without menu and tooltip. After a failure, which is logged, there is no tray.
     void init();
 
-    // Asks the core for its groups. If it doesn't answer within a second, the menu has none, and the core
-    // is asked again after growing pauses.
+    // Asks the core for its groups only if it has started or loaded a configuration since they were last told, as it
+    // takes half a second for 10,000 nodes. If it doesn't answer within a second, the menu has none, and it is asked
+    // again after growing pauses.
     Result<> update_menu(Wait const& wait);
     Result<> update_icon(ITolmo const& settings, Wait const& wait);
     void update_tooltip(Wait const& wait);
     // Logs its failures.
     void update_menu_and_icon(Wait const& wait);
-    // All three, with the groups fetched last.
     Result<> update_all(Wait const& wait);
     // Whether a left click opens the menu. Fails without an icon.
     Result<> update_click_behavior();
 
-    // All three with new groups, after a short time in which further requests gather.
-    void refresh_soon();
-    // The same with the groups as they were last told, since the core takes half a second for 10,000 nodes.
+    // All three, after a short time in which further requests gather.
     void repaint_soon();
+    // The same, with groups that are asked for in any case: nodes were chosen or tested, or the menu opens.
+    void refresh_soon();
     // Repaints soon, with another node for this group.
     void show_choice_soon(std::string_view group, std::string_view node);
 
