@@ -790,7 +790,10 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
     EXPECT_EQ(settings()["mode"], Value("global"));
     EXPECT_EQ(only_core(), core);
 
-    change(R"({"mode": "rule", "tun": {"enable": false}})");
+    change(R"({"mode": "rule"})");
+    program->shell("open-tray-menu");
+    EXPECT_TRUE(eventually([&] { return home.document("config.yaml")["mode"] == Value("rule"); }));
+    change(R"({"tun": {"enable": false}})");
     EXPECT_TRUE(is_taken_back()) << write_json(settings());
     EXPECT_THAT(write_json(List(program->other_lines())), Not(HasSubstr("notification")));
 }

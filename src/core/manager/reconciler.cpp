@@ -23,19 +23,20 @@ Reconciler::Reconciler(Needs needs)
     : needs_(needs),
       watch_({needs.config, needs.manager, needs.core,
               [this] {
-                  if (!needs_.exiting) check_soon();
+                  if (!needs_.exiting) look_at_core();
               }}),
       check_(
           "core-check",
           [this](Wait const& wait) {
               bool const looks = looks_at_core_.exchange(false);
+              bool const keeps_mode = keeps_mode_.exchange(false);
               auto const must_mend = [&] {
                   return tun_must_be_turned_off() || (looks && watch_.core_has_changed(wait));
               };
               if (!must_mend()) return;
               auto change = needs_.config.begin_change(wait);
               if (!change || !must_mend()) return;
-              watch_.keep_chosen_mode(*change, wait);
+              if (keeps_mode) watch_.keep_chosen_mode(*change, wait);
               (void)reconcile(*change, false, wait).ok();  // logs
           },
           [] { log_error(category, "the check of the core panicked"); }),
@@ -192,6 +193,11 @@ bool Reconciler::tun_must_be_turned_off() const {
 }
 
 void Reconciler::check_soon() {
+    keeps_mode_ = true;
+    look_at_core();
+}
+
+void Reconciler::look_at_core() {
     looks_at_core_ = true;
     check_.trigger();
 }

@@ -69,6 +69,7 @@ public:
     void on_run_state_changed();
 
 private:
+    void look_at_core();
     Result<> run_committed_config(Change& change, bool core_is_wanted, Wait const& wait);
     Result<> start_core(Change& change, Wait const& wait);
     void open_mixed_port(Change& change, Wait const& wait);
@@ -80,6 +81,8 @@ private:
     Needs const needs_;
     std::atomic<bool> is_turning_tun_off_ = false;
     std::atomic<bool> looks_at_core_ = false;
+    // Not after the end of its port: the service may have started the core again, with an earlier mode.
+    std::atomic<bool> keeps_mode_ = false;
     CoreWatch watch_;
     TriggeredTask check_;
     TriggeredTask lost_core_;

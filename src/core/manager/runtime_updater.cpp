@@ -55,14 +55,21 @@ Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wai
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message());
     auto outcome = TRY(check(wait));
-    if (outcome.is_valid()) drop_accepted_text(*needs_.config.profiles.latest());
+    if (!outcome.is_valid()) return outcome;
+    drop_accepted_text(*needs_.config.profiles.latest());
+    TRY(needs_.generator.restore_runtime_file());
     return outcome;
 }
 
 Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& problem, Wait const& wait) {
-    if (TRY(build_with_accepted_text(problem.reason, wait)))
-        if (auto const outcome = check(wait); outcome && outcome->is_valid()) return {};
-    return build_without_profile(problem, wait);
+    auto const accepts_earlier_text = [&] {
+        auto const outcome = check(wait);
+        return outcome && outcome->is_valid();
+    };
+    if (!TRY(build_with_accepted_text(problem.reason, wait)) || !accepts_earlier_text())
+        TRY(build_without_profile(problem, wait));
+    TRY(needs_.generator.restore_runtime_file());
+    return {};
 }
 
 // Returns whether there is such a text that can be read.

@@ -46,7 +46,7 @@ public:
     // Only checks, writes and applies what has been built before, also if another program has one of its ports.
     Result<ValidationOutcome> run_latest_config(Change const& change, Wait const& wait);
 
-    // Only builds and checks, for a core that is yet to start.
+    // Only builds, checks and writes, for a core that is yet to start.
     Result<ValidationOutcome> prepare_core_config(Change const& change, Wait const& wait);
     // The same for a current profile that has this problem: with the text that the core has accepted before, or else
     // without the profile, for which the core isn't asked.

@@ -18,7 +18,7 @@ public:
     };
     explicit UsableRuntime(Needs needs) : needs_(needs) {}
 
-    // Leaves it in the store, committed.
+    // Leaves it in the store, committed, and in its file.
     Result<> prepare(Change& change, Wait const& wait);
 
     // Tells the page why the core runs without the profile, as long as that is so. To be called for each page that
