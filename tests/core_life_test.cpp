@@ -867,33 +867,33 @@ TEST_F(CoreLife, ATunDeviceThatOthersTakeAwayIsNoticedAndReplaced) {
 
 // A restart of systemd-networkd deletes all rules that it doesn't know. Each new core cuts all connections, so a program
 // that goes on deleting them can't have it restarted for ever.
-TEST_F(CoreLife, TunRulesThatOthersDeleteAreNoticedAndComeBackTwiceAMinute) {
+TEST_F(CoreLife, TunRulesAndRoutesThatOthersDeleteAreNoticedAndComeBackTwiceAMinute) {
     if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
     home.plan_core("tun: device");
     home.write("tolmo.yaml", "enable_tun_mode: true");
     start();
-    auto const rule = [](std::vector<std::string> arguments) {
-        arguments.insert(arguments.begin() + 1, "rule");
-        return run_program({.path = "ip", .arguments = std::move(arguments)}, Wait(10s))->code;
+    auto const shell = [](std::string const& command) {
+        return run_program({.path = "sh", .arguments = {"-c", command}}, Wait(10s))->code;
     };
-    auto const expect_loss = [&](std::string const& family) {
+    auto const expect_loss = [&](std::string const& command) {
         ASSERT_EQ(state()["tunActive"], Value(true));
         program->discard_events();
-        ASSERT_EQ(rule({family, "delete", "table", "2022"}), 0);
+        ASSERT_EQ(shell(command), 0);
         EXPECT_EQ(program->wait_for_event("tolmo://run-state-changed")["tunActive"], Value(false));
     };
-    for (auto const* family : {"-4", "-6"}) {
+    for (auto const* command :
+         {"ip -4 rule delete table 2022", "ip link set Meta down && ip link set Meta up"}) {
         auto const core = only_core();
-        expect_loss(family);
-        EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); })) << family;
-        EXPECT_NE(only_core(), core) << family;
+        expect_loss(command);
+        EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); })) << command;
+        EXPECT_NE(only_core(), core) << command;
     }
     auto const core = only_core();
-    expect_loss("-4");
+    expect_loss("ip -6 rule delete table 2022");
     std::this_thread::sleep_for(5s);
     EXPECT_EQ(only_core(), core);
     EXPECT_EQ(state()["tunActive"], Value(false));
-    ASSERT_EQ(rule({"-4", "add", "table", "2022"}), 0);
+    ASSERT_EQ(shell("ip -6 rule add table 2022"), 0);
     EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }))
         << "they came back by themselves";
 }

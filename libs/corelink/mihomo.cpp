@@ -1,5 +1,7 @@
 #include "corelink/mihomo.h"
 
+#include <algorithm>
+
 #include "base/mask.h"
 #include "data/json.h"
 #include "http/encoding.h"
@@ -33,7 +35,7 @@ struct OpenPorts {
 };
 
 // The core doesn't notice that another program has removed its device or switched it off, or has deleted the routing
-// rules that lead the traffic there.
+// rules that lead the traffic there. A device that was off for a moment has lost its routes.
 bool device_gets_traffic(Value const& tun) {
     auto const* device = tun["device"].text();
     if (!device || device->empty()) return true;
@@ -41,11 +43,14 @@ bool device_gets_traffic(Value const& tun) {
     if (tun["auto-route"] != Value(true)) return true;  // then that is the user's own affair
     auto const own_table = tun["iproute2-table-index"].integer<std::uint32_t>().value_or(0);
     auto const table = own_table != 0 ? own_table : 2022;
-    auto const has_rules = [&](std::string_view addresses, bool is_v6) {
+    auto const* excluded = tun["route-exclude-address"].list();
+    auto const leads_there = [&](std::string_view addresses, bool is_v6, std::string_view all) {
         auto const* list = tun[addresses].list();
-        return !list || list->empty() || has_rules_for_table(is_v6, table);
+        if (!list || list->empty()) return true;
+        bool const is_excluded = excluded && std::ranges::count(*excluded, Value(all)) > 0;
+        return has_rules_for_table(is_v6, table) && (is_excluded || has_routes_in_table(is_v6, table));
     };
-    return has_rules("inet4-address", false) && has_rules("inet6-address", true);
+    return leads_there("inet4-address", false, "0.0.0.0/0") && leads_there("inet6-address", true, "::/0");
 }
 
 // Everything but reading may change the configuration: a reload, a patch, a restart.

@@ -29,6 +29,8 @@ bool has_network_interface(std::string const& name);
 bool is_network_interface_up(std::string const& name);
 // Whether any traffic of IPv4, or of IPv6, is led to this routing table. True also if the kernel doesn't tell.
 bool has_rules_for_table(bool is_v6, std::uint32_t table);
+// Without any, that traffic goes on as if no rule led it there. True also if the kernel doesn't tell.
+bool has_routes_in_table(bool is_v6, std::uint32_t table);
 // Whether a TUN device may have this name, which must not be another device's.
 bool can_be_tun_device(std::string const& name);
 

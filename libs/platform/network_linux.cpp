@@ -82,6 +82,11 @@ bool has_rules_for_table(bool is_v6, std::uint32_t table) {
     });
 }
 
+bool has_routes_in_table(bool is_v6, std::uint32_t table) {
+    auto const tables = list_tables_with_routes(Netlink(NETLINK_ROUTE), is_v6 ? AF_INET6 : AF_INET);
+    return !tables || tables->contains(table);
+}
+
 bool can_be_tun_device(std::string const& name) {
     // The kernel refuses the first ones, and takes "%" for a place to fill in.
     if (name.empty() || name.size() >= IFNAMSIZ || name == "." || name == ".." ||

@@ -1,6 +1,8 @@
 // The kernel's routing rules, which say what traffic looks for its route in which table.
 #pragma once
 
+#include <set>
+
 #include "platform/netlink.h"
 
 namespace tolmo {
@@ -14,5 +16,7 @@ struct RoutingRule {
 };
 
 Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel);
+// Of IPv4 (AF_INET), IPv6 (AF_INET6) or both (AF_UNSPEC).
+Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel, std::uint8_t family);
 
 }  // namespace tolmo

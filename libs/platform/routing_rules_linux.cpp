@@ -31,4 +31,12 @@ Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel) {
     return rules;
 }
 
+Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel, std::uint8_t family) {
+    std::set<std::uint32_t> tables;
+    rtmsg const any{.rtm_family = family};
+    for (auto const& reply : TRY(kernel.ask(netlink_message(RTM_GETROUTE, NLM_F_DUMP, bytes_of(any)))))
+        tables.insert(number_in(reply, sizeof any, RTA_TABLE).value_or(header_of<rtmsg>(reply).rtm_table));
+    return tables;
+}
+
 }  // namespace tolmo

@@ -25,17 +25,6 @@ namespace {
 constexpr std::string_view firewall_table("mihomo\0", 7);
 constexpr std::uint32_t rules_at_most = 10;  // below the last one, which does nothing
 
-Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel) {
-    std::set<std::uint32_t> tables;
-    for (std::uint8_t const family : {AF_INET, AF_INET6}) {
-        rtmsg const any{.rtm_family = family};
-        for (auto const& reply : TRY(kernel.ask(netlink_message(RTM_GETROUTE, NLM_F_DUMP, bytes_of(any)))))
-            tables.insert(
-                number_in(reply, sizeof(rtmsg), RTA_TABLE).value_or(header_of<rtmsg>(reply).rtm_table));
-    }
-    return tables;
-}
-
 // The rules of one device: some lead to its table, and some past the others, to a last one that does nothing. Nothing
 // if that table has routes or if these aren't a device's rules at all.
 std::vector<RoutingRule> rules_of_lost_device(std::vector<RoutingRule> const& rules, std::uint32_t last,
@@ -83,7 +72,7 @@ Result<> remove_firewall_table() {
 Result<> remove_tun_leftovers() {
     Netlink const kernel(NETLINK_ROUTE);
     auto const rules = TRY(list_routing_rules(kernel).context("failed to list the routing rules"));
-    auto const tables = TRY(list_tables_with_routes(kernel).context("failed to list the routes"));
+    auto const tables = TRY(list_tables_with_routes(kernel, AF_UNSPEC).context("failed to list the routes"));
     std::map<std::string, RoutingRule> lost;
     for (auto const& rule : rules)
         if (rule.action == FR_ACT_NOP)

@@ -18,13 +18,17 @@ namespace tolmo::standin {
 using namespace std::chrono_literals;
 
 namespace {
-// As the real core's lead all traffic to its table; this one is empty, so that the traffic goes on as before.
-void add_routing_rules() {
-    for (auto const* family : {"-4", "-6"})
-        (void)run_program(
-            {.path = "ip", .arguments = {family, "rule", "add", "priority", "9002", "lookup", "2022"}},
-            Wait(5s))
-            .ok();  // they outlast a killed core
+// As the real core's lead all traffic to its table; the only route there is one that nothing takes, so that the traffic
+// goes on as before.
+void add_routes(std::string const& device) {
+    auto const add = [](std::vector<std::string> arguments) {
+        (void)run_program({.path = "ip", .arguments = std::move(arguments)}, Wait(5s)).ok();
+    };
+    for (auto const& [family, unused] : {std::pair("-4", "192.0.2.0/24"), std::pair("-6", "2001:db8::/32")}) {
+        add({family, "route", "add", unused, "dev", device, "table", "2022"});
+        // It may be there already, since it outlasts a killed core.
+        add({family, "rule", "add", "priority", "9002", "lookup", "2022"});
+    }
 }
 
 bool may_configure_network() {
@@ -77,7 +81,7 @@ Result<> Tun::open(std::string const& name) {
         device_.reset();
         return SystemError();
     }
-    add_routing_rules();
+    add_routes(device_name(name));
     device_ = std::move(tun);
     return {};
 }
