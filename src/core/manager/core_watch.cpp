@@ -45,6 +45,12 @@ Mapping CoreWatch::find_changes(Wait const& wait) const {
     return changes;
 }
 
+bool CoreWatch::core_has_changed(bool counts_mode, Wait const& wait) const {
+    auto changes = find_changes(wait);
+    if (!counts_mode) changes.remove("mode");
+    return !changes.empty();
+}
+
 void CoreWatch::follow_core(Wait const& wait) {
     std::unique_lock lock(mutex_);
     followed_ = needs_.manager.core_stamp().readiness;

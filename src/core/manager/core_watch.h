@@ -2,7 +2,7 @@
 // mode is kept, and the rest taken back.
 //
 //     watch.follow_core(wait);                             // at the end of each change
-//     if (watch.core_has_changed(wait)) …                  // costs one request
+//     if (watch.core_has_changed(true, wait)) …            // costs one request
 //     watch.take_back_changes(wait);                       // within a change
 //
 // The kernel tells of the mixed port's end. Nobody tells of the rest, so the program looks when the user turns to it.
@@ -29,7 +29,7 @@ public:
     // To be called once the core has been given what is committed. A SOCKS or HTTP port that it couldn't open isn't tried
     // again.
     void follow_core(Wait const& wait);
-    bool core_has_changed(Wait const& wait) const { return !find_changes(wait).empty(); }
+    bool core_has_changed(bool counts_mode, Wait const& wait) const;
     // In a panel, the user chooses a mode as in the tray. So it becomes the setting.
     void keep_chosen_mode(Change& change, Wait const& wait);
     void take_back_changes(Wait const& wait);

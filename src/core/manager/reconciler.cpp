@@ -31,7 +31,7 @@ Reconciler::Reconciler(Needs needs)
               bool const looks = looks_at_core_.exchange(false);
               bool const keeps_mode = keeps_mode_.exchange(false);
               auto const must_mend = [&] {
-                  return tun_must_be_turned_off() || (looks && watch_.core_has_changed(wait));
+                  return tun_must_be_turned_off() || (looks && watch_.core_has_changed(keeps_mode, wait));
               };
               if (!must_mend()) return;
               auto change = needs_.config.begin_change(wait);

@@ -81,7 +81,7 @@ private:
     Needs const needs_;
     std::atomic<bool> is_turning_tun_off_ = false;
     std::atomic<bool> looks_at_core_ = false;
-    // Not after the end of its port: the service may have started the core again, with an earlier mode.
+    // Only when the user turns to the program: the service may have started the core again, with an earlier mode.
     std::atomic<bool> keeps_mode_ = false;
     CoreWatch watch_;
     TriggeredTask check_;
