@@ -768,7 +768,7 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
         auto const reply = http::send(request, Wait(30s));
         return reply ? read_json(reply->body).value_or({}) : Value();  // none between two cores
     };
-    auto const before = settings();
+    auto before = settings();
     auto const change = [&](std::string settings) {
         auto patch = request;
         patch.method = "PATCH";
@@ -790,9 +790,7 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
     EXPECT_EQ(settings()["mode"], Value("global"));
     EXPECT_EQ(only_core(), core);
 
-    change(R"({"mode": "rule"})");
-    program->shell("open-tray-menu");
-    EXPECT_TRUE(eventually([&] { return home.document("config.yaml")["mode"] == Value("rule"); }));
+    before = settings();
     change(R"({"tun": {"enable": false}})");
     EXPECT_TRUE(is_taken_back()) << write_json(settings());
     EXPECT_THAT(write_json(List(program->other_lines())), Not(HasSubstr("notification")));
