@@ -18,7 +18,7 @@ public:
     // With a kernel that doesn't tell, no end is ever noticed.
     explicit PortWatch(std::uint16_t port);
 
-    // Also returns for an end since the last call. Returns false if the wait ended.
+    // Also returns for an end since the last call. Returns false if the wait ended. An end may be told twice.
     bool wait_for_end(Wait const& wait) const;
 
 private:
