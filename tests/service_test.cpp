@@ -324,7 +324,9 @@ TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
     ASSERT_TRUE(returns(kill_core()));
     EXPECT_TRUE(
         comes_in_time([&] { return log().contains("service restarted the core (1 restarts so far)"); }));
-    EXPECT_TRUE(comes_in_time([&] { return call("plugin:mihomo|get_base_config")["mode"] == "direct"; }));
+    EXPECT_TRUE(comes_in_time([&] {  // between two cores there is no answer
+        return program->ask({{"cmd", "plugin:mihomo|get_base_config"}})["ok"]["mode"] == "direct";
+    }));
     EXPECT_EQ(state(), "Service ready");
     EXPECT_TRUE(is_proxy_on());
 
