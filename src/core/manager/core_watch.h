@@ -29,6 +29,7 @@ public:
     // To be called once the core has been given what is committed. A SOCKS or HTTP port that it couldn't open isn't tried
     // again.
     void follow_core(Wait const& wait);
+    // Without `counts_mode`, another mode alone is no change: the service may have started the core again with it.
     bool core_has_changed(bool counts_mode, Wait const& wait) const;
     // In a panel, the user chooses a mode as in the tray. So it becomes the setting.
     void keep_chosen_mode(Change& change, Wait const& wait);

@@ -1,6 +1,6 @@
-// Follows the core's TUN device, and the routing rules that lead there, while nothing is being changed. They can go at
-// any time, with a killed core or service or by another program's hand, and from then on all traffic leaves directly. So
-// the run state shows that at once. What doesn't come back by itself is reported.
+// Follows the core's TUN device, and the routing rules and routes that lead there, while nothing is being changed. They
+// can go at any time, with a killed core or service or by another program's hand, and from then on all traffic leaves
+// directly. So the run state shows that at once. What doesn't come back by itself is reported.
 //
 //     TunWatch tun_watch{{config, run_state, core, …, [this] { reconciler.replace_lost_core(); }}};
 #pragma once
