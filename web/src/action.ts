@@ -8,50 +8,27 @@
 // `Button` and `Dialog` do this for their callbacks.
 import { useSignal } from "@preact/signals";
 import { useEffect, useRef } from "preact/hooks";
-import type { CallFailure } from "./bridge.ts";
+import { explain } from "./failure.ts";
 import { dismiss, type Notice, notices, type Remedy, tellFailure } from "./notices.ts";
 
-// Before the program answers a call with a failure, it posts a notice of some failures too. Such a notice waits until the
-// running actions have ended, two seconds at most. A failure takes its place, a success shows it.
-interface NoticeOfCall {
-    show(): Notice;
-    shown?: Notice;
-    failure?: CallFailure; // if it says more than the call's answer
-}
-const waiting = new Set<NoticeOfCall>();
-let running = 0;
-const noticeDelay = 60; // events come in batches, so a notice may arrive just after the answer
+// Each resolves with its action's failure, if it has one.
+const running = new Set<Promise<unknown>>();
 const longestWait = 2000; // an action may last, or ask the user something
 
-const show = (notice: NoticeOfCall) => void (notice.shown ??= notice.show());
-
-export function showUnlessCallFails(notice: NoticeOfCall) {
-    if (running === 0) return show(notice);
-    waiting.add(notice);
-    setTimeout(() => waiting.has(notice) && show(notice), longestWait);
+function perform(work: () => unknown): Promise<unknown> {
+    const failure = (async () => void await work())().catch((failure: unknown) => failure);
+    running.add(failure);
+    return failure.finally(() => running.delete(failure));
 }
 
-// Gives the notices that have waited, which no longer do.
-function endWaiting(): NoticeOfCall[] {
-    const ended = [...waiting];
-    waiting.clear();
-    return ended;
-}
-
-// Resolves with the failure of `work`, if it has one.
-async function perform(work: () => unknown): Promise<unknown> {
-    running++;
-    try {
-        await work();
-        return undefined;
-    } catch (failure) {
-        await new Promise((later) => setTimeout(later, noticeDelay));
-        const replaced = endWaiting();
-        for (const { shown } of replaced) if (shown) dismiss(shown);
-        return replaced.find((notice) => notice.failure)?.failure ?? failure;
-    } finally {
-        if (--running === 0) endWaiting().forEach(show);
-    }
+// The program posts a notice of some failures, and then answers a call with the same reason. Such a notice waits for the
+// running actions, and is dropped if one of them fails for its reason.
+export async function showUnlessActionTells(reason: string, show: () => Promise<Notice | undefined>) {
+    const isTold = Promise.all(running).then((failures) => failures.some((failure) => failure && explain(failure).reason === reason));
+    const timeUp = new Promise((end) => setTimeout(end, longestWait));
+    if (await Promise.race([isTold, timeUp])) return;
+    const shown = await show();
+    if (shown && await isTold) dismiss(shown);
 }
 
 // Resolves with whether it has worked. A success takes the notice of an earlier failure away.

@@ -26,8 +26,16 @@ export function accept(outcome: ValidationOutcome) {
 // The core prints its progress first, and errors that it can live with. The last one counts, or why it crashed.
 const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic: (.*)/gm;
 
-// How the program begins some failures: with another system's name, or in Chinese whatever the language. The cause follows.
-const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, |^failed to switch to profile "\w*": /;
+// What says nothing to the user before the cause: another system's name, Chinese whatever the language, a profile's
+// identifier. A notice has other such words than the answer to the call, and without them both give the same reason.
+const opening = new RegExp([
+    /a Windows system call failed while writing the system proxy: /,
+    /导入订阅失败: /,
+    /Failed Response, /,
+    /^(?:failed to (?:switch to|read current) profile "\w*": )+/,
+    /(?<=^YAML syntax error) in .*?\.ya?ml(?=: )/,
+    /^.* - (?=failed to fetch remote profile|the remote profile )/,
+].map(({ source }) => source).join("|"));
 
 // Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
 // report itself becomes a detail. Without an advice here, that of the failure's code counts. A notice leads to the page
@@ -44,6 +52,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/resolve host|Failed to connect to|timed out after|deadline has elapsed/, "reason_unreachable", "advice_profile_import_failed"],
     [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
     [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended"],
+    [/configuration validation is already running/i, "busy"],
     [/^invalid_coreRejected: $/, "profile_refused", "advice_core_restart_failed"], // in no readable words
     [/active or recovering core session/, "reason_service_busy", "advice_server_fault"],
     [/the Windows service is (?:stopped|not running)|service control IPC unavailable/, "reason_service_stopped", "advice_service_stopped"],
@@ -52,8 +61,9 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
 // Where the core looks for its data. Asked for at the page's start, since a notice needs it at once.
 export const dataFolder = live(() => call("get_app_dir"));
 
-// Advice for what the core alone says.
+// Advice that follows from the reason alone.
 function adviceFor(reason: string): string | undefined {
+    if (reason.startsWith("YAML syntax error")) return t("advice_invalid_yamlsyntax");
     if (reason.includes("invalid tun stack")) return t("advice_core_too_old", { version: "1.19.31" });
     const [, name, address] = /can't download ([\w.]+): \w+ "([^"]+)"/.exec(reason) ?? [];
     if (!name || !address) return undefined;

@@ -1,6 +1,6 @@
 // The program's notices: for each kind a sentence and a remedy.
-import { attempt, showUnlessCallFails } from "../action.ts";
-import { call, CallFailure, listen } from "../bridge.ts";
+import { attempt, showUnlessActionTells } from "../action.ts";
+import { call, listen } from "../bridge.ts";
 import { copy } from "../desktop.ts";
 import { explain } from "../failure.ts";
 import { type Notice, type Remedy, tell } from "../notices.ts";
@@ -141,11 +141,10 @@ async function hear(status: NoticeStatus, text: string | null) {
     if (status === "core_start::error") return;
     const kind = kinds[status];
     const message = kind.take ? await kind.take(text !== null) : text;
-    if (message === null || await kind.hasBanner?.(message)) return;
-    if (!kind.isOfCall) return void show(kind, message);
-    // Of a profile that can't be read, the call says only that; the notice names the line.
-    const failure = status === "config_validate::yaml_syntax_error" ? new CallFailure({ detail: message, code: "invalid_yamlSyntax" }) : undefined;
-    showUnlessCallFails({ show: () => show(kind, message), failure });
+    if (message === null) return;
+    const showUnlessInBanner = async () => await kind.hasBanner?.(message) ? undefined : show(kind, message);
+    if (kind.isOfCall) await showUnlessActionTells(explain(message).reason, showUnlessInBanner);
+    else await showUnlessInBanner();
 }
 
 // Listens at once, and shows the notices when the language is `known`.

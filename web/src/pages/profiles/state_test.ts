@@ -26,6 +26,7 @@ beforeEach(async () => {
     }));
     stored = { current: "a", items: [item("Merge", "merge"), item("a"), item("b", "remote")] };
     await profiles.list.refresh();
+    await settled();
 });
 const shown = () => profiles.profiles.value.map(({ uid }) => uid).join(" ");
 
@@ -54,20 +55,13 @@ test("of the core's output, the last error counts, and a crash above all", async
     }
 });
 
-test("of a profile that can't be read, the user learns the line", async () => {
-    outcome = { status: "invalid", message: 'failed to read current profile "b"' };
-    const used = useB();
-    notice("yaml_syntax_error", "bad at line 2");
-    await used;
-    assert.deepEqual(told(), [["unusable", "bad at line 2"]]);
-});
-
 test("a notice about something else is not lost to a running action", async () => {
     outcome = { status: "busy" };
     const used = useB();
     notice("script_error", "x is not defined");
     says({ event: "tolmo://notice-message", payload: ["set_config::error", ""] });
     await used;
+    await settled();
     assert.deepEqual(told().map(([text]) => text).sort(), ["A script has an error.", t("apply_failed"), "unusable"]);
 });
 
