@@ -171,10 +171,13 @@ struct AppServices {
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
                            proxy, replay, core, events, exiting}};
     Registered<Changes> changes{registry, changes_needs()};
-    TunWatch tun_watch{
-        {config, run_state, core, std::bind_front(&OwnerWatch::check_service, &owner_watch), [this] {
-             if (!exiting) reconciler.replace_lost_core();
-         }}};
+    TunWatch tun_watch{{config, run_state, core, std::bind_front(&OwnerWatch::check_service, &owner_watch),
+                        [this] {
+                            if (!exiting) reconciler.replace_lost_core();
+                        },
+                        [this] {
+                            if (!exiting) reconciler.look_at_core();
+                        }}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
     Tasks late_checks{pool};  // of a profile for which the start didn't wait
 

@@ -232,6 +232,18 @@ TEST_F(CoreLife, NoCoreStartsBesideAForeignOne) {
     EXPECT_EQ(program->call("get_core_startup_error"), Value());
 }
 
+// One that a panel has had restart itself isn't killed with its parent any more.
+TEST_F(CoreLife, ACoreThatAKilledRunHasLeftIsEnded) {
+    home.write("brask-tolmo.yaml", "{}");
+    auto const file = home / "brask-tolmo.yaml";
+    auto const leftover = Child::start({.path = sibling_program("tolmo-mihomo").take(),
+                                        .arguments = {"-d", file.parent_path(), "-f", file}})
+                              .take();
+    start();
+    EXPECT_EQ(state()["mode"], Value("Sidecar"));
+    EXPECT_NE(only_core(), leftover->pid());
+}
+
 // It reads the whole configuration before it opens its socket.
 TEST_F(CoreLife, ALateCoreIsWaitedFor) {
     home.plan_core("start-after: 5000");
@@ -781,7 +793,7 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
         EXPECT_TRUE(is_taken_back()) << port << write_json(settings());
     }
     // Nobody tells of these.
-    change(R"({"log-level": "debug"})");
+    change(R"({"log-level": "debug", "ipv6": false})");
     program->shell("open-tray-menu");
     EXPECT_TRUE(is_taken_back()) << write_json(settings());
     change(R"({"mode": "global"})");
@@ -794,6 +806,15 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
     change(R"({"tun": {"enable": false}})");
     EXPECT_TRUE(is_taken_back()) << write_json(settings());
     EXPECT_THAT(write_json(List(program->other_lines())), Not(HasSubstr("notification")));
+
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
+    before = settings();
+    // The device that it had may still be busy.
+    ASSERT_TRUE(eventually([&] {
+        change(R"({"tun": {"enable": true}})");
+        return settings() != before;
+    }));
+    EXPECT_TRUE(is_taken_back()) << write_json(settings());
 }
 
 TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {

@@ -23,6 +23,10 @@ std::span<Key const> keys() {
         {"mixed-port", Patch, 0},
         {"socks-port", Patch, 0},
         {"port", Patch, 0},
+        // Our own changes of these take a reload, which TUN mode follows too. Those of another program end with a patch.
+        {"ipv6", Reload, true},
+        {"interface-name", Reload, ""},
+        {"tcp-concurrent", Reload, false},
         // A reload leaves the controller as it is. While it is closed, these don't count.
         {"external-controller", Restart},
         {"external-controller-tls", Restart},
@@ -112,11 +116,12 @@ Mapping patch_to_restore(Mapping const& reported, Mapping const& wanted) {
         auto const* given = wanted.find(key.name);
         auto const& value = given ? *given : key.if_absent;
         auto const* now = reported.find(key.name);
-        auto const* word = value.text();  // which the core writes in its own way
-        bool const is_same = word && now && now->text() ? ascii_lower(*word) == ascii_lower(*now->text())
-                                                        : now && value == *now;
-        if (key.update == CoreUpdate::Patch && now && !is_same) patch.set(key.name, value);
+        if (key.update == CoreUpdate::Restart || !now) continue;
+        auto const *word = value.text(), *word_now = now->text();  // which the core writes in its own way
+        if (!word != !word_now) continue;                          // "yes" counts as true
+        if (word ? ascii_lower(*word) != ascii_lower(*word_now) : value != *now) patch.set(key.name, value);
     }
+    if (has_tun_device(reported) && !has_tun_device(wanted)) patch.set("tun", Mapping{{"enable", false}});
     return patch;
 }
 

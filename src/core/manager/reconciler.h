@@ -62,14 +62,14 @@ public:
     // committed configuration. Never waits.
     void replace_lost_core() { lost_core_.trigger(); }
 
-    // Has what other programs have changed about the core taken back in the background. To be called when the user turns
-    // to the program, since not every change is told. Never waits.
+    // Has what other programs have changed about the core taken back in the background. Never waits.
+    void look_at_core();
+    // The same when the user turns to the program, since not every change is told. A mode that was chosen is kept.
     void check_soon();
     // Has TUN mode switched off in the background, if it has turned out that it can't work. Never waits.
     void on_run_state_changed();
 
 private:
-    void look_at_core();
     Result<> run_committed_config(Change& change, bool core_is_wanted, Wait const& wait);
     Result<> start_core(Change& change, Wait const& wait);
     void open_mixed_port(Change& change, Wait const& wait);

@@ -1,5 +1,7 @@
 #include "core/manager/sidecar.h"
 
+#include <csignal>
+
 #include <fmt/ranges.h>
 
 #include "base/mask.h"
@@ -19,6 +21,7 @@
 #include "data/yaml.h"
 #include "enhance/runtime_generator.h"
 #include "platform/child.h"
+#include "platform/processes.h"
 #include "platform/sockets.h"
 #include "platform/user.h"
 #include "tracing-marlow/span.h"
@@ -55,6 +58,30 @@ constexpr auto terminate_limit = 1s;
 // Only a core on Windows reads it: full access for this user, the system and the administrators.
 std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
 
+// A core that a panel has had restart itself no longer ends with the program. One that a killed run has left still uses
+// our data folder, which is no other program's.
+std::optional<pid_t> find_leftover_core(std::string const& home) {
+    auto const processes = running_processes();
+    if (!processes) return std::nullopt;
+    auto const core = std::ranges::find_if(*processes, [&](RunningProcess const& process) {
+        auto const& words = process.arguments;
+        return std::ranges::count(core_builds, process.name) && words.size() > 1 && words[0] == "-d" &&
+               words[1] == home;
+    });
+    return core == processes->end() ? std::nullopt : std::optional(core->pid);
+}
+
+bool end_leftover_core(std::string const& home, Wait const& wait) {
+    auto const leftover = find_leftover_core(home);
+    if (!leftover) return false;
+    log_warn(category, "Ending the core that an earlier run has left (PID {})", *leftover);
+    return std::ranges::any_of(std::array{SIGTERM, SIGKILL}, [&](int signal) {
+        ::kill(*leftover, signal);
+        return retry_until_done({.attempts = 10, .delay = 100ms}, wait,
+                                [&] { return !find_leftover_core(home); });
+    });
+}
+
 void kill(Child const& child) {
     if (auto killed = child.kill(); !killed)
         log_warn(category, "failed to terminate sidecar PID {}: {}", child.pid(), killed.failure().full());
@@ -73,7 +100,11 @@ Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait co
     Span span("start_core_by_sidecar");
     auto& run_state = needs_.run_state;
     TRY(wait_sidecar_exit(Wait(wait, exit_limit)));
-    auto lock = TRY(claim_core_execution(wait));
+    auto claimed = claim_core_execution(wait);
+    if (!claimed && claimed.failure().find<CoreStillRunning>() &&
+        end_leftover_core(TRY(path_to_string(TRY(app_home_dir()))), wait))
+        claimed = claim_core_execution(wait);
+    auto lock = TRY(std::move(claimed));
     run_state.mark_core_not_running(held);
 
     auto const child = TRY(launch());

@@ -41,6 +41,9 @@ void TunWatch::look(Wait const& wait) {
     });
     report_is_due_ = !is_settled && !wait.ended();
     if (report_is_due_) return report_loss();
+    // The core reports a device only some time after the kernel.
+    if (!is_wanted() && core_runs() && sleep_for(500ms, wait) && core_has_tun(wait) == true)
+        return needs_.on_unwanted();
     was_back_ = true;
     if (!is_wanted() || run_state.snapshot_run_state().is_tun_active) return;
     // Not amid a change, which may be about to take the device away.
@@ -60,9 +63,10 @@ void TunWatch::report_loss() {
 }
 
 bool TunWatch::is_wanted() const {
-    return needs_.config.settings.data()->enable_tun_mode == true &&
-           needs_.run_state.get_running_mode() != RunningMode::NotRunning;
+    return needs_.config.settings.data()->enable_tun_mode == true && core_runs();
 }
+
+bool TunWatch::core_runs() const { return needs_.run_state.get_running_mode() != RunningMode::NotRunning; }
 
 // Nothing if the core is too busy to answer.
 std::optional<bool> TunWatch::core_has_tun(Wait const& wait) const {

@@ -2,7 +2,7 @@
 // can go at any time, with a killed core or service or by another program's hand, and from then on all traffic leaves
 // directly. So the run state shows that at once. What doesn't come back by itself is reported.
 //
-//     TunWatch tun_watch{{config, run_state, core, …, [this] { reconciler.replace_lost_core(); }}};
+//     TunWatch tun_watch{{config, run_state, core, …, [this] { reconciler.replace_lost_core(); }, …}};
 #pragma once
 
 #include <functional>
@@ -25,13 +25,15 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         std::function<void(Wait const&)> check_service;  // whether it has ended together with the core
-        std::function<void()> on_lost;                   // must not wait
+        // These must not wait. TUN is unwanted if another program has switched it on, or a change is about to do so.
+        std::function<void()> on_lost, on_unwanted;
     };
     explicit TunWatch(Needs needs);
 
 private:
     void look(Wait const& wait);
     bool is_wanted() const;
+    bool core_runs() const;
     std::optional<bool> core_has_tun(Wait const& wait) const;
     void report_loss();
 
