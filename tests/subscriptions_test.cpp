@@ -320,9 +320,12 @@ TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses)
     EXPECT_THAT(program->call("read_profile_file", {{"index", "R1"}}).text()->str(), HasSubstr("name: A"));
 
     // A switch to the profile and the deletion of the one before it in use do what the start has done.
-    program->call("create_profile", {{"item", Mapping{{"type", "local"}}}, {"fileData", "proxies: []"}});
-    auto const profiles = program->call("get_profiles");
-    auto const other = (*profiles["items"].list())[profiles["items"].list()->size() - 1]["uid"];
+    auto const create_other = [&] {
+        program->call("create_profile", {{"item", Mapping{{"type", "local"}}}, {"fileData", "proxies: []"}});
+        auto const profiles = program->call("get_profiles");
+        return (*profiles["items"].list())[profiles["items"].list()->size() - 1]["uid"];
+    };
+    auto const other = create_other();
     auto switch_to = [&](Value const& uid) {
         return program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}})["status"];
     };
@@ -340,6 +343,19 @@ TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses)
     program->call("update_profile", {{"index", "R1"}});
     EXPECT_TRUE(runs_with("new"));
     EXPECT_EQ(problem(), Value());
+
+    // Nor may what happens to it while another one is in use cost the text that the core has taken.
+    EXPECT_EQ(switch_to(create_other()), Value("valid"));
+    for (auto const* refused :
+         {"proxies: [{name: B, type: direct}, {name: B, type: direct}]", "proxies: [{}]"}) {
+        server.answer({{.body = refused}});
+        program->call("update_profile", {{"index", "R1"}});
+    }
+    EXPECT_EQ(switch_to("R1"), Value("valid"));
+    EXPECT_TRUE(runs_with("new"));
+    EXPECT_EQ(problem()["kind"], Value("updateRefused"));
+    program->call("delete_profile", {{"index", "R1"}});
+    EXPECT_TRUE(is_missing(home / "profiles/R1.yaml.accepted"));
 }
 
 TEST_F(SubscriptionsTest, MayBeChangedWhileTheyDownload) {

@@ -32,4 +32,8 @@ enum class IfTaken { replace, fail };
 Result<> copy_file_atomically(std::filesystem::path const& source, std::filesystem::path const& target,
                               IfTaken if_taken);
 
+// Keeps the present content of a file that is only ever replaced, under a name that is free. This takes no space
+// until then, except on another volume. Both have the same FileStamp.
+Result<> link_or_copy(std::filesystem::path const& source, std::filesystem::path const& target);
+
 }  // namespace tolmo

@@ -193,6 +193,16 @@ Result<> copy_file_atomically(path const& source, path const& target, IfTaken if
     return {};
 }
 
+Result<> link_or_copy(path const& source, path const& target) {
+    if (linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0) return {};
+    std::error_code failed;
+    auto const changed = last_write_time(source, failed);
+    if (!failed) copy_file(source, target, failed);
+    if (!failed) last_write_time(target, changed, failed);
+    if (failed) return SystemError(failed.value());
+    return {};
+}
+
 Result<path> path_inside(path const& folder, std::string_view name) {
     std::string text(name);
     std::ranges::replace(text, '\\', '/');

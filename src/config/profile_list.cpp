@@ -1,6 +1,7 @@
 #include "config/profile_list.h"
 
-#include "base/files.h"
+#include "base/file_writing.h"
+#include "base/folder_tree.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_items.h"
 #include "config/snapshot.h"
@@ -8,9 +9,18 @@
 
 namespace tolmo {
 
+namespace fs = std::filesystem;
+
 namespace {
 
-std::string accepted_file(std::string_view name) { return fmt::format("{}.accepted", name); }
+constexpr std::string_view accepted_extension = ".accepted";
+
+fs::path accepted_file(fs::path file) { return file += accepted_extension; }
+
+std::optional<FileStamp> found_stamp(fs::path const& file) {
+    auto const stamp = stamp_of(file);
+    return stamp ? std::optional(*stamp) : std::nullopt;
+}
 
 // Their contents needn't stay in memory after that.
 Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) {
@@ -68,7 +78,7 @@ Result<> add_shared_items(Config& config, Wait const& wait) {
     return {};
 }
 
-Result<std::filesystem::path> profile_file_path(std::string_view name) {
+Result<fs::path> profile_file_path(std::string_view name) {
     TRY(validate_profile_file_name(name));
     return TRY(app_profiles_dir()) / name;
 }
@@ -89,35 +99,48 @@ void remove_profile_files(std::vector<Text> const& names) {
     };
     for (auto const& name : names) {
         remove(name.str());
-        remove(accepted_file(name));
+        remove(accepted_file(name.str()).string());
     }
 }
 
-bool keep_accepted_text(PrfItem const& item) {
-    auto const keep = [&]() -> Result<bool> {
-        auto const kept = TRY(profile_file_path(accepted_file(item.file.value_or(""))));
-        if (!is_missing(kept)) return false;
-        TRY(save_file_atomically(kept, TRY(read_profile_file(item))));
-        return true;
-    };
-    auto const kept = keep();
-    if (!kept) log_failure(LogCategory::Config, kept.failure());
-    return kept && *kept;
+CurrentText::CurrentText(IProfiles const& profiles) {
+    auto const* item = profiles.current_item();
+    auto const file = item && item->file ? profile_file_path(*item->file) : Result<fs::path>(fs::path());
+    if (!file || file->empty()) return;
+    file_ = *file;
+    stamp_ = found_stamp(file_);
+}
+
+void CurrentText::keep_as_accepted() const {
+    if (!stamp_ || found_stamp(file_) != stamp_) return;
+    auto const kept = accepted_file(file_);
+    if (found_stamp(kept) == stamp_) return;
+    auto linked = remove_file_if_exists(kept);
+    if (linked) linked = link_or_copy(file_, kept);
+    if (!linked) return log_failure(LogCategory::Config, linked.failure());
+    if (found_stamp(kept) != stamp_) (void)remove_file_if_exists(kept);  // replaced just now
 }
 
 std::optional<IProfiles> with_accepted_text(IProfiles profiles) {
     auto* const item = profiles.current ? profiles.edit_item(*profiles.current) : nullptr;
     if (!item || !item->file) return std::nullopt;
-    item->file = accepted_file(*item->file);
-    auto const kept = profile_file_path(*item->file);
-    return kept && !is_missing(*kept) ? std::optional(std::move(profiles)) : std::nullopt;
+    auto const newer = read_profile_file(*item);
+    item->file = accepted_file(item->file->str()).string();
+    auto const accepted = read_profile_file(*item);
+    if (!accepted || (newer && *newer == *accepted)) return std::nullopt;
+    return profiles;
 }
 
-void drop_accepted_text(IProfiles const& profiles) {
-    auto const* item = profiles.current_item();
-    if (item && item->file)
-        if (auto const kept = profile_file_path(accepted_file(*item->file)))
-            (void)remove_file_if_exists(*kept);
+void remove_accepted_texts() {
+    auto const folder = app_profiles_dir();
+    for (auto const& file : folder ? list_folder(*folder).value_or({}) : std::vector<fs::path>())
+        if (file.extension() == accepted_extension) (void)remove_file_if_exists(file);
+}
+
+bool is_unchanged_accepted_text(fs::path const& file) {
+    auto own = file;
+    return file.extension() == accepted_extension &&
+           found_stamp(own.replace_extension()) == found_stamp(file);
 }
 
 }  // namespace tolmo

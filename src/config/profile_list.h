@@ -8,6 +8,7 @@
 
 #include <functional>
 
+#include "base/files.h"
 #include "config/config.h"
 
 namespace tolmo {
@@ -40,14 +41,28 @@ Result<std::string> read_profile_file(PrfItem const& item);
 // Those that can't be removed stay, and are logged.
 void remove_profile_files(std::vector<Text> const& names);
 
-// The text with which the core has run is kept beside a subscription's newer one until the core has taken that too:
+// The text of the current profile, which the core is about to check. What the core has taken stays in a file beside the
+// profile's own one, whatever replaces that later, until the core has taken the newer text too.
 //
-//     keep_accepted_text(item);                             // before an update
-//     if (auto list = with_accepted_text(profiles)) …       // the current profile has its accepted text in this list
-//     drop_accepted_text(profiles);                         // once the core has taken the current profile's own text
-// Returns whether that was needed and possible: an earlier one stays.
-bool keep_accepted_text(PrfItem const& item);
+//     CurrentText const text(profiles);
+//     …
+//     text.keep_as_accepted();
+class CurrentText {
+public:
+    explicit CurrentText(IProfiles const& profiles);
+    // Does nothing if the profile has got another text meanwhile.
+    void keep_as_accepted() const;
+
+private:
+    std::filesystem::path file_;  // empty if there is none
+    std::optional<FileStamp> stamp_;
+};
+
+// The list with that earlier text as the current profile's, if there is one.
 std::optional<IProfiles> with_accepted_text(IProfiles profiles);
-void drop_accepted_text(IProfiles const& profiles);
+// For a list that replaces this one with all its files.
+void remove_accepted_texts();
+// Whether this file in the profiles' folder only repeats the text that its profile still has.
+bool is_unchanged_accepted_text(std::filesystem::path const& file);
 
 }  // namespace tolmo

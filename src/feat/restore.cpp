@@ -1,6 +1,7 @@
 #include "feat/restore.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "config/profile_list.h"
 #include "core/backup/auto_backup.h"
 #include "core/backup/staged_archive.h"
 #include "core/manager/changes.h"
@@ -86,6 +87,7 @@ Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& 
     restored.startup_script = ours->startup_script;
     restored.enable_external_controller = ours->enable_external_controller;
 
+    remove_accepted_texts();
     TRY(staged.put_in_place(ours->startup_script.value_or("").str()));
     auto const port_before = config.core_config.data()->mixed_port();
     if (auto core = staged.core_config()) {

@@ -286,15 +286,10 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
         return Failure(message);
     }
 
-    bool has_kept_text = false;
-    auto const stored = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
-        if (profiles.current == item.uid && !needs_.config.runtime.data()->profile_problem)
-            has_kept_text = keep_accepted_text(*TRY(profiles.get_item(*item.uid)));
+    TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         TRY(take_refresh(profiles, *item.uid, *item.url, given, data.take()));
         return true;
-    });
-    if (!stored && has_kept_text) drop_accepted_text(*needs_.config.profiles.data());
-    TRY(stored);
+    }));
     needs_.timer.refresh();  // the server may have named a first interval; a running countdown stays
     if (used_fallback) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name_for_notices(item));
     return {};

@@ -1,14 +1,15 @@
 #include "core/backup/archive.h"
 
-#include <fcntl.h>
 #include <fmt/chrono.h>
 #include <unistd.h>
 
+#include "base/file_writing.h"
 #include "base/files.h"
 #include "base/folder_tree.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
+#include "config/profile_list.h"
 #include "data/json.h"
 #include "data/yaml.h"
 #include "platform/folders.h"
@@ -28,20 +29,13 @@ struct Snapshot {
     std::vector<std::pair<HomeEntry, std::string>> documents;
 };
 
-Result<> link_or_copy(path const& from, path const& to) {
-    if (linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), AT_SYMLINK_FOLLOW) == 0) return {};
-    std::error_code failed;  // on another volume, say
-    if (copy_file(from, to, failed)) return {};
-    return SystemError(failed.value());
-}
-
 Result<> link_profile_files(path const& target) {
     TRY(make_private_folder(target));
     auto const folder = TRY(app_profiles_dir());
     if (is_missing(folder)) return {};
     for (auto const& file : TRY(list_folder(folder))) {
         std::error_code unknown;
-        if (!is_regular_file(file, unknown)) continue;
+        if (!is_regular_file(file, unknown) || is_unchanged_accepted_text(file)) continue;
         if (find_invalid_utf8(file.filename().native())) return fail("Invalid file name encoding");
         auto const linked = link_or_copy(file, target / file.filename());
         // Another program may have deleted or renamed it meanwhile.

@@ -9,10 +9,11 @@ namespace tolmo {
 
 Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait const& wait) {
     Span span("update_core");
+    CurrentText const text(*needs_.config.profiles.latest());
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message());
     auto outcome = TRY(apply_runtime_draft(change, wait));
-    if (outcome.is_valid()) drop_accepted_text(*needs_.config.profiles.latest());
+    if (outcome.is_valid()) text.keep_as_accepted();
     return outcome;
 }
 
@@ -52,11 +53,12 @@ Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait 
 }
 
 Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wait const& wait) {
+    CurrentText const text(*needs_.config.profiles.latest());
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message());
     auto outcome = TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
-    drop_accepted_text(*needs_.config.profiles.latest());
+    text.keep_as_accepted();
     TRY(needs_.generator.restore_runtime_file());
     return outcome;
 }

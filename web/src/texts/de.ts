@@ -154,7 +154,7 @@ export const de: Words = {
     restart_core: "Kern neu starten",
     restart_core_failed: "Der Kern konnte nicht neu gestartet werden.",
     profile_not_used: "„{name}“ kann nicht verwendet werden, daher verbinden sich Programme direkt.",
-    profile_update_refused: "Die Aktualisierung von „{name}“ kann nicht verwendet werden, daher bleibt die vorige Fassung in Gebrauch.",
+    profile_update_refused: "Die neueste Fassung von „{name}“ kann nicht verwendet werden, daher ist die vorige in Gebrauch.",
     failed_systemProxyEnable: "Der Systemproxy konnte nicht eingeschaltet werden.",
     failed_systemProxyDisable: "Der Systemproxy konnte nicht ausgeschaltet werden.",
     failed_systemProxyRestore: "Der Systemproxy konnte nicht wiederhergestellt werden.",

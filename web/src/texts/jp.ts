@@ -154,7 +154,7 @@ export const jp: Words = {
     restart_core: "コアを再起動",
     restart_core_failed: "コアを再起動できませんでした。",
     profile_not_used: "「{name}」を使用できないため、アプリは直接接続しています。",
-    profile_update_refused: "「{name}」の更新は使用できないため、以前のバージョンを引き続き使用しています。",
+    profile_update_refused: "「{name}」の最新バージョンは使用できないため、以前のバージョンを使用しています。",
     failed_systemProxyEnable: "システムプロキシをオンにできませんでした。",
     failed_systemProxyDisable: "システムプロキシをオフにできませんでした。",
     failed_systemProxyRestore: "システムプロキシを復元できませんでした。",

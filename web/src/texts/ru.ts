@@ -154,7 +154,7 @@ export const ru: Words = {
     restart_core: "Перезапустить ядро",
     restart_core_failed: "Не удалось перезапустить ядро.",
     profile_not_used: "«{name}» нельзя использовать, поэтому программы подключаются напрямую.",
-    profile_update_refused: "Обновление профиля «{name}» нельзя использовать, поэтому остаётся прежняя версия.",
+    profile_update_refused: "Последнюю версию профиля «{name}» нельзя использовать, поэтому используется прежняя.",
     failed_systemProxyEnable: "Не удалось включить системный прокси.",
     failed_systemProxyDisable: "Не удалось выключить системный прокси.",
     failed_systemProxyRestore: "Не удалось восстановить системный прокси.",

@@ -154,7 +154,7 @@ export const tr: Words = {
     restart_core: "Çekirdeği yeniden başlat",
     restart_core_failed: "Çekirdek yeniden başlatılamadı.",
     profile_not_used: "“{name}” kullanılamıyor, bu yüzden programlar doğrudan bağlanıyor.",
-    profile_update_refused: "“{name}” güncellemesi kullanılamıyor, bu yüzden önceki sürüm kullanılmaya devam ediyor.",
+    profile_update_refused: "“{name}” profilinin son sürümü kullanılamıyor, bu yüzden önceki sürüm kullanılıyor.",
     failed_systemProxyEnable: "Sistem proxy'si açılamadı.",
     failed_systemProxyDisable: "Sistem proxy'si kapatılamadı.",
     failed_systemProxyRestore: "Sistem proxy'si geri yüklenemedi.",

@@ -154,7 +154,7 @@ export const tt: Words = {
     restart_core: "Ядроны яңадан җибәрү",
     restart_core_failed: "Ядроны яңадан җибәреп булмады.",
     profile_not_used: "«{name}» профилен кулланып булмый, шуңа күрә программалар турыдан-туры тоташа.",
-    profile_update_refused: "«{name}» яңартуын кулланып булмый, шуңа күрә элеккеге версия кулланыла.",
+    profile_update_refused: "«{name}» профиленең соңгы версиясен кулланып булмый, шуңа күрә элеккеге версия кулланыла.",
     failed_systemProxyEnable: "Система проксиен кабызып булмады.",
     failed_systemProxyDisable: "Система проксиен сүндереп булмады.",
     failed_systemProxyRestore: "Система проксиен торгызып булмады.",

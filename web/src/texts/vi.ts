@@ -154,7 +154,7 @@ export const vi: Words = {
     restart_core: "Khởi động lại lõi",
     restart_core_failed: "Không thể khởi động lại lõi.",
     profile_not_used: "Không thể dùng “{name}” nên các chương trình kết nối trực tiếp.",
-    profile_update_refused: "Không thể dùng bản cập nhật của “{name}” nên bản trước vẫn được dùng.",
+    profile_update_refused: "Không thể dùng phiên bản mới nhất của “{name}” nên đang dùng bản trước.",
     failed_systemProxyEnable: "Không thể bật proxy hệ thống.",
     failed_systemProxyDisable: "Không thể tắt proxy hệ thống.",
     failed_systemProxyRestore: "Không thể khôi phục proxy hệ thống.",
