@@ -1,21 +1,8 @@
 #include "standins/core/config.h"
 
-#include "base/files.h"
 #include "data/json.h"
-#include "data/yaml.h"
-#include "standins/core/config_check.h"
 
 namespace tolmo::standin {
-
-Result<Value> read_config(std::filesystem::path const& file, std::filesystem::path const& folder) {
-    auto text = TRY(read_bytes(file).context("failed to read {}", file.string()));
-    if (text.empty()) return fail("configuration file {} is empty", file.string());
-    auto config = TRY(apply_merge_keys(TRY(read_core_yaml(text).context("yaml"))));
-    if (config.is_null()) config = Mapping();
-    if (!config.mapping()) return fail("yaml: unmarshal errors: cannot unmarshal into config.RawConfig");
-    TRY(check_config(config, folder));
-    return config;
-}
 
 List list_in(Value const& config, std::string_view key) {
     auto const* list = config[key].list();

@@ -1,4 +1,4 @@
-// The configuration that the core is given, and what makes one unusable.
+// The parts of a configuration. read_config() in config_check.h reads the whole.
 #pragma once
 
 #include <filesystem>
@@ -16,9 +16,6 @@ struct Panic {
     std::string reason;
     std::string message() const { return "panic: " + reason; }
 };
-
-// Reads a configuration file. `folder` is the core's own: files that a configuration names must lie in it.
-Result<Value> read_config(std::filesystem::path const& file, std::filesystem::path const& folder);
 
 // The entries of a list or mapping in a configuration; none if it is something else.
 List list_in(Value const& config, std::string_view key);

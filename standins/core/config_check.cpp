@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "base/files.h"
+#include "data/yaml.h"
 #include "standins/core/config.h"
 #include "standins/core/expressions.h"
 #include "standins/core/fields.h"
@@ -257,6 +259,16 @@ private:
 
 Result<> check_config(Value const& config, std::filesystem::path const& folder) {
     return Check(config, folder).run();
+}
+
+Result<Value> read_config(std::filesystem::path const& file, std::filesystem::path const& folder) {
+    auto text = TRY(read_bytes(file).context("failed to read {}", file.string()));
+    if (text.empty()) return fail("configuration file {} is empty", file.string());
+    auto config = TRY(apply_merge_keys(TRY(read_core_yaml(text).context("yaml"))));
+    if (config.is_null()) config = Mapping();
+    if (!config.mapping()) return fail("yaml: unmarshal errors: cannot unmarshal into config.RawConfig");
+    TRY(check_config(config, folder));
+    return config;
 }
 
 }  // namespace tolmo::standin

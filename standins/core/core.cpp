@@ -10,6 +10,7 @@
 #include "base/system_error.h"
 #include "data/json.h"
 #include "standins/core/config.h"
+#include "standins/core/config_check.h"
 #include "standins/core/downloads.h"
 #include "standins/core/refusal.h"
 
@@ -239,7 +240,7 @@ void Core::open_ports(ListeningLock::Held const&, Value& config) {
             if (!std::in_range<std::uint16_t>(number)) return fail("address {}: invalid port", number);
             auto listener = TRY(http::Listener::tcp(address, number));
             auto datagrams = key == "port" ? Descriptor() : TRY(hold_udp_port(address, number));
-            return Port{wanted, std::make_unique<ProxyPort>(std::move(listener), *this),
+            return Port{wanted, std::make_unique<ProxyPort>(std::move(listener), proxy_port_needs()),
                         std::move(datagrams)};
         }();
         if (opened) {
@@ -250,6 +251,10 @@ void Core::open_ports(ListeningLock::Held const&, Value& config) {
             output_.log(Level::error, fmt::format("Start {} server error: {}", key, opened.failure().full()));
         }
     }
+}
+
+ProxyPort::Needs Core::proxy_port_needs() {
+    return {connections_, output_, threads_, stopping_, std::bind_front(&Core::route_to, this)};
 }
 
 // Likewise, TUN that can't be had shows as off.
@@ -290,14 +295,15 @@ std::string Core::setting(std::string_view key) const {
     return ascii_lower(text_in(config_, key));
 }
 
-Core::Route Core::route_to(std::string const& host, std::uint16_t port) const {
+std::optional<Route> Core::route_to(Address const& destination) const {
     auto const now = loaded();
+    if (!now->complete) return std::nullopt;
     auto mode = setting("mode");
     auto rule = mode == "global"   ? Rule{"", "", "GLOBAL"}
                 : mode == "direct" ? Rule{"", "", "DIRECT"}
-                                   : now->rules.match(host, port);
+                                   : now->rules.match(destination.host, destination.port);
     auto const chain = now->nodes.chain_from(rule.target);
-    return {rule, chain, now->nodes.server_of(chain.front()), now->nodes.answers(chain.front())};
+    return Route{rule, chain, now->nodes.server_of(chain.front()), now->nodes.answers(chain.front())};
 }
 
 }  // namespace tolmo::standin

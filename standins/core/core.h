@@ -42,27 +42,15 @@ public:
         std::atomic<bool> complete = false;  // every provider has been tried
     };
     std::shared_ptr<Loaded> loaded() const;
-    bool carries_traffic() const { return loaded()->complete; }
     // Keeps a choice for later configurations, unless this one forbids it.
     void remember(std::string const& group, std::string const& node);
     // The settings in force, as JSON.
     std::string settings() const;
     std::string setting(std::string_view key) const;
 
-    // How a connection to that address goes out.
-    struct Route {
-        Rule rule;
-        std::vector<std::string> chain;  // see Nodes::chain_from()
-        std::string server;              // see Nodes::server_of()
-        bool answers;
-    };
-    Route route_to(std::string const& host, std::uint16_t port) const;
-
     Connections& connections() { return connections_; }
     Output& output() { return output_; }
     Wait const& stopping() const { return stopping_; }
-    // For connections, which outlast the port that they came by.
-    ThreadPool& threads() { return threads_; }
 
 private:
     using LoadingLock = TaskLock<LockRank::CoreLoading>;
@@ -72,6 +60,8 @@ private:
     void fetch_providers(Loaded& loaded);
     bool keeps_choices() const;
     void open_ports(ListeningLock::Held const&, Value& config);
+    ProxyPort::Needs proxy_port_needs();
+    std::optional<Route> route_to(Address const& destination) const;
     void switch_tun(ListeningLock::Held const&, Value& config);
 
     std::filesystem::path const folder_, file_;

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "standins/core/config.h"
+#include "standins/core/config_check.h"
 #include "standins/core/interface.h"
 #include "standins/core/plan.h"
 

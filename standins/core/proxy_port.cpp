@@ -10,7 +10,6 @@
 
 #include "http/connect.h"
 #include "standins/core/config.h"
-#include "standins/core/core.h"
 
 namespace tolmo::standin {
 
@@ -217,42 +216,41 @@ Address address_of(int socket, int (*ask)(int, sockaddr*, socklen_t*)) {
     return {text.data(), ntohs(address.sin6_port)};
 }
 
-Result<Descriptor> dial(Core::Route const& route, std::string const& destination, Wait const& wait) {
+Result<Descriptor> dial(Route const& route, std::string const& destination, Wait const& wait) {
     if (route.chain.front().starts_with("REJECT")) return fail("rejected by a rule");
     if (!route.answers) return fail("{} connect error: i/o timeout", route.server);
     return http::connect(destination, "", wait);
 }
 
 // CONNECT and SOCKS are granted before anything is tried. If it then fails, the connection just ends.
-void serve(Core& core, Descriptor const& client) {
-    auto const& stopping = core.stopping();
+void serve(ProxyPort::Needs const& core, Descriptor const& client) {
+    auto const& stopping = core.stopping;
     auto const request = RequestReader(client.get(), stopping).read();
     if (!request || !send_all(client.get(), request->grant, stopping)) return;
     auto const refuse = [&] {
         if (request->grant.empty()) send_all(client.get(), bad_gateway, stopping);
     };
-    if (!core.carries_traffic()) return refuse();
+    auto const route = core.route_to(request->destination);
+    if (!route) return refuse();
 
     auto const& [host, port] = request->destination;
-    auto const route = core.route_to(host, port);
-    auto const& [rule, chain, server_of_node, _] = route;
+    auto const& [rule, chain, server_of_node, _] = *route;
     auto const name =
         host.contains(':') ? fmt::format("[{}]:{}", host, port) : fmt::format("{}:{}", host, port);
     auto const source = address_of(client.get(), getpeername);
     auto const way = fmt::format("{}:{} --> {}", source.host, source.port, name);
-    auto const server = dial(route, name, stopping);
+    auto const server = dial(*route, name, stopping);
     if (!server) {
-        core.output().log(Level::warning,
-                          fmt::format("[TCP] dial {} (match {}/{}) {} error: {}", chain.back(), rule.type,
-                                      rule.payload, way, server.failure().full()));
+        core.output.log(Level::warning, fmt::format("[TCP] dial {} (match {}/{}) {} error: {}", chain.back(),
+                                                    rule.type, rule.payload, way, server.failure().full()));
         return refuse();
     }
-    core.output().log(
+    core.output.log(
         Level::info,
         fmt::format("[TCP] {} match {} using {}", way,
                     rule.payload.empty() ? rule.type : fmt::format("{}({})", rule.type, rule.payload),
                     chain.size() == 1 ? chain[0] : fmt::format("{}[{}]", chain.back(), chain.front())));
-    Connection connection(core.connections(),
+    Connection connection(core.connections,
                           {.inbound = request->inbound,
                            .source = source,
                            .destination = request->destination,
@@ -267,10 +265,10 @@ void serve(Core& core, Descriptor const& client) {
 }
 }  // namespace
 
-ProxyPort::ProxyPort(http::Listener listener, Core& core)
-    : listener_(std::move(listener)), thread_("proxy-port", [this, &core](Wait const& stopping) {
+ProxyPort::ProxyPort(http::Listener listener, Needs const& needs)
+    : listener_(std::move(listener)), thread_("proxy-port", [this, needs](Wait const& stopping) {
           while (auto client = listener_.accept(stopping))
-              core.threads().run([&core, socket = client.take()] { serve(core, socket); });
+              needs.threads.run([needs, socket = client.take()] { serve(needs, socket); });
       }) {}
 
 }  // namespace tolmo::standin
