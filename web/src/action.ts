@@ -8,8 +8,8 @@
 // `Button` and `Dialog` do this for their callbacks.
 import { useSignal } from "@preact/signals";
 import { useEffect, useRef } from "preact/hooks";
-import { explain } from "./failure.ts";
-import { dismiss, type Notice, notices, type Remedy, tellFailure } from "./notices.ts";
+import { explain, type Remedy } from "./failure.ts";
+import { dismiss, type Notice, notices, tellFailure } from "./notices.ts";
 
 // Each resolves with its action's failure, if it has one.
 const running = new Set<Promise<unknown>>();

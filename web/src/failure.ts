@@ -1,10 +1,15 @@
 // What the user is told of a failure: why it happened, and what to do about it.
 import { call, CallFailure } from "./bridge.ts";
 import { live } from "./live.ts";
-import type { Remedy } from "./notices.ts";
 import type { ValidationOutcome } from "./program.ts";
 import { go, type Route, routes } from "./route.ts";
 import { isTextName, t, type TextName } from "./texts.ts";
+
+// A button beside a failure.
+export interface Remedy {
+    label: string;
+    run(): unknown;
+}
 
 export interface Explanation {
     reason: string;

@@ -1,11 +1,6 @@
 // Short messages about what has happened once. Successes fade; the others stay until they are dismissed.
 import { signal } from "@preact/signals";
-import { explain, type Explanation } from "./failure.ts";
-
-export interface Remedy {
-    label: string;
-    run(): unknown;
-}
+import { explain, type Explanation, type Remedy } from "./failure.ts";
 
 export interface Notice extends Partial<Explanation> {
     tone: "success" | "warning" | "failure";

@@ -2,8 +2,8 @@
 import { attempt, showUnlessActionTells } from "../action.ts";
 import { call, listen } from "../bridge.ts";
 import { copy } from "../desktop.ts";
-import { explain } from "../failure.ts";
-import { type Notice, type Remedy, tell } from "../notices.ts";
+import { explain, type Remedy } from "../failure.ts";
+import { type Notice, tell } from "../notices.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { current, itemNamedIn, nameOf, profiles, rebuild, titleOf } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";

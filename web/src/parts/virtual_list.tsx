@@ -33,32 +33,26 @@ export interface ListProps<T> {
 const spare = 4; // rows above and below the view, so that a quick scroll meets no gap
 const clamp = (index: number, count: number) => Math.max(0, Math.min(count - 1, index));
 
-export function VirtualList<T>(props: ListProps<T>) {
-    const { items, rowHeight, keyOf, label, onOpen, headingOf, resetOn, followsEnd, control, children } = props;
-    const view = useRef<HTMLDivElement>(null);
+type View = RefObject<HTMLDivElement | null>;
+
+// Where the list is scrolled to.
+function useScrolling<T>(view: View, { items, rowHeight, keyOf, resetOn, followsEnd, control }: ListProps<T>) {
     const { height } = useSize(view);
     const top = useSignal(0);
     const atEnd = useRef(true);
-    const active = useSignal<{ key: string | number; index: number; button: number } | undefined>(undefined);
-    const listId = useId();
-    const moves = useRef(0);
-
-    // The active row is known by its key; when it has gone, the one in its place takes over.
-    const found = active.value ? items.findIndex((item) => keyOf(item) === active.value!.key) : -1;
-    const activeIndex = found < 0 && active.value ? clamp(active.value.index, items.length) : found;
-    const activate = (index: number, button: number) => void (active.value = { key: keyOf(items[index]!), index, button });
-    const activeRow = () => view.current!.querySelector<HTMLElement>("[aria-selected=true]");
-    const activeButtons = () => [...activeRow()?.querySelectorAll("button") ?? []];
 
     function scrollTo(place: number) {
         view.current!.scrollTop = place;
         top.value = view.current!.scrollTop;
     }
+    function onScroll() {
+        top.value = view.current!.scrollTop;
+        atEnd.current = top.value + height >= (items.length - 0.5) * rowHeight;
+    }
     if (control) control.current = { scrollToRow: (index) => scrollTo(index * rowHeight) };
 
     useLayoutEffect(() => {
         atEnd.current = true;
-        active.value = undefined;
         scrollTo(0);
     }, [resetOn]);
 
@@ -70,15 +64,38 @@ export function VirtualList<T>(props: ListProps<T>) {
         const index = items.findIndex((item) => keyOf(item) === anchor.current?.key);
         if (index >= 0) scrollTo(view.current!.scrollTop + (index - anchor.current!.index) * rowHeight);
     }, [items, height]);
-
-    // What Enter would click is the active descendant: a screen reader reads that button, not its whole row,
-    // and hears of a move only by another id.
     useLayoutEffect(() => {
         const index = Math.floor(top.peek() / rowHeight);
         anchor.current = index < items.length ? { key: keyOf(items[index]!), index } : undefined;
+    });
+
+    return { top, height, scrollTo, onScroll };
+}
+
+// The row that the keys act on, and which of its buttons. It is known by its key; when it has gone, the one in its place
+// takes over.
+function useActiveRow<T>(view: View, { items, keyOf, resetOn }: ListProps<T>) {
+    const active = useSignal<{ key: string | number; index: number; button: number } | undefined>(undefined);
+    const found = active.value ? items.findIndex((item) => keyOf(item) === active.value!.key) : -1;
+    const index = found < 0 && active.value ? clamp(active.value.index, items.length) : found;
+    const activate = (index: number, button: number) => void (active.value = { key: keyOf(items[index]!), index, button });
+    const row = () => view.current!.querySelector<HTMLElement>("[aria-selected=true]");
+    const buttons = () => [...row()?.querySelectorAll("button") ?? []];
+
+    useLayoutEffect(() => void (active.value = undefined), [resetOn]);
+    useActiveDescendant(view, () => buttons()[clamp(active.peek()?.button ?? 0, buttons().length)] ?? row());
+
+    return { index, button: active.value?.button, activate, buttons };
+}
+
+// What Enter would click is the active descendant: a screen reader reads that button, not its whole row, and hears of a
+// move only by another id.
+function useActiveDescendant(view: View, find: () => HTMLElement | null) {
+    const listId = useId();
+    const moves = useRef(0);
+    useLayoutEffect(() => {
         const former = view.current!.querySelector("[data-active]");
-        const buttons = activeButtons();
-        const target = buttons[clamp(active.peek()?.button ?? 0, buttons.length)] ?? activeRow();
+        const target = find();
         if (target === former) return;
         former?.removeAttribute("data-active");
         former?.removeAttribute("id");
@@ -87,62 +104,76 @@ export function VirtualList<T>(props: ListProps<T>) {
         target.id = `${listId}-${++moves.current}`;
         view.current!.setAttribute("aria-activedescendant", target.id);
     });
+}
 
-    function onScroll() {
-        top.value = view.current!.scrollTop;
-        atEnd.current = top.value + height >= (items.length - 0.5) * rowHeight;
-    }
+type Scrolling = ReturnType<typeof useScrolling>;
+type ActiveRow = ReturnType<typeof useActiveRow>;
+
+function keyHandler<T>(view: View, { items, rowHeight, headingOf }: ListProps<T>, scrolling: Scrolling, active: ActiveRow) {
+    const { top, height, scrollTo, onScroll } = scrolling;
 
     function moveTo(index: number) {
-        activate(index, active.value?.button ?? 0);
+        active.activate(index, active.button ?? 0);
         const covered = headingOf && headingOf(items[index]!) !== items[index] ? rowHeight : 0;
         scrollTo(Math.min(index * rowHeight - covered, Math.max(top.value, (index + 1) * rowHeight - height)));
         onScroll();
     }
 
-    function onKeyDown(event: KeyboardEvent) {
+    return (event: KeyboardEvent) => {
         if (event.ctrlKey || event.altKey || items.length === 0) return;
         const page = Math.max(1, Math.floor(height / rowHeight) - 1);
         const step = { ArrowUp: -1, ArrowDown: 1, PageUp: -page, PageDown: page, Home: -Infinity, End: Infinity }[event.key];
         const sideways = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
         if (step) {
-            moveTo(clamp(activeIndex + step, items.length));
-        } else if (sideways && active.value) {
-            const count = activeButtons().length;
+            moveTo(clamp(active.index + step, items.length));
+        } else if (sideways && active.button !== undefined) {
+            const count = active.buttons().length;
             const forward = getComputedStyle(view.current!).direction === "rtl" ? -1 : 1;
-            activate(activeIndex, clamp(clamp(active.value.button, count) + sideways * forward, count));
+            active.activate(active.index, clamp(clamp(active.button, count) + sideways * forward, count));
         } else if (event.key === "Enter" || event.key === " ") {
             view.current!.querySelector<HTMLElement>("[data-active]")?.click();
         } else {
             return;
         }
         event.preventDefault();
-    }
+    };
+}
+
+// The indices of the rows that exist: those in view, the active one, and the heading that stays in view.
+function rowsToShow<T>({ items, rowHeight, headingOf }: ListProps<T>, { top, height }: Scrolling, active: number) {
+    const uppermost = clamp(Math.floor(top.value / rowHeight), items.length);
+    const heading = headingOf && items.length > 0 ? items.lastIndexOf(headingOf(items[uppermost]!), uppermost) : -1;
+    const shown = new Set([heading, active]);
+    for (let index = uppermost - spare; index <= uppermost + height / rowHeight + spare; index++) shown.add(index);
+    return { heading, shown: [...shown].filter((index) => index >= 0 && index < items.length).sort((a, b) => a - b) };
+}
+
+export function VirtualList<T>(props: ListProps<T>) {
+    const { items, rowHeight, keyOf, label, onOpen, children } = props;
+    const view = useRef<HTMLDivElement>(null);
+    const scrolling = useScrolling(view, props);
+    const active = useActiveRow(view, props);
+    const { heading, shown } = rowsToShow(props, scrolling, active.index);
 
     function onFocusIn({ target }: FocusEvent) {
         if (target !== view.current) view.current!.focus({ preventScroll: true });
-        else if (!active.value && items.length > 0 && view.current!.matches(":focus-visible")) activate(clamp(Math.ceil(top.value / rowHeight), items.length), 0);
+        else if (active.index < 0 && items.length > 0 && view.current!.matches(":focus-visible")) active.activate(clamp(Math.ceil(scrolling.top.value / rowHeight), items.length), 0);
     }
 
     function onClick({ currentTarget, target, detail }: MouseEvent, index: number) {
         const buttons = [...(currentTarget as Element).querySelectorAll("button")];
-        activate(index, Math.max(0, buttons.findIndex((button) => button.contains(target as Node))));
+        active.activate(index, Math.max(0, buttons.findIndex((button) => button.contains(target as Node))));
         const hasMarkedText = detail > 0 && !getSelection()?.isCollapsed; // by dragging; 0 is for a key
         if (!hasMarkedText) onOpen?.(items[index]!);
     }
 
-    const uppermost = clamp(Math.floor(top.value / rowHeight), items.length);
-    const heading = headingOf && items.length > 0 ? items.lastIndexOf(headingOf(items[uppermost]!), uppermost) : -1;
-    const shown = new Set([heading, activeIndex]);
-    for (let index = uppermost - spare; index <= uppermost + height / rowHeight + spare; index++) shown.add(index);
-
     return (
         <div class="virtual-list" ref={view} tabIndex={0} role="grid" aria-label={label} aria-rowcount={items.length}
-            onScroll={onScroll} onKeyDown={onKeyDown} onFocusIn={onFocusIn}>
+            onScroll={scrolling.onScroll} onKeyDown={keyHandler(view, props, scrolling, active)} onFocusIn={onFocusIn}>
             <div style={{ height: `${items.length * rowHeight}px` }}>
-                {[...shown].filter((index) => index >= 0 && index < items.length).sort((a, b) => a - b).map((index) => (
+                {shown.map((index) => (
                     <div key={keyOf(items[index]!)} role="row" aria-rowindex={index + 1}
-                        aria-selected={index === activeIndex} data-heading={index === heading || undefined} onClick={(click) => onClick(click, index)}
+                        aria-selected={index === active.index} data-heading={index === heading || undefined} onClick={(click) => onClick(click, index)}
                         style={{ height: `${rowHeight}px`, top: index === heading ? 0 : `${index * rowHeight}px` }}>
                         {children(items[index]!)}
                     </div>
