@@ -1,6 +1,11 @@
 // A port on which browsers and other programs reach the core: HTTP, CONNECT and SOCKS5 alike.
 #pragma once
 
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
 #include "base/threads.h"
 #include "http/listener.h"
 #include "standins/core/connections.h"
