@@ -20,7 +20,7 @@ class SelectedNodesReplay;
 
 class RuntimeUpdater {
 public:
-    // Makes the core run with the configuration in this file.
+    // Makes the core run with the configuration in this file: CoreManager::apply_config_to_core, except in tests.
     using Apply = std::function<Result<>(std::filesystem::path const& file, Wait const& wait)>;
     struct Needs {
         Config& config;
