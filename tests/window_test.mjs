@@ -122,6 +122,8 @@ test("a broken edit is refused at its line, not lost to Esc, mended and saved", 
     await window.click("More for “Provider”");
     await window.click("Edit the file");
     await window.has(".cm-focused");
+    const text = () => window.run(() => document.querySelector(".cm-content").textContent);
+    const unchanged = await text();
     await window.press(keys.down);
     await window.type("a: b: c");
     await window.press(keys.ctrl, keys.end);
@@ -134,7 +136,8 @@ test("a broken edit is refused at its line, not lost to Esc, mended and saved", 
     await window.sees("Discard your changes?");
     await window.click("Cancel");
     await window.has(".cm-focused");
-    await window.press(keys.ctrl, "z");
+    // What is typed slowly is taken back in several steps.
+    await until(async () => (await window.press(keys.ctrl, "z"), await text() === unchanged), "the text as it was");
     await window.press(keys.ctrl, keys.end);
     await window.type("keep-alive-interval: 42");
     await window.press(keys.tab);
