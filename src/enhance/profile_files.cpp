@@ -1,7 +1,6 @@
 #include "enhance/profile_files.h"
 
 #include "base/files.h"
-#include "base/white_space.h"
 #include "brask-tolmo-profile/foreign_text.h"
 #include "config/profile_list.h"
 
@@ -23,6 +22,16 @@ std::optional<ChainType> chain_type(std::string_view name) {
     return found == types.end() ? std::nullopt : std::optional(found->second);
 }
 
+// Counted from 1. In YAML only spaces and tabs are white space.
+std::size_t first_line_with_content(std::string_view text) {
+    for (std::size_t line = 1;; ++line) {
+        auto const end = text.find('\n');
+        auto const content = text.substr(0, end).find_first_not_of(" \t\r");
+        if (end == text.npos || (content < end && text[content] != '#')) return line;
+        text.remove_prefix(end + 1);
+    }
+}
+
 Result<fs::path> file_of(PrfItem const& item) {
     if (!item.file) return fail("failed to get the file field");
     return profile_file_path(*item.file);
@@ -39,10 +48,7 @@ Result<> check_chain_item(std::string_view type, std::string_view text) {
     }
     auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(text))));
     if (document.mapping() || document.is_null()) return {};
-    std::size_t line = 1;
-    for (auto rest = text; is_blank(rest.substr(0, rest.find_first_of("#\n"))); ++line)
-        rest.remove_prefix(rest.find('\n') + 1);
-    return fail("expected keys with values at line {}", line);
+    return fail("expected keys with values at line {}", first_line_with_content(text));
 }
 
 Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {

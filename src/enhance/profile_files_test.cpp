@@ -81,6 +81,7 @@ TEST_F(ProfileFilesTest, SaysWhereATextCannotBeUsed) {
              {"merge", "# nothing yet\n", ""},
              {"merge", "a: 1\n---\n", ""},
              {"merge", "# a list\n\n- a", "expected keys with values at line 3"},
+             {"merge", "# a wide space is a text\n\u3000\n", "expected keys with values at line 2"},
              {"merge", "<<: 1", "expected a mapping or a list of mappings for merging"},
              {"rules", "delete: [a]", ""},
              {"rules", "prepend: []\nappend: a", "*line 2*"},
