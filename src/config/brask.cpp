@@ -134,6 +134,8 @@ void IBraskTemp::complete() {
         if (!config.contains(key)) config.set(key, value);
     if (config["secret"] == Value("")) config.set("secret", new_secret());
 
+    // The core takes any letter case, and reports this one.
+    if (auto const mode = get_mode()) config.set("mode", ascii_lower(*mode));
     for (auto const& port : {mixed, socks, http}) config.set(port.key, read_port_key(config, port));
     config.set("external-controller", controller_address(config).text());
     config.set("external-controller-pipe", get_controller_pipe_path());

@@ -34,6 +34,10 @@ TEST_F(CoreConfig, KeepsWhatTheUserWroteAndAddsTheRest) {
     EXPECT_THAT(config["external-controller-pipe"].text()->str(), testing::EndsWith("core.sock"));
 }
 
+TEST_F(CoreConfig, HasItsModeInLowercaseAsTheCoreReportsIt) {
+    EXPECT_EQ(completed("{mode: Global}")["mode"], Value("global"));
+}
+
 TEST_F(CoreConfig, DrawsASecretWhereNoneIsSet) {
     auto secret = IBraskTemp::defaults().config["secret"];
     EXPECT_THAT(secret.text()->str(), testing::MatchesRegex("[a-z]{15}"));
