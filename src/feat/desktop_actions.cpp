@@ -29,6 +29,10 @@ constexpr auto words(TrayClickAction) {
     };
 }
 
+void log_if_failed(Result<> const& opened) {
+    if (!opened) log_failure(LogCategory::Tray, opened.failure());
+}
+
 // The services, for the task of one event.
 class Action : DesktopActions::Needs {
 public:
@@ -64,11 +68,11 @@ void Action::on_tray_menu_event(std::string_view id, TrayIcon::Payload const& pa
         {"tray_system_proxy", [&] { toggles.toggle_system_proxy(wait_); }},
         {"tray_tun_mode", [&] { toggles.toggle_tun_mode(wait_); }},
         {"tray_lightweight_mode", [&] { toggle_lightweight_mode(); }},
-        {"tray_conf_dir", [&] { (void)open_app_dir(shell, wait_); }},
-        {"tray_core_dir", [&] { (void)open_core_dir(shell, wait_); }},
-        {"tray_logs_dir", [&] { (void)open_logs_dir(shell, wait_); }},
-        {"tray_app_log", [&] { (void)open_app_log(shell, wait_); }},
-        {"tray_core_log", [&] { (void)open_core_log(shell, run_state, service_core, wait_); }},
+        {"tray_conf_dir", [&] { log_if_failed(open_app_dir(shell, wait_)); }},
+        {"tray_core_dir", [&] { log_if_failed(open_core_dir(shell, wait_)); }},
+        {"tray_logs_dir", [&] { log_if_failed(open_logs_dir(shell, wait_)); }},
+        {"tray_app_log", [&] { log_if_failed(open_app_log(shell, wait_)); }},
+        {"tray_core_log", [&] { log_if_failed(open_core_log(shell, run_state, service_core, wait_)); }},
         {"tray_copy_env", [&] { copy_env(); }},
         {"tray_close_all_connections", [&] { close_all_connections(); }},
         {"tray_restart_brask", [&] { restart_brask_core(); }},
