@@ -6,7 +6,7 @@
 import { computed } from "@preact/signals";
 import { call } from "./bridge.ts";
 import { type List, type Live, liveList, type LiveSignal } from "./live.ts";
-import { list as profiles } from "./pages/profiles/state.ts";
+import { profileList } from "./pages/profiles/state.ts";
 import { coreChanges } from "./run_state.ts";
 
 interface CoreList<T> extends Omit<List<T>, "version"> {
@@ -23,7 +23,7 @@ export function coreList<T>({ revision, ...list }: CoreList<T>): LiveSignal<T> {
     }, ...coreChanges);
     const shown = computed<Live<T>>(() => {
         const { answer, of } = known.value;
-        const { answer: inUse } = profiles.value;
+        const { answer: inUse } = profileList.value;
         return answer !== undefined && inUse && (inUse.current ?? null) !== of ? {} : known.value;
     });
     return Object.assign(shown, { refresh: known.refresh, reload: known.reload });

@@ -3,7 +3,7 @@ import { call, CallFailure } from "../bridge.ts";
 import { explain } from "../failure.ts";
 import { live } from "../live.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
-import { current, nameOf, rebuild, update } from "../pages/profiles/state.ts";
+import { currentProfile, nameOf, rebuild, update } from "../pages/profiles/state.ts";
 import { Button } from "../parts/button.tsx";
 import { Message } from "../parts/message.tsx";
 import type { PendingFailure, ProfileProblem } from "../program.ts";
@@ -43,7 +43,7 @@ function CoreStopped() {
 }
 
 function ProfileFault({ problem }: { problem: ProfileProblem }) {
-    const profile = current.value;
+    const profile = currentProfile.value;
     if (problem.kind === "beingChecked") return <Message tone="warning" text={problem.reason} />;
     if (!profile) return null;
     const name = nameOf(profile);

@@ -1,7 +1,7 @@
 // The links to the pages, and below them whether traffic goes through the core.
 import { computed } from "@preact/signals";
 import { useRef } from "preact/hooks";
-import { current, list } from "../pages/profiles/state.ts";
+import { currentProfile, profileList } from "../pages/profiles/state.ts";
 import { connectsWithoutNodes, mode } from "../pages/proxies/state.ts";
 import { Icon } from "../parts/icon.tsx";
 import { useSize } from "../parts/layout.tsx";
@@ -28,7 +28,7 @@ const status = computed(() => {
     // Another program may have cleared the desktop's setting.
     if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "status_off";
     if (loadingProviders) return "loading_providers";
-    const hasNoProfile = list.value.answer !== undefined && !current.value;
+    const hasNoProfile = profileList.value.answer !== undefined && !currentProfile.value;
     if (mode.value === "direct" || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
     if (connectsWithoutNodes.value) return "no_nodes_yet";
     return tunActive ? "status_tun" : "status_system_proxy";

@@ -5,7 +5,7 @@ import { copy } from "../desktop.ts";
 import { explain, type Remedy } from "../failure.ts";
 import { type Notice, tell } from "../notices.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
-import { current, itemNamedIn, nameOf, profiles, rebuild, titleOf } from "../pages/profiles/state.ts";
+import { currentProfile, itemNamedIn, nameOf, profiles, rebuild, titleOf } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import type { NoticeStatus } from "../program.ts";
@@ -43,7 +43,7 @@ const editorOrAgain: MakeRemedy = (report) => (/level=error|failed to read/.test
 
 // A profile or what is laid over one, else any file; or else the profile in use, of which the configuration is built.
 const fileAtFault = (report: string) => titleIn(report) ?? /([^/"\s]+\.(?:ya?ml|js))\b/.exec(report)?.[1];
-const profileAtFault = (report: string) => titleIn(report) ?? (current.value && nameOf(current.value));
+const profileAtFault = (report: string) => titleIn(report) ?? (currentProfile.value && nameOf(currentProfile.value));
 function titleIn(report: string): string | undefined {
     const item = itemNamedIn(report);
     return item && titleOf(item);

@@ -8,16 +8,16 @@ import { followLink } from "../../route.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
 import { ImportField, UpdateButton } from "../profiles/controls.tsx";
-import { current, hostOf, list, nameOf, profiles } from "../profiles/state.ts";
+import { currentProfile, hostOf, nameOf, profileList, profiles } from "../profiles/state.ts";
 import { ModeChoice, NodeDelay } from "../proxies/controls.tsx";
 import { NodePicker } from "../proxies/node_picker.tsx";
-import { canChoose, choose, currentMemberOf, currentOf, type Group, groups, mainGroup, mainGroupName, mode, nameDifferences, shownNode, view } from "../proxies/state.ts";
+import { canChoose, choose, currentMemberOf, currentOf, type Group, groups, mainGroup, mainGroupName, mode, nameDifferences, proxyView, shownNode } from "../proxies/state.ts";
 
 export function ProfileCard() {
-    const profile = current.value;
+    const profile = currentProfile.value;
     return (
         <Card title={t("card_profile")} buttons={profile?.type === "remote" && <UpdateButton profile={profile} />}>
-            <Loaded from={list.value}>
+            <Loaded from={profileList.value}>
                 {() => profile
                     ? (
                         <>
@@ -41,7 +41,7 @@ export function ProfileCard() {
 }
 
 export function NodeCard() {
-    return <Card title={t("card_proxy")}><WithCore><Loaded from={view.value}>{() => <NodeChoice />}</Loaded></WithCore></Card>;
+    return <Card title={t("card_proxy")}><WithCore><Loaded from={proxyView.value}>{() => <NodeChoice />}</Loaded></WithCore></Card>;
 }
 
 function NodeChoice() {

@@ -5,7 +5,7 @@ import { withdraw } from "../../notices.ts";
 import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { editFile } from "./editors.tsx";
-import { current, list, type Profile, profiles, refusalOf, use } from "./state.ts";
+import { currentProfile, type Profile, profileList, profiles, refusalOf, use } from "./state.ts";
 
 export const tryToUse = (profile: Profile) =>
     attempt(refusalOf(profile), () => use(profile), { label: t("edit"), run: () => editFile(profile) });
@@ -18,10 +18,10 @@ async function leaveToBanner(profile: Profile) {
 
 // The first one is used at once. It is there even if the core refuses it, so that is a failure of its own.
 async function addAndUse(adding: () => Promise<unknown>): Promise<Profile | undefined> {
-    await list.refresh();
-    const wasInUse = current.peek();
+    await profileList.refresh();
+    const wasInUse = currentProfile.peek();
     const before = new Set(profiles.peek().map(({ uid }) => uid));
-    await adding().finally(list.refresh);
+    await adding().finally(profileList.refresh);
     const added = profiles.peek().find(({ uid }) => !before.has(uid));
     if (added && !wasInUse && !await tryToUse(added)) await leaveToBanner(added);
     return added;

@@ -8,7 +8,7 @@ import { Editor, useEditor } from "../../parts/editor/editor.tsx";
 import { bind, type Bound, Choice, SearchField, useDraft } from "../../parts/form.tsx";
 import { Icon } from "../../parts/icon.tsx";
 import { Empty } from "../../parts/layout.tsx";
-import { filled, TextList } from "../../parts/reorder.tsx";
+import { filled, TextList } from "../../parts/text_list.tsx";
 import { VirtualList } from "../../parts/virtual_list.tsx";
 import { t } from "../../texts.ts";
 import type * as Yaml from "../../yaml.ts";

@@ -5,7 +5,7 @@ import { openEditor } from "../../parts/editor/editor.tsx";
 import { go } from "../../route.ts";
 import { t } from "../../texts.ts";
 import { EditListsDialog, type ListType, listTypes } from "./edit_lists_dialog.tsx";
-import { current, itemNamedIn, list, type Profile, readFile, saveFile, titleOf } from "./state.ts";
+import { currentProfile, itemNamedIn, type Profile, profileList, readFile, saveFile, titleOf } from "./state.ts";
 
 // Resolves with whether the text was saved: an update or another program may have changed the file, and then the user decides.
 function saver(uid: string, opened: string) {
@@ -43,8 +43,8 @@ export async function editCompanion(profile: Profile, type: "merge" | "script" |
 
 // The file of what a notice names; else, unless it is about a merge document or script, that of the profile in use.
 export async function editFileAtFault(message: string, type?: "merge" | "script") {
-    await list.refresh();
-    const item = itemNamedIn(message) ?? (type ? undefined : current.peek());
+    await profileList.refresh();
+    const item = itemNamedIn(message) ?? (type ? undefined : currentProfile.peek());
     return item ? editFile(item) : go("/profile");
 }
 

@@ -19,14 +19,14 @@ import { ImportField, UpdateButton } from "./controls.tsx";
 import { editCompanion, editFile, editGlobal, showRuntimeConfig } from "./editors.tsx";
 import { DetailsDialog, NewProfileDialog } from "./profile_dialogs.tsx";
 import { ScriptOutputDialog } from "./script_output.tsx";
-import { current, hostOf, list, move, nameOf, next, type Profile, profiles, rebuild, remove, update, updating } from "./state.ts";
+import { currentProfile, hostOf, move, nameOf, type Profile, profileList, profiles, rebuild, remove, switchingTo, update, updating } from "./state.ts";
 import "./profiles.css";
 
 export function Profiles() {
     return (
         <Page name="profiles" buttons={<DialogButton icon="add" dialog={<NewProfileDialog />}>{t("new_profile")}</DialogButton>}>
             <ImportField />
-            <Loaded from={list.value}>{() => <List />}</Loaded>
+            <Loaded from={profileList.value}>{() => <List />}</Loaded>
             <h2>{t("for_all_profiles")}</h2>
             <ForAllProfiles />
         </Page>
@@ -39,7 +39,7 @@ function List() {
     return (
         <Reorder items={all} keyOf={({ uid }) => uid} nameOf={nameOf} onMove={(from, to) => attempt(t("move_failed"), () => move(all[from]!, all[to]!))}>
             {(profile, handle) => (
-                <div class="profile" data-current={profile === current.value || undefined}>{handle}<Row profile={profile} /></div>
+                <div class="profile" data-current={profile === currentProfile.value || undefined}>{handle}<Row profile={profile} /></div>
             )}
         </Reorder>
     );
@@ -47,10 +47,10 @@ function List() {
 
 function Row({ profile }: { profile: Profile }) {
     const name = nameOf(profile);
-    const isCurrent = profile === current.value;
+    const isCurrent = profile === currentProfile.value;
     return (
         <>
-            <button class="pick" title={name} aria-pressed={isCurrent} aria-busy={next.value === profile.uid || updating.has(profile.uid)}
+            <button class="pick" title={name} aria-pressed={isCurrent} aria-busy={switchingTo.value === profile.uid || updating.has(profile.uid)}
                 onClick={() => isCurrent || tryToUse(profile)}>
                 <span class="title">
                     <span class="name"><bdi>{name}</bdi></span>
@@ -95,7 +95,7 @@ function menuOf(profile: Profile): (MenuItem | "separator" | false)[] {
         {
             label: t("delete"),
             danger: true,
-            failure: t(profile === current.value ? "delete_current_failed" : "delete_failed", { name }),
+            failure: t(profile === currentProfile.value ? "delete_current_failed" : "delete_failed", { name }),
             run: async () => await confirmDeletion(name) && remove(profile),
         },
     ];

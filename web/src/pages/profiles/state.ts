@@ -12,12 +12,12 @@ import { t } from "../../texts.ts";
 
 export type Profile = PrfItem & { uid: string };
 
-export const list = live(() => call("get_profiles"), "tolmo://refresh-profiles", "profile-changed", "profile-update-completed");
+export const profileList = live(() => call("get_profiles"), "tolmo://refresh-profiles", "profile-changed", "profile-update-completed");
 
 // The same list holds what the user lays over the profiles: merge documents, scripts and edit lists.
-export const items = computed(() => (list.value.answer?.items ?? []).filter((item): item is Profile => Boolean(item.uid)));
+export const items = computed(() => (profileList.value.answer?.items ?? []).filter((item): item is Profile => Boolean(item.uid)));
 export const profiles = computed(() => items.value.filter(({ type }) => type === "local" || type === "remote"));
-export const current = computed(() => profiles.value.find(({ uid }) => uid === list.value.answer?.current));
+export const currentProfile = computed(() => profiles.value.find(({ uid }) => uid === profileList.value.answer?.current));
 
 export const nameOf = (profile: Profile) => profile.name || profile.uid;
 
@@ -39,8 +39,8 @@ export const itemNamedIn = (report: string) =>
 // The rest of a subscription's address is its password.
 export const hostOf = (profile: Profile) => profile.type === "remote" ? webAddress(profile.url)?.host ?? "" : t("profile_local");
 
-// The profile that the core is going over to.
-export const next = signal<string | undefined>(undefined);
+// The uid of the profile that the core is going over to.
+export const switchingTo = signal<string | undefined>(undefined);
 export const updating = new NameSet();
 
 // Once at the page's start: the timer and the tray update profiles too.
@@ -68,23 +68,23 @@ async function configure(change: () => Promise<ValidationOutcome>) {
 }
 
 export async function use({ uid }: Profile) {
-    if (next.peek()) return;
-    next.value = uid;
+    if (switchingTo.peek()) return;
+    switchingTo.value = uid;
     try {
-        await configure(() => call("patch_profiles_config", { profiles: { current: uid } })).finally(list.refresh);
+        await configure(() => call("patch_profiles_config", { profiles: { current: uid } })).finally(profileList.refresh);
     } finally {
-        next.value = undefined;
+        switchingTo.value = undefined;
     }
 }
 
 export const update = ({ uid }: Profile, { throughCore = false } = {}) => updating.during(uid, () =>
-    call("update_profile", { index: uid, option: throughCore ? { self_proxy: true, with_proxy: false } : null }).finally(list.refresh));
+    call("update_profile", { index: uid, option: throughCore ? { self_proxy: true, with_proxy: false } : null }).finally(profileList.refresh));
 
 export const patch = ({ uid }: Profile, profile: Arguments<"patch_profile">["profile"]) =>
-    call("patch_profile", { index: uid, profile }).finally(list.refresh);
-export const move = (from: Profile, to: Profile) => call("reorder_profile", { activeId: from.uid, overId: to.uid }).finally(list.refresh);
+    call("patch_profile", { index: uid, profile }).finally(profileList.refresh);
+export const move = (from: Profile, to: Profile) => call("reorder_profile", { activeId: from.uid, overId: to.uid }).finally(profileList.refresh);
 export async function remove(profile: Profile) {
-    await inTurn(() => call("delete_profile", { index: profile.uid })).finally(list.refresh);
+    await inTurn(() => call("delete_profile", { index: profile.uid })).finally(profileList.refresh);
     withdraw(refusalOf(profile));
 }
 export const rebuild = () => configure(() => call("enhance_profiles"));

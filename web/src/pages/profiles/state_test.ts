@@ -25,7 +25,7 @@ beforeEach(async () => {
         return command.startsWith("take_") ? null : outcome;
     }));
     stored = { current: "a", items: [item("Merge", "merge"), item("a"), item("b", "remote")] };
-    await profiles.list.refresh();
+    await profiles.profileList.refresh();
     await settled();
 });
 const shown = () => profiles.profiles.value.map(({ uid }) => uid).join(" ");
@@ -43,7 +43,7 @@ test("a profile that the core refuses is not used, and the user learns why: once
     notice("error", message);
     await used;
     assert.deepEqual(told(), [["unusable", 'proxy "x" not found']]);
-    assert.equal(profiles.next.value, undefined);
+    assert.equal(profiles.switchingTo.value, undefined);
 });
 
 test("of the core's output, the last error counts, and a crash above all", async () => {

@@ -10,12 +10,12 @@ import { moved, Reorder } from "../../parts/reorder.tsx";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { NodePicker } from "./node_picker.tsx";
-import { canChoose, groups, nameDifferences, view } from "./state.ts";
+import { canChoose, groups, nameDifferences, proxyView } from "./state.ts";
 
 const builtIn = ["Direct", "Reject", "RejectDrop", "Compatible", "Pass", "PassRule", "Dns"];
 
 function ownNodes(): string[] {
-    const { standalone = [], records = {} } = view.value.answer ?? {};
+    const { standalone = [], records = {} } = proxyView.value.answer ?? {};
     return standalone.map((id) => records[id]!).filter(({ type }) => !builtIn.includes(type)).map(({ name }) => name);
 }
 

@@ -6,7 +6,7 @@ import { NameSet } from "../../name_set.ts";
 import type { MeasuredDelay } from "../../program.ts";
 import { settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { currentMemberOf, type Group, mainGroup, type Member, nodeOf, recordOf, storedMode, view } from "./state.ts";
+import { currentMemberOf, type Group, mainGroup, type Member, nodeOf, proxyView, recordOf, storedMode } from "./state.ts";
 
 // By `keyOf`; the core's reports have them too, but only the next one.
 const measured = new Map<string, { delay: number; at: number }>();
@@ -70,12 +70,12 @@ export async function testNode(group: Group, member: Member) {
 }
 
 export function testGroup(group: Group) {
-    const test = () => measure(group, group.members).finally(() => void view.refresh()); // it may have chosen anew
+    const test = () => measure(group, group.members).finally(() => void proxyView.refresh()); // it may have chosen anew
     return attempt(t("test_failed", { name: group.name }), () => testedGroups.during(group.name, test));
 }
 
 async function testMainNode() {
-    await Promise.all([view.refresh(), storedMode.refresh()]);
+    await Promise.all([proxyView.refresh(), storedMode.refresh()]);
     const group = mainGroup.peek();
     const member = group && currentMemberOf(group);
     if (member) await measure(group, [member]);

@@ -6,15 +6,15 @@ import { Button } from "../../parts/button.tsx";
 import { ProviderEntry, ProviderList } from "../../parts/providers.tsx";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
-import { view } from "./state.ts";
+import { proxyView } from "./state.ts";
 
 const update = (providerName: string) => call("plugin:mihomo|update_proxy_provider", { providerName });
-const test = (providerName: string) => call("plugin:mihomo|healthcheck_proxy_provider", { providerName }).then(view.reload);
+const test = (providerName: string) => call("plugin:mihomo|healthcheck_proxy_provider", { providerName }).then(proxyView.reload);
 
 export function ProvidersDialog() {
-    const providers = view.value.answer?.providers ?? [];
+    const providers = proxyView.value.answer?.providers ?? [];
     return (
-        <ProviderList names={providers.map(({ name }) => name)} update={update} refresh={view.reload}>
+        <ProviderList names={providers.map(({ name }) => name)} update={update} refresh={proxyView.reload}>
             {providers.map(({ name, vehicleType, updatedAt, proxyRecordIds, subscriptionInfo }) => (
                 <ProviderEntry key={name} name={name} about={[vehicleType, t("node_count", { count: proxyRecordIds.length }), lastUpdate(updatedAt, now.value)]}
                     button={<Button icon="test" title={t("test_one", { name })} failure={t("test_failed", { name })} onClick={() => test(name)} />}>

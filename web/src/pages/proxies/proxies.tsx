@@ -20,14 +20,14 @@ import { isGroupTested, testGroup } from "./delays.ts";
 import { LetterIndex } from "./letter_index.tsx";
 import { ProvidersDialog } from "./providers_dialog.tsx";
 import { columns, fastestFirst, isOpen, type Row, rows, search, toggle } from "./rows.ts";
-import { canChoose, choose, currentOf, fixedOf, type Group, type Member, mode, nameDifferences, recordOf, shownNode, view } from "./state.ts";
+import { canChoose, choose, currentOf, fixedOf, type Group, type Member, mode, nameDifferences, proxyView, recordOf, shownNode } from "./state.ts";
 import "./proxies.css";
 
 export function Proxies() {
     return (
         <Page name="proxies" buttons={coreRuns.value && <PageButtons />}>
             <Tools />
-            <WithCore><Loaded from={view.value}>{() => <Groups />}</Loaded></WithCore>
+            <WithCore><Loaded from={proxyView.value}>{() => <Groups />}</Loaded></WithCore>
         </Page>
     );
 }
@@ -35,7 +35,7 @@ export function Proxies() {
 function PageButtons() {
     return (
         <>
-            {view.value.answer?.providers.length ? <DialogButton icon="providers" dialog={<ProvidersDialog />}>{t("providers")}</DialogButton> : null}
+            {proxyView.value.answer?.providers.length ? <DialogButton icon="providers" dialog={<ProvidersDialog />}>{t("providers")}</DialogButton> : null}
             <Button icon="chain" failure={t("load_failed")} onClick={openChainDialog}>{t("chain")}</Button>
         </>
     );

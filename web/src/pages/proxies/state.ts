@@ -38,7 +38,7 @@ async function askForChoices(): Promise<string> {
     return revision;
 }
 
-export const view = coreList({
+export const proxyView = coreList({
     ask: () => call("get_proxy_view"),
     revision: askForChoices,
     checked: 10_000, // the core chooses by itself, and updates its providers
@@ -46,13 +46,13 @@ export const view = coreList({
 });
 
 const groupsByName = computed(() => {
-    const { global, groups = [] } = view.value.answer ?? {};
+    const { global, groups = [] } = proxyView.value.answer ?? {};
     return new Map([...groups, ...(global ? [global] : [])].map((group) => [group.name, group]));
 });
 
 // "GLOBAL" decides over everything, but only in its own mode.
 export const groups = computed(() => {
-    const { global, groups = [] } = view.value.answer ?? {};
+    const { global, groups = [] } = proxyView.value.answer ?? {};
     const shown = groups.filter((group) => !group.hidden);
     return global && mode.value === "global" ? [global, ...shown] : shown;
 });
@@ -62,7 +62,7 @@ export const mainGroupName = signal<string | undefined>(undefined);
 export const mainGroup = computed(() => groups.value.find(({ name }) => name === mainGroupName.value) ?? groups.value[0]);
 
 export function nodeOf(member: Member): ProxyNodeView | undefined {
-    return member.kind === "node" ? view.value.answer?.records[member.recordId] : undefined;
+    return member.kind === "node" ? proxyView.value.answer?.records[member.recordId] : undefined;
 }
 export const recordOf = (member: Member) => nodeOf(member) ?? groupsByName.value.get(member.name);
 
@@ -76,14 +76,14 @@ export function shownNode(name: string) {
 }
 
 // The group that takes whatever no other rule does.
-const rest = live(async () => {
+const restGroup = live(async () => {
     const [lists] = await Promise.all([call("get_lists_revision"), askForChoices()]);
     return lists.rest;
 }, ...coreChanges);
 
 // Whether most traffic leads to such a group, through what those on the way use.
 export const connectsWithoutNodes = computed(() => {
-    const { answer: first = "" } = rest.value;
+    const { answer: first = "" } = restGroup.value;
     let name = mode.value === "global" ? "GLOBAL" : first;
     for (const _ of reported.value) name = currentOf({ name }) ?? name; // that many steps at most
     return name === "COMPATIBLE";
@@ -92,7 +92,7 @@ export const connectsWithoutNodes = computed(() => {
 // No event tells that the nodes have arrived.
 export function awaitNodes() {
     return whileCoreIsShown(() => {
-        const timer = setInterval(() => void rest.refresh(), 2000);
+        const timer = setInterval(() => void restGroup.refresh(), 2000);
         return () => clearInterval(timer);
     }, () => visible.value && connectsWithoutNodes.value);
 }
@@ -107,7 +107,7 @@ export function currentMemberOf(group: Group): Member | undefined {
 
 // Where the names differ, for those that must be cut. For all groups at once: they have most nodes in common.
 export const nameDifferences = computed(() => {
-    const { records = {} } = view.value.answer ?? {};
+    const { records = {} } = proxyView.value.answer ?? {};
     return differencesOf([...groupsByName.value.keys(), ...Object.values(records).map(({ name }) => name)]);
 });
 
@@ -130,5 +130,5 @@ export async function choose(group: Group, node: string) {
     const works = await attempt(t("choice_failed", { node, group: group.name }), switching);
     if (works) choice.acceptedAt = ++moment;
     else if (chosen.peek().get(group.name) === choice) replaceChoice(group.name);
-    void view.refresh();
+    void proxyView.refresh();
 }

@@ -53,7 +53,7 @@ beforeEach(async (context) => {
     }));
     const leave = effect(() => void list.rows.value);
     (context as { after?(end: () => void): void }).after?.(leave);
-    await proxies.view.refresh();
+    await proxies.proxyView.refresh();
     await proxies.storedMode.refresh();
 });
 
@@ -86,7 +86,7 @@ test("a chosen node counts until a report that was asked for after the core has 
     const main = groupNamed("Main");
     const reports: ((report: unknown) => void)[] = [];
     answers.get_group_choices = () => new Promise((report) => void reports.push(report));
-    const early = proxies.view.refresh();
+    const early = proxies.proxyView.refresh();
     await settled();
     const choice = proxies.choose(main, "b1");
     await choice;
@@ -183,7 +183,7 @@ test("each result of a group's test shows as it comes, and the latest measuremen
 
     const later = new Date(Date.now() + 1000).toISOString();
     answers.get_proxy_view = () => ({ ...view, records: { ...view.records, a1: record("a1", [{ time: later, delay: 8 }]) } });
-    await proxies.view.reload();
+    await proxies.proxyView.reload();
     assert.deepEqual(measured(), [8, undefined, 0, 42]);
 });
 

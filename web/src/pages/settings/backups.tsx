@@ -13,7 +13,7 @@ import { FormRow, SecretField, TextField, useDraft } from "../../parts/form.tsx"
 import { Empty, Loaded } from "../../parts/layout.tsx";
 import { inTurn, settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { list as profileList } from "../profiles/state.ts";
+import { profileList } from "../profiles/state.ts";
 import { fileNameOf } from "./values.ts";
 
 interface Backup {

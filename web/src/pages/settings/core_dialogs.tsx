@@ -5,7 +5,7 @@ import { Button, CopyButton } from "../../parts/button.tsx";
 import { Dialog, openDialog } from "../../parts/dialog.tsx";
 import { FormRow, SecretField, Select, Switch, TextField, useDraft } from "../../parts/form.tsx";
 import { Message } from "../../parts/message.tsx";
-import { filled, TextList } from "../../parts/reorder.tsx";
+import { filled, TextList } from "../../parts/text_list.tsx";
 import type { BraskInfo } from "../../program.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";

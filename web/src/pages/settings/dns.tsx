@@ -7,12 +7,12 @@ import { Switch } from "../../parts/form.tsx";
 import type { JsonValue } from "../../program.ts";
 import { inTurn, settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { current, list } from "../profiles/state.ts";
+import { currentProfile, profileList } from "../profiles/state.ts";
 import { useSlowChange } from "./core.tsx";
 
 function isOverridden(): boolean {
     const { profile_dns_settings, enable_dns_settings } = settings.value;
-    return profile_dns_settings[current.value?.uid ?? ""]?.enabled ?? enable_dns_settings;
+    return profile_dns_settings[currentProfile.value?.uid ?? ""]?.enabled ?? enable_dns_settings;
 }
 
 async function setOverride(profileUid: string, enabled: boolean, confirmation?: string): Promise<void> {
@@ -23,7 +23,7 @@ async function setOverride(profileUid: string, enabled: boolean, confirmation?: 
 }
 
 export function DnsSwitch() {
-    const profile = current.value;
+    const profile = currentProfile.value;
     return <Switch disabled={!profile} {...useSlowChange("dns_override", isOverridden(), (on) => setOverride(profile!.uid, on))} />;
 }
 
@@ -34,7 +34,7 @@ async function saveDnsConfig(text: string, old: string) {
     await store(text);
     try {
         accept(await call("validate_dns_config"));
-        await list.refresh();
+        await profileList.refresh();
         if (isOverridden()) await inTurn(() => call("apply_dns_config", { apply: true }));
     } catch (failure) {
         await store(old).catch(console.error); // the old one may be broken too

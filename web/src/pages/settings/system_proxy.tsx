@@ -6,7 +6,7 @@ import { Button } from "../../parts/button.tsx";
 import { Dialog } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
 import { FormRow, Switch, useDraft } from "../../parts/form.tsx";
-import { TextList } from "../../parts/reorder.tsx";
+import { TextList } from "../../parts/text_list.tsx";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { SettingField, SettingSelect } from "./rows.tsx";
