@@ -1,4 +1,5 @@
-// What a plugin's commands are called when a grant allows or denies them.
+// The named permissions of a plugin. Each allows or denies some of its commands, and the default set lists those that
+// hold without further grants.
 #pragma once
 
 #include <map>

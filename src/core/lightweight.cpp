@@ -3,7 +3,6 @@
 #include "base/saturated.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
-#include "core/notify/main_window_state.h"
 #include "core/tray/tray.h"
 #include "platform/memory.h"
 
@@ -22,8 +21,8 @@ bool Lightweight::enter_lightweight_state() {
             log_debug(LogCategory::Lightweight, "无需进入轻量模式，跳过调用");
             return false;
         }
-        needs_.state =
-            LightweightState::Active;  // first: otherwise the end of the last window quits the program
+        // First: otherwise the end of the last window quits the program.
+        needs_.state = LightweightState::Active;
         log_info(LogCategory::Lightweight, "轻量模式已开启");
         needs_.windows.destroy_main_window();
         has_unsaved_edits_ = false;

@@ -6,7 +6,8 @@
 //     TRY(patcher.patch_tolmo(patch, wait));
 //
 // A change edits the layer's draft, applies the effects that its keys select (config/settings_effect.h), and
-// commits. After a failure the draft is discarded, and the effects are applied again with the committed values. A port is changed in both documents (feat/port_patch.h).
+// commits. After a failure the draft is discarded, and the effects are applied again with the committed values. A port
+// is changed in both documents (feat/port_patch.h).
 #pragma once
 
 #include "brask-tolmo-logging/logging_state.h"

@@ -12,8 +12,8 @@ namespace tolmo {
 
 struct ListsRevision {
     std::optional<Text> profile;
-    Text
-        revision;  // another one after any change of the nodes, groups, rules or providers in the configuration
+    // Another one after any change of the nodes, groups, rules or providers in the configuration.
+    Text revision;
     std::optional<Text> rest;  // the group or node that takes whatever no other rule does
 
     static constexpr auto fields =

@@ -24,8 +24,8 @@ namespace {
 
 // All that goes into an archive, as it is at one moment: every file that the list of profiles names is there.
 struct Snapshot {
-    path
-        profiles;  // links to the files, which may be large; the program replaces files and never changes them
+    // Links to the files, which may be large: the program replaces files and never changes them.
+    path profiles;
     std::vector<std::pair<HomeEntry, std::string>> documents;
 };
 
