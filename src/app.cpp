@@ -18,7 +18,7 @@
 #include "platform/desktop_entry.h"
 #include "platform/memory.h"
 #include "platform/processes.h"
-#include "resolve.h"
+#include "startup.h"
 #include "type_export/signature.h"
 #include "utils/deep_link.h"
 #include "utils/dirs.h"

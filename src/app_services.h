@@ -1,5 +1,5 @@
 // Every long-lived service of the program, in the order of construction: each may use those above it, and
-// is destroyed before them. Only app*.cpp and resolve.cpp include this.
+// is destroyed before them. Only app*.cpp and startup.cpp include this.
 //
 //     Registered<BraskMode> mode{registry, {config, core, events, pool}};    // commands can ask for it
 //     RuntimeGenerator generator{config, chain};                             // no command takes it

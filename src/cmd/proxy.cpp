@@ -2,11 +2,11 @@
 #include "config/layer.h"
 #include "config/runtime.h"
 #include "core/selection/selected_nodes.h"
-#include "core/tray/proxy_view.h"
 #include "feat/brask_mode.h"
 #include "feat/core_lists.h"
 #include "feat/node_switch.h"
 #include "feat/node_tests.h"
+#include "feat/proxy_view.h"
 
 namespace tolmo {
 

@@ -4,9 +4,9 @@
 //     actions.on_menu_item("tray_rule_mode", {});
 #pragma once
 
+#include "base/rate_limit.h"
 #include "base/threads.h"
 #include "core/hotkey_setting.h"
-#include "core/window/rate_limit.h"
 #include "shell/desktop.h"
 
 namespace tolmo {

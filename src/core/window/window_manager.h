@@ -6,7 +6,7 @@
 // can't change between the look at its state and the action. Failures are logged.
 #pragma once
 
-#include "core/window/rate_limit.h"
+#include "base/rate_limit.h"
 #include "data/enumeration.h"
 #include "shell/shell.h"
 

@@ -1,4 +1,4 @@
-#include "core/tray/proxy_view.h"
+#include "feat/proxy_view.h"
 
 #include <gtest/gtest.h>
 

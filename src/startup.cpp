@@ -1,4 +1,4 @@
-#include "resolve.h"
+#include "startup.h"
 
 #include "app_services.h"
 #include "brask-tolmo-i18n/translation.h"
