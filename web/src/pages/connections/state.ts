@@ -6,7 +6,7 @@ import { matcher } from "../../matcher.ts";
 import { differencesOf } from "../../parts/cut_name.tsx";
 import type { Order } from "../../parts/table.tsx";
 import type { Channel, CoreConnection, CoreConnections } from "../../program.ts";
-import { whileCoreIsShown } from "../../run_state.ts";
+import { coreRuns, whileCoreIsShown } from "../../run_state.ts";
 
 // One object for as long as the connection lasts: thousands come every second, and only their counters change.
 export interface Row {
@@ -113,9 +113,15 @@ export function followConnections(): () => void {
     paused.value = false;
     const open = (onMessage: Channel<CoreConnections | string>) => call("plugin:mihomo|ws_connections", { onMessage });
     const leave = whileCoreIsShown(() => follow<CoreConnections>(open, (frame) => paused.peek() || takeFrame(frame)));
+    const forgetWithCore = coreRuns.subscribe((runs) => runs || forget());
     return () => {
         leave();
-        byId.clear();
-        latest.value = undefined;
+        forgetWithCore();
+        forget();
     };
+}
+
+function forget() {
+    byId.clear();
+    latest.value = undefined;
 }

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { CoreConnections } from "../../program.ts";
-import { program } from "../../test_program.ts";
-import { closeShown, filter, order, shownRows, takeFrame } from "./state.ts";
+import { program, settled } from "../../test_program.ts";
+import { closeShown, filter, followConnections, order, shownRows, takeFrame } from "./state.ts";
 
 function frameAt(second: number, downloads: Record<string, number> | null) {
     const connections = downloads && Object.entries(downloads).map(([id, download]) =>
@@ -34,4 +34,18 @@ test("with a filter set, only the connections that it shows are closed", async (
     filter.value = "";
     await closeShown();
     assert.deepEqual(closed, ["aa", "plugin:mihomo|close_all_connections"]);
+});
+
+test("the connections of a core that has ended are gone", async () => {
+    let mode = "Sidecar";
+    const { says } = program((command) => command === "get_runtime_state" ? { mode } : null);
+    const leave = followConnections();
+    await settled();
+    frameAt(30, { a: 0 });
+    assert.equal(shown(), "a:0");
+    mode = "NotRunning";
+    says({ event: "tolmo://run-state-changed", payload: null });
+    await settled();
+    assert.equal(shown(), "");
+    leave();
 });
