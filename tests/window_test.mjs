@@ -311,8 +311,17 @@ test("a refused profile is named, its notice covers no button, and leads to its 
     await window.call("create_profile", { item: { type: "local", name: "Broken" }, fileData });
     await window.run(() => __TOLMO_SHELL__.take(JSON.stringify([{ event: "tolmo://refresh-profiles", payload: null }])));
     await visit("Profiles");
+    await window.run(() => {
+        const { left, top, width, height } = document.querySelector(".pick[title=Provider]").getBoundingClientRect();
+        new MutationObserver((_, observer) => {
+            if (!document.querySelector(".notices .message")) return;
+            observer.disconnect();
+            globalThis.clicked = document.elementFromPoint(left + width / 2, top + height / 2).closest("button").title;
+        }).observe(document.body, { childList: true, subtree: true });
+    });
     await window.click("Broken");
     await window.sees("“Broken” cannot be used.", ".notices");
+    assert.equal(await window.run(() => clicked), "Provider", "a quick second click must hit what was there before");
     await until(() => window.run(() => {
         const notice = document.querySelector(".notices .message").getBoundingClientRect();
         const buttons = [...document.querySelectorAll(".page button")].map((button) => button.getBoundingClientRect());

@@ -34,7 +34,8 @@ async function ask(method, path, body) {
     return value;
 }
 
-// Runs in the page: a control by its text, title or label, within the uppermost dialog if there is one.
+// Runs in the page: a control by its text, title or label, within the uppermost dialog if there is one. A message that
+// has just appeared takes no clicks yet, and may cover others.
 function findControl(name, within) {
     const top = [...document.querySelectorAll("body, dialog")].at(-1);
     const places = within ? [...top.querySelectorAll(within)] : [top];
@@ -42,8 +43,12 @@ function findControl(name, within) {
     const names = (it) => [it.textContent, it.title, it.ariaLabel, it.labels?.[0]?.textContent];
     const found = controls.find((it) => names(it).includes(name) && !it.disabled && it.ariaBusy !== "true")
         ?? [...top.querySelectorAll(".form-row")].find((row) => row.querySelector("label").textContent === name)?.querySelector("button");
-    found?.scrollIntoView({ block: "center" });
-    return found;
+    if (!found) return undefined;
+    found.scrollIntoView({ block: "center" });
+    const box = found.getBoundingClientRect();
+    const message = document.elementFromPoint(box.left + box.width / 2, box.top + box.height / 2)?.closest(".message");
+    const isCovered = message && !message.contains(found);
+    return isCovered || getComputedStyle(found).pointerEvents === "none" ? undefined : found;
 }
 
 export class DrivenWindow {

@@ -5,6 +5,7 @@ import { live } from "../live.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { currentProfile, nameOf, rebuild, update } from "../pages/profiles/state.ts";
 import { Button } from "../parts/button.tsx";
+import { Docked } from "../parts/docked.tsx";
 import { Message } from "../parts/message.tsx";
 import type { PendingFailure, ProfileProblem } from "../program.ts";
 import { go } from "../route.ts";
@@ -18,13 +19,13 @@ const pendingFailures = live(() => call("get_pending_failures"), "tolmo://pendin
 export function Banners() {
     const state = runState.value.answer;
     return (
-        <div class="banners">
+        <Docked class="banners">
             {state && serviceAwaitsDecision.value ? (
                 <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
             {pendingFailures.value.answer?.map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
-        </div>
+        </Docked>
     );
 }
 

@@ -3,15 +3,16 @@ import { dismiss, identityOf, type Notice, notices } from "../notices.ts";
 import { settings } from "../settings.ts";
 import { t } from "../texts.ts";
 import { Button } from "./button.tsx";
+import { Docked } from "./docked.tsx";
 import { Message } from "./message.tsx";
 
 export function Notices({ shown = () => true }: { shown?(notice: Notice): boolean }) {
     const present = notices.value.filter(shown);
-    const lasting = present.some(({ tone }) => tone !== "success") || undefined;
+    const lasting = present.some(({ tone }) => tone !== "success");
     return (
-        <div class="notices" data-lasting={lasting} data-position={settings.value.notice_position}>
+        <Docked class="notices" takesRoom={lasting} data-lasting={lasting || undefined} data-position={settings.value.notice_position}>
             {present.reverse().map((notice) => <OneNotice key={identityOf(notice)} notice={notice} />)}
-        </div>
+        </Docked>
     );
 }
 
