@@ -908,13 +908,33 @@ TEST_F(CoreLife, TunRulesAndRoutesThatOthersDeleteAreNoticedAndComeBackTwiceAMin
         EXPECT_NE(only_core(), core) << command;
     }
     auto const core = only_core();
-    expect_loss("ip -6 rule delete table 2022");
+    expect_loss("ip -6 route delete default table 2022");
     std::this_thread::sleep_for(5s);
     EXPECT_EQ(only_core(), core);
     EXPECT_EQ(state()["tunActive"], Value(false));
-    ASSERT_EQ(shell("ip -6 rule add table 2022"), 0);
-    EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }))
-        << "they came back by themselves";
+    ASSERT_EQ(shell("ip -6 route add default dev Meta table 2022"), 0);
+    EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); })) << "it came back by itself";
+}
+
+// No new core could help, and the traffic is the core's again once the VPN ends.
+TEST_F(CoreLife, TunModeShowsAsOffWhileAVpnHasTheTraffic) {
+    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
+    home.plan_core("tun: device");
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    start();
+    auto const core = only_core();
+    auto const ip = [](std::string const& arguments) {
+        return run_program({.path = "sh", .arguments = {"-c", "ip " + arguments}}, Wait(10s))->code;
+    };
+    ASSERT_EQ(state()["tunActive"], Value(true));
+    ASSERT_EQ(
+        ip("link add vpn0 type veth && ip link set vpn0 up && ip route add default dev vpn0 table 52 && "
+           "ip rule add priority 5270 lookup 52"),
+        0);
+    EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(false); }));
+    ASSERT_EQ(ip("rule delete priority 5270 && ip link delete vpn0"), 0);
+    EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
+    EXPECT_EQ(only_core(), core);
 }
 
 // For a longer run, best with the tsan preset, set STRESS_SECONDS. A data race changes the exit code.

@@ -5,7 +5,6 @@
 #include "base/mask.h"
 #include "data/json.h"
 #include "http/encoding.h"
-#include "platform/network.h"
 #include "tracing-marlow/event.h"
 
 namespace tolmo::corelink {
@@ -33,25 +32,6 @@ struct OpenPorts {
     static constexpr auto fields = std::array{
         field<&OpenPorts::mixed_port>(), field<&OpenPorts::geo_update_interval>(), field<&OpenPorts::tun>()};
 };
-
-// The core doesn't notice that another program has removed its device or switched it off, or has deleted the routing
-// rules that lead the traffic there. A device that was off for a moment has lost its routes.
-bool device_gets_traffic(Value const& tun) {
-    auto const* device = tun["device"].text();
-    if (!device || device->empty()) return true;
-    if (!is_network_interface_up(device->str())) return false;
-    if (tun["auto-route"] != Value(true)) return true;  // then that is the user's own affair
-    auto const own_table = tun["iproute2-table-index"].integer<std::uint32_t>().value_or(0);
-    auto const table = own_table != 0 ? own_table : 2022;
-    auto const* excluded = tun["route-exclude-address"].list();
-    auto const leads_there = [&](std::string_view addresses, bool is_v6, std::string_view all) {
-        auto const* list = tun[addresses].list();
-        if (!list || list->empty()) return true;
-        bool const is_excluded = excluded && std::ranges::count(*excluded, Value(all)) > 0;
-        return has_rules_for_table(is_v6, table) && (is_excluded || has_routes_in_table(is_v6, table));
-    };
-    return leads_there("inet4-address", false, "0.0.0.0/0") && leads_there("inet6-address", true, "::/0");
-}
 
 // Everything but reading may change the configuration: a reload, a patch, a restart.
 bool changes_configuration(Endpoint const& endpoint) {
@@ -182,9 +162,21 @@ Result<std::uint16_t> Mihomo::get_mixed_port(Wait const& wait) const {
 }
 Result<OpenListeners> Mihomo::get_open_listeners(Wait const& wait) const {
     auto const open = TRY(ask_for<OpenPorts>("get_base_config", {}, wait));
-    auto const tun = open.tun.value_or(Value());
-    return OpenListeners{.mixed_port = open.mixed_port,
-                         .tun = tun["enable"] == Value(true) && device_gets_traffic(tun)};
+    return OpenListeners{.mixed_port = open.mixed_port, .tun = tun_state(open.tun.value_or(Value()))};
+}
+std::optional<TunState> Mihomo::wait_for_tun(Wait const& wait) const {
+    using enum TunState;
+    std::optional<TunState> state;
+    Wait const limit(wait, 5s);
+    int times_missing = 0;  // a reload replaces it within a moment
+    for (int tries = 20; tries > 0; --tries) {
+        auto const open = get_open_listeners(Wait(limit, 1s));
+        state = open ? std::optional(open->tun) : std::nullopt;
+        if (state == Working || state == Bypassed || (state == Missing && ++times_missing == 4)) break;
+        if (!sleep_for(100ms, limit)) break;
+    }
+    // A patch that another program has sent amid the core's start can leave it like this.
+    return state == Starting ? Missing : state;
 }
 Result<bool> Mihomo::has_loaded(Wait const& wait) const {
     return TRY(ask_for<OpenPorts>("get_base_config", {}, wait)).geo_update_interval != 0;

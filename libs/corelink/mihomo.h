@@ -14,6 +14,7 @@
 #include "corelink/endpoints.h"
 #include "corelink/provider.h"
 #include "corelink/rule.h"
+#include "corelink/tun_state.h"
 #include "corelink/version.h"
 #include "http/client.h"
 
@@ -36,7 +37,7 @@ struct MihomoConfig {
 // What the core listens on. A listener that it couldn't open is missing here, and nowhere else.
 struct OpenListeners {
     std::uint16_t mixed_port = 0;
-    bool tun = false;  // it has its device, and the traffic is led there
+    TunState tun = TunState::Starting;
 };
 
 class Mihomo {
@@ -54,6 +55,9 @@ public:
     // looked at.
     Result<std::uint16_t> get_mixed_port(Wait const& wait) const;
     Result<OpenListeners> get_open_listeners(Wait const& wait) const;
+    // What has become of the TUN device of a core that may have only just started, or be about to replace the device.
+    // Nothing if the core doesn't answer.
+    std::optional<TunState> wait_for_tun(Wait const& wait) const;
     // False while the core still loads its first configuration: until it has tried all providers. True then for good,
     // unless the configuration itself sets "geo-update-interval" to 0, by which the core tells it.
     Result<bool> has_loaded(Wait const& wait) const;

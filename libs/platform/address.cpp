@@ -7,6 +7,8 @@
 
 #include <fmt/format.h>
 
+#include "base/number.h"
+
 namespace tolmo {
 
 namespace {
@@ -33,6 +35,24 @@ std::optional<IpAddress> IpAddress::parse(std::string_view text) {
 std::string IpAddress::text() const {
     std::array<char, INET6_ADDRSTRLEN> text{};
     return inet_ntop(family, &bytes, text.data(), text.size());
+}
+
+std::optional<IpPrefix> IpPrefix::parse(std::string_view text) {
+    auto const slash = text.find('/');
+    if (slash == text.npos) return std::nullopt;
+    auto const ip = IpAddress::parse(text.substr(0, slash));
+    auto const length = parse_decimal<unsigned>(text.substr(slash + 1));
+    if (!ip || !length || *length > (ip->family == AF_INET ? 32 : 128)) return std::nullopt;
+    return IpPrefix{*ip, *length};
+}
+
+std::string IpPrefix::text() const { return fmt::format("{}/{}", ip.text(), length); }
+
+bool IpPrefix::holds(IpPrefix const& inner) const {
+    if (ip.family != inner.ip.family || length > inner.length) return false;
+    for (unsigned i = 0; i < length; ++i)
+        if (bit(i) != inner.bit(i)) return false;
+    return true;
 }
 
 std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {

@@ -24,6 +24,18 @@ struct IpAddress {
     }
 };
 
+// All addresses that begin like this one, such as "10.0.0.0/8".
+struct IpPrefix {
+    IpAddress ip;
+    unsigned length = 0;
+
+    static std::optional<IpPrefix> parse(std::string_view text);
+    std::string text() const;
+
+    bool bit(unsigned number) const { return ip.bytes.s6_addr[number / 8] >> (7 - number % 8) & 1; }
+    bool holds(IpPrefix const& inner) const;
+};
+
 // "[::1]" becomes "::1"; any other host stays.
 inline std::string_view without_brackets(std::string_view host) {
     return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;

@@ -8,6 +8,7 @@
 #include "base/descriptor.h"
 #include "base/failure.h"
 #include "base/wait.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -27,14 +28,19 @@ Result<std::vector<NetworkInterface>> connected_interfaces();
 bool has_network_interface(std::string const& name);
 // False for one that is switched off, which has no routes.
 bool is_network_interface_up(std::string const& name);
-// Whether any traffic of IPv4, or of IPv6, is led to this routing table. True also if the kernel doesn't tell.
-bool has_rules_for_table(bool is_v6, std::uint32_t table);
-// Without any, that traffic goes on as if no rule led it there. True also if the kernel doesn't tell.
-bool has_routes_in_table(bool is_v6, std::uint32_t table);
+
+// The way that this user's traffic takes to an address.
+struct Route {
+    std::string device;       // empty if it gets nowhere
+    bool is_default = false;  // the network's own way for all that nothing leads elsewhere
+};
+Result<Route> find_route(IpAddress const& address);
+
 // Whether a TUN device may have this name, which must not be another device's.
 bool can_be_tun_device(std::string const& name);
 
-// Devices, addresses and routing rules that come or go.
+// Devices, addresses, routing rules and routes that come or go. A busy machine can have thousands of routes, so only those
+// for a large part of all addresses count, such as a default route.
 //
 //     auto changes = TRY(NetworkChanges::follow());
 //     do look_at_the_network(); while (changes.wait_for_next(wait));

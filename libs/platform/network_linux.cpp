@@ -6,6 +6,7 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <linux/filter.h>
 #include <linux/rtnetlink.h>
 #include <net/if.h>
 #include <net/if_arp.h>
@@ -15,7 +16,7 @@
 #include <sys/ioctl.h>
 
 #include "base/system_error.h"
-#include "platform/routing_rules.h"
+#include "platform/netlink.h"
 
 namespace tolmo {
 
@@ -74,17 +75,25 @@ bool is_network_interface_up(std::string const& name) {
     return ioctl(any.get(), SIOCGIFFLAGS, &request) == 0 && (request.ifr_flags & IFF_UP);
 }
 
-bool has_rules_for_table(bool is_v6, std::uint32_t table) {
-    auto const rules = list_routing_rules(Netlink(NETLINK_ROUTE));
-    return !rules || std::ranges::any_of(*rules, [&](RoutingRule const& rule) {
-        return rule.family == (is_v6 ? AF_INET6 : AF_INET) && rule.leads_to_own_table() &&
-               rule.table == table;
-    });
-}
-
-bool has_routes_in_table(bool is_v6, std::uint32_t table) {
-    auto const tables = list_tables_with_routes(Netlink(NETLINK_ROUTE), is_v6 ? AF_INET6 : AF_INET);
-    return !tables || tables->contains(table);
+Result<Route> find_route(IpAddress const& address) {
+    std::size_t const size = address.family == AF_INET ? sizeof(in_addr) : sizeof(in6_addr);
+    rtmsg request{};
+    request.rtm_family = address.family;
+    request.rtm_dst_len = size * 8;
+    request.rtm_flags = RTM_F_LOOKUP_TABLE | RTM_F_FIB_MATCH;  // asks for the route's own table and prefix
+    auto const to = netlink_attribute(RTA_DST, std::string_view(bytes_of(address.bytes)).substr(0, size));
+    auto const replies =
+        Netlink(NETLINK_ROUTE).ask(netlink_message(RTM_GETROUTE, NLM_F_ACK, bytes_of(request) + to));
+    if (!replies &&
+        (is_system_error(replies.failure(), ENETUNREACH) || is_system_error(replies.failure(), EHOSTUNREACH)))
+        return Route();
+    auto const reply = TRY(replies).front();
+    auto const found = header_of<rtmsg>(reply);
+    auto const table = number_in(reply, sizeof found, RTA_TABLE).value_or(found.rtm_table);
+    std::array<char, IF_NAMESIZE> name{};
+    if_indextoname(number_in(reply, sizeof found, RTA_OIF).value_or(0), name.data());
+    return Route{name.data(),
+                 found.rtm_dst_len == 0 && (table == RT_TABLE_MAIN || table == RT_TABLE_DEFAULT)};
 }
 
 bool can_be_tun_device(std::string const& name) {
@@ -100,14 +109,29 @@ bool can_be_tun_device(std::string const& name) {
 }
 
 Result<NetworkChanges> NetworkChanges::follow() {
+    // Drops the messages about routes with a longer prefix.
+    constexpr std::uint32_t longest_prefix = 3;  // "2000::/3" is all of the Internet
+    constexpr auto prefix = sizeof(nlmsghdr) + offsetof(rtmsg, rtm_dst_len);
+    std::array<sock_filter, 7> code{{
+        BPF_STMT(BPF_LD | BPF_H | BPF_ABS, offsetof(nlmsghdr, nlmsg_type)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, htons(RTM_NEWROUTE), 1, 0),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, htons(RTM_DELROUTE), 0, 2),
+        BPF_STMT(BPF_LD | BPF_B | BPF_ABS, prefix),
+        BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, longest_prefix, 1, 0),
+        BPF_STMT(BPF_RET | BPF_K, UINT32_MAX),
+        BPF_STMT(BPF_RET | BPF_K, 0),
+    }};
+    sock_fprog const filter{code.size(), code.data()};
     Descriptor socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE));
     constexpr auto bit = [](rtnetlink_groups group) { return 1U << (group - 1); };
     sockaddr_nl const groups{.nl_family = AF_NETLINK,
                              .nl_pad = 0,
                              .nl_pid = 0,
                              .nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR |
-                                          bit(RTNLGRP_IPV4_RULE) | bit(RTNLGRP_IPV6_RULE)};
-    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr const*>(&groups), sizeof groups) != 0)
+                                          RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE | bit(RTNLGRP_IPV4_RULE) |
+                                          bit(RTNLGRP_IPV6_RULE)};
+    if (!socket || setsockopt(socket.get(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter) != 0 ||
+        bind(socket.get(), reinterpret_cast<sockaddr const*>(&groups), sizeof groups) != 0)
         return SystemError();
     return NetworkChanges(std::move(socket));
 }

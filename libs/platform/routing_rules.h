@@ -16,7 +16,6 @@ struct RoutingRule {
 };
 
 Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel);
-// Of IPv4 (AF_INET), IPv6 (AF_INET6) or both (AF_UNSPEC).
-Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel, std::uint8_t family);
+Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel);
 
 }  // namespace tolmo

@@ -31,9 +31,9 @@ Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel) {
     return rules;
 }
 
-Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel, std::uint8_t family) {
+Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel) {
     std::set<std::uint32_t> tables;
-    rtmsg const any{.rtm_family = family};
+    rtmsg const any{.rtm_family = AF_UNSPEC};
     for (auto const& reply : TRY(kernel.ask(netlink_message(RTM_GETROUTE, NLM_F_DUMP, bytes_of(any)))))
         tables.insert(number_in(reply, sizeof any, RTA_TABLE).value_or(header_of<rtmsg>(reply).rtm_table));
     return tables;

@@ -72,7 +72,7 @@ Result<> remove_firewall_table() {
 Result<> remove_tun_leftovers() {
     Netlink const kernel(NETLINK_ROUTE);
     auto const rules = TRY(list_routing_rules(kernel).context("failed to list the routing rules"));
-    auto const tables = TRY(list_tables_with_routes(kernel, AF_UNSPEC).context("failed to list the routes"));
+    auto const tables = TRY(list_tables_with_routes(kernel).context("failed to list the routes"));
     std::map<std::string, RoutingRule> lost;
     for (auto const& rule : rules)
         if (rule.action == FR_ACT_NOP)

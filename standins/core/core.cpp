@@ -202,8 +202,11 @@ Result<> Core::patch(Value const& settings) {
     if (!settings.mapping()) return body_invalid();
     for (auto const& [key, fits] : patched)
         if (auto const& value = settings[key]; !value.is_null() && !fits(value)) return body_invalid();
-    auto const held = TRY(listening_.lock(stopping_));
+    std::unique_lock lock(mutex_);
     auto config = config_;
+    lock.unlock();
+    // Only now: a patch amid a start or reload takes away the ports and the TUN device that this has opened meanwhile.
+    auto const held = TRY(listening_.lock(stopping_));
     for (auto const& [key, fits] : patched) {
         auto const& value = settings[key];
         if (value.is_null()) continue;
@@ -219,7 +222,7 @@ Result<> Core::patch(Value const& settings) {
     output_.set_level(level_named(ascii_lower(text_in(config, "log-level"))));
     open_ports(held, config);
     switch_tun(held, config);
-    std::lock_guard guard(mutex_);
+    lock.lock();
     config_ = config;
     return {};
 }

@@ -18,16 +18,15 @@ namespace tolmo::standin {
 using namespace std::chrono_literals;
 
 namespace {
-// As the real core's lead all traffic to its table; the only route there is one that nothing takes, so that the traffic
-// goes on as before.
+// As the real core's, but for a network that nothing uses, so that the traffic goes on as before.
 void add_routes(std::string const& device) {
     auto const add = [](std::vector<std::string> arguments) {
         (void)run_program({.path = "ip", .arguments = std::move(arguments)}, Wait(5s)).ok();
     };
     for (auto const& [family, unused] : {std::pair("-4", "192.0.2.0/24"), std::pair("-6", "2001:db8::/32")}) {
-        add({family, "route", "add", unused, "dev", device, "table", "2022"});
+        add({family, "route", "add", "default", "dev", device, "table", "2022"});
         // It may be there already, since it outlasts a killed core.
-        add({family, "rule", "add", "priority", "9002", "lookup", "2022"});
+        add({family, "rule", "add", "priority", "9002", "to", unused, "lookup", "2022"});
     }
 }
 

@@ -141,7 +141,7 @@ bool CoreManager::tun_device_is_busy(Mapping const& config, Wait const& wait) co
     using namespace std::chrono_literals;
     if (!has_tun_device(config) || !needs_.run_state.snapshot_run_state().view().tun_capable) return false;
     auto const open = needs_.core.get_open_listeners(Wait(wait, 1s));
-    return open && !open->tun;
+    return open && open->tun == corelink::TunState::Missing;
 }
 
 Result<> CoreManager::patch_core(Mapping const& patch, Wait const& wait) {

@@ -38,7 +38,8 @@ Mapping CoreWatch::find_changes(Wait const& wait) const {
     if (!committed || !needs_.manager.core_is_ready() || followed != needs_.manager.core_stamp().readiness)
         return {};
     auto const reported = needs_.core.get_settings(Wait(wait, 1s));
-    if (!reported) return {};
+    // A core that has only just started hasn't opened its ports yet; a patch would even take its TUN device away.
+    if (!reported || corelink::tun_state((*reported)["tun"]) == corelink::TunState::Starting) return {};
     auto changes = patch_to_restore(*reported, *committed);
     for (auto const port : closed_ports)
         if ((*reported)[port] == Value(0)) changes.remove(port);

@@ -122,32 +122,20 @@ void Reconciler::open_mixed_port(Change& change, Wait const& wait) {
 
 // TUN mode
 
-// Nothing without an answer. A core that has just started may need some time for its device, and a busy machine for
-// the answer.
-std::optional<bool> Reconciler::core_has_tun(Wait const& wait) const {
-    std::optional<bool> has_tun;
-    int unanswered = 0;
-    retry_until_done({.attempts = 20, .delay = 100ms}, wait, [&] {
-        auto const open = needs_.core.get_open_listeners(Wait(wait, 1s));
-        has_tun = open ? std::optional(open->tun) : std::nullopt;
-        return has_tun.value_or(++unanswered == 5);
-    });
-    return has_tun;
-}
-
 void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
+    using enum corelink::TunState;
     auto& run_state = needs_.run_state;
     if (needs_.config.settings.data()->enable_tun_mode != true) return run_state.set_tun_active(false);
-    auto has_tun = core_has_tun(wait);
-    if (has_tun == false &&
+    auto tun = needs_.core.wait_for_tun(wait);
+    if (tun == Missing &&
         (run_state.snapshot_run_state().view().tun_capable || needs_.manager.service_is_back(wait))) {
         // The previous device can stay busy for a minute, but it ends with its core.
         log_warn(category, "The core has no TUN device; another core is started");
         (void)needs_.manager.restart_core_inner(wait).ok();
-        has_tun = core_has_tun(wait);
+        tun = needs_.core.wait_for_tun(wait);
     }
-    run_state.set_tun_active(has_tun == true);
-    if (has_tun == false && !run_state.snapshot_run_state().view().service_needs_attention)
+    run_state.set_tun_active(tun == Working);
+    if (tun == Missing && !run_state.snapshot_run_state().view().service_needs_attention)
         turn_tun_off(change, wait);
 }
 

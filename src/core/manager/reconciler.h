@@ -75,7 +75,6 @@ private:
     void open_mixed_port(Change& change, Wait const& wait);
     void bring_up_tun(Change& change, Wait const& wait);
     void turn_tun_off(Change& change, Wait const& wait);
-    std::optional<bool> core_has_tun(Wait const& wait) const;
     bool tun_must_be_turned_off() const;
 
     Needs const needs_;

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-task/retry.h"
 #include "config/config.h"
 #include "core/runstate/run_state.h"
 #include "corelink/mihomo.h"
@@ -28,27 +27,34 @@ TunWatch::TunWatch(Needs needs)
       }) {}
 
 void TunWatch::look(Wait const& wait) {
-    auto& run_state = needs_.run_state;
-    // The service starts a core that has ended again, and a reload replaces the device.
-    bool const is_settled = retry_until_done({.attempts = 20, .delay = 100ms}, wait, [&] {
-        if (!is_wanted()) return true;
-        auto const has_tun = core_has_tun(wait);
-        if (has_tun == false) {
-            run_state.set_tun_active(false);
-            needs_.check_service(wait);
-        }
-        return has_tun == true;
-    });
-    report_is_due_ = !is_settled && !wait.ended();
-    if (report_is_due_) return report_loss();
-    // The core reports a device only some time after the kernel.
-    if (!is_wanted() && core_runs() && sleep_for(500ms, wait) && core_has_tun(wait) == true)
-        return needs_.on_unwanted();
-    was_back_ = true;
-    if (!is_wanted() || run_state.snapshot_run_state().is_tun_active) return;
-    // Not amid a change, which may be about to take the device away.
-    auto const change = needs_.config.begin_change(wait, ChangeKind::Settings);
-    if (change && is_wanted()) run_state.set_tun_active(core_has_tun(wait) == true);
+    report_is_due_ = false;
+    if (!is_wanted()) {
+        // The core reports a device only some time after the kernel.
+        if (core_runs() && sleep_for(500ms, wait) && !is_wanted() && tun_works(wait) == true)
+            needs_.on_unwanted();
+        return;
+    }
+    if (tun_works(wait) == false) {
+        show_as_off();
+        needs_.check_service(wait);
+    }
+    auto const begin_change = [&] { return needs_.config.begin_change(wait, ChangeKind::Settings); };
+    (void)begin_change().ok();  // once it has ended: it may be what has taken the device away
+    auto const tun = needs_.core.wait_for_tun(wait);
+    if (!tun || !is_wanted()) return;
+    if (tun != corelink::TunState::Working) {
+        show_as_off();
+        report_is_due_ = tun == corelink::TunState::Missing;
+        if (report_is_due_) report_loss();
+    } else if (!needs_.run_state.snapshot_run_state().is_tun_active) {
+        auto const change = begin_change();  // so that none is about to take the device away
+        if (change && is_wanted()) needs_.run_state.set_tun_active(tun_works(wait) == true);
+    }
+}
+
+void TunWatch::show_as_off() {
+    was_back_ |= needs_.run_state.snapshot_run_state().is_tun_active;
+    needs_.run_state.set_tun_active(false);
 }
 
 // Each report costs a new core, which cuts all connections. One that didn't help is tried again after a minute; and where
@@ -68,12 +74,11 @@ bool TunWatch::is_wanted() const {
 
 bool TunWatch::core_runs() const { return needs_.run_state.get_running_mode() != RunningMode::NotRunning; }
 
-// Nothing if the core is too busy to answer.
-std::optional<bool> TunWatch::core_has_tun(Wait const& wait) const {
+std::optional<bool> TunWatch::tun_works(Wait const& wait) const {
     Wait const soon(wait, 1s);
     auto const open = needs_.core.get_open_listeners(soon);
     if (soon.ended()) return std::nullopt;
-    return open && open->tun;
+    return open && open->tun == corelink::TunState::Working;
 }
 
 }  // namespace tolmo

@@ -1,6 +1,7 @@
 // Follows the core's TUN device, and the routing rules and routes that lead there, while nothing is being changed. They
 // can go at any time, with a killed core or service or by another program's hand, and from then on all traffic leaves
-// directly. So the run state shows that at once. What doesn't come back by itself is reported.
+// directly. So the run state shows that at once. What doesn't come back by itself is reported. Another program's VPN can
+// also have the traffic; then TUN only shows as off until that ends.
 //
 //     TunWatch tun_watch{{config, run_state, core, …, [this] { reconciler.replace_lost_core(); }, …}};
 #pragma once
@@ -34,7 +35,9 @@ private:
     void look(Wait const& wait);
     bool is_wanted() const;
     bool core_runs() const;
-    std::optional<bool> core_has_tun(Wait const& wait) const;
+    // Nothing if the core is too busy to answer.
+    std::optional<bool> tun_works(Wait const& wait) const;
+    void show_as_off();
     void report_loss();
 
     Needs const needs_;
