@@ -156,14 +156,14 @@ test("what is typed while a save runs stays, and a newer file isn't replaced wit
     await window.has(".cm-focused");
     await window.press(keys.ctrl, keys.end);
     await window.type(`${keys.enter}# saved${keys.enter}`);
-    writeFileSync(plan, "check: {after: 3000}");
+    writeFileSync(plan, "check: {hold: true}");
     await window.press(keys.ctrl, "s");
     await window.has("dialog [aria-busy=true]");
     await window.type("# typed meanwhile");
     await window.press(keys.escape);
     assert.equal(await window.run(() => document.querySelectorAll("dialog").length), 1, "a question, though all is being saved");
-    await window.has("dialog [aria-busy=true]", false);
     writeFileSync(plan, "");
+    await window.has("dialog [aria-busy=true]", false);
     assert.match(await file(), /# saved\n$/);
     await window.sees("# typed meanwhile", "dialog");
 

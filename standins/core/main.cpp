@@ -62,6 +62,7 @@ Result<Value> parse(Arguments const& arguments, std::string_view level, std::str
 
 int check(Arguments const& arguments, Value const& plan) {
     if (auto delay = time_in(plan, "after")) sleep_for(*delay, Wait());
+    while (read_plan()["check"]["hold"].boolean(false)) sleep_for(std::chrono::milliseconds(10), Wait());
     fmt::print(stderr, "{}", text_in(plan, "err"));
     if (auto code = plan["exit"].integer<int>()) {
         fmt::print("{}", text_in(plan, "out"));
