@@ -807,7 +807,10 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
     EXPECT_TRUE(is_taken_back()) << write_json(settings());
     EXPECT_THAT(write_json(List(program->other_lines())), Not(HasSubstr("notification")));
 
-    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
+    // What takes the settings back may still be at work.
+    Mapping const turn_off{{"cmd", "patch_tolmo_config"},
+                           {"args", Mapping{{"payload", Mapping{{"enable_tun_mode", false}}}}}};
+    ASSERT_TRUE(eventually([&] { return program->ask(turn_off)["err"].is_null(); }));
     before = settings();
     // The device that it had may still be busy.
     ASSERT_TRUE(eventually([&] {
