@@ -84,6 +84,13 @@ void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
     events.announce_refresh(TolmoEvent::RefreshBrask);
 }
 
+void AppServices::update_runtime_file(Wait const& wait) {
+    auto const change = config.begin_change(wait, ChangeKind::Settings);  // its draft would be written
+    if (!change || !config.runtime.data()->config) return;
+    if (auto written = generator.write_runtime_file(); !written)
+        log_failure(LogCategory::Config, written.failure());
+}
+
 Changes::Needs AppServices::changes_needs() {
     return {
         .config = config,
@@ -94,6 +101,7 @@ Changes::Needs AppServices::changes_needs() {
         .on_end =
             [this] {
                 dns_override.trigger();
+                runtime_file.trigger();
                 memory_trim.trigger();  // the previous configuration may have been large
             },
     };

@@ -119,6 +119,9 @@ struct AppServices {
     Registered<Config> config{registry, start_notice_poster()};
     EnhanceChain chain{post_notice, discarded_keys, left_out_keys};
     RuntimeGenerator generator{config, chain};
+    // The core takes single settings without its file, which follows.
+    TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
+                               [] {}};
     DnsOverrideSync dns_override{config, events, notices};
 
     // corelink: the core's interface and its output.
@@ -165,6 +168,7 @@ struct AppServices {
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
          service_core, service_files, proxy, replay, providers, events, failures, notices, exiting}};
     RuntimeUpdater updater{{config, generator, validator, run_state, replay,
+                            std::bind_front(&CoreManager::needed_update, &core_manager),
                             std::bind_front(&CoreManager::apply_config_to_core, &core_manager)}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, core, events}};
     UsableRuntime usable_runtime{{config, updater, events}};
@@ -241,6 +245,7 @@ struct AppServices {
 
 private:
     void finish_late_check(std::string const& yaml, Wait const& wait);
+    void update_runtime_file(Wait const& wait);
 
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();

@@ -133,7 +133,7 @@ TEST_F(Configuration, IsAsBeforeWhenAChangeFails) {
     home.plan_core("check: {exit: 1, out: refused}");
     auto refused = program.call_in_vain("patch_tolmo_config", patch({{"enable_tun_mode", true}}));
     EXPECT_THAT(refused["detail"].text()->str(), HasSubstr("refused"));
-    refused = program.call_in_vain("patch_brask_config", patch({{"mode", "global"}}));
+    refused = program.call_in_vain("patch_brask_config", patch({{"ipv6", false}}));
     EXPECT_EQ(refused["code"], Value("BRASK_CONFIG_UPDATE_FAILED"));
     auto after = documents();
     after.erase("brask-tolmo-check.yaml");  // stays, to show what was refused

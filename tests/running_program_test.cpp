@@ -176,6 +176,23 @@ TEST_F(RunningProgram, ClosesThePreviousNodesConnectionsSideBySide) {
     EXPECT_TRUE(eventually([&] { return closes() == 12; })) << closes();
 }
 
+TEST_F(RunningProgram, TakesSingleSettingsWithoutACheckAndItsFileFollows) {
+    DrivenProgram program(home.path());
+    program.shell("started");
+    auto const patch = [&](Mapping settings) {
+        return program.ask(
+            {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", std::move(settings)}}}});
+    };
+    home.plan_core("check: {exit: 1, out: refused}");
+    std::filesystem::remove(home / ".accepted-config");
+    EXPECT_EQ(patch({{"allow-lan", true}, {"log-level", "debug"}})["err"], Value());
+    EXPECT_EQ(changes(), "PATCH /configs {\"allow-lan\":true,\"log-level\":\"debug\"}\n");
+    EXPECT_TRUE(eventually([&] { return home.document("brask-tolmo.yaml")["allow-lan"] == Value(true); }));
+
+    EXPECT_THAT(write_json(patch({{"log-level", "loud"}})["err"]), HasSubstr("refused"));
+    EXPECT_EQ(program.call("plugin:mihomo|get_base_config")["logLevel"], Value("DEBUG"));
+}
+
 TEST_F(RunningProgram, SwitchesTheMode) {
     DrivenProgram program(home.path());
     program.shell("started");

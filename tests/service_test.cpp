@@ -240,16 +240,13 @@ TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}, {"ipv6", false}}}});
     EXPECT_EQ(the_core(), core);
     EXPECT_THAT(content(home.path() / "core/journal"), ContainsRegex("\"PUT\".*" + service_home().native()));
-    auto const debug = call("plugin:mihomo|get_base_config")["logLevel"];
 
     std::ofstream(programs / "tolmo-mihomo", std::ios::app) << "altered";
-    auto const refusal =
-        program->call_in_vain("patch_brask_config", {{"payload", Mapping{{"log-level", "error"}}}});
+    auto const refusal = program->call_in_vain("patch_brask_config", {{"payload", Mapping{{"ipv6", true}}}});
     EXPECT_THAT(write_json(refusal), HasSubstr("tolmo-mihomo"));
     EXPECT_TRUE(logs("Service refused the runtime, leaving the core running"));
     EXPECT_EQ(the_core(), core);
-    EXPECT_EQ(call("plugin:mihomo|get_base_config")["logLevel"], debug);
-    EXPECT_EQ(home.document("config.yaml")["log-level"], "debug");
+    EXPECT_EQ(home.document("config.yaml")["ipv6"], Value(false));
 
     EXPECT_EQ(program->end(), 0);
     EXPECT_THAT(log(), Not(HasSubstr(to_hex(home.read(owner_token_file)))));
@@ -519,7 +516,7 @@ TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
     auto const download = [&](std::string const& bytes, auto time) {
         write(service_home() / "geoip.dat", bytes);
         last_write_time(service_home() / "geoip.dat", time);
-        call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}}}});
+        call("patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}});
     };
 
     std::string const large(2'500'000, 'n');

@@ -5,20 +5,16 @@
 //     TRY(generator.generate_runtime_config(wait));        // into the layer's draft
 //     auto const yaml = TRY(generator.render_runtime_yaml());
 //     …check it…
-//     auto const file = TRY(generator.write_runtime_file(*yaml));
+//     auto const file = TRY(generator.write_runtime_file());
 //
 // It takes no lock: what must stay apart runs within a Change.
 #pragma once
 
+#include "base/files.h"
 #include "config/config.h"
 #include "enhance/enhance.h"
 
 namespace tolmo {
-
-struct RuntimeText {
-    Mapping config;
-    std::string yaml;
-};
 
 class RuntimeGenerator {
 public:
@@ -28,22 +24,31 @@ public:
     Result<> build_runtime_config(IProfiles const& profiles, Wait const& wait);
     Result<> generate_runtime_config(Wait const& wait);
 
-    // Of the draft if there is one. The text is cached: the same configuration, with its keys in the same
-    // order, is serialised only once.
-    Result<std::shared_ptr<RuntimeText const>> render_runtime();
+    // The draft if there is one.
+    Result<Mapping> latest_config() const;
+    // The same as text. It is cached: the same configuration, with its keys in the same order, is serialised only once.
     Result<std::shared_ptr<std::string const>> render_runtime_yaml();
-    Result<std::filesystem::path> write_runtime_file(std::string_view yaml);
-    // For a core that is about to start, perhaps long after the check: whatever has become of the file, it holds the
-    // latest configuration again. A core without the right to TUN gets it with TUN off; the store keeps what the user
-    // wants.
-    Result<std::filesystem::path> restore_runtime_file(bool may_have_tun = true);
+    // Whatever has become of the file, it holds the latest configuration again. A core without the right to TUN gets it
+    // with TUN off; the store keeps what the user wants.
+    Result<std::filesystem::path> write_runtime_file(bool may_have_tun = true);
 
 private:
     Config& config_;
     EnhanceChain& chain_;
 
+    std::shared_ptr<std::string const> render(Mapping const& config);
+
+    struct Rendered {
+        Mapping config;
+        std::string yaml;
+    };
+    struct Written {
+        Mapping config;
+        FileStamp stamp;
+    };
     std::mutex mutex_;
-    std::shared_ptr<RuntimeText const> rendered_;
+    std::shared_ptr<Rendered const> rendered_;
+    std::optional<Written> written_;
 };
 
 }  // namespace tolmo

@@ -20,7 +20,7 @@ TEST_F(ProfileSwitchTest, IsNotUndoneByAnUpdateBeforeItsCommit) {
     ProfileSwitch profile_switch{{config, changes, updater, activator, events, no_core}};
 
     std::atomic<bool> core_has_changed = false;
-    apply = [&](auto&&...) { return core_has_changed = true, Result<>(); };
+    apply = [&] { return core_has_changed = true, Result<>(); };
     auto other_edit =
         std::make_unique<Layer<IProfiles>::EditLock::Held>(config.profiles.lock_edits(wait).take());
     auto switched = in_background(pool, [&] { return profile_switch.patch_profiles_config(wait, {"L2"}); });

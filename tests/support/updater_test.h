@@ -3,7 +3,7 @@
 //     class ProfileSwitchTest : public UpdaterTest {};
 //     TEST_F(ProfileSwitchTest, …) { EXPECT_TRUE(changes.update_config(wait)->is_valid()); }
 //
-// The stand-in core checks configurations, but none runs: `apply` takes its place.
+// The stand-in core checks configurations, but none runs: `apply` takes its place. Its file is written before.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -39,10 +39,14 @@ protected:
     SelectedNodesActivator activator;
     SelectedNodesReplay replay{{config, no_core, activator, events}};
 
-    RuntimeUpdater::Apply apply = [](auto&&...) { return Result<>(); };
+    std::function<Result<>()> apply = [] { return Result<>(); };
     std::function<void()> on_end = [] {};
     RuntimeUpdater updater{{config, generator, validator, run_state, replay,
-                            [this](auto const& file, Wait const& wait) { return apply(file, wait); }}};
+                            [] { return CoreUpdate::Reload; },
+                            [this](Wait const&) -> Result<> {
+                                TRY(generator.write_runtime_file());
+                                return apply();
+                            }}};
     Changes changes{{.config = config,
                      .updater = updater,
                      .exiting = exiting,

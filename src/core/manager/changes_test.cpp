@@ -11,8 +11,8 @@ using testing::StartsWith;
 class Updates : public UpdaterTest {
 protected:
     Updates() {
-        apply = [this](std::filesystem::path const& file, Wait const&) {
-            applied.push_back(file);
+        apply = [this] {
+            ++applied;
             return core_refuses ? fail("no") : Result<>();
         };
         on_end = [this] { ++turns; };
@@ -31,7 +31,7 @@ protected:
         return mode;
     }
 
-    std::vector<std::filesystem::path> applied;
+    int applied = 0;
     bool core_refuses = false;
     int turns = 0;
 };
@@ -39,7 +39,7 @@ protected:
 TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
     EXPECT_TRUE(changes.update_config(wait)->is_valid());
     EXPECT_EQ(mode(), "rule");
-    EXPECT_THAT(applied, testing::ElementsAre(home / "brask-tolmo.yaml"));
+    EXPECT_EQ(applied, 1);
 
     auto choose_direct = [](IRuntime& runtime) -> Result<> {
         runtime.config->set("mode", "direct");
@@ -55,7 +55,7 @@ TEST_F(Updates, CountOnceTheCoreRunsWithThem) {
     EXPECT_THAT(changes.update_config_and_require_valid(wait).failure().message(),
                 testing::HasSubstr("cannot unmarshal !!str `none` into int"));
     EXPECT_EQ(mode(), "direct");
-    EXPECT_EQ(applied.size(), 2);
+    EXPECT_EQ(applied, 2);
 
     set_core_config("mixed-port", 7897);
     core_refuses = true;
@@ -80,7 +80,7 @@ TEST_F(Updates, AreMadeOneAtATime) {
 
     exiting = true;
     EXPECT_THAT(changes.update_config(wait)->text(), StartsWith("Configuration validation skipped: "));
-    EXPECT_EQ(applied.size(), 1);
+    EXPECT_EQ(applied, 1);
 }
 
 TEST_F(Updates, AreSkippedSoonAfterAnotherUnlessForced) {

@@ -2,7 +2,7 @@
 // system proxy is cleared before every stop; setting it after a start is up to the Reconciler.
 //
 //     TRY(manager.start_core(wait));                     // succeeds without a core if the user must decide
-//     TRY(manager.apply_config_to_core(file, wait));
+//     TRY(manager.apply_config_to_core(wait));
 //     TRY(manager.stop_core(wait));
 //
 // In core_manager_start.cpp, _stop.cpp, _apply_config.cpp and _system_proxy.cpp.
@@ -25,7 +25,6 @@ class PendingNotices;
 class ProviderWatch;
 class ProxyControl;
 class RuntimeGenerator;
-struct RuntimeText;
 class SelectedNodesReplay;
 class ServiceClient;
 class ServiceCore;
@@ -77,9 +76,10 @@ public:
     // Installs, repairs or removes the companion service. The core runs on until that has succeeded, so it survives a
     // refused password; only an installation leaves a sidecar running even then.
     Result<> change_service(PendingAction action, Wait const& wait);
-    // The core goes over to the latest runtime configuration, which is in this file, in the way that disturbs its
-    // traffic least. Without a core, one is started.
-    Result<> apply_config_to_core(std::filesystem::path const& file, Wait const& wait);
+    // What it takes for the core to go over to the latest runtime configuration. All but a patch must have been checked.
+    Result<CoreUpdate> needed_update() const;
+    // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
+    Result<> apply_config_to_core(Wait const& wait);
     // The desktop follows the latest proxy settings. Turning it on needs a core that is ready.
     Result<> apply_proxy_settings(Wait const& wait,
                                   FailedOperation operation = FailedOperation::SystemProxyRestore);
@@ -94,7 +94,7 @@ public:
     // Waits a moment for a core that has just started. It runs on without a port that it can't open.
     Result<> check_mixed_port_is_open(Wait const& wait) const;
     // Whether it is known that the core runs with this. An order without an answer leaves that open.
-    bool runs_with(RuntimeText const& runtime) const;
+    bool runs_with(Mapping const& config) const;
     // Patches the core, and the runtime draft with it.
     Result<> patch_core(Mapping const& patch, Wait const& wait);
     // Takes back what another program has changed about the core.
@@ -137,12 +137,12 @@ private:
 
     std::string_view selected_build() const;
     void record_running_config();
-    CoreUpdate choose_update(RuntimeText const& next) const;
+    CoreUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
-    Result<> update_running_core(std::string_view file, Mapping const& patch, Wait const& wait);
-    Result<> reload_or_restart(std::string const& file, Mapping const& patch, Wait const& wait);
-    Result<> apply_config_by_service(std::filesystem::path const& file, Mapping const& patch,
-                                     Wait const& wait);
+    bool takes_patch(Mapping const& patch, Wait const& wait);
+    Result<> reload_running_core(std::string_view file, Wait const& wait);
+    Result<> reload_or_restart(std::string const& file, Wait const& wait);
+    Result<> apply_config_by_service(std::filesystem::path const& file, Wait const& wait);
     Result<> replace_core_by_service(LifecycleLock::Held const& held, std::filesystem::path const& file,
                                      Wait const& wait);
 
@@ -151,7 +151,7 @@ private:
 
     // What the core has taken last from here. With another stamp it may run with something else by now.
     struct TakenConfig {
-        std::shared_ptr<RuntimeText const> runtime;
+        std::optional<Mapping> config;
         std::string build;  // of the core
         CoreStamp stamp;
     };

@@ -82,55 +82,60 @@ CoreManager::TakenConfig CoreManager::taken_config() const {
     return taken_;
 }
 
-bool CoreManager::runs_with(RuntimeText const& runtime) const {
+bool CoreManager::runs_with(Mapping const& config) const {
     auto const taken = taken_config();
-    return core_is_ready() && taken.runtime && taken.stamp == core_stamp() &&
-           taken.build == selected_build() && same_in_order(taken.runtime->config, runtime.config);
+    return core_is_ready() && taken.config && taken.stamp == core_stamp() &&
+           taken.build == selected_build() && same_in_order(*taken.config, config);
 }
 
 void CoreManager::record_running_config() {
-    auto runtime = needs_.generator.render_runtime();
+    auto config = needs_.generator.latest_config();
     std::lock_guard guard(mutex_);
-    taken_ = {std::move(runtime).value_or(nullptr), std::string(selected_build()), core_stamp()};
+    taken_ = {config ? std::optional(config.take()) : std::nullopt, std::string(selected_build()),
+              core_stamp()};
 }
 
-CoreUpdate CoreManager::choose_update(RuntimeText const& next) const {
+Result<CoreUpdate> CoreManager::needed_update() const {
+    return choose_update(TRY(needs_.generator.latest_config()));
+}
+
+CoreUpdate CoreManager::choose_update(Mapping const& next) const {
     auto const taken = taken_config();
-    if (!core_is_ready() || !taken.runtime || taken.stamp.readiness != needs_.run_state.readiness() ||
+    if (!core_is_ready() || !taken.config || taken.stamp.readiness != needs_.run_state.readiness() ||
         taken.build != selected_build())
         return CoreUpdate::Restart;
-    auto const update = update_needed(taken.runtime->config, next.config);
+    auto const update = update_needed(*taken.config, next);
     // Another order may have changed anything that a reload brings back.
     return taken.stamp == core_stamp() ? update : std::max(update, CoreUpdate::Reload);
 }
 
 // Changing it
 
-Result<> CoreManager::apply_config_to_core(path const& file, Wait const& wait) {
+Result<> CoreManager::apply_config_to_core(Wait const& wait) {
     Span span("apply_config_to_core");
-    auto const next = TRY(needs_.generator.render_runtime());
-    auto const update = choose_update(*next);
-    span.record("update", text_of(update));
-    if (update == CoreUpdate::None) {
-        record_running_config();
-        return {};
-    }
+    auto const next = TRY(needs_.generator.latest_config());
+    auto update = choose_update(next);
     bool const core_was_ready = core_is_ready();
-    auto const running = taken_config().runtime;  // known if no restart is needed
-    Mapping const patch =
-        update == CoreUpdate::Patch ? patch_between(running->config, next->config) : Mapping();
-    if (update == CoreUpdate::Reload && tun_device_changes(running->config, next->config))
-        needs_.run_state.set_tun_active(false);  // until the core is known to have its next device
-    if (update == CoreUpdate::Restart)
-        TRY(restart_core_inner(wait).context("failed to apply the configuration"));
-    else if (needs_.run_state.get_running_mode() == RunningMode::Service)
-        TRY(apply_config_by_service(file, patch, wait));
-    else
-        TRY(reload_or_restart(TRY(path_to_string(file)), patch, wait));
-    if (update == CoreUpdate::Reload && tun_device_is_busy(next->config, wait)) TRY(restart_core_inner(wait));
+    auto const running = taken_config().config;  // known if no restart is needed
+    if (update == CoreUpdate::Patch && !takes_patch(patch_between(*running, next), wait))
+        update = CoreUpdate::Reload;
+    span.record("update", text_of(update));
+    if (update >= CoreUpdate::Reload) {
+        // Before the core is touched: a full disk must not cost a working one.
+        auto const file = TRY(needs_.generator.write_runtime_file());
+        if (update == CoreUpdate::Reload && tun_device_changes(*running, next))
+            needs_.run_state.set_tun_active(false);  // until the core is known to have its next device
+        if (update == CoreUpdate::Restart)
+            TRY(restart_core_inner(wait).context("failed to apply the configuration"));
+        else if (needs_.run_state.get_running_mode() == RunningMode::Service)
+            TRY(apply_config_by_service(file, wait));
+        else
+            TRY(reload_or_restart(TRY(path_to_string(file)), wait));
+        if (update == CoreUpdate::Reload && tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait));
+    }
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
     // What it runs with then counts as unknown, so that the next configuration is a reload, which opens the port again.
-    if (core_was_ready) TRY(check_mixed_port_is_open(wait));
+    if (core_was_ready && update != CoreUpdate::None) TRY(check_mixed_port_is_open(wait));
     record_running_config();
     return {};
 }
@@ -145,8 +150,8 @@ bool CoreManager::tun_device_is_busy(Mapping const& config, Wait const& wait) co
 }
 
 Result<> CoreManager::patch_core(Mapping const& patch, Wait const& wait) {
-    auto const before = needs_.generator.render_runtime();
-    bool const is_known = before && runs_with(**before);
+    auto const before = needs_.generator.latest_config();
+    bool const is_known = before && runs_with(*before);
     TRY(needs_.core.patch_base_config(patch, wait));
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
         if (!runtime.config) return;
@@ -165,14 +170,15 @@ Result<> CoreManager::restore_settings(Mapping const& settings, Wait const& wait
     return {};
 }
 
-// By the patch, unless it is empty or the core doesn't take it.
-Result<> CoreManager::update_running_core(std::string_view file, Mapping const& patch, Wait const& wait) {
-    if (!patch.empty()) {
-        auto const patched = needs_.core.patch_base_config(patch, wait);
-        if (patched) return {};
+bool CoreManager::takes_patch(Mapping const& patch, Wait const& wait) {
+    auto const patched = needs_.core.patch_base_config(patch, wait);
+    if (!patched)
         log_warn(category, "The core did not take a patch, so it reloads its configuration: {}",
                  patched.failure().message());
-    }
+    return patched.ok();
+}
+
+Result<> CoreManager::reload_running_core(std::string_view file, Wait const& wait) {
     needs_.providers.on_reload_began();
     constexpr bool and_ports = true;
     auto const reloaded = needs_.core.reload_config(and_ports, file, wait);
@@ -180,9 +186,9 @@ Result<> CoreManager::update_running_core(std::string_view file, Mapping const& 
     return reloaded;
 }
 
-Result<> CoreManager::reload_or_restart(std::string const& file, Mapping const& patch, Wait const& wait) {
+Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wait) {
     Span span("reload_or_restart");
-    auto const reloaded = update_running_core(file, patch, wait);
+    auto const reloaded = reload_running_core(file, wait);
     if (reloaded) {
         span.record("outcome", "reloaded");
         return {};
@@ -198,7 +204,7 @@ Result<> CoreManager::reload_or_restart(std::string const& file, Mapping const& 
     return restarted.failure().context("failed to apply the configuration");
 }
 
-Result<> CoreManager::apply_config_by_service(path const& file, Mapping const& patch, Wait const& wait) {
+Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     if (needs_.run_state.get_running_mode() != RunningMode::Service)
         return fail("core mode changed while applying service configuration");
@@ -212,7 +218,7 @@ Result<> CoreManager::apply_config_by_service(path const& file, Mapping const& p
         return Failure(refused->message);
     }
     if (auto const* staged = std::get_if<Staged>(&decision)) {
-        auto const reloaded = update_running_core(staged->config_path, patch, wait);
+        auto const reloaded = reload_running_core(staged->config_path, wait);
         if (reloaded) {
             span.record("outcome", "staged");
             needs_.service_files.request_provider_cache_sync(provider_sync_delay);

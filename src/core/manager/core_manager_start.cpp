@@ -211,7 +211,7 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
 }
 
 Result<> CoreManager::start_by_service(LifecycleLock::Held const& held, Wait const& wait) {
-    auto const file = TRY(needs_.generator.restore_runtime_file());
+    auto const file = TRY(needs_.generator.write_runtime_file());
     needs_.core.update_socket_path(TRY(path_to_string(service_core_socket(getuid()))));
     return start_core_by_service_with_config(held, file, wait);
 }

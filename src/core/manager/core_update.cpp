@@ -1,6 +1,8 @@
 #include "core/manager/core_update.h"
 
 #include "base/ascii_lower.h"
+#include "core/validate/validator.h"
+#include "data/yaml.h"
 #include "enhance/runtime_generator.h"
 
 namespace tolmo {
@@ -51,6 +53,15 @@ void for_each_difference(Mapping const& running, Mapping const& next, auto const
         if (!next.find(name)) visit(name);
 }
 
+CoreUpdate update_for(Value const& name, Mapping const& next) {
+    auto const* key = find_key(name);
+    auto const* value = next.find(name);
+    if (!key || key->update != CoreUpdate::Patch || !value) return key ? key->update : CoreUpdate::Reload;
+    // What the core might refuse must be checked with the rest.
+    auto const line = write_yaml(Mapping{{name, *value}});
+    return is_always_accepted(line.substr(0, line.find('\n'))) ? CoreUpdate::Patch : CoreUpdate::Reload;
+}
+
 // The core opens the ports one after the other, so one that passes from a listener to another would be lost.
 bool port_changes_hands(Mapping const& running, Mapping const& next) {
     static constexpr std::string_view listeners[] = {"mixed-port", "socks-port", "port"};
@@ -92,8 +103,7 @@ CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
     auto update = CoreUpdate::None;
     bool const controller_counts = has_controller(running) || has_controller(next);
     for_each_difference(running, next, [&](Value const& name) {
-        auto const* key = find_key(name);
-        auto const needed = key ? key->update : CoreUpdate::Reload;
+        auto const needed = update_for(name, next);
         if (needed != CoreUpdate::Restart || controller_counts) update = std::max(update, needed);
     });
     bool const device_is_busy =

@@ -77,8 +77,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
 Result<> Reconciler::run_committed_config(Change& change, bool core_is_wanted, Wait const& wait) {
     auto const& manager = needs_.manager;
     if (!manager.core_is_ready()) return core_is_wanted ? start_core(change, wait) : Result<>();
-    auto const committed = TRY(needs_.generator.render_runtime());
-    if (manager.runs_with(*committed)) return {};
+    if (manager.runs_with(TRY(needs_.generator.latest_config()))) return {};
     log_info(category, "The core does not run with the committed configuration; it is given that again");
     auto taken = needs_.updater.run_latest_config(change, wait);
     if (taken && !taken->is_valid()) {  // any more: a file that it names may be gone

@@ -42,13 +42,14 @@ Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Change const& chan
 }
 
 Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait const& wait) {
-    auto outcome = TRY(check(wait));
+    // A core that lacks only single settings has accepted all the rest.
+    auto const outcome =
+        TRY(needs_.needed_update()) == CoreUpdate::Patch ? ValidationOutcome() : TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
-    auto const file = TRY(needs_.generator.write_runtime_file(*TRY(needs_.generator.render_runtime_yaml())));
     // The nodes that the committed list remembers don't belong in the core of another profile.
     auto const skip =
         needs_.config.profiles.has_draft() ? needs_.replay.skip_selected_nodes_activation() : nullptr;
-    TRY(needs_.apply_config_to_core(file, wait));
+    TRY(needs_.apply_config_to_core(wait));
     return outcome;
 }
 
@@ -59,7 +60,7 @@ Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wai
     auto outcome = TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
     text.keep_as_accepted();
-    TRY(needs_.generator.restore_runtime_file());
+    TRY(needs_.generator.write_runtime_file());
     return outcome;
 }
 
@@ -70,7 +71,7 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
     };
     if (!TRY(build_with_accepted_text(problem.reason, wait)) || !accepts_earlier_text())
         TRY(build_without_profile(problem, wait));
-    TRY(needs_.generator.restore_runtime_file());
+    TRY(needs_.generator.write_runtime_file());
     return {};
 }
 

@@ -1,5 +1,5 @@
 // Brings the core to what the store says: builds its configuration from the latest values, drafts included, has the
-// core check it, writes its file and makes the core run with it. The only place that does.
+// core check it and makes the core run with it. The only place that does.
 //
 //     auto const outcome = TRY(updater.update_core(change, wait));
 //     if (!outcome.is_valid()) …                       // says why; the core has not been touched
@@ -10,6 +10,7 @@
 
 #include "config/change.h"
 #include "core/listener.h"
+#include "core/manager/core_update.h"
 #include "core/validate/validator.h"
 #include "enhance/runtime_generator.h"
 
@@ -20,15 +21,15 @@ class SelectedNodesReplay;
 
 class RuntimeUpdater {
 public:
-    // Makes the core run with the configuration in this file: CoreManager::apply_config_to_core, except in tests.
-    using Apply = std::function<Result<>(std::filesystem::path const& file, Wait const& wait)>;
     struct Needs {
         Config& config;
         RuntimeGenerator& generator;
         Validator& validator;
         RunState& run_state;
         SelectedNodesReplay& replay;
-        Apply apply_config_to_core;
+        // Those of CoreManager, except in tests.
+        std::function<Result<CoreUpdate>()> needed_update;
+        std::function<Result<>(Wait const&)> apply_config_to_core;
     };
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
 
@@ -43,7 +44,7 @@ public:
     Result<> follow_settings(Change const& change, Wait const& wait);
     // For a caller that has edited the runtime draft itself.
     Result<ValidationOutcome> apply_runtime_draft(Change const& change, Wait const& wait);
-    // Only checks, writes and applies what has been built before, also if another program has one of its ports.
+    // Only checks and applies what has been built before, also if another program has one of its ports.
     Result<ValidationOutcome> run_latest_config(Change const& change, Wait const& wait);
 
     // Only builds, checks and writes, for a core that is yet to start.

@@ -160,7 +160,7 @@ Result<std::shared_ptr<Child>> Sidecar::launch() {
     auto const socket = TRY(path_to_string(TRY(sidecar_socket())));
     needs_.core.update_socket_path(socket);
     bool const may_have_tun = needs_.run_state.snapshot_run_state().is_admin;
-    auto const file = TRY(path_to_string(TRY(needs_.generator.restore_runtime_file(may_have_tun))));
+    auto const file = TRY(path_to_string(TRY(needs_.generator.write_runtime_file(may_have_tun))));
     auto const home = TRY(path_to_string(TRY(app_home_dir())));
     auto const name = selected_core(*needs_.config.settings.latest());
     auto const program =

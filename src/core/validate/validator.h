@@ -21,6 +21,10 @@ inline std::string text_to_check(std::string_view yaml) {
     return replace_all(std::string(yaml), "store-fake-ip", "STORE-FAKE-IP");
 }
 
+// Whether a top-level line, such as "mode: rule", is a setting that a running core changes by itself, with a value that it
+// never refuses.
+bool is_always_accepted(std::string_view line);
+
 class Validator {
 public:
     struct Needs {

@@ -18,7 +18,21 @@ namespace {
 
 constexpr auto category = LogCategory::Validate;
 
-// Settings that a running core changes by itself, with values that it never refuses.
+// What the verdict depends on.
+std::string without_accepted_settings(std::string_view yaml) {
+    std::string rest;
+    rest.reserve(yaml.size());
+    while (!yaml.empty()) {
+        auto const line = yaml.substr(0, yaml.find('\n'));
+        auto const whole = yaml.substr(0, line.size() + 1);
+        if (!is_always_accepted(line)) rest += whole;
+        yaml.remove_prefix(whole.size());
+    }
+    return rest;
+}
+
+}  // namespace
+
 bool is_always_accepted(std::string_view line) {
     struct Setting {
         std::string_view key;
@@ -40,21 +54,6 @@ bool is_always_accepted(std::string_view line) {
     return setting->values.empty() ? parse_decimal<std::uint16_t>(value).has_value()
                                    : std::ranges::count(setting->values, value) > 0;
 }
-
-// What the verdict depends on.
-std::string without_accepted_settings(std::string_view yaml) {
-    std::string rest;
-    rest.reserve(yaml.size());
-    while (!yaml.empty()) {
-        auto const line = yaml.substr(0, yaml.find('\n'));
-        auto const whole = yaml.substr(0, line.size() + 1);
-        if (!is_always_accepted(line)) rest += whole;
-        yaml.remove_prefix(whole.size());
-    }
-    return rest;
-}
-
-}  // namespace
 
 std::string Validator::runtime_fingerprint(std::string_view yaml) const {
     auto all = sha256_hex(without_accepted_settings(yaml)) + '\n';
