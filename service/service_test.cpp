@@ -513,7 +513,8 @@ echo $* >>/run/test/asked
 )",
           0, 0755);
     fs::create_directory(stage / "links");
-    write(stage / "links/900", "Link 900 (eth0): ~. lan\n", 0, 0644);
+    write(stage / "links/900", "Link 900 (eth0): ~. lan\n        office.example\n", 0,
+          0644);  // long lists are wrapped
     ASSERT_EQ(mount("tools", "/usr/sbin", "overlay", MS_RDONLY, "lowerdir=/run/test/tools:/usr/sbin"), 0);
 
     Owner owner(alice);
@@ -529,11 +530,11 @@ echo $* >>/run/test/asked
             run_as(0, {.path = "ip", .arguments = {"addr", what, "198.18.0.1/30", "dev", "tolmo0"}}).code, 0);
     };
     address("add");
-    auto asked =
-        fmt::format("domain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\ndomain 900 lan\n", link);
+    auto asked = fmt::format(
+        "domain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\ndomain 900 lan office.example\n", link);
     EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
     address("del");
-    asked += fmt::format("revert {}\ndomain 900 lan ~.\n", link);
+    asked += fmt::format("revert {}\ndomain 900 lan office.example ~.\n", link);
     EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
 
     EXPECT_EQ(owner.ask(routes::stop).code, 0);

@@ -56,17 +56,19 @@ Result<std::string> resolvectl(Words const& arguments, Wait const& wait) {
     return ask_tool("resolvectl", arguments, Wait(wait, 10s));
 }
 
-// The domains for which each device's servers are asked, by its number: "Link 2 (eth0): ~. example.org".
+// The domains for which each device's servers are asked, by its number: "Link 2 (eth0): ~. example.org". What is too
+// long for one line goes on in the next, which begins with blanks.
 Result<std::map<unsigned, Words>> list_domains(Wait const& wait) {
     std::map<unsigned, Words> domains;
     std::istringstream lines(TRY(resolvectl({"domain"}, wait)));
+    Words* found = nullptr;
     for (std::string line; std::getline(lines, line);) {
         std::istringstream words(line);
         std::string word, name;
         unsigned device = 0;
-        if (!(words >> word >> device >> name) || word != "Link") continue;
-        auto& found = domains[device];
-        while (words >> word) found.push_back(word);
+        if (!line.starts_with(' '))
+            found = words >> word >> device >> name && word == "Link" ? &domains[device] : nullptr;
+        while (found && words >> word) found->push_back(word);
     }
     return domains;
 }
