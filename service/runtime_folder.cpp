@@ -112,8 +112,7 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
 Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request) {
     auto const rights = TRY(UserRights::take(user));
     auto const file = TRY(UserFolder::open(rights, core_home(user.uid))).open_file(request.destination);
-    if (!file && (is_system_error(file.failure(), ENOENT) || is_system_error(file.failure(), ENOTDIR)))
-        return RuntimeFileOutcome(runtime_file::Absent{});
+    if (!file && is_absent(file.failure())) return RuntimeFileOutcome(runtime_file::Absent{});
     if (!file) return Denial{service_code::invalid_runtime_path, file.failure().full()};
     auto const [seconds, nanoseconds] = file->status.st_mtim;
     auto const bytes = TRY(file->read(request.offset, chunk_size));

@@ -317,6 +317,11 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     EXPECT_TRUE(is_missing(home / "a/b/key"));
     EXPECT_TRUE(is_missing(home / "cache.yaml"));
 
+    // A provider's file may now lie in a folder where another's file was.
+    write(home / "cache.yaml", "from two");
+    owner.runtime.remote_providers = {{"cache.yaml/inner.yaml", "http://two"}};
+    EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+
     owner.runtime.assets = {{owner.data / "key", "a"}};
     owner.runtime.yaml = "mode: direct";
     EXPECT_EQ(owner.ask(routes::stage_runtime, owner.runtime).code, 1003) << "a restart wouldn't help";

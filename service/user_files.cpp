@@ -108,6 +108,10 @@ std::string OpenFile::version() const {
                        status.st_ctim.tv_nsec);
 }
 
+bool is_absent(Failure const& failure) {
+    return is_system_error(failure, ENOENT) || is_system_error(failure, ENOTDIR);
+}
+
 Result<OpenFile> open_regular_file(UserRights const&, path const& file) {
     return open_located(TRY(locate_absolute(file, 0)), file);
 }
@@ -204,7 +208,8 @@ Result<> UserFolder::write(std::string const& name, OpenFile const& source) cons
 
 Result<> UserFolder::remove(std::string const& name) const {
     auto const parent = open_parent(name, false);
-    if (!parent) return is_system_error(parent.failure(), ENOENT) ? Result<>() : parent.failure();
+    if (!parent && is_absent(parent.failure())) return {};
+    if (!parent) return parent.failure();
     if (unlinkat(parent->get(), path(name).filename().c_str(), 0) != 0 && errno != ENOENT)
         return SystemError();
     return {};

@@ -39,6 +39,9 @@ struct OpenFile {
     std::string version() const;
 };
 
+// Whether there is nothing at a path, maybe since a file is where a folder would have to be.
+bool is_absent(Failure const& failure);
+
 // For reading. The path must be absolute; links are followed.
 Result<OpenFile> open_regular_file(UserRights const&, std::filesystem::path const& file);
 
