@@ -34,8 +34,8 @@ Result<> serve() {
     while (sigwaitinfo(&ending, nullptr) < 0) continue;
 
     servers->stop();
-    auto const closed = sessions.close();
-    std::_Exit(0);  // without waiting for connections, which a client can hold up
+    auto const closed = sessions.close();  // and kept closed
+    std::_Exit(0);                         // without waiting for connections, which a client can hold up
 }
 
 }  // namespace

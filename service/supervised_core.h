@@ -1,5 +1,5 @@
-// One user's core, kept running: it is started again a second after it ends, until it has ended five times in
-// a minute.
+// One user's core, kept running: it is started again whenever it ends, until that has happened five times within a
+// minute.
 //
 //     SupervisedCore core(user, "tolmo-mihomo", log);
 //     TRY(core.start(TRY(acquire_core_execution_lock()), wait));
