@@ -23,7 +23,7 @@ Result<http::Listener> listen_for(uid_t user) {
     auto const file = service_socket(user);
     auto listener = TRY(http::Listener::local(file));
     if (lchown(file.c_str(), user, 0) != 0)
-        return Result<http::Listener>(SystemError()).context("failed to open {} to its user", file.native());
+        return SystemError().context("failed to open {} to its user", file.native());
     return listener;
 }
 
@@ -41,7 +41,7 @@ Result<std::unique_ptr<Servers>> Servers::open(Endpoint const& endpoint) {
     remove_old_sockets();
     Descriptor changes(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
     if (!changes || inotify_add_watch(changes.get(), service_state_folder().c_str(), IN_MOVED_TO) < 0)
-        return Result<>(SystemError()).context("failed to watch the registration").failure();
+        return SystemError().context("failed to watch the registration");
     servers->serve_approved_users();
     // The last, since a client without a socket of its own turns to this one.
     servers->public_.emplace(TRY(http::Listener::local(service_socket(), 0666)),

@@ -57,7 +57,7 @@ std::filesystem::path own_log() { return log_folder() / "service.log"; }
 // Without our output, so that no caller of the installer waits for the service to end.
 Result<> start_detached() {
     Descriptor log(open(own_log().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
-    if (!log) return Result<>(SystemError()).context("failed to open {}", own_log().string());
+    if (!log) return SystemError().context("failed to open {}", own_log().string());
     return start_outliving({.path = installed_program(service_program),
                             .environment = clean_environment(),
                             .knows_our_environment = false},
@@ -100,7 +100,7 @@ Result<std::optional<std::string>> enable_service(Wait const& wait) {
 Result<> disable_service(Wait const& wait) {
     if (!has_systemd() || is_missing(unit_file)) return {};
     TRY(run_tool("systemctl", {"disable", unit_name}, wait));
-    if (unlink(unit_file) != 0) return Result<>(SystemError()).context("failed to remove {}", unit_file);
+    if (unlink(unit_file) != 0) return SystemError().context("failed to remove {}", unit_file);
     return run_tool("systemctl", {"daemon-reload"}, wait);
 }
 

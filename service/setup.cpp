@@ -99,7 +99,7 @@ Result<Descriptor> lock_state_folder() {
         Descriptor lock(open(file.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
         struct stat status{};
         if (!lock || flock(lock.get(), LOCK_EX) != 0 || fstat(lock.get(), &status) != 0)
-            return Result<>(SystemError()).context("failed to lock {}", file.string()).failure();
+            return SystemError().context("failed to lock {}", file.string());
         if (status.st_nlink > 0) return lock;  // else an uninstaller has removed it meanwhile
     }
 }

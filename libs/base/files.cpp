@@ -43,8 +43,8 @@ Result<Draft> create_beside(path const& target) {
         Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (file) return Draft(std::move(name), std::move(file));
         if (errno == EEXIST) continue;
-        return Result<Draft>(SystemError())
-            .context("failed to create temporary file \"{}\" for \"{}\"", shown(name), shown(target));
+        return SystemError().context("failed to create temporary file \"{}\" for \"{}\"", shown(name),
+                                     shown(target));
     }
 }
 
@@ -70,10 +70,10 @@ Result<> keep_permissions(path const& target, Draft const& draft) {
     struct stat old = {};
     if (lstat(target.c_str(), &old) != 0) {
         if (errno == ENOENT) return {};
-        return Result<>(SystemError()).context("failed to inspect file \"{}\"", shown(target));
+        return SystemError().context("failed to inspect file \"{}\"", shown(target));
     }
     if (S_ISREG(old.st_mode) && chmod(draft.name.c_str(), old.st_mode & 07777) != 0)
-        return Result<>(SystemError()).context("failed to preserve permissions for \"{}\"", shown(target));
+        return SystemError().context("failed to preserve permissions for \"{}\"", shown(target));
     return {};
 }
 
@@ -139,7 +139,7 @@ Result<> save_file_atomically(path const& target, std::string_view content, Save
     TRY(keep_permissions(target, draft));
     return replace_user_file(target, options.header, content, [&]() -> Result<> {
         if (rename(draft.name.c_str(), target.c_str()) != 0)
-            return Result<>(SystemError()).context("failed to replace file \"{}\"", shown(target));
+            return SystemError().context("failed to replace file \"{}\"", shown(target));
         draft.in_place = true;
         return {};
     });
@@ -150,7 +150,7 @@ Result<bool> create_file_atomically(path const& target, std::string_view content
     // A hard link, unlike a rename, never replaces anything.
     if (link(draft.name.c_str(), target.c_str()) == 0) return true;
     if (errno == EEXIST) return false;
-    return Result<bool>(SystemError()).context("failed to create file \"{}\"", shown(target));
+    return SystemError().context("failed to create file \"{}\"", shown(target));
 }
 
 Result<Descriptor> create_new_file(path const& name, bool executable) {

@@ -37,9 +37,7 @@ bool take_despite_starting_children(int busy, std::invocable auto take) {
 // An abstract socket: any user can bind it, only one at a time, and it goes with its process.
 Result<Descriptor> take_mutex() {
     Descriptor mutex(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (!mutex)
-        return Result<Descriptor>(SystemError())
-            .context("could not open core execution mutex {}", mutex_name);
+    if (!mutex) return SystemError().context("could not open core execution mutex {}", mutex_name);
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
     mutex_name.copy(address.sun_path + 1, mutex_name.size());
     socklen_t const size = offsetof(sockaddr_un, sun_path) + 1 + mutex_name.size();
@@ -47,14 +45,14 @@ Result<Descriptor> take_mutex() {
             EADDRINUSE, [&] { return bind(mutex.get(), reinterpret_cast<sockaddr*>(&address), size); }))
         return mutex;
     if (errno == EADDRINUSE) return CoreExecutionBusy{};
-    return Result<Descriptor>(SystemError()).context("could not reserve core execution mutex {}", mutex_name);
+    return SystemError().context("could not reserve core execution mutex {}", mutex_name);
 }
 
 Result<> lock_legacy_file(Descriptor const& file) {
     if (take_despite_starting_children(EWOULDBLOCK, [&] { return flock(file.get(), LOCK_EX | LOCK_NB); }))
         return {};
     if (errno == EWOULDBLOCK) return CoreExecutionBusy{};
-    return Result<>(SystemError()).context("could not reserve legacy core execution lock {}", legacy_file);
+    return SystemError().context("could not reserve legacy core execution lock {}", legacy_file);
 }
 
 Result<> rule_out_legacy_service() {
@@ -88,8 +86,7 @@ Result<Descriptor> open_legacy_execution_lock() {
             return file;
     }
     if (!file && errno != ELOOP)
-        return Result<Descriptor>(SystemError())
-            .context("could not open or create legacy core execution lock {}", legacy_file);
+        return SystemError().context("could not open or create legacy core execution lock {}", legacy_file);
     struct stat status = {};
     if (!file || fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode))
         return fail("coordination entry is not a regular file");

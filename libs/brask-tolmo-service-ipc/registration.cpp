@@ -92,7 +92,7 @@ Result<std::optional<std::string_view>> query_windows_service_status() {
 
 Result<> verify_service_pipe_server(pid_t process, uid_t user) {
     if (!TRY(read_registration().context("failed to query registered service {}", service_name)))
-        return Result<>(SystemError(ENOENT)).context("failed to query registered service {}", service_name);
+        return SystemError(ENOENT).context("failed to query registered service {}", service_name);
     auto const service =
         TRY(query_service_process().context("failed to query status for service {}", service_name));
     // Process 0 stands for any process outside our own process namespace.

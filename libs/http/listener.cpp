@@ -46,7 +46,7 @@ Result<Listener> Listener::local(std::string path, mode_t mode) {
     if (!socket || fchmod(socket.get(), mode) != 0 ||
         bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
         chmod(path.c_str(), mode) != 0 || listen(socket.get(), queue) != 0)
-        return Failure(SystemError()).context(fmt::format("could not listen on \"{}\"", path));
+        return SystemError().context("could not listen on \"{}\"", path);
     Listener listener(std::move(socket));
     listener.file_number_ = number_of(path);
     listener.file_ = std::move(path);
@@ -65,7 +65,7 @@ Result<Listener> Listener::tcp(std::string const& address, std::uint16_t port) {
     auto const* where = is_v4 ? reinterpret_cast<sockaddr*>(&v4) : reinterpret_cast<sockaddr*>(&v6);
     if (!socket || setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes) != 0 ||
         bind(socket.get(), where, is_v4 ? sizeof v4 : sizeof v6) != 0 || listen(socket.get(), queue) != 0)
-        return Failure(SystemError()).context(fmt::format("could not listen on {}, port {}", address, port));
+        return SystemError().context("could not listen on {}, port {}", address, port);
     return Listener(std::move(socket));
 }
 

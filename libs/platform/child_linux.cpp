@@ -229,7 +229,7 @@ Failure replace_own_process(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), program.string());
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
     execv(program.c_str(), pointers(arguments).data());
-    return Failure(SystemError()).context(fmt::format("failed to start \"{}\"", program.string()));
+    return SystemError().context("failed to start \"{}\"", program.string());
 }
 
 Result<std::shared_ptr<Child>> Child::start(Program program) {

@@ -48,8 +48,7 @@ Result<> RotatingFile::open(LogRotation const& rotation) {
     remove_oldest(rotation.max_files);
     auto current = path("latest");
     file_ = Descriptor(::open(current.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0600));
-    if (!file_)
-        return Result<>(SystemError()).context("failed to open the log file \"{}\"", current.string());
+    if (!file_) return SystemError().context("failed to open the log file \"{}\"", current.string());
     size_ = 0;
     return {};
 }
@@ -97,8 +96,7 @@ Result<> RotatingFile::write(std::string_view lines, LogRotation const& rotation
             auto written = ::write(file_.get(), rest.data(), rest.size());
             if (written < 0 && errno == EINTR) continue;
             if (written < 0)
-                return Result<>(SystemError())
-                    .context("failed to write the log file \"{}\"", path("latest").string());
+                return SystemError().context("failed to write the log file \"{}\"", path("latest").string());
             rest.remove_prefix(written);
         }
         size_ += part.size();
