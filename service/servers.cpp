@@ -3,7 +3,7 @@
 #include <poll.h>
 #include <sys/inotify.h>
 
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/print_error.h"
 #include "base/system_error.h"
 #include "platform/sockets.h"

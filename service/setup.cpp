@@ -7,7 +7,7 @@
 #include <sys/file.h>
 
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/number.h"
 #include "base/print_error.h"
 #include "base/system_error.h"

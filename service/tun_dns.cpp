@@ -7,7 +7,7 @@
 #include <net/if.h>
 
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/print_error.h"
 #include "platform/address.h"
 #include "platform/network.h"

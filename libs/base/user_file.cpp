@@ -8,7 +8,7 @@
 
 #include "base/file_writing.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 
 namespace tolmo {
 

@@ -1,6 +1,6 @@
 #include "brask-tolmo-profile/profiles.h"
 
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "brask-tolmo-profile/errors.h"
 
 namespace tolmo {

@@ -14,7 +14,7 @@
 #include <unistd.h>
 
 #include "base/file_writing.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 #include "base/threads.h"
 #include "platform/folders.h"

@@ -9,7 +9,7 @@
 #include <sys/wait.h>
 
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 
 namespace tolmo {
 

@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 
 namespace tolmo {

@@ -1,6 +1,6 @@
 // No archive delivers more than it announces, and what can be read comes back from our own writer.
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "tests/support/fuzz.h"
 #include "tests/support/shell_script.h"
 #include "tests/support/temporary_folder.h"

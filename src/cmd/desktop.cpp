@@ -1,5 +1,5 @@
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/mask.h"
 #include "cmd/commands.h"
 #include "context/app_context.h"

@@ -1,6 +1,6 @@
 #include "config/layer_files.h"
 
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/mask.h"
 #include "base/user_file.h"
 #include "brask-tolmo-logging/log.h"

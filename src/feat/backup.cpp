@@ -6,7 +6,7 @@
 #include "base/ascii_lower.h"
 #include "base/file_writing.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"

@@ -4,7 +4,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "context/product.h"

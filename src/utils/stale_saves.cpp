@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/number.h"
 #include "utils/home_entries.h"
 

@@ -6,7 +6,7 @@
 #include <sys/stat.h>
 
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 
 namespace tolmo {
 

@@ -5,7 +5,7 @@
 
 #include "base/file_writing.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/tolmo.h"
 #include "core/backup/archive.h"

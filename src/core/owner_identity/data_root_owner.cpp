@@ -8,7 +8,7 @@
 
 #include "base/descriptor.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/number.h"
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"

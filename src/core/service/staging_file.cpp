@@ -9,7 +9,7 @@
 
 #include "base/file_writing.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 #include "platform/folders.h"
 

@@ -2,7 +2,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "platform/image.h"

@@ -4,7 +4,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
-#include "base/folder_tree.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "base/white_space.h"

@@ -1,4 +1,4 @@
-#include "base/folder_tree.h"
+#include "base/folder.h"
 
 #include "base/system_error.h"
 
