@@ -27,13 +27,4 @@ Result<> write_all(int file, std::string_view content);
 // `lasting`: the content must outlast a power cut.
 Result<> flush_and_close(Descriptor& file, bool lasting = true);
 
-// Copies a file so that `target` is never seen half written. The copy has mode 0600.
-enum class IfTaken { replace, fail };
-Result<> copy_file_atomically(std::filesystem::path const& source, std::filesystem::path const& target,
-                              IfTaken if_taken);
-
-// Keeps the present content of a file that is only ever replaced, under a name that is free. This takes no space
-// until then, except on another volume. Both have the same FileStamp.
-Result<> link_or_copy(std::filesystem::path const& source, std::filesystem::path const& target);
-
 }  // namespace tolmo

@@ -153,27 +153,6 @@ Result<bool> create_file_atomically(path const& target, std::string_view content
     return SystemError().context("failed to create file \"{}\"", shown(target));
 }
 
-Result<Descriptor> create_new_file(path const& name, bool executable) {
-    Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, executable ? 0700 : 0600));
-    if (!file) return SystemError();
-    return file;
-}
-
-Result<> write_all(int file, std::string_view content) {
-    while (!content.empty()) {
-        auto count = write(file, content.data(), content.size());
-        if (count < 0 && errno != EINTR) return SystemError();
-        if (count > 0) content.remove_prefix(count);
-    }
-    return {};
-}
-
-Result<> flush_and_close(Descriptor& file, bool lasting) {
-    if (lasting && fsync(file.get()) != 0) return SystemError();
-    if (::close(file.release()) != 0) return SystemError();
-    return {};
-}
-
 Result<> copy_file_atomically(path const& source, path const& target, IfTaken if_taken) {
     auto const from = TRY(open_to_read(source));
     auto draft = TRY(create_beside(target));

@@ -51,11 +51,14 @@ Result<> save_file_atomically(std::filesystem::path const& file, std::string_vie
 Result<bool> create_file_atomically(std::filesystem::path const& file, std::string_view content,
                                     SaveOptions options = {});
 
-// For a file of the user's that couldn't be parsed and would be lost by the next save over it:
-// that save first puts it aside, as "<name>.unreadable-<time>".
-void set_aside_before_saving(std::filesystem::path const& file);
-// Whether such a save is still to come.
-bool is_to_be_set_aside(std::filesystem::path const& file);
+// Copies a file so that `target` is never seen half written. The copy has mode 0600.
+enum class IfTaken { replace, fail };
+Result<> copy_file_atomically(std::filesystem::path const& source, std::filesystem::path const& target,
+                              IfTaken if_taken);
+
+// Keeps the present content of a file that is only ever replaced, under a name that is free. This takes no space
+// until then, except on another volume. Both have the same FileStamp.
+Result<> link_or_copy(std::filesystem::path const& source, std::filesystem::path const& target);
 
 // Joins a name that comes from data (a profile's file, an archive's entry) to a folder. Refuses what
 // would lead out of the folder or names the folder itself. "\" counts as "/", as data often comes from

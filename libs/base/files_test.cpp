@@ -8,7 +8,6 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
-#include "base/file_writing.h"
 #include "base/system_error.h"
 #include "tests/support/file_facts.h"
 #include "tests/support/temporary_folder.h"

@@ -6,7 +6,6 @@
 
 #include <fmt/chrono.h>
 
-#include "base/file_writing.h"
 #include "base/files.h"
 #include "base/folder.h"
 

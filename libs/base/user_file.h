@@ -18,6 +18,10 @@ namespace tolmo {
 
 // The program knows all that this content says.
 void accept_content(std::filesystem::path const& file, std::string_view content);
+// The program doesn't know what the file says. The next save over it keeps a copy, unless there is one already.
+void set_aside_before_saving(std::filesystem::path const& file);
+// Whether the file holds what the next save would set aside.
+bool is_to_be_set_aside(std::filesystem::path const& file);
 
 struct SetAside {
     std::filesystem::path copy;

@@ -1,6 +1,7 @@
 #include "config/config.h"
 
 #include "base/files.h"
+#include "base/user_file.h"
 #include "brask-tolmo-logging/log.h"
 #include "utils/dirs.h"
 

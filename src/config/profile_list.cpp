@@ -1,7 +1,7 @@
 #include "config/profile_list.h"
 
-#include "base/file_writing.h"
-#include "base/folder_tree.h"
+#include "base/files.h"
+#include "base/folder.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_items.h"
 #include "config/snapshot.h"

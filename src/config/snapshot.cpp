@@ -4,6 +4,7 @@
 
 #include "base/files.h"
 #include "base/system_error.h"
+#include "base/user_file.h"
 #include "utils/dirs.h"
 
 namespace tolmo {

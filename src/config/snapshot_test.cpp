@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/user_file.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {

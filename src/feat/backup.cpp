@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include "base/ascii_lower.h"
-#include "base/file_writing.h"
 #include "base/files.h"
 #include "base/folder.h"
 #include "base/system_error.h"

@@ -1,6 +1,6 @@
 #include "feat/dns_override_sync.h"
 
-#include "base/files.h"
+#include "base/user_file.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_dns.h"
 #include "utils/dirs.h"
