@@ -7,6 +7,7 @@
 
 #include "base/print_error.h"
 #include "base/unix_time.h"
+#include "platform/core_command.h"
 #include "platform/sockets.h"
 #include "platform/tun_leftovers.h"
 #include "service/layout.h"

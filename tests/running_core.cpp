@@ -5,7 +5,7 @@
 
 #include "data/json.h"
 #include "http/connect.h"
-#include "platform/sockets.h"
+#include "platform/core_command.h"
 
 namespace tolmo {
 

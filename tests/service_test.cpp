@@ -7,6 +7,7 @@
 #include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/installer.h"
 #include "data/json.h"
+#include "platform/core_command.h"
 #include "platform/processes.h"
 #include "tests/agreement.h"
 #include "tests/program_home.h"

@@ -1,19 +1,10 @@
 #include "platform/sockets.h"
 
-#include <fstream>
-
 #include "platform/folders.h"
 
 namespace tolmo {
 
 using std::filesystem::path;
-
-std::map<std::string, std::string> core_environment() {
-    int is_disabled = 1;
-    std::ifstream("/proc/sys/net/ipv6/conf/default/disable_ipv6") >> is_disabled;
-    if (is_disabled) return {};
-    return {{"SKIP_SYSTEM_IPV6_CHECK", "1"}};
-}
 
 Result<path> sidecar_socket() { return TRY(runtime_folder()) / "core.sock"; }
 

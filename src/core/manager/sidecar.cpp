@@ -21,6 +21,7 @@
 #include "data/yaml.h"
 #include "enhance/runtime_generator.h"
 #include "platform/child.h"
+#include "platform/core_command.h"
 #include "platform/processes.h"
 #include "platform/sockets.h"
 #include "platform/user.h"

@@ -3,7 +3,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
-#include "platform/sockets.h"
+#include "platform/core_command.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
