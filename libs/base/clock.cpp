@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <system_error>
 
-#include <sys/eventfd.h>
 #include <sys/timerfd.h>
 #include <time.h>
 #include <unistd.h>

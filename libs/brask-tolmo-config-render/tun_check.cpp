@@ -40,8 +40,7 @@ std::vector<TunFault> find_tun_faults(Mapping const& config) {
     };
     check("device",
           "The name of the TUN device must have at most 15 characters, without blanks and any of / : %, and "
-          "be no "
-          "other device's name.",
+          "be no other device's name.",
           can_be_device);
     check("dns-hijack", "DNS hijack needs IP addresses with a port, such as any:53 or 8.8.8.8:53.",
           [](Value const& value) {

@@ -67,8 +67,7 @@ GtkShell::GtkShell(GtkShellSettings settings)
 }
 
 GtkShell::~GtkShell() {
-    while (g_source_remove_by_user_data(this)) {
-    }  // signals, and the call for tasks
+    while (g_source_remove_by_user_data(this)) continue;  // signals, and the call for tasks
     windows_.clear();
     if (web_context_) g_object_unref(web_context_);
     g_main_loop_unref(loop_);

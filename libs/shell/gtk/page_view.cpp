@@ -3,7 +3,7 @@
 #include <webkit2/webkit2.h>
 
 #include "base/base64.h"
-#include "base/random.h"
+#include "base/secret.h"
 #include "shell/gtk/gpu.h"
 #include "shell/gtk/page_script.h"
 
@@ -46,10 +46,7 @@ Payload payload_of(JSCValue* text, bool is_base64) {
 }  // namespace
 
 PageView::PageView(GtkShell& shell, WindowSettings const& settings)
-    : shell_(shell),
-      label_(settings.label),
-      token_(random_text(32, "0123456789abcdef")),
-      view_(new_view(shell)) {
+    : shell_(shell), label_(settings.label), token_(random_token()), view_(new_view(shell)) {
     g_object_set_data(G_OBJECT(view_), view_key, this);
     set_background(settings.background);
     add_scripts(settings.script);
@@ -169,7 +166,7 @@ void PageView::receive(JSCValue* message, WebKitScriptMessageReply* reply) {
     std::array<JSCValue*, 4> parts;
     for (guint i = 0; i < parts.size(); ++i) parts[i] = jsc_value_object_get_property_at_index(message, i);
     auto [token, command, arguments, bytes] = parts;
-    if (page_ && bytes_of(token) == token_) {
+    if (page_ && is_same_secret(bytes_of(token), token_)) {
         PageCall call{.command = bytes_of(command),
                       .arguments = payload_of(arguments, jsc_value_to_boolean(bytes)),
                       .window = label_,

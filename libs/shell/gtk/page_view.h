@@ -3,8 +3,6 @@
 
 #include "shell/gtk/live_page.h"
 
-struct _GtkWidget;
-
 namespace tolmo {
 
 class PageView {

@@ -87,7 +87,7 @@ private:
     bool must_end_ = false;  // no client is left to ask again
     std::optional<int> exit_code_;
 
-    std::mutex mutable mutex_;
+    std::mutex mutex_;
     std::condition_variable posted_;
     std::deque<std::move_only_function<void()>> tasks_;
     std::shared_ptr<Page> page_;  // of the main window
