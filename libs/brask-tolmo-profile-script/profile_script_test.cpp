@@ -7,9 +7,9 @@
 
 #include "base/threads.h"
 #include "data/json.h"
-#include "tests/support/capture.h"
 #include "tests/support/eventually.h"
 #include "tests/support/file_facts.h"
+#include "tests/support/log_capture.h"
 
 namespace tolmo {
 namespace {

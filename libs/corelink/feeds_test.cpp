@@ -8,7 +8,7 @@
 #include <poll.h>
 
 #include "http/server.h"
-#include "tests/support/capture.h"
+#include "tests/support/log_capture.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo::corelink {

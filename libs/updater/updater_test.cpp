@@ -4,7 +4,7 @@
 
 #include "base/base64.h"
 #include "http/server.h"
-#include "tests/support/capture.h"
+#include "tests/support/log_capture.h"
 #include "tests/support/publisher.h"
 #include "updater/version.h"
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "config/profile_list.h"
-#include "tests/support/capture.h"
+#include "tests/support/log_capture.h"
 #include "tests/support/recording_shell.h"
 #include "tests/support/temporary_home.h"
 

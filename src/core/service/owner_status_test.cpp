@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/support/capture.h"
+#include "tests/support/log_capture.h"
 
 namespace tolmo {
 namespace {

@@ -6,7 +6,7 @@
 #include "base/files.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
-#include "tests/support/capture.h"
+#include "tests/support/log_capture.h"
 #include "tests/support/temporary_environment.h"
 #include "tests/support/temporary_folder.h"
 #include "utils/dirs.h"
