@@ -38,9 +38,30 @@ SocketAddress controller_address(Mapping const& config) {
     return SocketAddress::parse(address).value_or(default_controller());
 }
 
+// What the core takes for a boolean, though it is a text for everyone else.
+std::optional<bool> boolean_word(Value const& value) {
+    static constexpr std::pair<std::string_view, bool> words[] = {
+        {"y", true}, {"yes", true}, {"on", true}, {"n", false}, {"no", false}, {"off", false}};
+    auto const* text = value.text();
+    if (!text) return std::nullopt;
+    auto const word = std::ranges::find(words, ascii_lower(*text), [](auto const& row) { return row.first; });
+    return word == std::end(words) ? std::nullopt : std::optional(word->second);
+}
+
+void replace_boolean_words(Mapping& config, Mapping const& defaults) {
+    for (auto const& [key, usual] : defaults) {
+        Value const value = config[key.text()->view()];
+        if (auto const word = usual.is_boolean() ? boolean_word(value.untagged()) : std::nullopt)
+            config.set(key, *word);
+        if (!value.mapping() || !usual.mapping()) continue;
+        auto inner = *value.mapping();
+        replace_boolean_words(inner, *usual.mapping());
+        config.set(key, std::move(inner));
+    }
+}
+
 // Whether the core can read this value in the place of a default one.
 bool is_usable(std::string_view key, Value const& value, Value const& usual) {
-    static constexpr std::string_view boolean_words[] = {"y", "yes", "on", "n", "no", "off"};
     static constexpr std::string_view modes[] = {"rule", "global", "direct"};
     static constexpr std::string_view levels[] = {"debug", "info", "warning", "error", "silent"};
     auto is_one_of = [&](std::span<std::string_view const> words) {
@@ -53,7 +74,7 @@ bool is_usable(std::string_view key, Value const& value, Value const& usual) {
         auto const text = value.text() ? trimmed(*value.text()) : "?";
         return text.empty() || text.starts_with(':') || SocketAddress::parse(text);
     }
-    if (usual.is_boolean()) return value.is_boolean() || is_one_of(boolean_words);
+    if (usual.is_boolean()) return value.is_boolean() || boolean_word(value);
     if (usual.is_number()) return parse_port(value).has_value();
     if (usual.list()) return value.list() != nullptr;
     if (usual.mapping()) return value.mapping() != nullptr;
@@ -134,7 +155,8 @@ void IBraskTemp::complete() {
         if (!config.contains(key)) config.set(key, value);
     if (config["secret"] == Value("")) config.set("secret", new_secret());
 
-    // The core takes any letter case, and reports this one.
+    // The core reports these two in one form, whatever it was given.
+    replace_boolean_words(config, defaults().config);
     if (auto const mode = get_mode()) config.set("mode", ascii_lower(*mode));
     for (auto const& port : {mixed, socks, http}) config.set(port.key, read_port_key(config, port));
     config.set("external-controller", controller_address(config).text());

@@ -19,7 +19,8 @@ struct IBraskTemp {
     // Takes out what neither the core nor `complete` can read in the place of a default: the core would refuse the
     // whole configuration for it.
     std::vector<LostValue> remove_unusable_values();
-    // Adds the defaults that are missing and brings the mode, ports and control addresses into their normal form.
+    // Adds the defaults that are missing and brings booleans, the mode, ports and control addresses into their normal
+    // form.
     void complete();
     // Each key of the patch replaces the whole value under that key or adds it.
     void patch_config(Mapping const& patch);

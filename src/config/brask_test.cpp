@@ -34,8 +34,13 @@ TEST_F(CoreConfig, KeepsWhatTheUserWroteAndAddsTheRest) {
     EXPECT_THAT(config["external-controller-pipe"].text()->str(), testing::EndsWith("core.sock"));
 }
 
-TEST_F(CoreConfig, HasItsModeInLowercaseAsTheCoreReportsIt) {
-    EXPECT_EQ(completed("{mode: Global}")["mode"], Value("global"));
+TEST_F(CoreConfig, HasModeAndBooleansAsTheCoreReportsThem) {
+    auto const config =
+        completed("{mode: Global, allow-lan: yes, ipv6: Off, tun: {strict-route: on, device: on}}");
+    EXPECT_EQ(config["mode"], Value("global"));
+    EXPECT_EQ(config["allow-lan"], Value(true));
+    EXPECT_EQ(config["ipv6"], Value(false));
+    EXPECT_EQ(config["tun"], Value(Mapping{{"strict-route", true}, {"device", "on"}}));
 }
 
 TEST_F(CoreConfig, DrawsASecretWhereNoneIsSet) {
