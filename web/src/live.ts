@@ -36,14 +36,14 @@ export interface Version {
 export interface List<T> {
     version(): Promise<Version>;
     ask(): Promise<T>;
-    checked?: number; // how often its version is asked for beside the events, in milliseconds
-    lasts?: number; // after which the list is asked for in any case
+    checkEvery?: number; // asks for its version beside the events too; in milliseconds
+    renewAfter?: number; // asks for the list in any case
 }
 
 export const live = <T>(ask: () => Promise<T>, ...events: (keyof Events)[]) => keep({ ask }, events);
 export const liveList = <T>(list: List<T>, ...events: (keyof Events)[]) => keep(list, events);
 
-function keep<T>({ version, ask, checked, lasts = Infinity }: Partial<List<T>> & Pick<List<T>, "ask">, events: (keyof Events)[]): LiveSignal<T> {
+function keep<T>({ version, ask, checkEvery, renewAfter = Infinity }: Partial<List<T>> & Pick<List<T>, "ask">, events: (keyof Events)[]): LiveSignal<T> {
     let asking: Promise<void> | undefined;
     let outdated = false;
     let watched = false;
@@ -78,7 +78,7 @@ function keep<T>({ version, ask, checked, lasts = Infinity }: Partial<List<T>> &
         }
         asking = undefined;
         if (!watched) return;
-        const pause = state.peek().failure ? 2000 : checked;
+        const pause = state.peek().failure ? 2000 : checkEvery;
         if (pause) next = setTimeout(invalidate, pause);
     }
 
@@ -86,7 +86,7 @@ function keep<T>({ version, ask, checked, lasts = Infinity }: Partial<List<T>> &
         const startedAt = Date.now();
         const now = await version?.();
         const { answer, failure, of } = state.peek();
-        const isSame = answer !== undefined && now !== undefined && now.revision === known?.revision && startedAt < askedAt + lasts;
+        const isSame = answer !== undefined && now !== undefined && now.revision === known?.revision && startedAt < askedAt + renewAfter;
         if (isSame) {
             if (failure || now.of !== of) state.value = { answer, of: now.of };
         } else {

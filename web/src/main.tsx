@@ -18,7 +18,7 @@ import { isEditing } from "./parts/dialog.tsx";
 import { followAddress } from "./route.ts";
 import { desktopProxy, followRunState } from "./run_state.ts";
 import { settings, storedSettings } from "./settings.ts";
-import { language, speak } from "./texts.ts";
+import { language, loadLanguage } from "./texts.ts";
 import { followTheme } from "./theme.ts";
 import { followVisibility } from "./visibility.ts";
 
@@ -30,8 +30,8 @@ declare global {
 
 async function followLanguage() {
     const chosen = computed(() => resolveLanguage(settings.value.language || navigator.language));
-    await speak(chosen.value).catch(console.error);
-    chosen.subscribe((code) => void speak(code));
+    await loadLanguage(chosen.value).catch(console.error);
+    chosen.subscribe((code) => void loadLanguage(code));
     effect(() => {
         document.documentElement.lang = language.value.tag;
         document.documentElement.dir = language.value.rightToLeft ? "rtl" : "ltr";
@@ -47,9 +47,9 @@ async function start() {
 
     // Nothing is drawn before theme and language are known, or the page would flash.
     const parsed = new Promise((done) => addEventListener("DOMContentLoaded", done));
-    const spoken = storedSettings.refresh().then(followLanguage);
-    followProgramNotices(Promise.all([spoken, dataFolder.refresh()]));
-    await Promise.all([parsed, spoken]);
+    const languageLoaded = storedSettings.refresh().then(followLanguage);
+    followProgramNotices(Promise.all([languageLoaded, dataFolder.refresh()]));
+    await Promise.all([parsed, languageLoaded]);
     followTheme();
     render(<App />, document.body);
 

@@ -14,11 +14,11 @@ export const language = computed(() => {
     return { code, tag, rightToLeft, locale: `${tag}-u-nu-latn` };
 });
 
-let wanted: Language;
-export async function speak(code: Language) {
-    wanted = code;
+let latest: Language;
+export async function loadLanguage(code: Language) {
+    latest = code;
     const words = await languages[code].load();
-    if (wanted === code) current.value = { code, words };
+    if (latest === code) current.value = { code, words };
 }
 
 export function t(name: TextName, values: Record<string, string | number> = {}): string {

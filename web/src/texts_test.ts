@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { duration, lastUpdate, perSecond } from "./format.ts";
 import { languages, resolveLanguage } from "./languages.ts";
-import { speak, t, type TextName } from "./texts.ts";
+import { loadLanguage, t, type TextName } from "./texts.ts";
 import { en } from "./texts/en.ts";
 
 test("a language's code is resolved as the program does it", () => {
@@ -20,14 +20,14 @@ test("every language has the placeholders of the English texts, and a tag that I
 });
 
 test("texts take their values as they are, isolated where the script runs from the right", async () => {
-    await speak("en");
+    await loadLanguage("en");
     assert.equal(t("delete_question", { name: "a {name} $&" }), "Delete “a {name} $&”?");
-    await speak("ar");
+    await loadLanguage("ar");
     assert.match(t("delete_question", { name: "HK 01" }), /\u2068HK 01\u2069/);
 });
 
 test("durations, speeds and times are told in a unit that fits", async () => {
-    await speak("en");
+    await loadLanguage("en");
     const minute = 60_000;
     const now = Date.parse("2025-03-01T10:00:00Z");
     const cases = [
@@ -41,8 +41,8 @@ test("durations, speeds and times are told in a unit that fits", async () => {
         [lastUpdate("0001-01-01T00:00:00Z", now), "Never updated"],
     ];
     for (const [told, expected] of cases) assert.equal(told, expected);
-    await speak("zh");
+    await loadLanguage("zh");
     assert.equal(duration(3 * minute), "3分钟");
-    await speak("fa");
+    await loadLanguage("fa");
     assert.match(duration(3 * minute) + t("rule_count", { count: 12 }), /3.*12/, "digits as in addresses");
 });

@@ -55,7 +55,7 @@ export function clear() {
 const printedLine = /time="([^"]+)" level=(\w+) msg=(?:"(.*)"|(.*))\s*$/;
 
 // Printed lines that the feed brings too, just before or after them.
-let twice: string[] = [];
+let alsoInFeed: string[] = [];
 
 // Adds the printed lines that are newer than what is there. A line without a time has that of the line before it.
 export function takePrinted(printed: readonly string[], feedOpenedAt = Infinity) {
@@ -67,15 +67,15 @@ export function takePrinted(printed: readonly string[], feedOpenedAt = Infinity)
         if (time <= known) continue;
         const text = quoted === undefined ? bare ?? whole : unescaped(quoted);
         add({ time, level, text });
-        if (time >= feedOpenedAt) twice.push(text);
+        if (time >= feedOpenedAt) alsoInFeed.push(text);
     }
-    setTimeout(() => void (twice = []), 1000);
+    setTimeout(() => void (alsoInFeed = []), 1000);
     showWaiting();
 }
 
 export function takeFromFeed({ type, payload }: CoreLogLine) {
-    const at = twice.indexOf(payload);
-    if (at >= 0) twice.splice(at, 1);
+    const at = alsoInFeed.indexOf(payload);
+    if (at >= 0) alsoInFeed.splice(at, 1);
     else add({ time: Date.now(), level: type, text: payload });
 }
 

@@ -41,8 +41,8 @@ async function askForChoices(): Promise<string> {
 export const proxyView = coreList({
     ask: () => call("get_proxy_view"),
     revision: askForChoices,
-    checked: 10_000, // the core chooses by itself, and updates its providers
-    lasts: 300_000, // it tests nodes by itself too
+    checkEvery: 10_000, // the core chooses by itself, and updates its providers
+    renewAfter: 300_000, // it tests nodes by itself too
 });
 
 const groupsByName = computed(() => {
