@@ -175,7 +175,8 @@ struct AppServices {
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
                            proxy, replay, core, events, exiting}};
     Registered<Changes> changes{registry, changes_needs()};
-    TunWatch tun_watch{{config, run_state, core, std::bind_front(&OwnerWatch::check_service, &owner_watch),
+    TunWatch tun_watch{{config, run_state, core, events,
+                        std::bind_front(&OwnerWatch::check_service, &owner_watch),
                         [this] {
                             if (!exiting) reconciler.replace_lost_core();
                         },

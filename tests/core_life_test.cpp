@@ -935,6 +935,10 @@ TEST_F(CoreLife, TunModeShowsAsOffWhileAVpnHasTheTraffic) {
            "ip rule add priority 5270 lookup 52"),
         0);
     EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(false); }));
+    program->shell("close-window", {{"window", "main"}});
+    program->shell("pass", {{"seconds", 5}});
+    EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("no longer goes through"));
+    program->shell("tray-click");
     ASSERT_EQ(ip("rule delete priority 5270 && ip link delete vpn0"), 0);
     EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
     EXPECT_EQ(only_core(), core);

@@ -14,7 +14,7 @@ namespace {
 struct KeyedText {
     std::string_view key, text;
 };
-using Texts = std::array<KeyedText, 84>;
+using Texts = std::array<KeyedText, 85>;
 struct Language {
     std::string_view code;
     Texts texts;

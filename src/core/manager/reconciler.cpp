@@ -130,7 +130,11 @@ void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
         (run_state.snapshot_run_state().view().tun_capable || needs_.manager.service_is_back(wait))) {
         // The previous device can stay busy for a minute, but it ends with its core.
         log_warn(category, "The core has no TUN device; another core is started");
-        (void)needs_.manager.restart_core_inner(wait).ok();
+        if (auto const restarted = needs_.manager.restart_core_inner(wait); !restarted) {
+            // A service that hangs, for example. TunWatch has this tried again.
+            log_failure(category, restarted.failure());
+            return run_state.set_tun_active(false);
+        }
         tun = needs_.core.wait_for_tun(wait);
     }
     run_state.set_tun_active(tun == Working);

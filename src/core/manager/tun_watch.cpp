@@ -4,6 +4,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "corelink/mihomo.h"
 #include "platform/network.h"
@@ -14,20 +15,25 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr Duration report_pause = 1min;
-}
+constexpr Duration tell_after = 5s;  // a new core takes one
+}  // namespace
 
 TunWatch::TunWatch(Needs needs)
     : needs_(std::move(needs)), thread_("tun-watch", [this](Wait const& wait) {
           auto changes = NetworkChanges::follow();
           if (!changes) return log_failure(LogCategory::Core, changes.failure());
           while (!wait.ended()) {
-              Wait const until_report(wait, report_is_due_ ? report_pause : Duration::max());
-              if (changes->wait_for_next(until_report) || until_report.timed_out()) look(wait);
+              Wait const pause(wait, !is_lost_ ? Duration::max() : is_told_ ? report_pause : tell_after);
+              bool const has_changed = changes->wait_for_next(pause);
+              if (has_changed || pause.timed_out()) look(wait);
+              if (is_lost_ && !has_changed && !std::exchange(is_told_, true))
+                  needs_.events.notify_if_page_is_hidden({DesktopNotice::TunModeLost});
+              is_told_ &= is_lost_;
           }
       }) {}
 
 void TunWatch::look(Wait const& wait) {
-    report_is_due_ = false;
+    is_lost_ = false;
     if (!is_wanted()) {
         // The core reports a device only some time after the kernel.
         if (core_runs() && sleep_for(500ms, wait) && !is_wanted() && tun_works(wait) == true)
@@ -41,11 +47,11 @@ void TunWatch::look(Wait const& wait) {
     auto const begin_change = [&] { return needs_.config.begin_change(wait, ChangeKind::Settings); };
     (void)begin_change().ok();  // once it has ended: it may be what has taken the device away
     auto const tun = needs_.core.wait_for_tun(wait);
-    if (!tun || !is_wanted()) return;
+    if (!is_wanted() || wait.ended()) return;
     if (tun != corelink::TunState::Working) {
         show_as_off();
-        report_is_due_ = tun == corelink::TunState::Missing;
-        if (report_is_due_) report_loss();
+        is_lost_ = true;
+        if (tun == corelink::TunState::Missing) report_loss();
     } else if (!needs_.run_state.snapshot_run_state().is_tun_active) {
         auto const change = begin_change();  // so that none is about to take the device away
         if (change && is_wanted()) needs_.run_state.set_tun_active(tun_works(wait) == true);
@@ -64,7 +70,7 @@ void TunWatch::report_loss() {
     auto const& recent = was_back_ ? report_before_ : last_report_;
     if (recent && now - *recent < report_pause) return;
     report_before_ = std::exchange(last_report_, now);
-    report_is_due_ = was_back_ = false;
+    was_back_ = false;
     needs_.on_lost();
 }
 

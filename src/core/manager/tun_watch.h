@@ -14,6 +14,7 @@
 namespace tolmo {
 
 class Config;
+class PageEvents;
 class RunState;
 namespace corelink {
 class Mihomo;
@@ -25,6 +26,7 @@ public:
         Config& config;
         RunState& run_state;
         corelink::Mihomo const& core;
+        PageEvents& events;
         std::function<void(Wait const&)> check_service;  // whether it has ended together with the core
         // These must not wait. TUN is unwanted if another program has switched it on, or a change is about to do so.
         std::function<void()> on_lost, on_unwanted;
@@ -43,7 +45,7 @@ private:
     Needs const needs_;
     std::optional<Instant> last_report_, report_before_;
     bool was_back_ = false;  // since the last report
-    bool report_is_due_ = false;
+    bool is_lost_ = false, is_told_ = false;
     LoopThread thread_;
 };
 

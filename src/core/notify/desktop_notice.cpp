@@ -34,8 +34,9 @@ constexpr TextKeys text_keys[] = {
     {"tunModeToggled.title", "tunModeToggled.on"},
     {"tunModeToggled.title", "tunModeFailed.body"},
     {"tunModeToggled.title", "tunModeImpossible.body"},
+    {"tunModeToggled.title", "tunModeLost.body"},
 };
-static_assert(std::size(text_keys) == DesktopNotice::TunModeImpossible + 1);
+static_assert(std::size(text_keys) == DesktopNotice::TunModeLost + 1);
 
 std::string text_of(std::string_view key) {
     return std::string(translate(fmt::format("notifications.{}", key)));

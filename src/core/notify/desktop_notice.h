@@ -35,6 +35,7 @@ struct DesktopNotice {
         TunModeEnabled,
         TunModeFailed,
         TunModeImpossible,
+        TunModeLost,
     };
     Kind kind;
     std::map<std::string, std::string> values = {};  // for the text's placeholders
