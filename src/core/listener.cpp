@@ -142,7 +142,9 @@ ListenerProbeOutcome probe_mixed_port(std::vector<IpAddress> const& scope, std::
 
 ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current, Mapping const& candidate,
                                            Wait const& wait, bool core_is_root) {
-    auto open = collect_listener_endpoints(current.value_or(Mapping()));
+    auto running = current.value_or(Mapping());
+    running.remove("ipv6");  // the core listens on both families even without
+    auto open = collect_listener_endpoints(running);
     if (!open)
         return Invalid{
             fmt::format("current proxy listener configuration is invalid: {}", open.failure().full())};

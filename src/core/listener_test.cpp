@@ -92,6 +92,10 @@ TEST_F(ListenerTest, ReportsAPortThatIsTakenForAllVersions) {
     ASSERT_EQ(bind(other.get(), reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere), 0);
     ASSERT_EQ(listen(other.get(), 1), 0);
     EXPECT_EQ(typed("127.0.0.1:7897"), conflict(7897));
+    // The core is one of them, also with its "ipv6" off.
+    EXPECT_EQ(changed(config("{allow-lan: true, mixed-port: 7897, ipv6: false}"),
+                      "{allow-lan: true, mixed-port: 7897, ipv6: true}"),
+              available);
 }
 
 TEST_F(ListenerTest, NeedsNoIpv6) {
