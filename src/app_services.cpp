@@ -97,6 +97,7 @@ Changes::Needs AppServices::changes_needs() {
         .updater = updater,
         .exiting = exiting,
         .core_is_ready = std::bind_front(&CoreManager::core_is_ready, &core_manager),
+        .keep_chosen_mode = std::bind_front(&Reconciler::keep_chosen_mode, &reconciler),
         .reconcile = std::bind_front(&Reconciler::reconcile, &reconciler),
         .on_end =
             [this] {

@@ -85,6 +85,7 @@ private:
 
     void check_runtime_config() {
         if (!store_is_ready_) return;
+        app_.sidecar.end_leftover_core(wait_);
         auto const prepared = app_.core_control.prepare_runtime_config(wait_);
         if (!prepared) return log_if_failed(prepared);
         if (auto synced = app_.dns_override.sync_dns_override(wait_); !synced)

@@ -233,8 +233,8 @@ TEST_F(CoreLife, NoCoreStartsBesideAForeignOne) {
 }
 
 // One that a panel has had restart itself isn't killed with its parent any more.
-TEST_F(CoreLife, ACoreThatAKilledRunHasLeftIsEnded) {
-    home.write("brask-tolmo.yaml", "{}");
+TEST_F(CoreLife, ACoreThatAKilledRunHasLeftIsEndedAndItsPortUsedAgain) {
+    home.write("brask-tolmo.yaml", "mixed-port: 7897");
     auto const file = home / "brask-tolmo.yaml";
     auto const leftover = Child::start({.path = sibling_program("tolmo-mihomo").take(),
                                         .arguments = {"-d", file.parent_path(), "-f", file}})
@@ -242,6 +242,7 @@ TEST_F(CoreLife, ACoreThatAKilledRunHasLeftIsEnded) {
     start();
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
     EXPECT_NE(only_core(), leftover->pid());
+    EXPECT_EQ(program->call("plugin:mihomo|get_base_config")["mixedPort"], Value(7897));
 }
 
 // It reads the whole configuration before it opens its socket.
@@ -780,13 +781,19 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
         auto const reply = http::send(request, Wait(30s));
         return reply ? read_json(reply->body).value_or({}) : Value();  // none between two cores
     };
-    auto before = settings();
     auto const change = [&](std::string settings) {
         auto patch = request;
         patch.method = "PATCH";
         patch.body = std::move(settings);
         EXPECT_EQ(http::send(patch, Wait(30s))->status, 204);
     };
+    // The next change of our own keeps it.
+    change(R"({"mode": "direct"})");
+    program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", false}}}});
+    EXPECT_EQ(home.document("config.yaml")["mode"], Value("direct"));
+    EXPECT_EQ(settings()["mode"], Value("direct"));
+
+    auto before = settings();
     auto const is_taken_back = [&] { return eventually([&] { return settings() == before; }); };
     for (auto const* port : {R"({"mixed-port": 0})", R"({"mixed-port": 7900, "allow-lan": true})"}) {
         change(port);

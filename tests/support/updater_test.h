@@ -51,6 +51,7 @@ protected:
                      .updater = updater,
                      .exiting = exiting,
                      .core_is_ready = [] { return false; },
+                     .keep_chosen_mode = [](Change&, Wait const&) {},
                      .reconcile = [](auto&&...) { return Result<>(); },
                      .on_end = [this] { on_end(); }}};
 };

@@ -23,6 +23,7 @@ public:
         RuntimeUpdater& updater;
         std::atomic<bool> const& exiting;     // while it is set, nothing is changed any more
         std::function<bool()> core_is_ready;  // CoreManager::core_is_ready
+        std::function<void(Change&, Wait const& wait)> keep_chosen_mode;  // Reconciler::keep_chosen_mode
         // Reconciler::reconcile
         std::function<Result<>(Change&, bool core_is_wanted, Wait const&)> reconcile;
         // Called after each change, when the next may already have begun.
@@ -33,6 +34,7 @@ public:
     template <class Make>
     auto make(Change change, Wait const& wait, Make const& make) -> std::invoke_result_t<Make, Change&> {
         bool const core_was_ready = needs_.core_is_ready();
+        needs_.keep_chosen_mode(change, wait);
         auto result = make(change);
         // A change that has succeeded without a core has stopped it on purpose.
         end(std::move(change), core_was_ready && !result.ok(), wait);

@@ -1,3 +1,4 @@
+#include "base/threads.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "config/selected_core.h"
@@ -180,10 +181,24 @@ bool CoreManager::takes_patch(Mapping const& patch, Wait const& wait) {
 
 Result<> CoreManager::reload_running_core(std::string_view file, Wait const& wait) {
     needs_.providers.on_reload_began();
-    constexpr bool and_ports = true;
-    auto const reloaded = needs_.core.reload_config(and_ports, file, wait);
+    auto const reloaded = reload_unless_core_hangs(file, wait);
     needs_.providers.on_reload_ended();
     return reloaded;
+}
+
+// Downloads can hold up a reload for minutes, but a core that is at work still answers everything else.
+Result<> CoreManager::reload_unless_core_hangs(std::string_view file, Wait const& wait) {
+    using namespace std::chrono_literals;
+    Wait const until_hang(wait);
+    LoopThread const hang_watch("core-hang-watch", [&](Wait const& loading) {
+        for (int unanswered = 0; unanswered < 2;) {
+            if (!sleep_for(1s, loading)) return;
+            unanswered = needs_.core.get_version(loading) ? 0 : unanswered + 1;
+        }
+        until_hang.stop();
+    });
+    constexpr bool and_ports = true;
+    return needs_.core.reload_config(and_ports, file, until_hang);
 }
 
 Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wait) {

@@ -78,11 +78,16 @@ bool has_controller(Mapping const& config) {
     });
 }
 
+// In lowercase; the core writes it in its own way.
+std::string tun_stack(Mapping const& config) {
+    auto const* stack = config["tun"].untagged()["stack"].untagged().text();
+    return stack ? ascii_lower(*stack) : "";
+}
+
 // The device of every other stack stays busy for a while, and ends at once only with its core.
 bool lets_go_of_device(Mapping const& config) {
-    auto const* stack = config["tun"].untagged()["stack"].untagged().text();
-    auto const name = stack ? ascii_lower(*stack) : "";
-    return name == "system" || name == "mixed";
+    auto const stack = tun_stack(config);
+    return stack == "system" || stack == "mixed";
 }
 
 }  // namespace
@@ -131,7 +136,12 @@ Mapping patch_to_restore(Mapping const& reported, Mapping const& wanted) {
         if (!word != !word_now) continue;                          // "yes" counts as true
         if (word ? ascii_lower(*word) != ascii_lower(*word_now) : value != *now) patch.set(key.name, value);
     }
-    if (has_tun_device(reported) && !has_tun_device(wanted)) patch.set("tun", Mapping{{"enable", false}});
+    if (!has_tun_device(reported)) return patch;
+    auto const stack = tun_stack(wanted);
+    if (!has_tun_device(wanted))
+        patch.set("tun", Mapping{{"enable", false}});
+    else if (!stack.empty() && stack != tun_stack(reported))
+        patch.set("tun", Mapping{{"enable", true}, {"stack", stack}});
     return patch;
 }
 

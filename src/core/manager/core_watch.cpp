@@ -20,13 +20,15 @@ CoreWatch::CoreWatch(Needs needs)
       port_watch_("core-port-watch", std::bind_front(&CoreWatch::watch_port, this),
                   [](std::uint16_t port) { log_error(category, "the watch over port {} panicked", port); }) {}
 
-void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) const {
+void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
     PortWatch const watch(port);
     needs_.on_port_end();  // it may have ended before
-    while (watch.wait_for_end(wait))
+    while (watch.wait_for_end(wait)) {
+        port_has_ended_ = true;
         // The core may be in the middle of more, such as a restart.
         for (auto const pause : {0ms, 300ms, 1000ms, 3000ms, 10000ms})
             if (sleep_for(pause, wait)) needs_.on_port_end();
+    }
 }
 
 Mapping CoreWatch::find_changes(Wait const& wait) const {
@@ -56,6 +58,7 @@ void CoreWatch::follow_core(Wait const& wait) {
     std::unique_lock lock(mutex_);
     followed_ = needs_.manager.core_stamp().readiness;
     closed_ports_.clear();
+    port_has_ended_ = false;
     lock.unlock();
     auto const missing = find_changes(Wait(wait, change_limit));
     auto const port = needs_.manager.core_is_ready() ? needs_.config.get_effective_mixed_port() : 0;

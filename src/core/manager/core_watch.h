@@ -31,12 +31,15 @@ public:
     void follow_core(Wait const& wait);
     // Without `counts_mode`, another mode alone is no change: the service may have started the core again with it.
     bool core_has_changed(bool counts_mode, Wait const& wait) const;
-    // In a panel, the user chooses a mode as in the tray. So it becomes the setting.
+    // In a panel, the user chooses a mode as in the tray. So it becomes the setting. To be called before the core is given
+    // anything else.
     void keep_chosen_mode(Change& change, Wait const& wait);
+    // Whether the core may have been started again since it was last followed, with an earlier mode.
+    bool may_have_restarted() const { return port_has_ended_; }
     void take_back_changes(Wait const& wait);
 
 private:
-    void watch_port(std::uint16_t port, Wait const& wait) const;
+    void watch_port(std::uint16_t port, Wait const& wait);
     // As the patch that takes them back. Empty for a core that isn't followed yet.
     Mapping find_changes(Wait const& wait) const;
 
@@ -45,6 +48,7 @@ private:
     Readiness followed_;
     std::vector<std::string_view> closed_ports_;  // that it couldn't open
     std::uint16_t port_ = 0;
+    std::atomic<bool> port_has_ended_ = false;
     WatchTask<std::uint16_t> port_watch_;
 };
 

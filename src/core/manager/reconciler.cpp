@@ -36,7 +36,7 @@ Reconciler::Reconciler(Needs needs)
               if (!must_mend()) return;
               auto change = needs_.config.begin_change(wait);
               if (!change || !must_mend()) return;
-              if (keeps_mode) watch_.keep_chosen_mode(*change, wait);
+              if (keeps_mode || !watch_.may_have_restarted()) watch_.keep_chosen_mode(*change, wait);
               (void)reconcile(*change, false, wait).ok();  // logs
           },
           [] { log_error(category, "the check of the core panicked"); }),
@@ -70,6 +70,10 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
     watch_.follow_core(wait);
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
     return running ? desktop : running;
+}
+
+void Reconciler::keep_chosen_mode(Change& change, Wait const& wait) {
+    if (!needs_.exiting && !watch_.may_have_restarted()) watch_.keep_chosen_mode(change, wait);
 }
 
 // The configuration

@@ -54,6 +54,9 @@ public:
     // are carried out all the same.
     Result<> reconcile(Change& change, bool core_is_wanted, Wait const& wait);
 
+    // For the beginning of a change, which would give the core the earlier mode again.
+    void keep_chosen_mode(Change& change, Wait const& wait);
+
     // Switches the TUN setting off, with a notice, if no core can have a device: before a core is built or started.
     void drop_impossible_tun(Change const& change);
 

@@ -59,28 +59,15 @@ constexpr auto terminate_limit = 1s;
 // Only a core on Windows reads it: full access for this user, the system and the administrators.
 std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
 
-// A core that a panel has had restart itself no longer ends with the program. One that a killed run has left still uses
-// our data folder, which is no other program's.
-std::optional<pid_t> find_leftover_core(std::string const& home) {
+std::optional<pid_t> find_core_in(std::string_view data_folder) {
     auto const processes = running_processes();
     if (!processes) return std::nullopt;
     auto const core = std::ranges::find_if(*processes, [&](RunningProcess const& process) {
         auto const& words = process.arguments;
         return std::ranges::count(core_builds, process.name) && words.size() > 1 && words[0] == "-d" &&
-               words[1] == home;
+               words[1] == data_folder;
     });
     return core == processes->end() ? std::nullopt : std::optional(core->pid);
-}
-
-bool end_leftover_core(std::string const& home, Wait const& wait) {
-    auto const leftover = find_leftover_core(home);
-    if (!leftover) return false;
-    log_warn(category, "Ending the core that an earlier run has left (PID {})", *leftover);
-    return std::ranges::any_of(std::array{SIGTERM, SIGKILL}, [&](int signal) {
-        ::kill(*leftover, signal);
-        return retry_until_done({.attempts = 10, .delay = 100ms}, wait,
-                                [&] { return !find_leftover_core(home); });
-    });
 }
 
 void kill(Child const& child) {
@@ -97,15 +84,26 @@ Failure classify_core_already_running(Failure const& failure) {
     return failure.context(std::string(translate("core.alreadyRunning")));
 }
 
+void Sidecar::end_leftover_core(Wait const& wait) {
+    auto const held = needs_.run_state.lifecycle_lock.lock(wait);
+    auto const home = app_home_dir();
+    if (!held || !home || process_) return;  // an early call of the page may have started ours
+    auto const leftover = find_core_in(home->native());
+    if (!leftover) return;
+    log_warn(category, "Ending the core that an earlier run has left (PID {})", *leftover);
+    for (int const signal : {SIGTERM, SIGKILL}) {
+        ::kill(*leftover, signal);
+        if (retry_until_done({.attempts = 20, .delay = 50ms}, wait,
+                             [&] { return !find_core_in(home->native()); }))
+            return;
+    }
+}
+
 Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
     Span span("start_core_by_sidecar");
     auto& run_state = needs_.run_state;
     TRY(wait_sidecar_exit(Wait(wait, exit_limit)));
-    auto claimed = claim_core_execution(wait);
-    if (!claimed && claimed.failure().find<CoreStillRunning>() &&
-        end_leftover_core(TRY(path_to_string(TRY(app_home_dir()))), wait))
-        claimed = claim_core_execution(wait);
-    auto lock = TRY(std::move(claimed));
+    auto lock = TRY(claim_core_execution(wait));
     run_state.mark_core_not_running(held);
 
     auto const child = TRY(launch());

@@ -43,6 +43,10 @@ public:
     };
     explicit Sidecar(Needs needs) : needs_(needs) {}
 
+    // For the program's start, before any port is chosen. A core that a panel has had restart itself isn't killed together
+    // with the program any more. It still uses our data folder, as no other program does.
+    void end_leftover_core(Wait const& wait);
+
     // Starts the selected core with the latest runtime configuration. Refuses while any other core runs on this
     // machine. After a failure, or when `wait` ends, no child is left.
     Result<> start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait);
