@@ -21,14 +21,18 @@ using testing::IsEmpty;
 
 constexpr auto late = "script execution timed out after 5s";
 
-ScriptRunResult run(std::string const& script, std::string_view config = "{}",
-                    std::string const& name = "P") {
-    return run_profile_script(script, read_json(config).take(), name, Wait(30s));
-}
-
 // What main() returned, as JSON, or the failure without its cause, which is logged.
 std::string outcome(ScriptRunResult const& run) {
     return run.result ? write_json(*run.result) : run.result.failure().message();
+}
+
+// On a busy machine the five seconds may be over before an engine has begun, so it tries several times.
+ScriptRunResult run(std::string const& script, std::string_view config = "{}",
+                    std::string const& name = "P") {
+    for (int attempts = 10;; --attempts) {
+        auto run = run_profile_script(script, read_json(config).take(), name, Wait(30s));
+        if (attempts == 1 || outcome(run) != late) return run;
+    }
 }
 
 // Those in /proc that are alive; tests run on a machine of their own.
@@ -187,7 +191,8 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
     ThreadPool pool("test");
     std::vector<Pending<std::string>> outcomes;
     for (auto const& test : cases)
-        outcomes.push_back(in_background(pool, [&] { return outcome(run(test.script)); }));
+        outcomes.push_back(in_background(
+            pool, [&] { return outcome(run_profile_script(test.script, Mapping(), "", Wait(30s))); }));
     // On a busy machine our limit may come before the engine's own.
     for (std::size_t i = 0; i < cases.size(); ++i)
         EXPECT_THAT(outcomes[i].get(Wait(30s)), AnyOf(cases[i].outcome, late)) << cases[i].script;
