@@ -14,14 +14,6 @@
 #include "shell/gtk/web_context.h"
 #include "shell/gtk/x11_keys.h"
 
-#ifdef __SANITIZE_ADDRESS__
-// Memory that the toolkit deliberately never frees.
-extern "C" char const* __lsan_default_suppressions() {
-    return "leak:libfontconfig\nleak:libjavascriptcoregtk\nleak:libwebkit2gtk\nleak:libgtk-3\nleak:libgdk-"
-           "3\n";
-}
-#endif
-
 namespace tolmo {
 
 namespace {
