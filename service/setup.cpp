@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <fcntl.h>
+#include <poll.h>
 #include <pwd.h>
 #include <sys/file.h>
 
@@ -71,8 +72,8 @@ Result<int> run_again_elevated(std::vector<std::string> arguments) {
     std::error_code failed;
     auto const self = std::filesystem::read_symlink("/proc/self/exe", failed);
     if (failed) return SystemError(failed.value());
-    auto const run = TRY(run_program_elevated({.path = self, .arguments = std::move(arguments)}, Wait()));
-    fmt::print("{}", run.out);
+    auto const run = TRY(run_program_elevated(
+        {.path = self, .arguments = std::move(arguments), .shares_our_streams = true}, Wait()));
     print_error("{}", run.err);
     if (run.code == not_elevated_code) return fail("the administrator's rights were not granted");
     return *run.code;
@@ -216,9 +217,22 @@ Result<> uninstall() {
     return run_tool("rm", {"-rf", "--", service_runtime_folder(), service_state_folder()}, wait);
 }
 
+// For a program that first has to end a change of its own, which the service's replacement must not meet.
+void pause_if_asked() {
+    auto const line = fmt::format("{}\n", service_setup_pause);
+    std::string input(line.size(), '\0');
+    auto const read_on = [&] { return TEMP_FAILURE_RETRY(read(STDIN_FILENO, input.data(), input.size())); };
+    pollfd ready{STDIN_FILENO, POLLIN, 0};  // nothing waits there on a terminal or an idle pipe
+    if (poll(&ready, 1, 0) != 1 || read_on() != std::ssize(line) || input != line) return;
+    fmt::print("{}", line);
+    std::fflush(stdout);
+    while (read_on() > 0) continue;
+}
+
 int run_as_root(std::vector<std::string> const& arguments, std::function<Result<>()> const& work) {
     auto const code = [&]() -> Result<int> {
         if (!is_elevated()) return run_again_elevated(arguments);
+        pause_if_asked();
         TRY(drop_inherited_state());
         TRY(work());
         return 0;

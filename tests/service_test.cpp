@@ -585,6 +585,31 @@ TEST_F(ServiceModeOfAUser, AnOpenPromptHoldsUpNeitherTheEndOfTheCoreNorAQuit) {
     EXPECT_EQ(program->wait_for_end(), 0);
 }
 
+TEST_F(ServiceModeOfAUser, AnOpenPromptHoldsUpNoChangeAndTheInstallerWaitsForOne) {
+    launch();
+    set_prompt(
+        fmt::format("touch {0}/asked; until [ -e {0}/answered ]; do sleep 0.05; done\n"
+                    "PKEXEC_UID=$(id -u) exec become --reuid 0 --regid 0 --clear-groups \"$@\"",
+                    home.path().string()));
+    auto const installation = program->begin({{"cmd", "install_service"}});
+    ASSERT_TRUE(eventually([&] { return exists(home.path() / "asked"); }));
+    call("patch_tolmo_config", {{"payload", Mapping{{"language", "de"}}}});
+    call("restart_core");
+    EXPECT_EQ(state(), "Sidecar notInstalled");
+
+    kill(the_core(), SIGSTOP);
+    Value const slow = Mapping{{"unified-delay", true}};
+    auto const change = program->begin({{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", slow}}}});
+    ASSERT_TRUE(logs("Unregistered Brask configuration key"));
+    write(home.path() / "answered", "");
+    Wait const moment(500ms);
+    while (sleep_for(10ms, moment)) ASSERT_TRUE(is_missing(service_state_folder()));
+    kill(the_core(), SIGCONT);
+    EXPECT_TRUE(program->wait_for_answer(change).mapping()->contains("ok"));
+    EXPECT_EQ(program->wait_for_answer(installation)["ok"], installed);
+    EXPECT_EQ(state(), "Sidecar ready");
+}
+
 TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheInstallerRejectsTheCore) {
     permissions(programs / "tolmo-mihomo", fs::perms::all);
     launch();

@@ -3,7 +3,6 @@
 #include <ranges>
 
 #include "base/utf8.h"
-#include "platform/child.h"
 
 namespace tolmo {
 
@@ -38,19 +37,26 @@ std::string InstallationVerificationError::message() const {
     return text;
 }
 
-Result<> launch_service_installer(std::filesystem::path const& installer, std::vector<CoreEntry> const& cores,
-                                  bool core_only, std::string const& prompt, Wait const& wait) {
+Program service_installer(std::filesystem::path const& installer, std::vector<CoreEntry> const& cores,
+                          bool core_only, std::string const& prompt) {
     std::vector<std::string> arguments{"--prepare-install"};
     if (core_only) arguments.push_back("--core-only");
     arguments.insert(arguments.end(), {"--prompt", prompt});
     for (auto const& core : cores)
         arguments.insert(arguments.end(), {"--core", core.name, core.path.native()});
+    return {.path = installer, .arguments = std::move(arguments)};
+}
 
-    auto const run = TRY(run_program({.path = installer, .arguments = std::move(arguments)}, wait)
-                             .context("failed to launch the service installer"));
+Result<> check_installation(ProgramResult const& run) {
     if (run.code == 0) return {};
     if (auto report = find_report(run.out)) return *std::move(report);
     return fail("service installation failed: {} {}", repair_utf8(run.out), repair_utf8(run.err));
+}
+
+Result<> launch_service_installer(std::filesystem::path const& installer, std::vector<CoreEntry> const& cores,
+                                  bool core_only, std::string const& prompt, Wait const& wait) {
+    return check_installation(TRY(run_program(service_installer(installer, cores, core_only, prompt), wait)
+                                      .context("failed to launch the service installer")));
 }
 
 }  // namespace tolmo

@@ -10,6 +10,7 @@
 
 #include "base/wait.h"
 #include "brask-tolmo-service-ipc/records.h"
+#include "platform/child.h"
 
 namespace tolmo {
 
@@ -26,12 +27,20 @@ struct CoreEntry {
 // Begins the line of the installer's standard output that goes on with the JSON of the record below.
 inline constexpr std::string_view installation_failure_marker = "BRASK_TOLMO_INSTALLATION_FAILURE_V1=";
 
+// The pause (PausingProgram in platform/child.h) that installer and uninstaller make when they have the administrator's
+// rights and haven't changed anything yet. Without that line on its standard input, neither waits.
+inline constexpr std::string_view service_setup_pause = "BRASK_TOLMO_SETUP_READY_V1";
+
 struct InstallationVerificationError {
     InstallationStatus status;
     static constexpr auto fields = std::array{field<&InstallationVerificationError::status>()};
 
     std::string message() const;
 };
+
+Program service_installer(std::filesystem::path const& installer, std::vector<CoreEntry> const& cores,
+                          bool core_only, std::string const& prompt);
+Result<> check_installation(ProgramResult const& run);
 
 // Returns when the installer has ended. It asks for the administrator's rights itself, which takes as
 // long as the user does.

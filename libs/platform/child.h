@@ -47,7 +47,9 @@ struct Program {
     bool knows_our_environment = true;                 // false: it gets only what is set for it
     std::filesystem::path folder{};                    // where it starts, if not in ours
     std::string input{};                               // what it finds on its standard input
+    bool keeps_input_open = false;                     // which then ends with the Child
     bool drops_output = false;                         // both streams go to /dev/null
+    bool shares_our_streams = false;                   // it reads our input and writes to our output
     // It isn't killed when our process ends. Its standard input is then a pipe, without `input`, that reaches
     // its end at that time.
     bool outlives_us = false;
@@ -58,14 +60,19 @@ struct ProgramResult {
     std::string out, err;     // every line ends with LF, the last one too
 };
 
+// More is a fault of the program's.
+inline constexpr std::size_t most_output = 64 << 20;
+
 // Runs a program to its end. Fails if it can't be started, if it writes more than `limit` bytes, or
 // with the wait's failure; in the last two cases it has been killed with all that it had started.
 // What it has left in the background when it ends by itself goes on.
-Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t limit = 64 << 20);
+Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t limit = most_output);
 
 // Starts a program that outlives us, in a session of its own, with its output going to `output`. Its
 // standard input is a pipe that reaches its end when our process has ended; `program.input` is not used.
 Result<> start_outliving(Program program, Descriptor output);
+
+class PausingProgram;
 
 class Child {
 public:
@@ -100,14 +107,37 @@ public:
 
 private:
     friend Result<ProgramResult> run_program(Program, Wait const&, std::size_t);
+    friend PausingProgram;
+    // Returns whether it has ended; if not, it has printed the line `pause`.
+    Result<bool> run(ProgramResult& so_far, std::string_view pause, std::size_t limit, Wait const& wait);
     using OnBytes = std::function<Result<>(Stream, std::string_view bytes)>;
 
     Child() = default;
     Result<End> read(OnBytes const& on_bytes, Wait const& wait);
 
     pid_t pid_ = 0;
+    std::string path_;
     Descriptor process_, in_, out_, err_;
     bool group_goes_on_ = false;
+};
+
+// A program that has a step for which it needs our leave. Before that step it prints the line `pause`, and goes on at the
+// end of its standard input, which begins with that line too.
+//
+//     auto program = TRY(PausingProgram::start({.path = installer}, "READY", wait));
+//     …
+//     auto const run = TRY(program.finish(wait));
+class PausingProgram {
+public:
+    // Returns when the program pauses or has ended.
+    static Result<PausingProgram> start(Program program, std::string_view pause, Wait const& wait);
+    // Lets it go on to its end. To be called once.
+    Result<ProgramResult> finish(Wait const& wait);
+
+private:
+    std::shared_ptr<Child> child_;
+    ProgramResult run_;
+    bool has_ended_ = false;
 };
 
 }  // namespace tolmo

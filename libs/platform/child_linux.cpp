@@ -131,22 +131,36 @@ Result<Pipe> make_pipe() {
     return Pipe{TRY(above_streams(std::move(read))), TRY(above_streams(std::move(write)))};
 }
 
+Result<Descriptor> duplicate(int stream) {
+    Descriptor same(fcntl(stream, F_DUPFD_CLOEXEC, 3));
+    if (!same) return SystemError();
+    return same;
+}
+
 // Without a pipe, a process that the child leaves behind can go on writing after we have stopped reading.
-Result<Pipe> make_output(bool dropped) {
-    if (!dropped) return make_pipe();
+Result<Pipe> make_output(Program const& program, int stream) {
+    if (program.shares_our_streams) return Pipe{Descriptor(), TRY(duplicate(stream))};
+    if (!program.drops_output) return make_pipe();
     Descriptor nowhere(open("/dev/null", O_WRONLY | O_CLOEXEC));
     if (!nowhere) return SystemError();
     return Pipe{Descriptor(), TRY(above_streams(std::move(nowhere)))};
 }
 
 // Standard input comes from memory: no thread has to feed it, and a child that doesn't read is no trouble.
-Result<Descriptor> make_input(std::string_view text) {
+Result<Pipe> make_input(Program const& program) {
+    if (program.shares_our_streams) return Pipe{TRY(duplicate(STDIN_FILENO)), Descriptor()};
+    if (program.outlives_us || program.keeps_input_open) {
+        auto pipe = TRY(make_pipe());
+        TRY(write_all(pipe.write.get(), program.input));
+        return pipe;
+    }
+    auto const& text = program.input;
     Descriptor input(text.empty() ? open("/dev/null", O_RDONLY | O_CLOEXEC)
                                   : memfd_create("input", MFD_CLOEXEC));
     if (!input) return SystemError();
     TRY(write_all(input.get(), text));
     lseek(input.get(), 0, SEEK_SET);
-    return above_streams(std::move(input));
+    return Pipe{TRY(above_streams(std::move(input))), Descriptor()};
 }
 
 std::vector<char*> pointers(std::vector<std::string>& texts) {
@@ -193,6 +207,15 @@ Result<pid_t> spawn(Program const& program, std::array<int, 3> streams) {
     return SystemError(error);
 }
 
+// Returns whether there was such a whole line.
+bool remove_line(std::string& text, std::string_view line) {
+    auto const whole = fmt::format("{}\n", line);
+    auto const at = text.starts_with(whole) ? 0 : text.find("\n" + whole);
+    if (at == text.npos) return false;
+    text.erase(at, whole.size());
+    return true;
+}
+
 // Cuts output into lines.
 class Lines {
 public:
@@ -234,13 +257,14 @@ Failure replace_own_process(std::vector<std::string> arguments) {
 
 Result<std::shared_ptr<Child>> Child::start(Program program) {
     auto start = [&]() -> Result<std::shared_ptr<Child>> {
-        auto input = program.outlives_us ? TRY(make_pipe()) : Pipe{TRY(make_input(program.input)), {}};
-        auto out = TRY(make_output(program.drops_output));
-        auto err = TRY(make_output(program.drops_output));
+        auto input = TRY(make_input(program));
+        auto out = TRY(make_output(program, STDOUT_FILENO));
+        auto err = TRY(make_output(program, STDERR_FILENO));
         auto pid = TRY(spawn(program, {input.read.get(), out.write.get(), err.write.get()}));
 
         std::shared_ptr<Child> child(new Child);
         child->pid_ = pid;
+        child->path_ = program.path.string();
         child->process_ = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
         child->in_ = std::move(input.write);
         child->out_ = std::move(out.read);
@@ -352,23 +376,47 @@ Result<Child::End> Child::follow(std::function<void(Stream, std::string_view)> c
     return end;
 }
 
-Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t limit) {
-    auto path = program.path.string();
-    auto child = TRY(Child::start(std::move(program)));
-    ProgramResult result;
-    auto end = TRY(child->read(
-        [&](Child::Stream stream, std::string_view bytes) -> Result<> {
-            if (result.out.size() + result.err.size() + bytes.size() > limit)
-                return fail("\"{}\" wrote more than {} bytes", path, limit);
-            (stream == Child::Stream::out ? result.out : result.err) += bytes;
+Result<bool> Child::run(ProgramResult& so_far, std::string_view pause, std::size_t limit, Wait const& wait) {
+    struct Paused {
+        std::string message() const { return "it waits"; }
+    };
+    auto end = read(
+        [&](Stream stream, std::string_view bytes) -> Result<> {
+            if (so_far.out.size() + so_far.err.size() + bytes.size() > limit)
+                return fail("\"{}\" wrote more than {} bytes", path_, limit);
+            (stream == Stream::out ? so_far.out : so_far.err) += bytes;
+            if (!pause.empty() && stream == Stream::out && remove_line(so_far.out, pause)) return Paused{};
             return {};
         },
-        wait));
-    for (auto* text : {&result.out, &result.err})
+        wait);
+    if (!end && end.failure().find<Paused>()) return false;
+    so_far.code = TRY(std::move(end)).code;
+    for (auto* text : {&so_far.out, &so_far.err})
         if (!text->empty() && text->back() != '\n') *text += '\n';
-    result.code = end.code;
-    child->group_goes_on_ = true;
+    group_goes_on_ = true;
+    return true;
+}
+
+Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t limit) {
+    auto const child = TRY(Child::start(std::move(program)));
+    ProgramResult result;
+    TRY(child->run(result, "", limit, wait));
     return result;
+}
+
+Result<PausingProgram> PausingProgram::start(Program program, std::string_view pause, Wait const& wait) {
+    program.input = fmt::format("{}\n", pause);
+    program.keeps_input_open = true;
+    PausingProgram started;
+    started.child_ = TRY(Child::start(std::move(program)));
+    started.has_ended_ = TRY(started.child_->run(started.run_, pause, most_output, wait));
+    return started;
+}
+
+Result<ProgramResult> PausingProgram::finish(Wait const& wait) {
+    child_->in_.close();
+    if (!has_ended_) TRY(child_->run(run_, "", most_output, wait));
+    return std::move(run_);
 }
 
 }  // namespace tolmo

@@ -104,6 +104,18 @@ TEST(RunProgram, EndsWhatWritesWithoutEnd) {
     EXPECT_EQ(result.failure().message(), "\"sh\" wrote more than 100000 bytes");
 }
 
+TEST(PausingProgram, WaitsForUsIfItPausesAndNeedNot) {
+    std::string const script = "echo before; read line; echo $line; cat; echo after";
+    for (auto const* pause : {"READY", "none"}) {
+        auto const ends = std::string_view(pause) == "none";
+        auto program = PausingProgram::start(shell(ends ? "echo before; echo after" : script), pause, Wait());
+        ASSERT_TRUE(program);
+        auto const run = program->finish(Wait());
+        EXPECT_EQ(run->out, "before\nafter\n");
+        EXPECT_EQ(run->code, 0);
+    }
+}
+
 TEST(Child, IsKilledWithItsOwnChildrenWhenTheWaitEnds) {
     auto child = Child::start(shell("sleep 1000 & echo $!; wait")).take();
     Wait wait;

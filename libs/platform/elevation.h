@@ -20,6 +20,9 @@ inline constexpr int not_elevated_code = -1;
 // doesn't pass on the environment. `code` is always set. Fails if root can't start the program, or
 // when the wait ends.
 Result<ProgramResult> run_program_elevated(Program program, Wait const& wait);
+// The two halves of that, for a program that is run in another way.
+Program elevated(Program program);
+Result<ProgramResult> with_elevation_code(Result<ProgramResult> run, Wait const& wait);
 
 // The same for a program without arguments whose output doesn't matter; returns the exit code.
 Result<int> run_elevated(std::filesystem::path const& program, Wait const& wait);

@@ -11,13 +11,15 @@ constexpr int not_authorized = 127;
 
 bool is_elevated() { return geteuid() == 0; }
 
-Result<ProgramResult> run_program_elevated(Program program, Wait const& wait) {
+Program elevated(Program program) {
+    if (is_elevated()) return program;
+    program.arguments.insert(program.arguments.begin(), program.path.native());
+    program.path = "pkexec";
+    return program;
+}
+
+Result<ProgramResult> with_elevation_code(Result<ProgramResult> run, Wait const& wait) {
     bool const asks = !is_elevated();
-    if (asks) {
-        program.arguments.insert(program.arguments.begin(), program.path.native());
-        program.path = "pkexec";
-    }
-    auto run = run_program(std::move(program), wait);
     if (!run) {
         if (!asks || wait.ended()) return run;
         return ProgramResult{.code = not_elevated_code, .out = "", .err = run.failure().full() + "\n"};
@@ -25,6 +27,10 @@ Result<ProgramResult> run_program_elevated(Program program, Wait const& wait) {
     if (!run->code || (asks && (run->code == prompt_dismissed || run->code == not_authorized)))
         run->code = not_elevated_code;
     return run;
+}
+
+Result<ProgramResult> run_program_elevated(Program program, Wait const& wait) {
+    return with_elevation_code(run_program(elevated(std::move(program)), wait), wait);
 }
 
 Result<int> run_elevated(std::filesystem::path const& program, Wait const& wait) {

@@ -2,6 +2,7 @@
 #include "core/manager/reconciler.h"
 #include "core/manager/usable_runtime.h"
 #include "core/notify/pending_failures.h"
+#include "core/service/privileged_actions.h"
 #include "feat/core_control.h"
 #include "ipc/system_proxy_error.h"
 #include "tracing-marlow/span.h"
@@ -56,11 +57,12 @@ Result<> CoreControl::check_continuation(RunningMode mode, ServiceClassification
 
 Result<> CoreControl::uninstall_service_and_start_sidecar(Wait const& wait) {
     Span span("uninstall_service_and_start_sidecar");
-    return needs_.changes.make(
-        TRY(needs_.config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
-            TRY(needs_.manager.change_service(PendingAction::Uninstall, wait));
-            return start_ready_sidecar(change, "Sidecar did not become ready after service uninstall", wait);
-        });
+    auto const only_setup = TRY(needs_.run_state.service_setup_lock.lock(wait));
+    auto setup = ask_for_service_setup(PendingAction::Uninstall, wait);
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
+        TRY(needs_.manager.change_service(setup, wait));
+        return start_ready_sidecar(change, "Sidecar did not become ready after service uninstall", wait);
+    });
 }
 
 Result<> CoreControl::start_ready_sidecar(Change& change, std::string_view if_not_ready, Wait const& wait) {

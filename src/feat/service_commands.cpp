@@ -4,6 +4,7 @@
 
 #include "brask-tolmo-service-ipc/installer.h"
 #include "core/manager/changes.h"
+#include "core/service/privileged_actions.h"
 #include "feat/core_control.h"
 #include "ipc/command_failure.h"
 
@@ -23,9 +24,11 @@ std::string rejected_cores(Failure const& failure) {
 }  // namespace
 
 Result<ServiceInstallOutcome> ServiceCommands::run_service_command(PendingAction action, Wait const& wait) {
+    auto const only_setup = TRY(needs_.run_state.service_setup_lock.lock(wait));
+    auto setup = ask_for_service_setup(action, wait);  // other changes go on meanwhile
     auto const reason = TRY(needs_.changes.make(
         TRY(needs_.config.begin_change(wait)), wait, [&](Change const&) -> Result<std::string> {
-            auto const installed = needs_.manager.change_service(action, wait);
+            auto const installed = needs_.manager.change_service(setup, wait);
             auto reason = installed ? "" : rejected_cores(installed.failure());
             return installed || !reason.empty() ? std::move(reason)
                                                 : Result<std::string>(installed.failure());

@@ -15,6 +15,7 @@ class Changes;
 class Config;
 class CoreControl;
 class CoreManager;
+class RunState;
 
 namespace service_install {
 struct Installed {};
@@ -36,6 +37,7 @@ public:
         Config& config;
         Changes& changes;
         CoreManager& manager;
+        RunState& run_state;
         CoreControl& control;
     };
     explicit ServiceCommands(Needs needs) : needs_(needs) {}

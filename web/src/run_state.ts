@@ -1,6 +1,6 @@
 // How the core runs, and which way traffic reaches it.
 import { computed, effect, type Signal, signal, untracked } from "@preact/signals";
-import { call } from "./bridge.ts";
+import { call, listen } from "./bridge.ts";
 import { live } from "./live.ts";
 import type { RunStateView, SidecarFailureSnapshot } from "./program.ts";
 import { inTurn } from "./settings.ts";
@@ -55,3 +55,16 @@ export function whileCoreIsShown(start: () => () => void, shown = () => visible.
 }
 
 export const restartCore = () => inTurn(() => call("restart_core")).finally(whyStopped.refresh);
+
+type ServiceSetup = "install_service" | "reinstall_service" | "repair_service" | "uninstall_service";
+
+// Other changes go on while the password is asked for, and wait once the service is being replaced.
+export function setUpService(operation: ServiceSetup) {
+    const setup = call(operation);
+    const ignore = listen("tolmo://run-state-changed", ({ opInFlight }) => {
+        if (!opInFlight) return;
+        ignore();
+        inTurn(() => setup).catch(() => {}); // the caller tells of it
+    });
+    return setup.finally(ignore);
+}

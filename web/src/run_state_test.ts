@@ -1,19 +1,25 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { coreIsStopped, followRunState, serviceAwaitsDecision } from "./run_state.ts";
-import { program } from "./test_program.ts";
+import { restartCore, setUpService } from "./run_state.ts";
+import { program, settled } from "./test_program.ts";
 
-test("the service's choice is offered only once no start waits for it any more", async () => {
-    const state = { mode: "NotRunning", serviceNeedsAttention: true, isStarting: false };
-    const { says } = program((command) => command === "get_runtime_state" ? { ...state } : null);
-    const offeredAfter = async (milliseconds: number, isStarting: boolean) => {
-        state.isStarting = isStarting;
-        says({ event: "tolmo://run-state-changed", payload: null });
-        await new Promise((later) => setTimeout(later, milliseconds));
-        return [coreIsStopped.value, serviceAwaitsDecision.value];
-    };
-    followRunState();
-    assert.deepEqual(await offeredAfter(100, false), [false, false]);
-    assert.deepEqual(await offeredAfter(600, true), [false, false]);
-    assert.deepEqual(await offeredAfter(600, false), [true, true]);
+test("a password prompt holds up no change, but the service's replacement does", async () => {
+    const asked: string[] = [];
+    let install = () => {};
+    const { says } = program((command) => {
+        if (!command.startsWith("get_")) asked.push(command);
+        return command === "install_service" ? new Promise((done) => void (install = () => done({ status: "installed" }))) : null;
+    });
+    const setup = setUpService("install_service");
+    await restartCore();
+    assert.deepEqual(asked, ["install_service", "restart_core"]);
+
+    says({ event: "tolmo://run-state-changed", payload: { opInFlight: true } });
+    const restart = restartCore();
+    await settled();
+    assert.equal(asked.length, 2);
+    install();
+    assert.deepEqual(await setup, { status: "installed" });
+    await restart;
+    assert.equal(asked.length, 3);
 });

@@ -30,6 +30,7 @@ class ServiceClient;
 class ServiceCore;
 class ServiceFiles;
 class ServiceMode;
+struct ServiceSetup;
 class Sidecar;
 namespace corelink {
 class Mihomo;
@@ -75,7 +76,7 @@ public:
     Result<> restart_core_inner(Wait const& wait);  // within a change
     // Installs, repairs or removes the companion service. The core runs on until that has succeeded, so it survives a
     // refused password; only an installation leaves a sidecar running even then.
-    Result<> change_service(PendingAction action, Wait const& wait);
+    Result<> change_service(ServiceSetup& setup, Wait const& wait);
     // What it takes for the core to go over to the latest runtime configuration. All but a patch must have been checked.
     Result<CoreUpdate> needed_update() const;
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.

@@ -7,6 +7,7 @@
 #include "core/manager/core_manager.h"
 #include "core/manager/sidecar.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/service/privileged_actions.h"
 #include "core/service/service_core.h"
 #include "core/service/service_mode.h"
 #include "enhance/runtime_generator.h"
@@ -85,16 +86,16 @@ Result<> CoreManager::end_core_without_service(Wait const& wait) {
     return {};
 }
 
-Result<> CoreManager::change_service(PendingAction action, Wait const& wait) {
+Result<> CoreManager::change_service(ServiceSetup& setup, Wait const& wait) {
     auto const service = running_service();
-    // Without the lock: the password can take for ever, and meanwhile the core may end, or the user may quit.
-    auto const changed = needs_.service.settle_after_service_operation(action, wait);
+    // Without the lock: this may take minutes, and meanwhile the core may end, or the user may quit.
+    auto const changed = needs_.service.settle_after_service_operation(setup, wait);
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     // Its core ends with the service, which even an installation starts anew.
     bool const is_same = service && running_service() == service;
     if (needs_.run_state.get_running_mode() == RunningMode::Service && !is_same)
         needs_.service_core.forget_ended_core(held, wait);
-    if (changed && action != PendingAction::Install) TRY(stop_core_while_locked(held, wait));
+    if (changed && setup.action != PendingAction::Install) TRY(stop_core_while_locked(held, wait));
     return changed;
 }
 

@@ -20,6 +20,8 @@ namespace tolmo {
 class PageEvents;
 
 using LifecycleLock = TaskLock<LockRank::CoreLifecycle>;
+// Like an upgrade of the core, a setup of the service may wait for a password before it makes its change.
+using ServiceSetupLock = TaskLock<LockRank::CoreUpgrading>;
 
 class RunState {
     struct EndOperation {
@@ -39,6 +41,7 @@ public:
     explicit RunState(Needs needs) : needs_(std::move(needs)) {}
 
     LifecycleLock lifecycle_lock;
+    ServiceSetupLock service_setup_lock;
     // For the PAC route. It follows the mode, but is also cleared while the ports change.
     std::atomic<bool> core_running = false;
     void sync_core_running();  // makes it follow the mode again

@@ -10,53 +10,64 @@ namespace tolmo {
 
 namespace {
 
-Result<> privileged_install(Wait const& wait) {
+Result<std::filesystem::path> setup_program(std::string_view name) {
+    return TRY(service_exe_path()).replace_filename(name);
+}
+
+std::string install_prompt() { return std::string(translate("service.adminInstallPrompt")); }
+
+Result<Program> privileged_install() {
     std::vector<CoreEntry> cores;
     for (auto const name : service_cores) cores.push_back({std::string(name), TRY(sibling_program(name))});
-    return run_service_installer(cores, false, wait);
+    return service_installer(TRY(setup_program(service_installer_program)), cores, false, install_prompt());
 }
 
-Result<> privileged_uninstall(Wait const& wait) {
-    log_info(LogCategory::Service, "uninstall service");
-    auto const uninstaller = TRY(service_exe_path()).replace_filename(service_uninstaller_program);
+Result<Program> privileged_uninstall() {
+    auto const uninstaller = TRY(setup_program(service_uninstaller_program));
     if (!stamp_of(uninstaller)) return fail("uninstaller not found: {}", shown(uninstaller));
-    if (auto const code = TRY(run_elevated(uninstaller, wait)); code != 0)
-        return fail("failed to uninstall service with status {}", code);
-    return {};
+    return elevated({.path = uninstaller});
 }
 
-Result<> privileged_reinstall(Wait const& wait) {
-    log_info(LogCategory::Service, "reinstall service");
-    return privileged_install(wait);
+Result<> finish(ServiceSetup& setup, Wait const& wait) {
+    auto run = TRY(std::move(setup.program)).finish(wait);
+    if (setup.action != PendingAction::Uninstall) return check_installation(TRY(std::move(run)));
+    auto const code = *TRY(with_elevation_code(std::move(run), wait)).code;
+    return code == 0 ? Result<>() : fail("failed to uninstall service with status {}", code);
 }
 
-Result<> privileged_force_reinstall(Wait const& wait) {
-    log_info(LogCategory::Service, "用户请求强制重装服务");
-    auto installed = privileged_install(wait);
-    if (!installed) log_error(LogCategory::Service, "强制重装服务失败: {}", installed.failure().message());
-    return installed;
-}
+// In the order of PendingAction.
+struct Row {
+    std::string_view label, log_line;
+};
+constexpr Row rows[] = {
+    {"install service", "install service"},
+    {"uninstall service", "uninstall service"},
+    {"reinstall service", "reinstall service"},
+    {"force reinstall service", "用户请求强制重装服务"},
+};
 
 }  // namespace
 
-Result<> run_privileged_service_action(PendingAction action, Wait const& wait) {
-    switch (action) {
-        case PendingAction::Install:
-            return privileged_install(wait).context("install service failed");
-        case PendingAction::Uninstall:
-            return privileged_uninstall(wait).context("uninstall service failed");
-        case PendingAction::Reinstall:
-            return privileged_reinstall(wait).context("reinstall service failed");
-        case PendingAction::ForceReinstall:
-            return privileged_force_reinstall(wait).context("force reinstall service failed");
-    }
-    std::unreachable();
+ServiceSetup ask_for_service_setup(PendingAction action, Wait const& wait) {
+    log_info(LogCategory::Service, "{}", rows[std::to_underlying(action)].log_line);
+    auto const start = [&]() -> Result<PausingProgram> {
+        auto const uninstalls = action == PendingAction::Uninstall;
+        return PausingProgram::start(TRY(uninstalls ? privileged_uninstall() : privileged_install()),
+                                     service_setup_pause, wait);
+    };
+    return {action, start()};
+}
+
+Result<> run_privileged_service_action(ServiceSetup& setup, Wait const& wait) {
+    auto done = finish(setup, wait);
+    if (!done && setup.action == PendingAction::ForceReinstall)
+        log_error(LogCategory::Service, "强制重装服务失败: {}", done.failure().message());
+    return std::move(done).context("{} failed", rows[std::to_underlying(setup.action)].label);
 }
 
 Result<> run_service_installer(std::vector<CoreEntry> const& cores, bool core_only, Wait const& wait) {
-    auto const installer = TRY(service_exe_path()).replace_filename(service_installer_program);
-    return launch_service_installer(installer, cores, core_only,
-                                    std::string(translate("service.adminInstallPrompt")), wait);
+    return launch_service_installer(TRY(setup_program(service_installer_program)), cores, core_only,
+                                    install_prompt(), wait);
 }
 
 Result<std::filesystem::path> resolve_service_core_path(std::string_view core) {

@@ -1,7 +1,9 @@
 // Installing and removing the companion service, by its own two programs. Both ask for the administrator's
-// password and take as long as the user does.
+// password, which takes as long as the user does, and then wait until they may begin:
 //
-//     TRY(run_privileged_service_action(PendingAction::Install, wait));
+//     auto setup = TRY(ask_for_service_setup(PendingAction::Install, wait));
+//     auto change = TRY(config.begin_change(wait));
+//     TRY(run_privileged_service_action(setup, wait));
 #pragma once
 
 #include "brask-tolmo-service-ipc/installer.h"
@@ -9,8 +11,15 @@
 
 namespace tolmo {
 
+struct ServiceSetup {
+    PendingAction action;
+    Result<PausingProgram> program;  // a failure to start it is reported with those of its run
+};
+
+// Returns once the password has been accepted or refused.
+ServiceSetup ask_for_service_setup(PendingAction action, Wait const& wait);
 // A failure may hold an InstallationVerificationError.
-Result<> run_privileged_service_action(PendingAction action, Wait const& wait);
+Result<> run_privileged_service_action(ServiceSetup& setup, Wait const& wait);
 
 // `core_only` replaces the service's copies of these cores and leaves the service running.
 Result<> run_service_installer(std::vector<CoreEntry> const& cores, bool core_only, Wait const& wait);

@@ -98,11 +98,11 @@ Result<> ServiceMode::refresh_before_start(LifecycleLock::Held const&, Wait cons
     return {};
 }
 
-Result<> ServiceMode::settle_after_service_operation(PendingAction action, Wait const& wait) {
+Result<> ServiceMode::settle_after_service_operation(ServiceSetup& setup, Wait const& wait) {
     {
         auto const operation = TRY(needs_.run_state.begin_service_operation());
-        bool const was_allowed = needs_.run_state.set_pending_action(action);
-        auto const done = carry_out_service_classification(action, wait);
+        bool const was_allowed = needs_.run_state.set_pending_action(setup.action);
+        auto const done = carry_out_service_classification(setup, wait);
         if (!done && was_allowed && needs_.run_state.allow_sidecar_unless_ready())
             log_info(LogCategory::Service, "restored the Sidecar this session had already settled on");
         TRY(done);
@@ -111,9 +111,10 @@ Result<> ServiceMode::settle_after_service_operation(PendingAction action, Wait 
     return {};
 }
 
-Result<> ServiceMode::carry_out_service_classification(PendingAction action, Wait const& wait) {
+Result<> ServiceMode::carry_out_service_classification(ServiceSetup& setup, Wait const& wait) {
+    auto const action = setup.action;
     log_info(LogCategory::Service, "running privileged service action {}", name_of(action));
-    if (auto const done = run_privileged_service_action(action, wait); !done) {
+    if (auto const done = run_privileged_service_action(setup, wait); !done) {
         auto const health = detect_service_health(wait);
         log_warn(LogCategory::Service, "privileged service action {} did not complete ({}); service is {}",
                  name_of(action), done.failure().full(), debug_text(health));

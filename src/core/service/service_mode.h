@@ -1,7 +1,7 @@
 // The companion service itself, whatever the core does: its health, and installing or removing it.
 //
 //     if (service.detect_service_health(wait).kind == ServiceHealthKind::NotInstalled)
-//         TRY(service.settle_after_service_operation(PendingAction::Install, wait));
+//         TRY(service.settle_after_service_operation(setup, wait));    // see core/service/privileged_actions.h
 //
 // All that it finds goes into the run state.
 #pragma once
@@ -14,6 +14,7 @@
 namespace tolmo {
 
 class Config;
+struct ServiceSetup;
 namespace corelink {
 class Mihomo;
 }
@@ -43,9 +44,9 @@ public:
     // One probe as a service operation that the page sees; fails unless the service is ready afterwards.
     Result<> refresh_before_start(LifecycleLock::Held const&, Wait const& wait);
 
-    // Runs the installer or uninstaller, and leaves a settled health. Starts and stops no core. A failure
-    // may hold an InstallationVerificationError.
-    Result<> settle_after_service_operation(PendingAction action, Wait const& wait);
+    // Lets the installer or uninstaller do its work, and leaves a settled health. Starts and stops no core. A
+    // failure may hold an InstallationVerificationError.
+    Result<> settle_after_service_operation(ServiceSetup& setup, Wait const& wait);
 
     // Whether the core that the service runs for this user is what listens on that mixed port.
     bool core_holds_port(std::uint16_t port, Wait const& wait);
@@ -54,7 +55,7 @@ private:
     Result<ServiceProbeReport> probe_service_installation(Wait const& wait);
     Result<> record_service_probe(ServiceProbeReport const& report);
     ServiceHealth read_service_health(Wait const& wait);
-    Result<> carry_out_service_classification(PendingAction action, Wait const& wait);
+    Result<> carry_out_service_classification(ServiceSetup& setup, Wait const& wait);
     Result<> wait_for_service_ipc(Wait const& wait);
     Result<bool> check_port_owner(std::uint16_t port, Wait const& wait);
 

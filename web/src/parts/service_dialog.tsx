@@ -8,7 +8,7 @@ import { Dialog, openDialog, useCloseDialog } from "./dialog.tsx";
 import { Facts, Loaded, Progress } from "./layout.tsx";
 import { Failure } from "./message.tsx";
 import type { RunStateView } from "../program.ts";
-import { restartCore, runState, serviceAwaitsDecision } from "../run_state.ts";
+import { restartCore, runState, serviceAwaitsDecision, setUpService } from "../run_state.ts";
 import { changeSettings, inTurn } from "../settings.ts";
 import { t } from "../texts.ts";
 
@@ -37,7 +37,7 @@ function offers({ pendingAction, service, serviceNeedsAttention }: RunStateView)
 }
 
 async function carryOut(operation: Operation, forTun: boolean) {
-    const outcome = await inTurn(() => call(operation));
+    const outcome = operation === "continue_with_sidecar" ? await inTurn(() => call(operation)) : await setUpService(operation);
     if (outcome?.status === "sidecar") return void tell({ tone: "warning", text: t("service_fallback"), reason: outcome.reason });
     if (!outcome) return;
     await restartCore(); // installing starts no core
