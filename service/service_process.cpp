@@ -70,19 +70,13 @@ bool has_detached_service_ended() { return waitpid(-1, nullptr, WNOHANG) != 0; }
 }  // namespace
 
 Result<> run_tool(std::string const& name, std::vector<std::string> const& arguments, Wait const& wait) {
-    TRY(ask_tool(name, arguments, wait));
-    return {};
-}
-
-Result<std::string> ask_tool(std::string const& name, std::vector<std::string> const& arguments,
-                             Wait const& wait) {
     auto run = TRY(run_program({.path = name,
                                 .arguments = arguments,
                                 .environment = clean_environment(),
                                 .knows_our_environment = false},
                                wait));
     if (run.code != 0) return fail("{} {} failed: {}", name, fmt::join(arguments, " "), run.err);
-    return std::move(run.out);
+    return {};
 }
 
 Result<std::optional<std::string>> enable_service(Wait const& wait) {

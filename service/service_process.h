@@ -20,9 +20,7 @@ Result<> stop_service(Wait const& wait);
 // later.
 void tidy_up_after_killed_service(Wait const& wait);
 
-// Runs one of the system's programs, which must end with 0. The second one returns its output.
+// Runs one of the system's programs, which must end with 0.
 Result<> run_tool(std::string const& name, std::vector<std::string> const& arguments, Wait const& wait);
-Result<std::string> ask_tool(std::string const& name, std::vector<std::string> const& arguments,
-                             Wait const& wait);
 
 }  // namespace tolmo::service

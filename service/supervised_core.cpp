@@ -9,10 +9,10 @@
 #include "base/unix_time.h"
 #include "platform/core_command.h"
 #include "platform/sockets.h"
+#include "platform/tun_dns.h"
 #include "platform/tun_leftovers.h"
 #include "service/layout.h"
 #include "service/runtime_folder.h"
-#include "service/tun_dns.h"
 
 namespace tolmo::service {
 
@@ -113,7 +113,7 @@ void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& 
     auto const keep = [&](Child::Stream, std::string_view line) { log_.write(line); };
     for (;; core = launch()) {
         std::optional<TunDns> dns;
-        if (core) dns.emplace((*core)->pid());
+        if (core) dns.emplace((*core)->pid(), [](std::string const& text) { print_error("{}\n", text); });
         auto const reason = describe(core ? core.take()->follow(keep, wait) : core.failure());
         dns.reset();
         print_error("the core of user {} ended: {}\n", user_.uid, reason);

@@ -838,6 +838,26 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     EXPECT_EQ(state()["tunActive"], Value(false));
 }
 
+TEST_F(CoreLife, AnAdministratorsNamesGoToTheCoreAlone) {
+    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
+    home.plan_core("tun: device");
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    home.write("config.yaml", "tun: {device: tolmo0}");
+    // NetworkManager has given its device all names, too.
+    create_directories(home.path() / "bin");
+    auto const tool = home.path() / "bin/resolvectl";
+    std::ofstream(tool)
+        << "#!/bin/sh\n[ \"$*\" = domain ] && echo 'Link 900 (eth0): ~. lan'; echo $* >>$HOME/asked\n";
+    permissions(tool, std::filesystem::perms::owner_all);
+    std::filesystem::create_directories("/run/systemd/resolve");
+    start();
+    Program const add{.path = "ip", .arguments = {"addr", "add", "198.18.0.1/30", "dev", "tolmo0"}};
+    EXPECT_EQ(run_program(add, Wait(10s))->code, 0);
+    EXPECT_TRUE(eventually(
+        [&] { return read_text(home.path() / "asked").value_or("").contains("domain 900 lan\n"); }));
+    std::filesystem::remove_all("/run/systemd");
+}
+
 TEST_F(CoreLife, TheControllersSettingsRestartTheCoreOnlyWhileItIsOpen) {
     start();
     auto const restarts = [&](std::string_view command, Mapping patch) {

@@ -5,9 +5,12 @@
 // servers and take the first answer. So that domain is taken from other devices meanwhile. Without it they still serve
 // names that no device claims: after a killed service, the network works as before.
 //
-//     TunDns const dns(core->pid());     // as long as the core runs
+//     TunDns const dns(core->pid(), log);     // as long as the core runs
+//
+// Needs to run as root.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -16,14 +19,13 @@
 #include "base/threads.h"
 
 namespace tolmo {
-class NetworkChanges;
-}
 
-namespace tolmo::service {
+class NetworkChanges;
 
 class TunDns {
 public:
-    explicit TunDns(pid_t core);
+    // `report` gets what fails, on a thread of this object's.
+    TunDns(pid_t core, std::function<void(std::string const&)> report);
 
 private:
     // The addresses at which the core answers queries, by the device's number.
@@ -36,9 +38,10 @@ private:
                                Wait const& wait);
 
     pid_t const core_;
+    std::function<void(std::string const&)> const report_;
     Servers told_;
     std::set<unsigned> without_all_names_;  // the other devices from which that domain has been taken
     LoopThread thread_;
 };
 
-}  // namespace tolmo::service
+}  // namespace tolmo

@@ -1,19 +1,19 @@
-#include "service/tun_dns.h"
+#include "platform/tun_dns.h"
 
 #include <algorithm>
 #include <sstream>
 
+#include <fmt/ranges.h>
 #include <ifaddrs.h>
 #include <net/if.h>
 
 #include "base/files.h"
 #include "base/folder.h"
-#include "base/print_error.h"
 #include "platform/address.h"
+#include "platform/child.h"
 #include "platform/network.h"
-#include "service/service_process.h"
 
-namespace tolmo::service {
+namespace tolmo {
 
 namespace {
 
@@ -53,7 +53,9 @@ using Words = std::vector<std::string>;
 constexpr char all_names[] = "~.";
 
 Result<std::string> resolvectl(Words const& arguments, Wait const& wait) {
-    return ask_tool("resolvectl", arguments, Wait(wait, 10s));
+    auto run = TRY(run_program({.path = "resolvectl", .arguments = arguments}, Wait(wait, 10s)));
+    if (run.code != 0) return fail("resolvectl {} failed: {}", fmt::join(arguments, " "), run.err);
+    return std::move(run.out);
 }
 
 // The domains for which each device's servers are asked, by its number: "Link 2 (eth0): ~. example.org". What is too
@@ -91,12 +93,14 @@ Result<> set_servers(unsigned device, Words addresses, Wait const& wait) {
 
 }  // namespace
 
-TunDns::TunDns(pid_t core)
-    : core_(core), thread_("tun-dns", [this, changes = NetworkChanges::follow()](Wait const& wait) mutable {
+TunDns::TunDns(pid_t core, std::function<void(std::string const&)> report)
+    : core_(core),
+      report_(std::move(report)),
+      thread_("tun-dns", [this, changes = NetworkChanges::follow()](Wait const& wait) mutable {
           if (changes)
               follow(*changes, wait);
           else
-              print_error("failed to watch the network's devices: {}\n", changes.failure().full());
+              report_(fmt::format("failed to watch the network's devices: {}", changes.failure().full()));
       }) {}
 
 TunDns::Servers TunDns::find_servers() const {
@@ -149,8 +153,8 @@ void TunDns::follow(NetworkChanges& changes, Wait const& wait) {
         if (is_missing("/run/systemd/resolve"))
             return;  // another resolver, which sends its queries to the device
         if (auto const told = tell_resolver(servers, wait); !told && !wait.ended())
-            print_error("failed to tell systemd-resolved of the core's DNS server: {}\n",
-                        told.failure().full());
+            report_(fmt::format("failed to tell systemd-resolved of the core's DNS server: {}",
+                                told.failure().full()));
     };
     for (bool has_changed = true; !wait.ended();) {
         tell(find_servers(), wait);
@@ -160,4 +164,4 @@ void TunDns::follow(NetworkChanges& changes, Wait const& wait) {
     tell({}, Wait(2s));
 }
 
-}  // namespace tolmo::service
+}  // namespace tolmo
