@@ -18,6 +18,7 @@
 #include "core/lightweight.h"
 #include "core/manager/changes.h"
 #include "core/manager/core_manager.h"
+#include "core/manager/dashboard_download.h"
 #include "core/manager/mixed_port_fallback.h"
 #include "core/manager/provider_watch.h"
 #include "core/manager/reconciler.h"
@@ -162,7 +163,9 @@ struct AppServices {
     // core/manager
     Sidecar sidecar{
         {run_state, config, generator, core, service_client, proxy, node_activator, logs, core_logs, pool}};
-    ProviderWatch providers{{config, run_state, core, events, refresh_tray}};
+    DashboardDownload dashboard{{config, core}};
+    ProviderWatch providers{
+        {config, run_state, core, events, refresh_tray, [this] { dashboard.on_core_loaded(); }}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,

@@ -19,6 +19,7 @@
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/test_desktop.h"
+#include "tests/support/web_servers.h"
 
 namespace tolmo {
 namespace {
@@ -868,6 +869,23 @@ TEST_F(CoreLife, TheControllersSettingsRestartTheCoreOnlyWhileItIsOpen) {
     EXPECT_FALSE(restarts("patch_brask_config", {{"secret", "a"}}));
     EXPECT_TRUE(restarts("patch_tolmo_config", {{"enable_external_controller", true}}));
     EXPECT_TRUE(restarts("patch_brask_config", {{"secret", "b"}}));
+}
+
+TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
+    WebServer site({.body = "the dashboard"});
+    site.hold(true);
+    home.write("profiles/L1.yaml", fmt::format("{{external-ui: ui, external-ui-name: board, external-ui-url: "
+                                               "'{}', rules: ['MATCH,DIRECT']}}",
+                                               site.url()));
+    home.write("tolmo.yaml", "enable_external_controller: true");
+    start();
+    auto const core = only_core();
+    site.requests(1);
+    program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", true}}}});
+    EXPECT_EQ(only_core(), core);
+    site.hold(false);
+    EXPECT_TRUE(
+        eventually([&] { return read_text(home / "ui/board/index.html").value_or("") == "the dashboard"; }));
 }
 
 // While the core has no device, all traffic leaves directly.

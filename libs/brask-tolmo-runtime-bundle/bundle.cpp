@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/dashboard.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
 #include "data/record.h"
 #include "data/yaml.h"
@@ -67,6 +68,12 @@ public:
             if (is_readable_file(root_ / name) && claimed_.emplace(name).second)
                 assets.push_back({shown(TRY(resolve_existing(root_ / name))), std::string(name)});
         return {};
+    }
+
+    void add_dashboard_mark(Mapping const& config) {
+        auto const name = dashboard_mark_file(config, root_);
+        if (name && is_readable_file(root_ / *name) && claimed_.insert(*name).second)
+            assets.push_back({shown(root_ / *name), *name});
     }
 
     std::vector<RuntimeAsset> assets;
@@ -148,6 +155,7 @@ Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::pa
                 add_private_keys(collector, inside->edit("payload"));
     }
     TRY(collector.add_geodata());
+    collector.add_dashboard_mark(config);
     return ServiceRuntimeBundle{std::move(collector.assets), std::move(collector.remote_providers),
                                 std::move(config)};
 }

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/dashboard.h"
 #include "brask-tolmo-runtime-bundle/normalize.h"
 #include "data/json.h"
 #include "utils/home_entries.h"
@@ -25,6 +26,8 @@ Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_overrid
     if (Value(origins) != known)
         if (auto saved = save_file_atomically(origins_file, write_json(origins)); !saved)
             log_failure(LogCategory::Config, saved.failure());
+    if (auto marked = mark_dashboard_folder(config, home); !marked)
+        log_failure(LogCategory::Config, marked.failure());
     prune_tunnel_proxy_references(config);
     if (mixed_port_override) config.set("mixed-port", mixed_port_override);
     return {};

@@ -10,7 +10,7 @@
 namespace tolmo {
 
 // Renames provider files that collide with each other, with the program's files or with the start-up script,
-// removes undefined proxies from tunnels, and sets the fallback mixed port unless that is 0. Fails without a
+// prepares the dashboard's folder, removes undefined proxies from tunnels, and sets the fallback mixed port unless that is 0. Fails without a
 // home folder.
 Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_override,
                                std::string const& startup_script = "");

@@ -298,6 +298,18 @@ std::string Core::setting(std::string_view key) const {
     return ascii_lower(text_in(config_, key));
 }
 
+Result<> Core::update_page() const {
+    std::unique_lock lock(mutex_);
+    auto const config = config_;
+    lock.unlock();
+    return replace_page(config, folder_, stopping_);
+}
+
+std::string Core::page(std::string const& name) const {
+    std::lock_guard guard(mutex_);
+    return show_page(config_, folder_, name);
+}
+
 std::optional<Route> Core::route_to(Address const& destination) const {
     auto const now = loaded();
     if (!now->complete) return std::nullopt;

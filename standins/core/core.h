@@ -47,6 +47,9 @@ public:
     // The settings in force, as JSON.
     std::string settings() const;
     std::string setting(std::string_view key) const;
+    // The dashboard (see downloads.h).
+    Result<> update_page() const;
+    std::string page(std::string const& name) const;
 
     Connections& connections() { return connections_; }
     Output& output() { return output_; }

@@ -5,6 +5,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
+#include "base/folder.h"
 #include "http/client.h"
 #include "standins/core/config.h"
 
@@ -48,12 +49,33 @@ Result<> fetch_geo_data(std::string_view rule_type, Value const& config,
 }
 
 void fetch_page(Value const& config, std::filesystem::path const& folder, Wait const& wait) {
-    auto const page = text_in(config, "external-ui"), url = text_in(config, "external-ui-url");
+    auto const page = text_in(config, "external-ui");
+    if (page.empty() ||
+        !list_folder(folder / page / text_in(config, "external-ui-name")).value_or({}).empty())
+        return;
+    (void)replace_page(config, folder, wait).ok();
+}
+
+Result<> replace_page(Value const& config, std::filesystem::path const& folder, Wait const& wait) {
+    auto const url = text_in(config, "external-ui-url");
+    if (url.empty()) return {};
+    auto const place = folder / text_in(config, "external-ui") / text_in(config, "external-ui-name");
+    auto const download = folder / "downloadUI.tmp";
+    TRY(fetch(url, download, wait));
     std::error_code ignored;
-    if (page.empty() || url.empty() || std::filesystem::exists(folder / page, ignored)) return;
-    auto const archive = folder / "external-ui.zip";
-    if (fetch(url, archive, wait)) std::filesystem::create_directories(folder / page, ignored);
-    std::filesystem::remove(archive, ignored);
+    std::filesystem::remove_all(place, ignored);
+    std::filesystem::create_directories(place, ignored);
+    std::filesystem::rename(download, place / "index.html", ignored);
+    return {};
+}
+
+std::string show_page(Value const& config, std::filesystem::path const& folder, std::string const& name) {
+    auto const place = folder / text_in(config, "external-ui") / name;
+    if (auto page = read_bytes(place / "index.html")) return page.take();
+    std::string list = "<pre>\n";
+    for (auto const& file : list_folder(place).value_or({}))
+        list += fmt::format("<a href=\"{0}\">{0}</a>\n", file.filename().string());
+    return list + "</pre>\n";
 }
 
 }  // namespace tolmo::standin

@@ -14,7 +14,11 @@ namespace tolmo::standin {
 // counts as there, since tests have no network. Takes up to 90 seconds, and fails in the core's words.
 Result<> fetch_geo_data(std::string_view rule_type, Value const& config, std::filesystem::path const& folder);
 
-// Only if that folder isn't there. A failure is none for the core.
+// Only into an empty folder. A failure is none for the core.
 void fetch_page(Value const& config, std::filesystem::path const& folder, Wait const& wait);
+// In the place of all that lies there. What the address sends is the page itself, not an archive.
+Result<> replace_page(Value const& config, std::filesystem::path const& folder, Wait const& wait);
+// The page `name` below "external-ui", or a list of the files there.
+std::string show_page(Value const& config, std::filesystem::path const& folder, std::string const& name);
 
 }  // namespace tolmo::standin

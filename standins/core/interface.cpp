@@ -92,6 +92,11 @@ Reply load(Call const& call) {
 
 Reply say_ok(Call const&) { return R"({"status":"ok"})"; }
 
+Reply update_page(Call const& call) {
+    TRY(call.core.update_page());
+    return say_ok(call);
+}
+
 Reply restart(Call const& call) {
     kill(getpid(), restart_signal);
     return say_ok(call);
@@ -123,7 +128,7 @@ constexpr Route routes[] = {
     {"POST", "/configs/geo", nothing},
     {"POST", "/restart", restart},
     {"POST", "/upgrade", say_ok},
-    {"POST", "/upgrade/ui", say_ok},
+    {"POST", "/upgrade/ui", update_page},
     {"POST", "/upgrade/geo", nothing},
     {"POST", "/cache/dns/flush", nothing},
     {"POST", "/cache/fakeip/flush", nothing},
@@ -233,6 +238,10 @@ http::Answer answer(Core& core, http::Incoming const& request, Wait const& wait)
             return {.status = 426, .on_websocket = std::move(run_feed)};
         return unknown_path();
     }
+    constexpr std::string_view page = "/ui/";
+    if (path.starts_with(page))
+        return {.headers = {{"Content-Type", "text/html; charset=utf-8"}},
+                .body = core.page(http::percent_decode(path.substr(page.size())))};
     return reply_to(call, request.method, path);
 }
 

@@ -55,6 +55,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
             run_state.set_loading_providers(load.core, true);
     } else if (!loads_something || wait_until_loaded(load.core, current)) {
         if (run_state.set_loading_providers(load.core, false)) needs_.refresh_tray();
+        needs_.on_core_loaded();
         wait_for_nodes(load.core, current);
     }
 }

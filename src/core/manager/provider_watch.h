@@ -28,7 +28,8 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         PageEvents& events;
-        std::function<void()> refresh_tray = [] {};  // must not wait
+        std::function<void()> refresh_tray = [] {};    // must not wait
+        std::function<void()> on_core_loaded = [] {};  // must not wait
     };
     explicit ProviderWatch(Needs needs);
 

@@ -1,0 +1,24 @@
+// The folder of "external-ui", which the core fills with the page of a dashboard. It downloads that page whenever the
+// folder is empty at a start or a reload, and takes no other configuration before the download has ended: with a silent
+// site, for 90 seconds. So a file of ours always lies there, and the program asks for the download once the core runs
+// (core/manager/dashboard_download.h).
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/failure.h"
+#include "data/value.h"
+
+namespace tolmo {
+
+inline constexpr std::string_view dashboard_mark = ".brask-tolmo";
+
+// The file's name relative to the config root, if the configuration has such a folder there.
+std::optional<std::string> dashboard_mark_file(Mapping const& config,
+                                               std::filesystem::path const& config_root);
+
+// Creates folder and file if they are missing.
+Result<> mark_dashboard_folder(Mapping const& config, std::filesystem::path const& config_root);
+
+}  // namespace tolmo
