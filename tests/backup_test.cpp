@@ -259,6 +259,14 @@ TEST(Backup, ReachesTheCoreAndTheTrayAlthoughAutostartAndPortCannotBeUsed) {
     sh(home / backups, "echo 'mixed-port: 7960' > config.yaml; zip -m b.zip config.yaml");
     program.call("restore_local_backup", {{"filename", "b.zip"}});
     EXPECT_EQ(program.call("plugin:mihomo|get_base_config")["mixedPort"], 7960);
+
+    // Several of its settings concern the core, which has its next port from the first on.
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"tolmo_mixed_port", 7961}}}});
+    program.call("create_local_backup");
+    auto const backup = (*program.call("list_local_backup").list())[0]["filename"];
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"tolmo_mixed_port", 7962}}}});
+    program.call("restore_local_backup", {{"filename", backup}});
+    EXPECT_EQ(program.call("plugin:mihomo|get_base_config")["mixedPort"], 7961);
 }
 
 TEST(Backup, NamesNeverLeaveTheBackupFolder) {

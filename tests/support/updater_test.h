@@ -46,7 +46,8 @@ protected:
                             [this](Wait const&) -> Result<> {
                                 TRY(generator.write_runtime_file());
                                 return apply();
-                            }}};
+                            },
+                            [] { return std::nullopt; }}};
     Changes changes{{.config = config,
                      .updater = updater,
                      .exiting = exiting,

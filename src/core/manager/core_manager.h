@@ -77,6 +77,8 @@ public:
     // Installs, repairs or removes the companion service. The core runs on until that has succeeded, so it survives a
     // refused password; only an installation leaves a sidecar running even then.
     Result<> change_service(ServiceSetup& setup, Wait const& wait);
+    // What the core was given last, if one runs.
+    std::optional<Mapping> running_config() const;
     // What it takes for the core to go over to the latest runtime configuration. All but a patch must have been checked.
     Result<CoreUpdate> needed_update() const;
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.

@@ -83,6 +83,11 @@ CoreManager::TakenConfig CoreManager::taken_config() const {
     return taken_;
 }
 
+std::optional<Mapping> CoreManager::running_config() const {
+    return needs_.run_state.get_running_mode() == RunningMode::NotRunning ? std::nullopt
+                                                                          : taken_config().config;
+}
+
 bool CoreManager::runs_with(Mapping const& config) const {
     auto const taken = taken_config();
     return core_is_ready() && taken.config && taken.stamp == core_stamp() &&

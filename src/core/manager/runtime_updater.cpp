@@ -93,12 +93,10 @@ Result<> RuntimeUpdater::build_without_profile(ProfileProblem const& problem, Wa
 
 Result<std::optional<probe_outcome::Conflict>> RuntimeUpdater::find_port_conflict(Change const&,
                                                                                   Wait const& wait) const {
-    auto const& runtime = needs_.config.runtime;
-    auto const mode = needs_.run_state.get_running_mode();
-    bool const core_runs = mode != RunningMode::NotRunning;
-    return conflict_of(probe_listener_change(core_runs ? runtime.data()->config : std::nullopt,
-                                             runtime.latest()->config.value_or(Mapping()), wait,
-                                             mode == RunningMode::Service));
+    // The change may have moved the core to its next ports already.
+    return conflict_of(probe_listener_change(needs_.running_config(),
+                                             needs_.config.runtime.latest()->config.value_or(Mapping()), wait,
+                                             needs_.run_state.get_running_mode() == RunningMode::Service));
 }
 
 Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome const& outcome) {

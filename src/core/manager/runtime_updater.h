@@ -30,6 +30,7 @@ public:
         // Those of CoreManager, except in tests.
         std::function<Result<CoreUpdate>()> needed_update;
         std::function<Result<>(Wait const&)> apply_config_to_core;
+        std::function<std::optional<Mapping>()> running_config;
     };
     explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
 
