@@ -536,7 +536,7 @@ echo $* >>/run/test/asked
     };
     address("add");
     auto asked = fmt::format(
-        "domain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\ndomain 900 lan office.example\n", link);
+        "domain 900 lan office.example\ndomain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\n", link);
     EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
     address("del");
     asked += fmt::format("revert {}\ndomain 900 lan office.example ~.\n", link);

@@ -121,9 +121,7 @@ TunDns::Servers TunDns::find_servers() const {
 Result<> TunDns::tell_resolver(Servers const& servers, Wait const& wait) {
     if (servers.empty() && told_.empty()) return {};
     auto domains = TRY(list_domains(wait));
-    for (auto const& [device, addresses] : servers)
-        if (std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses)
-            TRY(set_servers(device, addresses, wait));
+    // First, since an administrator's core has set its own servers by now.
     for (auto const& [device, names] : domains) {
         if (servers.contains(device)) continue;
         if (told_.contains(device))
@@ -131,6 +129,9 @@ Result<> TunDns::tell_resolver(Servers const& servers, Wait const& wait) {
         else
             TRY(set_has_all_names(device, names, servers.empty(), wait));
     }
+    for (auto const& [device, addresses] : servers)
+        if (std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses)
+            TRY(set_servers(device, addresses, wait));
     told_ = servers;
     return {};
 }
