@@ -209,6 +209,15 @@ TEST_F(CoreLife, AFrozenCoreIsKilledByARestart) {
     EXPECT_NE(only_core(), frozen);
 }
 
+// A reload alone may take longer than this test waits for an answer.
+TEST_F(CoreLife, OneThatAnswersNothingDuringAReloadIsReplaced) {
+    start();
+    auto const frozen = only_core();
+    freeze(frozen);
+    program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", false}}}});
+    EXPECT_NE(only_core(), frozen);
+}
+
 TEST_F(CoreLife, EndsWithAKilledProgram) {
     start();
     program->kill();
