@@ -66,8 +66,13 @@ private:
         store_is_ready_ = true;
     }
 
+    // The user's programs wait for the core, which needn't wait for the window.
     void open_main_window() {
-        app_.windows.create_main_window(!app_.config.settings.data()->enable_silent_start.value_or(false));
+        spawn([this] {
+            app_.windows.create_main_window(
+                !app_.config.settings.data()->enable_silent_start.value_or(false));
+            app_.links.on_window_opened();
+        });
     }
 
     void init_resources() {
@@ -108,7 +113,6 @@ private:
 
     // These come up beside the core's start. One that waits doesn't hold up the others.
     void post_setup() {
-        app_.links.on_window_opened();
         spawn([this] { app_.tray.init(); });
         spawn([this] { app_.profile_timer.init(); });
         spawn([this] { app_.hotkey.setup(); });

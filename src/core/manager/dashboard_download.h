@@ -4,6 +4,8 @@
 //     dashboard.on_core_loaded();     // after a start and a reload
 #pragma once
 
+#include <variant>
+
 #include "brask-tolmo-task/watch_task.h"
 
 namespace tolmo {
