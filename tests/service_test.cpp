@@ -399,8 +399,8 @@ TEST_F(ServiceMode, ARestartThatLearnsOfTheLossRecoversOnce) {
     DrivenProgram other(other_home.path(), options());
     other.shell("started");
 
-    (void)program->ask({{"cmd", "restart_core"}});  // fails, unless the watch has seen the loss first
-    call("restart_core");
+    // The first fails if it learns of the loss, and the next while the watch over the service mends that.
+    ASSERT_TRUE(eventually([&] { return program->ask({{"cmd", "restart_core"}})["err"].is_null(); }));
     auto const core = the_core();
     program->pass(5s);
     EXPECT_TRUE(eventually([&] { return call("get_brask_logs") != Value(List()); }));
