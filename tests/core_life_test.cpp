@@ -424,6 +424,20 @@ TEST_F(CoreLife, APortThatOnlyRootMayOpenIsReplacedForTheSessionAndRefusedWithTh
                     HasSubstr("Permission denied"));
 }
 
+TEST_F(CoreLife, OpensItsSocksPortOnceAnotherProgramHasLeftIt) {
+    home.write("tolmo.yaml", "{tolmo_socks_enabled: true}");
+    auto taken = std::optional(http::Listener::tcp("127.0.0.1", 7898).take());
+    start();
+    auto const socks_port = [&] { return program->call("plugin:mihomo|get_base_config")["socksPort"]; };
+    program->shell("open-tray-menu");
+    program->pass(1s);
+    EXPECT_EQ(socks_port(), Value(0));
+    EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("Another program has changed the core")));
+    taken.reset();
+    program->shell("open-tray-menu");
+    EXPECT_TRUE(eventually([&] { return socks_port() == Value(7898); }));
+}
+
 TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
     home.write("tolmo.yaml", "{enable_system_proxy: true, tolmo_mixed_port: 7897}");
     home.write("config.yaml", "mixed-port: 7890");

@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/listener.h"
 #include "corelink/mihomo.h"
 #include "data/json.h"
 #include "platform/port_watch.h"
@@ -13,6 +14,15 @@ using namespace std::chrono_literals;
 namespace {
 constexpr auto category = LogCategory::Core;
 constexpr auto change_limit = 300ms;  // a core that hangs must not hold up each change of the settings
+
+// Whether the core can't open it, mostly since another program has it.
+bool is_taken(Value const& port, Mapping const& config) {
+    auto const number = port.integer<std::uint16_t>();
+    auto const scope = derive_listener_scope(config);
+    return number && scope && std::ranges::any_of(*scope, [&](IpAddress const& ip) {
+               return !try_listen({ip, *number}, ListenerTransport::Tcp);
+           });
+}
 }  // namespace
 
 CoreWatch::CoreWatch(Needs needs)
@@ -34,7 +44,6 @@ void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
 Mapping CoreWatch::find_changes(Wait const& wait) const {
     std::unique_lock lock(mutex_);
     auto const followed = followed_;
-    auto const closed_ports = closed_ports_;
     lock.unlock();
     auto const committed = needs_.config.runtime.data()->config;
     if (!committed || !needs_.manager.core_is_ready() || followed != needs_.manager.core_stamp().readiness)
@@ -43,8 +52,10 @@ Mapping CoreWatch::find_changes(Wait const& wait) const {
     // A core that has only just started hasn't opened its ports yet; a patch would even take its TUN device away.
     if (!reported || corelink::tun_state((*reported)["tun"]) == corelink::TunState::Starting) return {};
     auto changes = patch_to_restore(*reported, *committed);
-    for (auto const port : closed_ports)
-        if ((*reported)[port] == Value(0)) changes.remove(port);
+    for (std::string_view const name : {"socks-port", "port"})
+        if (auto const* port = changes.find(name);
+            port && (*reported)[name] == Value(0) && is_taken(*port, *committed))
+            changes.remove(name);
     return changes;
 }
 
@@ -54,17 +65,11 @@ bool CoreWatch::core_has_changed(bool counts_mode, Wait const& wait) const {
     return !changes.empty();
 }
 
-void CoreWatch::follow_core(Wait const& wait) {
-    std::unique_lock lock(mutex_);
-    followed_ = needs_.manager.core_stamp().readiness;
-    closed_ports_.clear();
-    port_has_ended_ = false;
-    lock.unlock();
-    auto const missing = find_changes(Wait(wait, change_limit));
+void CoreWatch::follow_core() {
     auto const port = needs_.manager.core_is_ready() ? needs_.config.get_effective_mixed_port() : 0;
-    lock.lock();
-    for (std::string_view const other : {"socks-port", "port"})
-        if (missing.contains(other)) closed_ports_.push_back(other);
+    std::lock_guard guard(mutex_);
+    followed_ = needs_.manager.core_stamp().readiness;
+    port_has_ended_ = false;
     if (std::exchange(port_, port) != port) port_watch_.set(port ? std::optional(port_) : std::nullopt);
 }
 

@@ -1,7 +1,7 @@
 // Notices what other programs, such as a panel, change about the running core: another mode, or a closed mixed port. The
 // mode is kept, and the rest taken back.
 //
-//     watch.follow_core(wait);                             // at the end of each change
+//     watch.follow_core();                                 // at the end of each change
 //     if (watch.core_has_changed(true, wait)) …            // costs one request
 //     watch.take_back_changes(wait);                       // within a change
 //
@@ -26,9 +26,8 @@ public:
     };
     explicit CoreWatch(Needs needs);
 
-    // To be called once the core has been given what is committed. A SOCKS or HTTP port that it couldn't open isn't tried
-    // again.
-    void follow_core(Wait const& wait);
+    // To be called once the core has been given what is committed.
+    void follow_core();
     // Without `counts_mode`, another mode alone is no change: the service may have started the core again with it.
     bool core_has_changed(bool counts_mode, Wait const& wait) const;
     // In a panel, the user chooses a mode as in the tray. So it becomes the setting. To be called before the core is given
@@ -46,7 +45,6 @@ private:
     Needs const needs_;
     mutable std::mutex mutex_;
     Readiness followed_;
-    std::vector<std::string_view> closed_ports_;  // that it couldn't open
     std::uint16_t port_ = 0;
     std::atomic<bool> port_has_ended_ = false;
     WatchTask<std::uint16_t> port_watch_;

@@ -67,7 +67,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
         open_mixed_port(change, wait);
         bring_up_tun(change, wait);
     }
-    watch_.follow_core(wait);
+    watch_.follow_core();
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
     return running ? desktop : running;
 }
