@@ -16,17 +16,25 @@ using namespace std::chrono_literals;
 namespace {
 constexpr Duration report_pause = 1min;
 constexpr Duration tell_after = 5s;  // a new core takes one
+// For a moment, the core still reports a device that the kernel has removed.
+constexpr Duration confirm_after = 1s;
 }  // namespace
 
 TunWatch::TunWatch(Needs needs)
     : needs_(std::move(needs)), thread_("tun-watch", [this](Wait const& wait) {
           auto changes = NetworkChanges::follow();
           if (!changes) return log_failure(LogCategory::Core, changes.failure());
+          bool has_changed = false;
           while (!wait.ended()) {
-              Wait const pause(wait, !is_lost_ ? Duration::max() : is_told_ ? report_pause : tell_after);
-              bool const has_changed = changes->wait_for_next(pause);
+              bool const was_lost = is_lost_;
+              auto const next_look = is_told_                     ? report_pause
+                                     : was_lost                   ? tell_after
+                                     : has_changed && is_wanted() ? confirm_after
+                                                                  : Duration::max();
+              Wait const pause(wait, next_look);
+              has_changed = changes->wait_for_next(pause);
               if (has_changed || pause.timed_out()) look(wait);
-              if (is_lost_ && !has_changed && !std::exchange(is_told_, true))
+              if (was_lost && is_lost_ && !has_changed && !std::exchange(is_told_, true))
                   needs_.events.notify_if_page_is_hidden({DesktopNotice::TunModeLost});
               is_told_ &= is_lost_;
           }
