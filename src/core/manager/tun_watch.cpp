@@ -15,9 +15,8 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr Duration report_pause = 1min;
-constexpr Duration tell_after = 5s;  // a new core takes one
-// For a moment, the core still reports a device that the kernel has removed.
-constexpr Duration confirm_after = 1s;
+constexpr Duration tell_after = 5s;     // a new core takes one
+constexpr Duration confirm_after = 1s;  // the core's report follows the kernel's, sometimes by a second
 }  // namespace
 
 TunWatch::TunWatch(Needs needs)
@@ -27,10 +26,10 @@ TunWatch::TunWatch(Needs needs)
           bool has_changed = false;
           while (!wait.ended()) {
               bool const was_lost = is_lost_;
-              auto const next_look = is_told_                     ? report_pause
-                                     : was_lost                   ? tell_after
-                                     : has_changed && is_wanted() ? confirm_after
-                                                                  : Duration::max();
+              auto const next_look = is_told_      ? report_pause
+                                     : was_lost    ? tell_after
+                                     : has_changed ? confirm_after
+                                                   : Duration::max();
               Wait const pause(wait, next_look);
               has_changed = changes->wait_for_next(pause);
               if (has_changed || pause.timed_out()) look(wait);
