@@ -127,7 +127,7 @@ Result<> stop_service(Wait const& wait) {
     SystemError const not_opened;
     // Asked again, since its id may have gone to another process before we held it.
     if (TRY(query_service_process()).pid != service.pid) return {};
-    if (!process) return Result<>(not_opened).context("failed to stop the service");
+    if (!process) return not_opened.context("failed to stop the service");
     auto const send = [&](int signal) { syscall(SYS_pidfd_send_signal, process.get(), signal, nullptr, 0); };
     send(SIGTERM);
     send(SIGCONT);

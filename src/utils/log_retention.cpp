@@ -40,9 +40,8 @@ Result<std::vector<path>> files_in(path const& folder, std::string_view kind) {
     for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error))
         files.push_back(entry->path());
     if (error && error != std::errc::no_such_file_or_directory)
-        return Result<std::vector<path>>(SystemError{error.value()})
-            .context("failed to read {}{} directory {}", is_open ? "next entry in " : "", kind,
-                     shown(folder));
+        return SystemError{error.value()}.context("failed to read {}{} directory {}",
+                                                  is_open ? "next entry in " : "", kind, shown(folder));
     return files;
 }
 

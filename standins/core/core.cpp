@@ -124,7 +124,7 @@ Result<Descriptor> hold_udp_port(std::string const& address, std::uint16_t port)
     if (inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1) return Descriptor();
     Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&place), sizeof place) != 0)
-        return Failure(SystemError()).context(fmt::format("listen udp {}:{}", address, port));
+        return SystemError().context("listen udp {}:{}", address, port);
     return socket;
 }
 }  // namespace

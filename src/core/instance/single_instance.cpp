@@ -51,9 +51,7 @@ Result<Descriptor> try_lock(path const& file) {
     if (flock(lock.opened.get(), LOCK_EX | LOCK_NB) == 0)
         return is_file_at(lock.opened, lock.place) ? std::move(lock.opened) : Descriptor();
     if (errno == EWOULDBLOCK) return Descriptor();
-    return Failure(SystemError())
-        .context("failed to lock singleton file")
-        .context("failed to acquire singleton lock");
+    return SystemError().context("failed to lock singleton file").context("failed to acquire singleton lock");
 }
 
 // Returns whether the running instance has accepted the request. Fails if there is no way to ask it.

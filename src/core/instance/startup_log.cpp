@@ -27,10 +27,10 @@ std::string log_line(std::string_view message) {
 Result<> append_line(path const& file, std::string const& line) {
     TRY(make_private_folder(file.parent_path()).context("failed to create startup log directory"));
     Descriptor log(open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
-    if (!log) return Failure(SystemError()).context("failed to open startup log");
+    if (!log) return SystemError().context("failed to open startup log");
     auto written = write(log.get(), line.data(), line.size());
     if (written == std::ssize(line)) return {};
-    return Failure(SystemError{written < 0 ? errno : ENOSPC}).context("failed to write startup log");
+    return SystemError{written < 0 ? errno : ENOSPC}.context("failed to write startup log");
 }
 
 Result<path> append_to_startup_log(std::string_view message) {

@@ -142,7 +142,7 @@ private:
     void record_running_config();
     CoreUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
-    bool takes_patch(Mapping const& patch, Wait const& wait);
+    bool try_patch(Mapping const& patch, Wait const& wait);
     Result<> reload_running_core(std::string_view file, Wait const& wait);
     Result<> reload_unless_core_hangs(std::string_view file, Wait const& wait);
     Result<> reload_or_restart(std::string const& file, Wait const& wait);

@@ -123,7 +123,7 @@ Result<> CoreManager::apply_config_to_core(Wait const& wait) {
     auto update = choose_update(next);
     bool const core_was_ready = core_is_ready();
     auto const running = taken_config().config;  // known if no restart is needed
-    if (update == CoreUpdate::Patch && !takes_patch(patch_between(*running, next), wait))
+    if (update == CoreUpdate::Patch && !try_patch(patch_between(*running, next), wait))
         update = CoreUpdate::Reload;
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
@@ -176,7 +176,7 @@ Result<> CoreManager::restore_settings(Mapping const& settings, Wait const& wait
     return {};
 }
 
-bool CoreManager::takes_patch(Mapping const& patch, Wait const& wait) {
+bool CoreManager::try_patch(Mapping const& patch, Wait const& wait) {
     auto const patched = needs_.core.patch_base_config(patch, wait);
     if (!patched)
         log_warn(category, "The core did not take a patch, so it reloads its configuration: {}",

@@ -31,8 +31,7 @@ std::array<std::string_view, 3> private_files() {
 // Whether the folder or file there, as `kind` says, is the current user's. A link is neither.
 Result<bool> is_ours(path const& entry, mode_t kind) {
     struct stat status = {};
-    if (lstat(entry.c_str(), &status) != 0)
-        return Result<bool>(SystemError()).context("failed to open {}", shown(entry));
+    if (lstat(entry.c_str(), &status) != 0) return SystemError().context("failed to open {}", shown(entry));
     if ((status.st_mode & S_IFMT) != kind)
         return fail("{} is not the kind of object the owner repair expects", shown(entry));
     return status.st_uid == geteuid();
@@ -73,7 +72,7 @@ Result<> copy_and_exchange(path const& root, path const& copy) {
     Descriptor const folder(open(copy.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!folder || syncfs(folder.get()) != 0 ||
         renameat2(AT_FDCWD, copy.c_str(), AT_FDCWD, root.c_str(), RENAME_EXCHANGE) != 0)
-        return Result<>(SystemError()).context("failed to set the application data root aside");
+        return SystemError().context("failed to set the application data root aside");
     return {};
 }
 
@@ -83,7 +82,7 @@ Result<> rebuild_app_data_root(path const& root) {
     log_warn(LogCategory::Setup, "应用数据目录 {} 的所有者不是当前用户，重建目录", shown(root));
     path const stale = fmt::format("{}{}{}", root.native(), old_root_mark, getpid());
     if (mkdir(stale.c_str(), 0700) != 0)
-        return Result<>(SystemError()).context("failed to recreate the application data root");
+        return SystemError().context("failed to recreate the application data root");
 
     auto const rebuilt = copy_and_exchange(root, stale);
     std::error_code error;
@@ -99,7 +98,7 @@ Result<> discard_foreign_private_files(path const& root) {
         if (ours ? *ours : is_system_error(ours.failure(), ENOENT)) continue;
         if (!ours && name == text_of(HomeEntry::InstanceLock)) return ours.failure();
         if (unlink((root / name).c_str()) != 0)
-            return Result<>(SystemError()).context("failed to drop the stale {}", name);
+            return SystemError().context("failed to drop the stale {}", name);
         log_info(LogCategory::Setup, "已丢弃属于其它账户的 {}", name);
     }
     return {};

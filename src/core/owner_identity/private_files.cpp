@@ -34,7 +34,7 @@ Result<struct stat> status_of(Descriptor const& file) {
 
 Result<> restrict_to_owner(Descriptor const& file, struct stat const& status) {
     if ((status.st_mode & 07777) == owner_only || fchmod(file.get(), owner_only) == 0) return {};
-    return Result<>(SystemError()).context("failed to restrict current-user file DACL");
+    return SystemError().context("failed to restrict current-user file DACL");
 }
 
 Result<> verify_private_file_security(Descriptor const& file) {
@@ -60,7 +60,7 @@ Result<std::string> read_owner_token(path const& name) {
     std::string token(owner_token_size, '\0');
     auto const count = read(file.get(), token.data(), token.size());
     if (count != std::ssize(token))
-        return Failure(SystemError(count < 0 ? errno : EIO)).context("failed to read owner token");
+        return SystemError(count < 0 ? errno : EIO).context("failed to read owner token");
     return token;
 }
 
@@ -70,7 +70,7 @@ Result<> remove_own_file(path const& file) {
     if (lstat(file.c_str(), &status) != 0) return errno == ENOENT ? Result<>() : SystemError();
     if (status.st_uid != geteuid()) return fail("owner token belongs to a different Windows user");
     if (remove(file.c_str()) == 0 || errno == ENOENT) return {};
-    return Result<>(SystemError()).context("failed to remove the damaged owner token");
+    return SystemError().context("failed to remove the damaged owner token");
 }
 
 }  // namespace

@@ -104,7 +104,7 @@ StagedCore::~StagedCore() {
 
 Result<> StagedCore::replace_core_binary(path const& managed_core) const {
     if (rename(path_.c_str(), managed_core.c_str()) == 0) return {};
-    return Result<>(SystemError()).context("failed to publish the core to {}", shown(managed_core));
+    return SystemError().context("failed to publish the core to {}", shown(managed_core));
 }
 
 void StagedCore::remove_leftovers(path const& managed_core) {

@@ -52,7 +52,7 @@ Result<> write_update_cache(std::string const& version, std::string_view package
     TRY(make_private_folder(folder).context("failed to create update cache directory {}", shown(folder)));
     TRY(overwrite(temporary, package).context("failed to write update cache {}", shown(temporary)));
     if (rename(temporary.c_str(), file.c_str()) != 0)
-        return Result<>(SystemError()).context("failed to rename update cache {}", shown(file));
+        return SystemError().context("failed to rename update cache {}", shown(file));
     TRY(overwrite(meta, fmt::format("{{\n  \"version\": {}\n}}", write_json(Value(version))))
             .context("failed to write update metadata {}", shown(meta)));
     log_info(LogCategory::System, "Update cache written: version={}, size={} bytes", version, package.size());
