@@ -94,11 +94,10 @@ void AppServices::update_runtime_file(Wait const& wait) {
 Changes::Needs AppServices::changes_needs() {
     return {
         .config = config,
+        .manager = core_manager,
         .updater = updater,
+        .reconciler = reconciler,
         .exiting = exiting,
-        .core_is_ready = std::bind_front(&CoreManager::core_is_ready, &core_manager),
-        .keep_chosen_mode = std::bind_front(&Reconciler::keep_chosen_mode, &reconciler),
-        .reconcile = std::bind_front(&Reconciler::reconcile, &reconciler),
         .on_end =
             [this] {
                 dns_override.trigger();

@@ -170,10 +170,7 @@ struct AppServices {
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
          service_core, service_files, proxy, replay, providers, events, failures, notices, exiting}};
-    RuntimeUpdater updater{{config, generator, validator, run_state, replay,
-                            std::bind_front(&CoreManager::needed_update, &core_manager),
-                            std::bind_front(&CoreManager::apply_config_to_core, &core_manager),
-                            std::bind_front(&CoreManager::running_config, &core_manager)}};
+    RuntimeUpdater updater{{config, generator, validator, run_state, replay, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, core, events}};
     UsableRuntime usable_runtime{{config, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,

@@ -53,6 +53,25 @@ TEST_F(RuntimeConfig, IsTheNewProfilesWhenThePageSwitchesDuringTheStart) {
     EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: of b"));
 }
 
+TEST_F(RuntimeConfig, OfANewProfileIsNotUndoneByAnUpdateDuringTheSwitch) {
+    home.write("profiles.yaml",
+               "{current: a, items: [{uid: a, type: local, file: R.yaml},"
+               " {uid: b, type: local, file: b.yaml}]}");
+    home.write("profiles/b.yaml", "proxies: [{name: of b, type: direct}]");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    home.plan_core("check: {hold: true}");
+    auto const starts = core_journal(home.path(), "start").size();
+    auto const to_b = program.begin(
+        {{"cmd", "patch_profiles_config"}, {"args", Mapping{{"profiles", Mapping{{"current", "b"}}}}}});
+    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() > starts; }));
+    EXPECT_EQ(program.call("enhance_profiles"), Value(Mapping{{"status", "busy"}}));
+    home.plan_core("{}");
+    EXPECT_EQ(program.wait_for_answer(to_b)["ok"], valid);
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: of b"));
+    EXPECT_EQ(home.document("profiles.yaml")["current"], Value("b"));
+}
+
 TEST_F(RuntimeConfig, HasWhatTheProfileAndItsLayersSay) {
     home.write("profiles/m1.yaml", "mixed-port: 1\ntun: {stack: system}");
     home.write("profiles/s1.js",

@@ -21,6 +21,9 @@ public:
         return now >= next && next_.compare_exchange_strong(next, now + interval_);
     }
 
+    // For an event that is let through anyway.
+    void restart() { next_ = Clock::now() + interval_; }
+
 private:
     Duration const interval_;
     std::atomic<Instant> next_ = Instant::min();

@@ -15,7 +15,7 @@ auto paint(std::string colour) {
     return [colour](Colours& colours) { colours.sky = colour; };
 }
 
-TEST(Draft, ShowsChangesToReadersOnlyOnceApplied) {
+TEST(LayerTest, ShowsAChangeToReadersOnlyOnceItIsApplied) {
     Layer<Colours> layer({"blue"});
     auto before = layer.data();
     layer.apply();
@@ -36,7 +36,7 @@ TEST(Draft, ShowsChangesToReadersOnlyOnceApplied) {
     EXPECT_EQ(layer.latest()->sky, "red");
 }
 
-TEST(Draft, EditsOfTheCommittedValueFollowOneAnother) {
+TEST(LayerTest, EditsOfTheCommittedValueFollowOneAnother) {
     Layer<Colours> layer({""});
     ThreadPool pool("edit");
     Wait wait;
@@ -59,7 +59,7 @@ TEST(Draft, EditsOfTheCommittedValueFollowOneAnother) {
     EXPECT_EQ(layer.data()->sky, std::string(20, 'x'));
 }
 
-TEST(Draft, AFailedEditChangesNothing) {
+TEST(LayerTest, AFailedEditChangesNothing) {
     Layer<Colours> layer({"blue"});
     auto failure = layer.edit_committed(Wait(), [](Colours& colours) -> Result<> {
         colours.sky = "green";

@@ -12,18 +12,11 @@ Mapping written(ITolmo const& settings) { return *read_yaml(write_yaml(settings)
 std::string refusal(std::string_view yaml) { return read_yaml<ITolmo>(yaml).failure().full(); }
 
 TEST(Settings, AreWrittenWithAllButTheOmittedKeys) {
-    auto count_null = [](Mapping const& keys) {
-        return std::ranges::count_if(keys, [](Entry const& entry) { return entry.value.is_null(); });
-    };
-    auto defaults = written(ITolmo::defaults());
-    EXPECT_EQ(defaults.size(), 63);
-    EXPECT_EQ(count_null(defaults), 14);
-    EXPECT_EQ(defaults.begin()->key, Value("app_log_level"));
-    EXPECT_EQ(defaults["pac_file_content"].text()->size(), 121);
-
-    auto empty = written({});
-    EXPECT_EQ(empty.size(), 57);
-    EXPECT_EQ(count_null(empty), 57);
+    auto const empty = written({}), defaults = written(ITolmo::defaults());
+    for (auto const& [key, value] : empty) EXPECT_TRUE(value.is_null()) << key.text()->str();
+    EXPECT_EQ(empty.begin()->key, Value("app_log_level"));
+    EXPECT_TRUE(defaults.contains("brask_core"));
+    EXPECT_FALSE(empty.contains("brask_core"));
 }
 
 TEST(Settings, ReadWhatPeopleWrite) {

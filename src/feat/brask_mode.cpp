@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "core/manager/changes.h"
+#include "core/manager/core_manager.h"
 #include "core/selection/core_nodes.h"
 #include "core/tray/tray.h"
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/manager/changes.h"
+#include "core/manager/core_manager.h"
 
 namespace tolmo {
 

@@ -1,13 +1,17 @@
 #include "feat/dns_override_sync.h"
 
-#include "tests/support/updater_test.h"
+#include <gmock/gmock.h>
+
+#include "core/notify/page_events.h"
+#include "tests/support/recording_shell.h"
+#include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {
 
 using testing::HasSubstr;
 
-class DnsOverrideSyncTest : public UpdaterTest {
+class DnsOverrideSyncTest : public testing::Test {
 protected:
     // What the page was told, one event after the other.
     bool was_told(std::string_view event) {
@@ -15,6 +19,13 @@ protected:
         return std::ranges::any_of(shell.events, [&](auto const& told) { return told.contains(event); });
     }
 
+    TemporaryHome home;
+    Wait wait;
+    RecordingShell shell;
+    std::atomic<bool> exiting = false;
+    ThreadPool pool{"test"};
+    PageEvents events{shell, exiting, pool};
+    Config config{[](auto, auto const&) {}};
     PendingNotices notices{events};
     DnsOverrideSync dns_override{config, events, notices};
 };

@@ -9,6 +9,8 @@
 
 namespace tolmo {
 
+class PageEvents;
+
 struct ToggleableProxyPort {
     bool enabled = false;
     std::uint16_t port = 0;

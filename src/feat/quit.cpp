@@ -5,6 +5,7 @@
 #include "core/download.h"
 #include "core/instance/instance_server.h"
 #include "core/manager/changes.h"
+#include "core/manager/core_manager.h"
 #include "core/notify/page_events.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/validate/validator.h"

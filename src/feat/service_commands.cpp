@@ -4,6 +4,7 @@
 
 #include "brask-tolmo-service-ipc/installer.h"
 #include "core/manager/changes.h"
+#include "core/manager/core_manager.h"
 #include "core/service/privileged_actions.h"
 #include "feat/core_control.h"
 #include "ipc/command_failure.h"

@@ -1,21 +1,27 @@
 #include "core/manager/changes.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "core/manager/core_manager.h"
+#include "core/manager/reconciler.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
 
 namespace {
 
-constexpr auto debounce_time = std::chrono::milliseconds(300);
-
 ValidationOutcome skipped(ValidationSkipReason reason) { return validation::Skipped{reason}; }
 
 }  // namespace
 
+bool Changes::begin(Change& change, Wait const& wait) {
+    bool const core_is_ready = needs_.manager.core_is_ready();
+    needs_.reconciler.keep_chosen_mode(change, wait);
+    return core_is_ready;
+}
+
 void Changes::end(Change change, bool core_is_wanted, Wait const& wait) {
     change.discard();
-    if (auto agreed = needs_.reconcile(change, core_is_wanted, wait); !agreed)
+    if (auto agreed = needs_.reconciler.reconcile(change, core_is_wanted, wait); !agreed)
         log_error(LogCategory::Core, "core and desktop do not follow the settings: {}",
                   agreed.failure().full());
     {
@@ -68,12 +74,12 @@ Result<ValidationOutcome> Changes::make_update(Result<Change> begun, bool force,
         return ValidationOutcome(validation::Busy());
     }
     return make(begun.take(), wait, [&](Change& change) -> Result<ValidationOutcome> {
-        auto const now = Clock::now();
-        if (!force && last_config_update_ && now - *last_config_update_ < debounce_time) {
+        if (force) {
+            updates_.restart();
+        } else if (!updates_.admit()) {
             log_debug(LogCategory::Core, "Skipping config update due to debounce");
             return skipped(ValidationSkipReason::Debounced);
         }
-        last_config_update_ = now;
         auto outcome = TRY(update(change));
         TRY(outcome.is_valid() ? change.commit() : needs_.updater.mark_unused_profile(change, outcome));
         return outcome;

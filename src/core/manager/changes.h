@@ -10,31 +10,29 @@
 // and desktop are made to agree with what is committed.
 #pragma once
 
+#include "base/rate_limit.h"
 #include "config/config.h"
-#include "core/manager/core_manager.h"
 #include "core/manager/runtime_updater.h"
 
 namespace tolmo {
+
+class Reconciler;
 
 class Changes {
 public:
     struct Needs {
         Config& config;
+        CoreManager const& manager;
         RuntimeUpdater& updater;
-        std::atomic<bool> const& exiting;     // while it is set, nothing is changed any more
-        std::function<bool()> core_is_ready;  // CoreManager::core_is_ready
-        std::function<void(Change&, Wait const& wait)> keep_chosen_mode;  // Reconciler::keep_chosen_mode
-        // Reconciler::reconcile
-        std::function<Result<>(Change&, bool core_is_wanted, Wait const&)> reconcile;
-        // Called after each change, when the next may already have begun.
-        std::function<void()> on_end;
+        Reconciler& reconciler;
+        std::atomic<bool> const& exiting;  // while it is set, nothing is changed any more
+        std::function<void()> on_end;      // called after each change, when the next may already have begun
     };
     explicit Changes(Needs needs) : needs_(std::move(needs)) {}
 
     template <class Make>
     auto make(Change change, Wait const& wait, Make const& make) -> std::invoke_result_t<Make, Change&> {
-        bool const core_was_ready = needs_.core_is_ready();
-        needs_.keep_chosen_mode(change, wait);
+        bool const core_was_ready = begin(change, wait);
         auto result = make(change);
         // A change that has succeeded without a core has stopped it on purpose.
         end(std::move(change), core_was_ready && !result.ok(), wait);
@@ -60,10 +58,12 @@ private:
     using Update = std::function<Result<ValidationOutcome>(Change const&)>;
     Result<ValidationOutcome> make_update(Result<Change> change, bool force, Wait const& wait,
                                           Update const& update);
+    // Returns whether a core is ready.
+    bool begin(Change& change, Wait const& wait);
     void end(Change change, bool core_is_wanted, Wait const& wait);
 
     Needs const needs_;
-    std::optional<Instant> last_config_update_;  // read and written only within a change
+    RateLimit updates_{std::chrono::milliseconds(300)};
 };
 
 }  // namespace tolmo

@@ -1,6 +1,7 @@
 #include "core/manager/runtime_updater.h"
 
 #include "config/profile_list.h"
+#include "core/manager/core_manager.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/selected_nodes_replay.h"
 #include "tracing-marlow/span.h"
@@ -44,12 +45,12 @@ Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Change const& chan
 Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait const& wait) {
     // A core that lacks only single settings has accepted all the rest.
     auto const outcome =
-        TRY(needs_.needed_update()) == CoreUpdate::Patch ? ValidationOutcome() : TRY(check(wait));
+        TRY(needs_.manager.needed_update()) == CoreUpdate::Patch ? ValidationOutcome() : TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
     // The nodes that the committed list remembers don't belong in the core of another profile.
     auto const skip =
         needs_.config.profiles.has_draft() ? needs_.replay.skip_selected_nodes_activation() : nullptr;
-    TRY(needs_.apply_config_to_core(wait));
+    TRY(needs_.manager.apply_config_to_core(wait));
     return outcome;
 }
 
@@ -94,7 +95,7 @@ Result<> RuntimeUpdater::build_without_profile(ProfileProblem const& problem, Wa
 Result<std::optional<probe_outcome::Conflict>> RuntimeUpdater::find_port_conflict(Change const&,
                                                                                   Wait const& wait) const {
     // The change may have moved the core to its next ports already.
-    return conflict_of(probe_listener_change(needs_.running_config(),
+    return conflict_of(probe_listener_change(needs_.manager.running_config(),
                                              needs_.config.runtime.latest()->config.value_or(Mapping()), wait,
                                              needs_.run_state.get_running_mode() == RunningMode::Service));
 }

@@ -10,12 +10,12 @@
 
 #include "config/change.h"
 #include "core/listener.h"
-#include "core/manager/core_update.h"
 #include "core/validate/validator.h"
 #include "enhance/runtime_generator.h"
 
 namespace tolmo {
 
+class CoreManager;
 class RunState;
 class SelectedNodesReplay;
 
@@ -27,12 +27,9 @@ public:
         Validator& validator;
         RunState& run_state;
         SelectedNodesReplay& replay;
-        // Those of CoreManager, except in tests.
-        std::function<Result<CoreUpdate>()> needed_update;
-        std::function<Result<>(Wait const&)> apply_config_to_core;
-        std::function<std::optional<Mapping>()> running_config;
+        CoreManager& manager;
     };
-    explicit RuntimeUpdater(Needs needs) : needs_(std::move(needs)) {}
+    explicit RuntimeUpdater(Needs needs) : needs_(needs) {}
 
     // A first profile is the current one from its import on, also if the core refuses it: then the page must say so.
     Result<> mark_unused_profile(Change& change, ValidationOutcome const& outcome);
