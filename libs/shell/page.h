@@ -103,6 +103,28 @@ struct PageCall {
     std::string url;      // of the calling page; empty if it can't be told
     std::shared_ptr<Page> page;
     Answer answer;
+    int id = 0;  // the page's own number for it
+};
+
+// While this exists, the events that this thread emits tell the page which of its calls they come from. A task that
+// the thread starts is not part of the call.
+//
+//     CallInProgress const marked(call);
+class CallInProgress {
+public:
+    struct Origin {
+        std::shared_ptr<Page> page;  // none: no call
+        int id;
+    };
+    explicit CallInProgress(PageCall const& call) { origin_ = {call.page, call.id}; }
+    ~CallInProgress() { origin_ = {}; }
+    CallInProgress(CallInProgress const&) = delete;
+    CallInProgress& operator=(CallInProgress const&) = delete;
+
+    static Origin const& origin() { return origin_; }
+
+private:
+    static inline thread_local Origin origin_;
 };
 
 }  // namespace tolmo

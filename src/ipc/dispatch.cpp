@@ -46,6 +46,7 @@ void CommandDispatch::run(Command const& command, PageCall call, Wait const& wai
     span.record("cmd", command.name);  // the handler's span stays on the event loop's thread
     auto arguments = call.arguments.bytes ? Value() : read_json(call.arguments.data);
     if (!arguments) return call.answer.reject(write_json(arguments.failure().full()));
+    CallInProgress const marked(call);
     auto result = command.run({.command = command,
                                .arguments = arguments.take(),
                                .bytes = call.arguments.bytes,

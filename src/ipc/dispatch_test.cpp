@@ -37,6 +37,7 @@ Result<> fail_of_proxy() {
         .context("outer");
 }
 Result<> fail_as_said() { return CommandFailure{"MINE", "said", FailedOperation::SystemProxyGuard}; }
+int id_of_call(Wait const&) { return CallInProgress::origin().id; }
 void count(ChannelOf<int> channel, Wait const& wait) { channel.send(1, wait); }
 
 constexpr Command rows[] = {
@@ -46,6 +47,7 @@ constexpr Command rows[] = {
     command<do_nothing>("do_nothing"),
     command<raw>("raw"),
     command<count>("count", {"on_event"}),
+    command<id_of_call>("id_of_call"),
     command<fail_deep>("fail"),
     command<fail_deep>("fail_with_code").fails("CODE"),
     command<fail_deep>("fail_briefly").fails_briefly("CODE"),
@@ -74,7 +76,8 @@ protected:
         dispatch.handle({std::move(command), std::move(arguments), "main", std::move(url), page,
                          Answer([&](bool ok, Payload payload) {
                              answer.set_value((ok ? "ok " : "err ") + payload.data);
-                         })});
+                         }),
+                         5});
         return answer.get_future().get();
     }
 
@@ -104,6 +107,7 @@ TEST_F(Dispatch, CarriesArgumentsInAndResultsOut) {
     EXPECT_EQ(call("raw"), "ok \x01\x02");
     EXPECT_EQ(call("count", {R"({"onEvent":"__CHANNEL__:9"})"}), "ok null");
     EXPECT_THAT(page->messages, ::testing::ElementsAre("9: 1"));
+    EXPECT_EQ(call("id_of_call"), "ok 5");
 }
 
 TEST_F(Dispatch, SaysWhatIsWrongWithACall) {

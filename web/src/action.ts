@@ -8,28 +8,12 @@
 // `Button` and `Dialog` do this for their callbacks.
 import { useSignal } from "@preact/signals";
 import { useEffect, useRef } from "preact/hooks";
-import { explain, type Remedy } from "./failure.ts";
-import { dismiss, type Notice, notices, tellFailure } from "./notices.ts";
+import type { Remedy } from "./failure.ts";
+import { dismiss, notices, tellFailure } from "./notices.ts";
 
-// Each resolves with its action's failure, if it has one.
-const running = new Set<Promise<unknown>>();
-const longestWait = 2000; // an action may last, or ask the user something
-
-function perform(work: () => unknown): Promise<unknown> {
-    const failure = (async () => void await work())().catch((failure: unknown) => failure);
-    running.add(failure);
-    return failure.finally(() => running.delete(failure));
-}
-
-// The program posts a notice of some failures, and then answers a call with the same reason. Such a notice waits for the
-// running actions, and is dropped if one of them fails for its reason.
-export async function showUnlessActionTells(reason: string, show: () => Promise<Notice | undefined>) {
-    const isTold = Promise.all(running).then((failures) => failures.some((failure) => failure && explain(failure).reason === reason));
-    const timeUp = new Promise((end) => setTimeout(end, longestWait));
-    if (await Promise.race([isTold, timeUp])) return;
-    const shown = await show();
-    if (shown && await isTold) dismiss(shown);
-}
+// Resolves with the failure of `work`, if it has one.
+const perform = (work: () => unknown): Promise<unknown> =>
+    (async () => void await work())().catch((failure: unknown) => failure);
 
 // Resolves with whether it has worked. A success takes the notice of an earlier failure away.
 export async function attempt(failureText: string, work: () => unknown, remedy?: Remedy): Promise<boolean> {

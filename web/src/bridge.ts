@@ -8,10 +8,11 @@ import type { Channel, Commands, Events } from "./program.ts";
 
 // What the program puts into its own pages before their scripts run. Messages come in batches.
 export interface Shell {
-    call(command: string, args: object): Promise<unknown>;
+    call(command: string, args: object, id: number): Promise<unknown>;
     hear(listener: (messages: Message[]) => void): void;
 }
-export type Message = { event: string; payload: unknown } | { channel: number; message: unknown };
+// An event names the `call` of this page, if any, that the program was working on. It comes before that call's answer.
+export type Message = { event: string; payload: unknown; call?: number } | { channel: number; message: unknown };
 
 export type Answer<C extends keyof Commands> = ReturnType<Commands[C]>;
 export type Arguments<C extends keyof Commands> = NonNullable<Parameters<Commands[C]>[0]>;
@@ -32,8 +33,10 @@ export class CallFailure extends Error {
 }
 
 let shell: Shell | undefined;
+let lastCall = 0;
 let nextChannel = 1;
-const listeners = new Map<string, Set<(payload: never) => void>>();
+const calls = new Map<number, Promise<unknown>>(); // those under way
+const listeners = new Map<string, Set<(payload: never, call?: Promise<unknown>) => void>>();
 const channels = new Map<number, (message: never) => void>();
 
 // Once at the page's start; tests connect a shell of their own.
@@ -45,9 +48,10 @@ export function connect(to: Shell) {
 function deliver(message: Message) {
     const hearers = "event" in message ? [...(listeners.get(message.event) ?? [])] : [channels.get(message.channel)];
     const content = "event" in message ? message.payload : message.message;
+    const call = "event" in message && message.call ? calls.get(message.call) : undefined;
     for (const hear of hearers) {
         try {
-            hear?.(content as never);
+            hear?.(content as never, call);
         } catch (error) {
             console.error(error); // one bad listener must not keep the others from hearing
         }
@@ -60,16 +64,21 @@ export async function call<C extends keyof Commands>(
     ...args: Parameters<Commands[C]>
 ): Promise<ReturnType<Commands[C]>> {
     if (!shell) throw new CallFailure("This page is not connected to the program.");
+    const id = ++lastCall;
     try {
         const [named = {}] = args as [object?];
-        return (await shell.call(command, named)) as ReturnType<Commands[C]>;
+        const answer = shell.call(command, named, id);
+        calls.set(id, answer);
+        return (await answer) as ReturnType<Commands[C]>;
     } catch (reason) {
         throw new CallFailure(reason);
+    } finally {
+        calls.delete(id);
     }
 }
 
-// Gives back a function that ends the listening.
-export function listen<E extends keyof Events>(event: E, hear: (payload: Events[E]) => void): () => void {
+// `hear` also gets the answer to come of the call that the event belongs to. Gives back a function that ends the listening.
+export function listen<E extends keyof Events>(event: E, hear: (payload: Events[E], call?: Promise<unknown>) => void): () => void {
     const hearers = listeners.get(event) ?? new Set();
     listeners.set(event, hearers.add(hear));
     return () => void hearers.delete(hear);

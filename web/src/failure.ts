@@ -1,7 +1,7 @@
 // What the user is told of a failure: why it happened, and what to do about it.
 import { call, CallFailure } from "./bridge.ts";
 import { live } from "./live.ts";
-import type { ValidationOutcome } from "./program.ts";
+import type { CommandFailure, ValidationOutcome } from "./program.ts";
 import { go, type Route, routes } from "./route.ts";
 import { isTextName, t, type TextName } from "./texts.ts";
 
@@ -18,29 +18,25 @@ export interface Explanation {
     remedy?: Remedy; // for a notice, in place of its usual one
 }
 
-// Throws unless the change has been taken over.
-export function accept(outcome: ValidationOutcome) {
-    switch (outcome.status) {
-        case "valid": return;
-        case "invalid": throw new CallFailure({ detail: outcome.message, code: `invalid_${outcome.kind}` });
-        case "skipped": throw new Error(t(`skipped_${outcome.reason}`));
+// Throws the failure that some calls are answered with instead of being rejected.
+export function accept(answer: ValidationOutcome | CommandFailure | null) {
+    if (answer && "detail" in answer) throw new CallFailure(answer);
+    switch (answer?.status) {
+        case "invalid": throw new CallFailure({ detail: answer.message, code: `invalid_${answer.kind}` });
+        case "skipped": throw new Error(t(`skipped_${answer.reason}`));
         case "busy": throw new Error(t("busy"));
     }
 }
+
+export const hasFailed = (call: Promise<unknown>): Promise<boolean> =>
+    call.then((answer) => accept(Object(answer))).then(() => false, () => true);
 
 // The core prints its progress first, and errors that it can live with. The last one counts, or why it crashed.
 const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic: (.*)/gm;
 
 // What says nothing to the user before the cause: another system's name, Chinese whatever the language, a profile's
-// identifier. A notice has other such words than the answer to the call, and without them both give the same reason.
-const opening = new RegExp([
-    /a Windows system call failed while writing the system proxy: /,
-    /导入订阅失败: /,
-    /Failed Response, /,
-    /^(?:failed to (?:switch to|read current) profile "\w*": )+/,
-    /(?<=^YAML syntax error) in .*?\.ya?ml(?=: )/,
-    /^.* - (?=failed to fetch remote profile|the remote profile )/,
-].map(({ source }) => source).join("|"));
+// identifier.
+const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, |^(?:failed to (?:switch to|read current) profile "\w*": )+/;
 
 // Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
 // report itself becomes a detail. Without an advice here, that of the failure's code counts. A notice leads to the page
@@ -57,7 +53,6 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/resolve host|Failed to connect to|timed out after|deadline has elapsed/, "reason_unreachable", "advice_profile_import_failed"],
     [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
     [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended"],
-    [/configuration validation is already running/i, "busy"],
     [/^invalid_coreRejected: $/, "profile_refused", "advice_core_restart_failed"], // in no readable words
     [/active or recovering core session/, "reason_service_busy", "advice_server_fault"],
     [/the Windows service is (?:stopped|not running)|service control IPC unavailable/, "reason_service_stopped", "advice_service_stopped"],

@@ -1,10 +1,10 @@
 // For tests: a program that answers as the test says.
 import { connect, type Message } from "./bridge.ts";
 
-export function program(answer: (command: string, args: Record<string, unknown>) => unknown) {
+export function program(answer: (command: string, args: Record<string, unknown>, id: number) => unknown) {
     let hear: (messages: Message[]) => void;
     connect({
-        call: async (command, args) => answer(command, args as Record<string, unknown>),
+        call: async (command, args, id) => answer(command, args as Record<string, unknown>, id),
         hear: (listener) => void (hear = listener),
     });
     return { says: (...messages: Message[]) => hear(messages) };

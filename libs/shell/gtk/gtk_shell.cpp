@@ -181,8 +181,8 @@ void GtkShell::remove(PageWindow& window) {
 }
 
 void GtkShell::emit(std::string event, std::string json) {
-    post([this, event = std::move(event), json = std::move(json)] {
-        for (auto& [label, window] : windows_) window->view().emit(event, json);
+    post([this, event = std::move(event), json = std::move(json), origin = CallInProgress::origin()] {
+        for (auto& [label, window] : windows_) window->view().emit(event, json, origin);
     });
 }
 

@@ -95,8 +95,10 @@ TEST_F(PageTest, CallsTheProgramAndGetsItsAnswersAsTheyAre) {
 TEST_F(PageTest, HearsEventsAndChannelMessagesInTheirOrder) {
     std::jthread sender;
     commands_["listen"] = [&](PageCall& call) {
-        call.answer.resolve({});
         shell_->emit("greeting", R"("hello")");
+        CallInProgress const marked(call);
+        shell_->emit("greeting", R"("again")");
+        call.answer.resolve({});
         auto channel = *Channel::from(call.page, "__CHANNEL__:7");
         sender = std::jthread([=] {
             for (int i = 0; i < 3; ++i) channel.send(std::to_string(i), Wait(5s));
@@ -105,14 +107,14 @@ TEST_F(PageTest, HearsEventsAndChannelMessagesInTheirOrder) {
     auto heard = run(R"(
         const { call, hear } = window.__TOLMO_SHELL__;
         const heard = [];
-        await call("listen", {});
-        await call("missing", {}).catch(() => {});  // the greeting is here by now
+        await call("listen", {}, 5);
         hear((messages) => {
             heard.push(...messages);
-            if (heard.length === 4) call("done", heard);
+            if (heard.length === 5) call("done", heard);
         });)");
-    EXPECT_EQ(write_json(heard), R"([{"event":"greeting","payload":"hello"},{"channel":7,"message":0},)"
-                                 R"({"channel":7,"message":1},{"channel":7,"message":2}])");
+    EXPECT_EQ(write_json(heard),
+              R"([{"event":"greeting","payload":"hello"},{"event":"greeting","payload":"again","call":5},)"
+              R"({"channel":7,"message":0},{"channel":7,"message":1},{"channel":7,"message":2}])");
 }
 
 TEST_F(PageTest, KeepsNoMessageThatThePageHasTaken) {

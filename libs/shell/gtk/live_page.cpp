@@ -37,8 +37,9 @@ void LivePage::deliver(std::uint64_t channel, std::string json, Taken taken) {
                  taken = std::move(taken)]() mutable { self->send(std::move(message), std::move(taken)); });
 }
 
-void LivePage::emit(std::string_view event, std::string_view json) {
-    send(fmt::format(R"({{"event":"{}","payload":{}}})", event, json));
+void LivePage::emit(std::string_view event, std::string_view json, CallInProgress::Origin const& origin) {
+    auto const call = origin.page.get() == this ? fmt::format(R"(,"call":{})", origin.id) : "";
+    send(fmt::format(R"({{"event":"{}","payload":{}{}}})", event, json, call));
 }
 
 void LivePage::send(std::string message, Taken taken) {

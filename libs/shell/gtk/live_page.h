@@ -19,7 +19,7 @@ public:
 
     // The rest only on the event loop's thread.
 
-    void emit(std::string_view event, std::string_view json);
+    void emit(std::string_view event, std::string_view json, CallInProgress::Origin const& origin);
     // The Answer for one call, which the page awaits at `reply`.
     Answer answer_to(_WebKitScriptMessageReply* reply);
     std::optional<PageFile> take_large_answer(std::string_view path);

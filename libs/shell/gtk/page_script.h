@@ -14,9 +14,9 @@ inline constexpr char page_script[] = R"js(
     const early = []; // until the page's own script listens
     let listener = (messages) => early.push(...messages);
 
-    async function call(command, args) {
+    async function call(command, args, id) {
         const bytes = args instanceof Uint8Array;
-        let reply = await program.postMessage([token, command, bytes ? args.toBase64() : JSON.stringify(args), bytes])
+        let reply = await program.postMessage([token, command, bytes ? args.toBase64() : JSON.stringify(args), bytes, id])
             .catch((rejection) => /^[{/]/.test(rejection.message) ? rejection.message : Promise.reject(rejection));
         if (reply.startsWith("/")) {
             const large = await fetch(reply);

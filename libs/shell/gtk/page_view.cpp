@@ -74,8 +74,8 @@ void PageView::set_background(Color color) {
     webkit_web_view_set_background_color(view_, &rgba);
 }
 
-void PageView::emit(std::string_view event, std::string_view json) {
-    if (page_) page_->emit(event, json);
+void PageView::emit(std::string_view event, std::string_view json, CallInProgress::Origin const& origin) {
+    if (page_) page_->emit(event, json, origin);
 }
 
 std::optional<PageFile> PageView::take_large_answer(std::string_view path) {
@@ -161,18 +161,19 @@ void PageView::begin_page() {
     page_ = std::make_shared<LivePage>(shell_, view_);
 }
 
-// [token, command, arguments, whether they are bytes]
+// [token, command, arguments, whether they are bytes, the call's id]
 void PageView::receive(JSCValue* message, WebKitScriptMessageReply* reply) {
-    std::array<JSCValue*, 4> parts;
+    std::array<JSCValue*, 5> parts;
     for (guint i = 0; i < parts.size(); ++i) parts[i] = jsc_value_object_get_property_at_index(message, i);
-    auto [token, command, arguments, bytes] = parts;
+    auto [token, command, arguments, bytes, id] = parts;
     if (page_ && is_same_secret(bytes_of(token), token_)) {
         PageCall call{.command = bytes_of(command),
                       .arguments = payload_of(arguments, jsc_value_to_boolean(bytes)),
                       .window = label_,
                       .url = webkit_web_view_get_uri(view_),
                       .page = page_,
-                      .answer = page_->answer_to(reply)};
+                      .answer = page_->answer_to(reply),
+                      .id = jsc_value_to_int32(id)};
         shell_.tell([&](ShellEvents& events) { events.on_call(std::move(call)); });
     } else {
         webkit_script_message_reply_return_error_message(reply, "only the program's own page may call");

@@ -16,7 +16,7 @@ public:
     static PageView* of(_WebKitWebView* view);
 
     _WebKitWebView* widget() const { return view_; }
-    void emit(std::string_view event, std::string_view json);
+    void emit(std::string_view event, std::string_view json, CallInProgress::Origin const& origin);
     std::optional<PageFile> take_large_answer(std::string_view path);
     void set_background(Color color);
     // Starts the page anew if its process has died.

@@ -1,8 +1,8 @@
 // The program's notices: for each kind a sentence and a remedy.
-import { attempt, showUnlessActionTells } from "../action.ts";
+import { attempt } from "../action.ts";
 import { call, listen } from "../bridge.ts";
 import { copy } from "../desktop.ts";
-import { explain, type Remedy } from "../failure.ts";
+import { explain, hasFailed, type Remedy } from "../failure.ts";
 import { type Notice, tell } from "../notices.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { currentProfile, itemNamedIn, nameOf, profiles, rebuild, titleOf } from "../pages/profiles/state.ts";
@@ -24,7 +24,7 @@ interface Kind {
     text: TextName;
     remedy?: MakeRemedy;
     about?(message: string): string | undefined;
-    isOfCall?: boolean; // a call that fails for this reason gets it as its answer too
+    isAnswerToo?: boolean; // a call that fails is answered with the same, so the page tells it there
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
     take?(wasAnnounced: boolean): Promise<string | null>;
@@ -52,8 +52,8 @@ function titleIn(report: string): string | undefined {
 const success = (text: TextName): Kind => ({ tone: "success", text });
 const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning", text, remedy });
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
-const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isOfCall: true, about: fileAtFault });
-const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isOfCall: true, about: profileAtFault });
+const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isAnswerToo: true, about: fileAtFault });
+const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isAnswerToo: true, about: profileAtFault });
 
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
@@ -73,7 +73,7 @@ const kinds: Record<Told, Kind> = {
     "update_failed": ofProfile("subscription_update_failed", page("/profile")),
     "update_failed_even_with_brask": {
         ...failure("update_failed_on_all_routes", page("/profile")),
-        isOfCall: true,
+        isAnswerToo: true,
         about: (message) => profiles.value.map(nameOf).find((name) => message.startsWith(`${name} - `)),
     },
     "reactivate_profiles::error": ofProfile("rebuild_failed", editor()),
@@ -87,12 +87,12 @@ const kinds: Record<Told, Kind> = {
     "config_validate::yaml_mapping_error": ofFile("profile_has_error", editor()),
     "config_validate::merge_syntax_error": ofFile("merge_has_error", editor("merge")),
     "config_validate::merge_mapping_error": ofFile("merge_has_error", editor("merge")),
-    "config_validate::script_error": { ...ofFile("script_has_error", editor("script")), isOfCall: false }, // it is left out, and the rest applied
+    "config_validate::script_error": { ...ofFile("script_has_error", editor("script")), isAnswerToo: false }, // it is left out, and the rest applied
     "config_validate::script_syntax_error": ofFile("script_has_error", editor("script")),
     "config_validate::script_missing_main": ofFile("script_lacks_main", editor("script")),
 
     "set_config::error": failure("apply_failed", page("/logs")),
-    "config_core::change_error": { ...failure("core_change_failed", page("/logs")), isOfCall: true },
+    "config_core::change_error": { ...failure("core_change_failed", page("/logs")), isAnswerToo: true },
     "app_restart::core_stop_failed": failure("restart_blocked", page("/logs")),
     "app_quit::core_stop_failed": failure("exit_blocked", page("/logs")),
 
@@ -131,25 +131,23 @@ const kinds: Record<Told, Kind> = {
     "backup::lacks_files": warning("backup_lacks_files", page("/profile")),
 };
 
-function show({ tone, text, about, remedy, values }: Kind, message: string): Notice {
+function show({ tone, text, about, remedy, values }: Kind, message: string) {
     const explanation = values ? {} : explain(message);
-    return tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), remedy: remedy?.(message), ...explanation });
+    tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), remedy: remedy?.(message), ...explanation });
 }
 
-// Without a text, it only looks whether such a notice is waiting.
-async function hear(status: NoticeStatus, text: string | null) {
+// Without a text, it only looks whether such a notice is waiting. `call` is the one that it belongs to.
+async function hear(status: NoticeStatus, text: string | null, call?: Promise<unknown>) {
     if (status === "core_start::error") return;
     const kind = kinds[status];
+    if (kind.isAnswerToo && call && await hasFailed(call)) return;
     const message = kind.take ? await kind.take(text !== null) : text;
-    if (message === null) return;
-    const showUnlessInBanner = async () => await kind.hasBanner?.(message) ? undefined : show(kind, message);
-    if (kind.isOfCall) await showUnlessActionTells(explain(message).reason, showUnlessInBanner);
-    else await showUnlessInBanner();
+    if (message !== null && !await kind.hasBanner?.(message)) show(kind, message);
 }
 
 // Listens at once, and shows the notices when the language is `known`.
 export function followProgramNotices(known: Promise<unknown>) {
-    const hearLater = (status: NoticeStatus, text: string | null) => void known.then(() => hear(status, text)).catch(console.error);
-    listen("tolmo://notice-message", ([status, text]) => hearLater(status, text));
+    const hearLater = (...notice: Parameters<typeof hear>) => void known.then(() => hear(...notice)).catch(console.error);
+    listen("tolmo://notice-message", ([status, text], call) => hearLater(status, text, call));
     for (const [status, { take }] of Object.entries(kinds)) if (take) hearLater(status as NoticeStatus, null);
 }

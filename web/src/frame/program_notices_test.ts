@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { attempt } from "../action.ts";
-import { CallFailure } from "../bridge.ts";
+import { call, type Message } from "../bridge.ts";
 import { accept } from "../failure.ts";
 import { notices } from "../notices.ts";
 import { program, settled } from "../test_program.ts";
@@ -30,38 +30,41 @@ test("why the profile in use is not used stands in its banner alone", async () =
     assert.deepEqual(notices.value.map(({ reason }) => reason), ["another profile"]);
 });
 
-test("of a failure that a call is answered with too, the action alone tells; every other notice shows", async () => {
-    const { says } = program((command) => command === "take_document_notices" ? [] : null);
-    followProgramNotices(Promise.resolve());
-    await settled();
-    // Gives what is told if the program posts these notices while an action runs, and the action then ends so.
-    async function told(posted: [string, string][], end: () => unknown) {
-        notices.value = [];
-        await attempt("Action failed.", () => {
-            says(...posted.map((payload) => ({ event: "tolmo://notice-message", payload })));
-            return settled().then(end);
-        });
-        await settled();
-        return notices.value.map(({ text, reason }) => [text, reason]);
-    }
-    const refuse = (kind: "fileRead" | "coreRejected", message: string) => () => accept({ status: "invalid", kind, message });
-    const reject = (detail: string, code?: string) => () => { throw new CallFailure({ detail, code }); };
+const posted = (status: string, reason: string, call?: number): Message => ({ event: "tolmo://notice-message", payload: [status, reason], call });
+const told = async () => (await settled(), notices.value.map(({ text, reason }) => [text, reason]));
 
-    const place = "did not find expected ',' or ']' at line 2 column 5";
-    const unreadable = `failed to read current profile "Lpv7Gf1": YAML syntax error: ${place}`;
-    const syntax: [string, string] = ["config_validate::yaml_syntax_error", `YAML syntax error in /home/me/profiles/Lpv7Gf1.yaml: ${place}`];
-    const refused = 'time="1" level=error msg="proxy 0: no port"\nconfiguration file /home/me/check.yaml test failed\n';
-    const pairs: [[string, string][], () => unknown, reason: string][] = [
-        [[syntax, ["config_validate::yaml_read_error", `failed to switch to profile "Lpv7Gf1": ${unreadable}`]], refuse("fileRead", unreadable), `YAML syntax error: ${place}`],
-        [[syntax], reject(unreadable, "BRASK_CONFIG_UPDATE_FAILED"), `YAML syntax error: ${place}`],
-        [[["config_validate::error", `failed to switch to profile "Lpv7Gf1": ${refused}`]], refuse("coreRejected", refused), "proxy 0: no port"],
-        [[["config_validate::error", "Configuration validation is already running"]], () => accept({ status: "busy" }), t("busy")],
-        [[["update_failed_even_with_brask", "Work - failed to fetch remote profile"]], reject("failed to fetch remote profile"), "failed to fetch remote profile"],
-        [[["config_core::change_error", "no such core"]], reject("no such core", "CORE_CHANGE_FAILED"), "no such core"],
+test("a failure that the program posts and answers a call with is told once, by the action", async () => {
+    const cases: [command: string, status: string, answer: () => unknown][] = [
+        ["restart_core", "config_validate::yaml_syntax_error", () => Promise.reject({ detail: "refused" })],
+        ["enhance_profiles", "config_validate::error", () => ({ status: "invalid", kind: "coreRejected", message: "refused" })],
+        ["change_brask_core", "config_core::change_error", () => ({ detail: "refused" })],
     ];
-    for (const [posted, fail, reason] of pairs) assert.deepEqual(await told(posted, fail), [["Action failed.", reason]]);
+    followProgramNotices(Promise.resolve());
+    for (const [command, status, answer] of cases) {
+        const { says } = program(async (asked, _, id) => {
+            if (asked !== command) return null;
+            await settled();
+            says(posted(status, "in other words", id), posted("config_validate::error", "of the tray"), posted("mixed_port::fallback_error", "", id));
+            return answer();
+        });
+        notices.value = [];
+        await attempt("Action failed.", async () => accept(await call(command as "enhance_profiles")));
+        assert.deepEqual((await told()).sort(), [["Action failed.", "refused"], [t("profile_refused"), "of the tray"], [t("no_free_port"), ""]], command);
+    }
+});
 
-    const notice = [t("profile_refused"), "proxy 0: no port"];
-    assert.deepEqual(await told([["config_validate::error", refused]], reject("no such folder")), [["Action failed.", "no such folder"], notice]);
-    assert.deepEqual(await told([["config_validate::error", refused]], () => undefined), [notice]);
+test("a notice shows once its call has succeeded, and at once if an earlier page made that call", async () => {
+    let succeed = () => {};
+    const { says } = program(async (command, _, id) => {
+        if (command !== "restart_core") return null;
+        await settled();
+        says(posted("config_validate::error", "refused", id), posted("config_validate::yaml_syntax_error", "at line 2", id + 1000));
+        return new Promise<void>((resolve) => succeed = resolve);
+    });
+    notices.value = [];
+    const restarting = call("restart_core");
+    assert.deepEqual((await settled(), await told()), [[t("profile_has_error"), "at line 2"]]);
+    succeed();
+    await restarting;
+    assert.deepEqual(await told(), [[t("profile_has_error"), "at line 2"], [t("profile_refused"), "refused"]]);
 });

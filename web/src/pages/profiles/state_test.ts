@@ -35,13 +35,11 @@ const told = () => notices.value.map(({ text, reason }) => [text, reason]);
 const notice = (kind: string, text: string) => says({ event: "tolmo://notice-message", payload: [`config_validate::${kind}`, text] });
 followProgramNotices(settled());
 
-test("a profile that the core refuses is not used, and the user learns why: once, and the error first", async () => {
+test("a profile that the core refuses is not used, and the user learns why, the error first", async () => {
     assert.equal(shown(), "a b");
     const message = 'time="1" level=info msg="Start"\ntime="2" level=error msg="proxy \\"x\\" not found"\ntest failed';
     outcome = { status: "invalid", kind: "coreRejected", message };
-    const used = useB();
-    notice("error", message);
-    await used;
+    await useB();
     assert.deepEqual(told(), [["unusable", 'proxy "x" not found']]);
     assert.equal(profiles.switchingTo.value, undefined);
 });
@@ -53,16 +51,6 @@ test("of the core's output, the last error counts, and a crash above all", async
         await useB();
         assert.equal(told().at(-1)![1], reason);
     }
-});
-
-test("a notice about something else is not lost to a running action", async () => {
-    outcome = { status: "busy" };
-    const used = useB();
-    notice("script_error", "x is not defined");
-    says({ event: "tolmo://notice-message", payload: ["set_config::error", ""] });
-    await used;
-    await settled();
-    assert.deepEqual(told().map(([text]) => text).sort(), ["A script has an error.", t("apply_failed"), "unusable"]);
 });
 
 test("a new profile is used at once only if none is in use", async () => {
@@ -78,20 +66,6 @@ test("the global documents are applied after saving, which the program does only
     assert.ok(!asked.includes("enhance_profiles"));
     await profiles.saveFile("Merge", "");
     assert.ok(asked.includes("enhance_profiles"));
-});
-
-test("a notice waits 2 seconds at most for an action, and goes when that fails for its reason", async () => {
-    let refuse = (_: Error) => {};
-    const asking = attempt("asked", () => new Promise((_, reject) => refuse = reject));
-    notice("error", "no such proxy");
-    await settled();
-    assert.deepEqual(told(), []);
-    await new Promise((later) => setTimeout(later, 2050));
-    assert.deepEqual(told(), [[t("profile_refused"), "no such proxy"]]);
-    assert.equal(notices.value[0]!.about!(), "the a");
-    refuse(new Error("no such proxy"));
-    await asking;
-    assert.deepEqual(told(), [["asked", "no such proxy"]]);
 });
 
 test("a notice of a refused configuration goes once the core has taken one over", async () => {

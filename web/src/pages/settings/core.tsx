@@ -1,7 +1,8 @@
 // The core's own settings, its build, and the service.
 import { useSignal } from "@preact/signals";
-import { type Arguments, call, CallFailure } from "../../bridge.ts";
+import { type Arguments, call } from "../../bridge.ts";
 import { coreVersion } from "../../facts.ts";
+import { accept } from "../../failure.ts";
 import { openServiceDialog, serviceState } from "../../parts/service_dialog.tsx";
 import { live } from "../../live.ts";
 import { tellSuccess } from "../../notices.ts";
@@ -52,7 +53,7 @@ export function CoreLogLevel() {
 async function changeBuild(braskCore: string) {
     const failure = await inTurn(() => call("change_brask_core", { braskCore }));
     await Promise.all([storedSettings.refresh(), coreVersion.refresh()]);
-    if (failure) throw new CallFailure(failure);
+    accept(failure);
 }
 
 export function CoreBuild() {
