@@ -9,8 +9,8 @@
 #include "base/unix_time.h"
 #include "platform/core_command.h"
 #include "platform/sockets.h"
-#include "platform/tun_dns.h"
 #include "platform/tun_leftovers.h"
+#include "platform/tun_name_server.h"
 #include "service/layout.h"
 #include "service/runtime_folder.h"
 
@@ -112,7 +112,7 @@ Result<std::shared_ptr<Child>> SupervisedCore::launch() {
 void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& wait) {
     auto const keep = [&](Child::Stream, std::string_view line) { log_.write(line); };
     for (;; core = launch()) {
-        std::optional<TunDns> dns;
+        std::optional<TunNameServer> dns;
         if (core) dns.emplace((*core)->pid(), [](std::string const& text) { print_error("{}\n", text); });
         auto const reason = describe(core ? core.take()->follow(keep, wait) : core.failure());
         dns.reset();

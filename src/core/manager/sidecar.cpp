@@ -24,7 +24,7 @@
 #include "platform/core_command.h"
 #include "platform/processes.h"
 #include "platform/sockets.h"
-#include "platform/tun_dns.h"
+#include "platform/tun_name_server.h"
 #include "platform/user.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -207,7 +207,7 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
         process.last_line = line;
         needs_.output.push(std::move(line));
     };
-    std::optional<TunDns> dns;
+    std::optional<TunNameServer> dns;
     if (needs_.run_state.snapshot_run_state().is_admin)
         dns.emplace(process.child->pid(), [](std::string const& text) { log_warn(category, "{}", text); });
     auto const end = process.child->follow(keep, wait);

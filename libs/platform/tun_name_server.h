@@ -5,7 +5,7 @@
 // servers and take the first answer. So that domain is taken from other devices meanwhile. Without it they still serve
 // names that no device claims: after a killed service, the network works as before.
 //
-//     TunDns const dns(core->pid(), log);     // as long as the core runs
+//     TunNameServer const names(core->pid(), log);   // as long as the core runs
 //
 // Needs to run as root.
 #pragma once
@@ -22,10 +22,10 @@ namespace tolmo {
 
 class NetworkChanges;
 
-class TunDns {
+class TunNameServer {
 public:
     // `report` gets what fails, on a thread of this object's.
-    TunDns(pid_t core, std::function<void(std::string const&)> report);
+    TunNameServer(pid_t core, std::function<void(std::string const&)> report);
 
 private:
     // The addresses at which the core answers queries, by the device's number.

@@ -1,4 +1,4 @@
-#include "platform/tun_dns.h"
+#include "platform/tun_name_server.h"
 
 #include <algorithm>
 #include <sstream>
@@ -93,7 +93,7 @@ Result<> set_servers(unsigned device, Words addresses, Wait const& wait) {
 
 }  // namespace
 
-TunDns::TunDns(pid_t core, std::function<void(std::string const&)> report)
+TunNameServer::TunNameServer(pid_t core, std::function<void(std::string const&)> report)
     : core_(core),
       report_(std::move(report)),
       thread_("tun-dns", [this, changes = NetworkChanges::follow()](Wait const& wait) mutable {
@@ -103,7 +103,7 @@ TunDns::TunDns(pid_t core, std::function<void(std::string const&)> report)
               report_(fmt::format("failed to watch the network's devices: {}", changes.failure().full()));
       }) {}
 
-TunDns::Servers TunDns::find_servers() const {
+TunNameServer::Servers TunNameServer::find_servers() const {
     Servers servers;
     ifaddrs* list = nullptr;
     auto const names = tun_devices_of(core_);
@@ -118,7 +118,7 @@ TunDns::Servers TunDns::find_servers() const {
     return servers;
 }
 
-Result<> TunDns::tell_resolver(Servers const& servers, Wait const& wait) {
+Result<> TunNameServer::tell_resolver(Servers const& servers, Wait const& wait) {
     if (servers.empty() && told_.empty()) return {};
     auto domains = TRY(list_domains(wait));
     // First, since an administrator's core has set its own servers by now.
@@ -136,8 +136,8 @@ Result<> TunDns::tell_resolver(Servers const& servers, Wait const& wait) {
     return {};
 }
 
-Result<> TunDns::set_has_all_names(unsigned device, std::vector<std::string> names, bool wanted,
-                                   Wait const& wait) {
+Result<> TunNameServer::set_has_all_names(unsigned device, std::vector<std::string> names, bool wanted,
+                                          Wait const& wait) {
     bool const has_them = std::erase(names, all_names) > 0;
     if (wanted) {
         if (without_all_names_.erase(device) == 0 || has_them) return {};
@@ -149,7 +149,7 @@ Result<> TunDns::set_has_all_names(unsigned device, std::vector<std::string> nam
     return set_domains(device, names, wait);
 }
 
-void TunDns::follow(NetworkChanges& changes, Wait const& wait) {
+void TunNameServer::follow(NetworkChanges& changes, Wait const& wait) {
     auto const tell = [&](Servers const& servers, Wait const& wait) {
         if (is_missing("/run/systemd/resolve"))
             return;  // another resolver, which sends its queries to the device
