@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "brask-tolmo-config-render/keys.h"
+#include "data/core_boolean.h"
 #include "data/json.h"
 #include "platform/network.h"
 
@@ -45,7 +46,7 @@ constexpr ForeignKey foreign_keys[] = {
 
 bool has_effect(Value const& value) {
     if (auto const* mapping = value.mapping())
-        return !mapping->empty() && (*mapping)["enable"].untagged().boolean(true);
+        return !mapping->empty() && core_boolean((*mapping)["enable"]).value_or(true);
     if (auto const* list = value.list()) return !list->empty();
     return !value.is_null() && value != Value("") && value != Value(0);
 }

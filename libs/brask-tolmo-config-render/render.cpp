@@ -7,6 +7,7 @@
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-config-render/tun_dns.h"
+#include "data/core_boolean.h"
 #include "data/json.h"
 
 namespace tolmo {
@@ -42,7 +43,7 @@ void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
     }
     if (!ensure_dns_answers(config)) left_out.emplace_back("dns.enable");
     // Without IPv6, the device would let IPv6 connections pass by it.
-    if (!config["ipv6"].untagged().boolean(true)) edit_section(config, "tun").set("strict-route", true);
+    if (!core_boolean(config["ipv6"]).value_or(true)) edit_section(config, "tun").set("strict-route", true);
 }
 
 // While the controller is off, nobody sees the dashboard. Its download can hold up each start and reload by a

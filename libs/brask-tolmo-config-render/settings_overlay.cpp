@@ -8,6 +8,7 @@
 #include "base/number.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "data/core_boolean.h"
 #include "platform/address.h"
 
 namespace tolmo {
@@ -71,7 +72,7 @@ void ensure_tun_mtu(Mapping& config) {
 
 void keep_dns_port_local(Mapping& config) {
     auto const* address = config["dns"].untagged()["listen"].untagged().text();
-    if (!address || config["allow-lan"].untagged().boolean(false)) return;
+    if (!address || core_boolean(config["allow-lan"]).value_or(false)) return;
     auto const colon = address->view().rfind(':');
     if (colon == std::string_view::npos || is_loopback(address->view().substr(0, colon))) return;
     edit_section(config, "dns").set("listen", fmt::format("127.0.0.1{}", address->view().substr(colon)));
@@ -79,7 +80,7 @@ void keep_dns_port_local(Mapping& config) {
 
 void normalize_bind_address(Mapping& config) {
     auto* address = config["bind-address"].untagged().text();
-    if (config["allow-lan"].untagged().boolean(false) && address && is_loopback(*address))
+    if (core_boolean(config["allow-lan"]).value_or(false) && address && is_loopback(*address))
         config.set("bind-address", "*");
 }
 

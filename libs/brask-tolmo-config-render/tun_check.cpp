@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/replace_all.h"
+#include "data/core_boolean.h"
 #include "platform/address.h"
 #include "platform/network.h"
 
@@ -46,15 +47,16 @@ std::vector<TunFault> find_tun_faults(Mapping const& config) {
           [](Value const& value) {
               return !value.list() || std::ranges::all_of(*value.list(), is_hijacked_address);
           });
-    check(
-        "mtu", "The MTU must be from 1280 to 65535, or from 68 while IPv6 is off.",
-        [&](Value const& value) { return is_possible_mtu(value, config["ipv6"].untagged().boolean(true)); });
+    check("mtu", "The MTU must be from 1280 to 65535, or from 68 while IPv6 is off.",
+          [&](Value const& value) {
+              return is_possible_mtu(value, core_boolean(config["ipv6"]).value_or(true));
+          });
     check(
         "auto-detect-interface",
         "Without the detection of the outgoing interface, the configuration must name one as interface-name. "
         "Otherwise the core's own connections would return to it.",
         [&](Value const& value) {
-            return value.boolean(true) || !tun["auto-route"].untagged().boolean(true) ||
+            return core_boolean(value).value_or(true) || !core_boolean(tun["auto-route"]).value_or(true) ||
                    !is_unset(config["interface-name"].untagged());
         });
     return faults;

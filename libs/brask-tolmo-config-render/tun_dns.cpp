@@ -3,6 +3,7 @@
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-logging/log.h"
+#include "data/core_boolean.h"
 
 namespace tolmo {
 
@@ -15,7 +16,7 @@ bool uses_fake_ip(Mapping const& dns) {
 }
 
 void ensure_fake_ip_range6(Mapping& dns) {
-    if (!dns["ipv6"].untagged().boolean(false) || !uses_fake_ip(dns)) return;
+    if (!core_boolean(dns["ipv6"]).value_or(false) || !uses_fake_ip(dns)) return;
     auto* range = dns["fake-ip-range6"].untagged().text();
     if (!range || is_blank(*range)) dns.set("fake-ip-range6", "2001:2::0/64");
 }
@@ -29,7 +30,7 @@ bool is_empty_or_false(Value const& value) {
 
 bool ensure_dns_answers(Mapping& config) {
     auto& dns = edit_section(config, "dns");
-    bool const was_on = dns["enable"].untagged().boolean(false);
+    bool const was_on = core_boolean(dns["enable"]).value_or(false);
     dns.set("enable", true);
     // The core refuses an empty list. Without the key it has servers of its own.
     if (auto const* servers = dns["nameserver"].untagged().list(); servers && servers->empty())
@@ -40,7 +41,7 @@ bool ensure_dns_answers(Mapping& config) {
 void prepare_tun_dns(Mapping& config, bool tun_enabled) {
     if (tun_enabled) {
         ensure_dns_answers(config);
-        auto ipv6 = config["ipv6"].untagged().boolean(false);
+        auto ipv6 = core_boolean(config["ipv6"]).value_or(false);
         auto& dns = edit_section(config, "dns");
         if (uses_fake_ip(dns)) {
             dns.set("ipv6", ipv6);

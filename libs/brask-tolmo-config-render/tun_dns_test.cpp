@@ -30,6 +30,19 @@ TEST(TunDns, PreparesFakeAddresses) {
         [](Mapping& config) { prepare_tun_dns(config, true); });
 }
 
+TEST(TunDns, KnowsWhetherTheCoreWouldAnswer) {
+    for (auto const& [enable, answers] : {std::pair("true", true),
+                                          {"Yes", true},
+                                          {"'on'", true},
+                                          {"yEs", false},
+                                          {"off", false},
+                                          {"~", false}}) {
+        auto config = from_yaml(fmt::format("{{dns: {{enable: {}}}}}", enable));
+        EXPECT_EQ(ensure_dns_answers(config), answers) << enable;
+        EXPECT_EQ(config["dns"]["enable"], Value(true)) << enable;
+    }
+}
+
 struct OverrideCase {
     std::string_view name;
     std::string_view before, document, after;

@@ -6,6 +6,7 @@
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "build_settings.h"
+#include "data/core_boolean.h"
 #include "data/yaml.h"
 #include "platform/address.h"
 #include "platform/sockets.h"
@@ -38,24 +39,13 @@ SocketAddress controller_address(Mapping const& config) {
     return SocketAddress::parse(address).value_or(default_controller());
 }
 
-// What the core takes for a boolean, though it is a text for everyone else.
-std::optional<bool> boolean_word(Value const& value) {
-    static constexpr std::pair<std::string_view, bool> words[] = {
-        {"y", true}, {"yes", true}, {"on", true}, {"n", false}, {"no", false}, {"off", false}};
-    auto const* text = value.text();
-    if (!text) return std::nullopt;
-    auto const word = std::ranges::find(words, ascii_lower(*text), [](auto const& row) { return row.first; });
-    return word == std::end(words) ? std::nullopt : std::optional(word->second);
-}
-
-void replace_boolean_words(Mapping& config, Mapping const& defaults) {
+void normalize_booleans(Mapping& config, Mapping const& defaults) {
     for (auto const& [key, usual] : defaults) {
         Value const value = config[key.text()->view()];
-        if (auto const word = usual.is_boolean() ? boolean_word(value.untagged()) : std::nullopt)
-            config.set(key, *word);
+        if (auto const on = usual.is_boolean() ? core_boolean(value) : std::nullopt) config.set(key, *on);
         if (!value.mapping() || !usual.mapping()) continue;
         auto inner = *value.mapping();
-        replace_boolean_words(inner, *usual.mapping());
+        normalize_booleans(inner, *usual.mapping());
         config.set(key, std::move(inner));
     }
 }
@@ -74,7 +64,7 @@ bool is_usable(std::string_view key, Value const& value, Value const& usual) {
         auto const text = value.text() ? trimmed(*value.text()) : "?";
         return text.empty() || text.starts_with(':') || SocketAddress::parse(text);
     }
-    if (usual.is_boolean()) return value.is_boolean() || boolean_word(value);
+    if (usual.is_boolean()) return core_boolean(value).has_value();
     if (usual.is_number()) return parse_port(value).has_value();
     if (usual.list()) return value.list() != nullptr;
     if (usual.mapping()) return value.mapping() != nullptr;
@@ -156,7 +146,7 @@ void IBraskTemp::complete() {
     if (config["secret"] == Value("")) config.set("secret", new_secret());
 
     // The core reports these two in one form, whatever it was given.
-    replace_boolean_words(config, defaults().config);
+    normalize_booleans(config, defaults().config);
     if (auto const mode = get_mode()) config.set("mode", ascii_lower(*mode));
     for (auto const& port : {mixed, socks, http}) config.set(port.key, read_port_key(config, port));
     config.set("external-controller", controller_address(config).text());

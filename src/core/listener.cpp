@@ -5,6 +5,7 @@
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/brask.h"
+#include "data/core_boolean.h"
 
 namespace tolmo {
 
@@ -122,11 +123,11 @@ Result<std::optional<Conflict>> conflict_of(ListenerProbeOutcome const& outcome)
 
 Result<std::vector<IpAddress>> derive_listener_scope(Mapping const& config) {
     auto const ipv4 = *IpAddress::parse("0.0.0.0"), ipv6 = *IpAddress::parse("::");
-    if (!config["allow-lan"].untagged().boolean(false)) return std::vector{*parse_host("localhost")};
+    if (!core_boolean(config["allow-lan"]).value_or(false)) return std::vector{*parse_host("localhost")};
     auto const* text = config["bind-address"].untagged().text();
     auto address = trimmed(text ? text->view() : "*");
     if (address.empty() || address == "*")
-        return config["ipv6"].untagged().boolean(true) ? std::vector{ipv4, ipv6} : std::vector{ipv4};
+        return core_boolean(config["ipv6"]).value_or(true) ? std::vector{ipv4, ipv6} : std::vector{ipv4};
     auto ip = parse_host(address);
     if (!ip)
         return fail("invalid IP address syntax").context(fmt::format("invalid bind-address {:?}", address));

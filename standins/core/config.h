@@ -26,8 +26,6 @@ std::string text_in(Value const& mapping, std::string_view key);
 
 // An empty text has one empty part.
 std::vector<std::string_view> split(std::string_view text, char separator);
-// Without the spaces around it.
-std::string_view trim(std::string_view text);
 
 // Where a file that the configuration names lies; fails for a place outside of `folder`.
 Result<std::filesystem::path> file_in(std::filesystem::path const& folder, std::string const& path);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "base/white_space.h"
 #include "data/yaml.h"
 #include "standins/core/config.h"
 #include "standins/core/expressions.h"
@@ -241,7 +242,7 @@ private:
             auto const parts = split(text, ',');
             if (!tunnel.mapping() && parts.size() != 3 && parts.size() != 4)
                 return fail("invalid tunnel config {}", text);
-            auto const proxy = parts.size() == 4 ? std::string(trim(parts[3])) : text_in(tunnel, "proxy");
+            auto const proxy = parts.size() == 4 ? std::string(trimmed(parts[3])) : text_in(tunnel, "proxy");
             if (!proxy.empty() && !names_.contains(proxy)) return fail("tunnel proxy {} not found", proxy);
         }
         return {};

@@ -8,6 +8,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/system_error.h"
+#include "data/core_boolean.h"
 #include "data/json.h"
 #include "standins/core/config.h"
 #include "standins/core/config_check.h"
@@ -104,12 +105,13 @@ void add_tun_addresses(Value& config) {
     auto range = text_in(config["dns"], "fake-ip-range");
     if (range.empty()) range = "198.18.0.1/16";
     tun->mapping()->set("inet4-address", List::of(range.substr(0, range.find('/')) + "/30"));
-    if (config["ipv6"].boolean(false))
+    if (core_boolean(config["ipv6"]).value_or(false))
         tun->mapping()->set("inet6-address", List::of("fdfe:dcba:9876::1/126"));
 }
 
 // Takes the configuration's value where it is of the right kind.
 Value setting_from(Value const& given, Value const& otherwise) {
+    if (otherwise.is_boolean()) return core_boolean(given).value_or(otherwise == true);
     if (given.is_null() || (!otherwise.is_null() && given.kind() != otherwise.kind())) return otherwise;
     if (!otherwise.mapping()) return given;
     auto merged = *otherwise.mapping();
@@ -191,7 +193,7 @@ void Core::fetch_providers(Loaded& loaded) {
 
 bool Core::keeps_choices() const {
     std::lock_guard guard(mutex_);
-    return config_["profile"]["store-selected"].boolean(true);
+    return core_boolean(config_["profile"]["store-selected"]).value_or(true);
 }
 
 void Core::remember(std::string const& group, std::string const& node) {
@@ -230,7 +232,7 @@ Result<> Core::patch(Value const& settings) {
 // A port that is taken stays closed, and the settings then show 0.
 void Core::open_ports(ListeningLock::Held const&, Value& config) {
     auto address = text_in(config, "bind-address");
-    if (!config["allow-lan"].boolean(false)) address = "127.0.0.1";
+    if (!core_boolean(config["allow-lan"]).value_or(false)) address = "127.0.0.1";
     if (address.empty() || address == "*") address = "0.0.0.0";
     for (std::string_view const key : served_ports) {
         auto const number = config[key].integer<int>().value_or(0);

@@ -1,3 +1,4 @@
+// Regular expressions in filters and rules.
 #pragma once
 
 #include <string>

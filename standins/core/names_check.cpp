@@ -6,6 +6,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/number.h"
+#include "data/core_boolean.h"
 #include "standins/core/addresses.h"
 #include "standins/core/config.h"
 #include "standins/core/downloads.h"
@@ -131,7 +132,7 @@ Result<> check_fake_addresses(Value const& dns, Source const& source) {
         if (range.contains(':')) return fail("dns.fake-ip-range must be a IPv4 prefix");
     }
     auto const range6 = text_in(dns, "fake-ip-range6");
-    if (!range6.empty() && source.config["ipv6"].boolean(true)) {
+    if (!range6.empty() && core_boolean(source.config["ipv6"]).value_or(true)) {
         TRY(check_prefix(range6));
         if (!range6.contains(':')) return fail("dns.fake-ip-range6 must be a IPv6 prefix");
     }
@@ -157,7 +158,8 @@ Result<> check_fake_addresses(Value const& dns, Source const& source) {
 Result<> check_fallback_filter(Value const& dns, Source const& source) {
     if (list_in(dns, "fallback").empty()) return {};
     auto const& filter = dns["fallback-filter"];
-    if (filter["geoip"].boolean(true)) TRY(fetch_geo_data("GEOIP", source.config, source.folder));
+    if (core_boolean(filter["geoip"]).value_or(true))
+        TRY(fetch_geo_data("GEOIP", source.config, source.folder));
     int position = 0;
     for (auto const& network : list_in(filter, "ipcidr"))
         TRY(check_prefix(text_of(network)).context("DNS FallbackIP[{}] format error", position++));
@@ -192,9 +194,9 @@ Result<> check_dns(Value const& config, std::filesystem::path const& folder) {
     auto const& dns = config["dns"];
     Source const source{config, folder};
     auto const is_emptied = [&](std::string_view key) { return dns[key].list() && dns[key].list()->empty(); };
-    if (dns["enable"].boolean(false) && is_emptied("nameserver"))
+    if (core_boolean(dns["enable"]).value_or(false) && is_emptied("nameserver"))
         return fail("if DNS configuration is turned on, NameServer cannot be empty");
-    if (dns["respect-rules"].boolean(false) && list_in(dns, "proxy-server-nameserver").empty())
+    if (core_boolean(dns["respect-rules"]).value_or(false) && list_in(dns, "proxy-server-nameserver").empty())
         return fail("if “respect-rules” is turned on, “proxy-server-nameserver” cannot be empty");
     for (auto const key : {"nameserver", "fallback"}) TRY(check_servers(list_in(dns, key)));
     TRY(check_policy(dns["nameserver-policy"], source));

@@ -8,7 +8,10 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include "base/number.h"
+#include "base/white_space.h"
 #include "http/connect.h"
+#include "platform/address.h"
 #include "standins/core/config.h"
 
 namespace tolmo::standin {
@@ -107,7 +110,7 @@ private:
         auto target = first_line.substr(std::min(method.size() + 1, first_line.size()));
         target = target.substr(0, target.rfind(' '));
         if (method == "CONNECT")
-            return ProxyRequest{"HTTPS", split(target, 443), received_,
+            return ProxyRequest{"HTTPS", address_in(target, 443), received_,
                                 "HTTP/1.1 200 Connection established\r\n\r\n"};
 
         constexpr std::string_view scheme = "http://";
@@ -126,9 +129,9 @@ private:
             at += line.size() + 2;
             if (!is_for_proxy(line)) request += line + "\r\n";
             if (strncasecmp(line.c_str(), "Host:", 5) == 0)
-                host = trim(std::string_view(line).substr(5));  // it counts more than the address
+                host = trimmed(std::string_view(line).substr(5));  // it counts more than the address
         }
-        return ProxyRequest{"HTTP", split(host, 80), request + "\r\n" + received_, ""};
+        return ProxyRequest{"HTTP", address_in(host, 80), request + "\r\n" + received_, ""};
     }
 
     static bool is_for_proxy(std::string_view line) {
@@ -136,15 +139,12 @@ private:
         return strcasecmp(name.c_str(), "Connection") == 0 || strncasecmp(name.c_str(), "Proxy-", 6) == 0;
     }
 
-    static Address split(std::string const& authority, std::uint16_t port) {
-        auto colon = authority.rfind(':');
-        if (colon == authority.npos || authority.ends_with(']')) return {bare(authority), port};
-        return {bare(authority.substr(0, colon)),
-                static_cast<std::uint16_t>(std::atoi(authority.c_str() + colon + 1))};
-    }
-
-    static std::string bare(std::string const& host) {
-        return host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
+    static Address address_in(std::string_view authority, std::uint16_t usual_port) {
+        auto const colon = authority.ends_with(']') ? authority.npos : authority.rfind(':');
+        auto const port = colon == authority.npos
+                              ? usual_port
+                              : parse_decimal<std::uint16_t>(authority.substr(colon + 1)).value_or(0);
+        return {std::string(without_brackets(authority.substr(0, colon))), port};
     }
 
     int const client_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/white_space.h"
 #include "standins/core/config.h"
 
 namespace tolmo::standin {
@@ -23,7 +24,7 @@ std::vector<std::string_view> in_parentheses(std::string_view text) {
 
 Result<RuleLine> read_rule(std::string_view line) {
     std::vector<std::string> parts;
-    for (auto const text : split(line, ',')) parts.emplace_back(trim(text));
+    for (auto const text : split(line, ',')) parts.emplace_back(trimmed(text));
     for (auto& c : parts[0]) c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
     constexpr std::string_view with_commas[] = {
         "AND", "OR", "NOT", "SUB-RULE", "DOMAIN-REGEX", "PROCESS-NAME-REGEX", "PROCESS-PATH-REGEX"};

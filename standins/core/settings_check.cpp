@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/ascii_lower.h"
+#include "data/core_boolean.h"
 #include "data/json.h"
 #include "standins/core/addresses.h"
 #include "standins/core/config.h"
@@ -33,11 +34,7 @@ struct Kind {
     bool (*fits)(Value const&);
 };
 bool is_scalar(Value const& value) { return !value.list() && !value.mapping(); }
-bool is_switch(Value const& value) {
-    static std::vector<std::string> const texts{"y", "yes", "on", "n", "no", "off"};
-    return value.is_boolean() ||
-           (value.text() && std::ranges::count(texts, ascii_lower(value.text()->str())) > 0);
-}
+bool is_switch(Value const& value) { return core_boolean(value).has_value(); }
 constexpr Kind kinds[] = {
     {"text", "string", is_scalar},
     {"bool", "bool", is_switch},

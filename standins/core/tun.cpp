@@ -9,6 +9,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/system_error.h"
+#include "data/core_boolean.h"
 #include "platform/child.h"
 #include "standins/core/config.h"
 #include "standins/core/plan.h"
@@ -47,7 +48,7 @@ Tun::Tun(Value const& plan)
     : planned_(text_in(plan, "tun")), stays_busy_(time_in(plan, "tun-busy").value_or(3s)) {}
 
 Result<> Tun::apply(Value const& settings) {
-    bool const wanted = settings["enable"].boolean(false);
+    bool const wanted = core_boolean(settings["enable"]).value_or(false);
     if (device_ && wanted && settings == settings_) return {};
     if (device_ && lets_go_late(settings_)) busy_until_ = Clock::now() + stays_busy_;
     device_.reset();

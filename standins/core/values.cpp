@@ -16,10 +16,10 @@ namespace {
 // `values` are separated by "|", so that one at an end stands for an empty or missing one. A "*" at the end of
 // one stands for any rest, and <…> for one of `forms`. After "!" follow those that are refused. `when` names
 // another field, and the values that it must have for a row to count.
-struct Choice {
+struct AllowedValues {
     std::string_view entries, when, field, values, refusal;
 };
-constexpr Choice choices[] = {
+constexpr AllowedValues table[] = {
     {"proxy ss", "", "cipher",
      "none|aes-128-gcm|aes-192-gcm|aes-256-gcm|chacha20-ietf-poly1305|xchacha20-ietf-poly1305|"
      "chacha8-ietf-poly1305|xchacha8-ietf-poly1305|aes-128-ctr|aes-192-ctr|aes-256-ctr|aes-128-cfb|aes-192-"
@@ -243,32 +243,32 @@ std::string value_at(Value const& entry, std::string_view path) {
     return value.is_boolean() ? (value == true ? "true" : "false") : text_of(value);
 }
 
-bool counts(Choice const& choice, Value const& entry) {
-    auto const middle = choice.when.find('=');
-    return middle == choice.when.npos ||
-           allows(choice.when.substr(middle + 1), value_at(entry, choice.when.substr(0, middle)));
+bool counts(AllowedValues const& row, Value const& entry) {
+    auto const middle = row.when.find('=');
+    return middle == row.when.npos ||
+           allows(row.when.substr(middle + 1), value_at(entry, row.when.substr(0, middle)));
 }
 
-using Choices = std::map<std::string, std::vector<Choice const*>, std::less<>>;
-Choices by_entry() {
-    Choices all;
-    for (auto const& choice : choices)
-        for (auto const name : split(choice.entries, '|')) all[std::string(name)].push_back(&choice);
+using RowsByEntry = std::map<std::string, std::vector<AllowedValues const*>, std::less<>>;
+RowsByEntry rows_by_entry() {
+    RowsByEntry all;
+    for (auto const& row : table)
+        for (auto const name : split(row.entries, '|')) all[std::string(name)].push_back(&row);
     return all;
 }
 }  // namespace
 
 Result<> check_values(std::string_view entry, Value const& mapping) {
-    static auto const known = by_entry();
+    static auto const known = rows_by_entry();
     auto const found = known.find(entry);
     if (found == known.end()) return {};
-    for (auto const* choice : found->second) {
-        auto value = value_at(mapping, choice->field);
+    for (auto const* row : found->second) {
+        auto value = value_at(mapping, row->field);
         // The core takes these in any case.
         if (entry == "proxy vmess" || entry == "proxy ssr" || entry == "rule NETWORK")
             value = ascii_lower(value);
-        if (counts(*choice, mapping) && !allows(choice->values, value))
-            return fail("{}", fill_in(std::string(choice->refusal), mapping));
+        if (counts(*row, mapping) && !allows(row->values, value))
+            return fail("{}", fill_in(std::string(row->refusal), mapping));
     }
     return {};
 }
