@@ -862,10 +862,17 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     EXPECT_EQ(state()["tunActive"], Value(false));
 }
 
-TEST_F(CoreLife, AnAdministratorsNamesGoToTheCoreAlone) {
-    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
-    home.plan_core("tun: device");
-    home.write("tolmo.yaml", "enable_tun_mode: true");
+// The stand-in core makes a real one, which carries nothing.
+class CoreLifeWithTun : public CoreLife {
+protected:
+    void SetUp() override {
+        if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
+        home.plan_core("tun: device");
+        home.write("tolmo.yaml", "enable_tun_mode: true");
+    }
+};
+
+TEST_F(CoreLifeWithTun, AnAdministratorsNamesGoToTheCoreAlone) {
     home.write("config.yaml", "tun: {device: tolmo0}");
     // NetworkManager has given its device all names, too.
     create_directories(home.path() / "bin");
@@ -875,8 +882,7 @@ TEST_F(CoreLife, AnAdministratorsNamesGoToTheCoreAlone) {
     permissions(tool, std::filesystem::perms::owner_all);
     std::filesystem::create_directories("/run/systemd/resolve");
     start();
-    Program const add{.path = "ip", .arguments = {"addr", "add", "198.18.0.1/30", "dev", "tolmo0"}};
-    EXPECT_EQ(run_program(add, Wait(10s))->code, 0);
+    sh("/", "ip addr add 198.18.0.1/30 dev tolmo0");
     EXPECT_TRUE(eventually(
         [&] { return read_text(home.path() / "asked").value_or("").contains("domain 900 lan\n"); }));
     std::filesystem::remove_all("/run/systemd");
@@ -936,18 +942,14 @@ TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     EXPECT_EQ(state()["tunActive"], Value(true));
 }
 
-TEST_F(CoreLife, ATunDeviceThatOthersTakeAwayIsNoticedAndReplaced) {
-    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
-    home.plan_core("tun: device");
-    home.write("tolmo.yaml", "enable_tun_mode: true");
+TEST_F(CoreLifeWithTun, ATunDeviceThatOthersTakeAwayIsNoticedAndReplaced) {
     home.write("config.yaml", "tun: {device: tolmo0}");
     start();
-    for (std::vector<std::string> const& taken :
-         {std::vector<std::string>{"link", "delete", "tolmo0"}, {"link", "set", "tolmo0", "down"}}) {
+    for (auto const* taken : {"ip link delete tolmo0", "ip link set tolmo0 down"}) {
         auto const core = only_core();
         ASSERT_EQ(state()["tunActive"], Value(true));
         program->discard_events();
-        ASSERT_EQ(run_program({.path = "ip", .arguments = taken}, Wait(10s))->code, 0);
+        sh("/", taken);
         EXPECT_EQ(program->wait_for_event("tolmo://run-state-changed")["tunActive"], Value(false));
         EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
         EXPECT_TRUE(is_network_interface_up("tolmo0"));
@@ -957,18 +959,12 @@ TEST_F(CoreLife, ATunDeviceThatOthersTakeAwayIsNoticedAndReplaced) {
 
 // A restart of systemd-networkd deletes all rules that it doesn't know. Each new core cuts all connections, so a program
 // that goes on deleting them can't have it restarted for ever.
-TEST_F(CoreLife, TunRulesAndRoutesThatOthersDeleteAreNoticedAndComeBackTwiceAMinute) {
-    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
-    home.plan_core("tun: device");
-    home.write("tolmo.yaml", "enable_tun_mode: true");
+TEST_F(CoreLifeWithTun, TunRulesAndRoutesThatOthersDeleteAreNoticedAndComeBackTwiceAMinute) {
     start();
-    auto const shell = [](std::string const& command) {
-        return run_program({.path = "sh", .arguments = {"-c", command}}, Wait(10s))->code;
-    };
     auto const expect_loss = [&](std::string const& command) {
         ASSERT_EQ(state()["tunActive"], Value(true));
         program->discard_events();
-        ASSERT_EQ(shell(command), 0);
+        sh("/", command);
         EXPECT_EQ(program->wait_for_event("tolmo://run-state-changed")["tunActive"], Value(false));
     };
     for (auto const* command :
@@ -983,31 +979,24 @@ TEST_F(CoreLife, TunRulesAndRoutesThatOthersDeleteAreNoticedAndComeBackTwiceAMin
     std::this_thread::sleep_for(5s);
     EXPECT_EQ(only_core(), core);
     EXPECT_EQ(state()["tunActive"], Value(false));
-    ASSERT_EQ(shell("ip -6 route add default dev Meta table 2022"), 0);
+    sh("/", "ip -6 route add default dev Meta table 2022");
     EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); })) << "it came back by itself";
 }
 
 // No new core could help, and the traffic is the core's again once the VPN ends.
-TEST_F(CoreLife, TunModeShowsAsOffWhileAVpnHasTheTraffic) {
-    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
-    home.plan_core("tun: device");
-    home.write("tolmo.yaml", "enable_tun_mode: true");
+TEST_F(CoreLifeWithTun, TunModeShowsAsOffWhileAVpnHasTheTraffic) {
     start();
     auto const core = only_core();
-    auto const ip = [](std::string const& arguments) {
-        return run_program({.path = "sh", .arguments = {"-c", "ip " + arguments}}, Wait(10s))->code;
-    };
     ASSERT_EQ(state()["tunActive"], Value(true));
-    ASSERT_EQ(
-        ip("link add vpn0 type veth && ip link set vpn0 up && ip route add default dev vpn0 table 52 && "
-           "ip rule add priority 5270 lookup 52"),
-        0);
+    sh("/",
+       "ip link add vpn0 type veth && ip link set vpn0 up && ip route add default dev vpn0 table 52 && "
+       "ip rule add priority 5270 lookup 52");
     EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(false); }));
     program->shell("close-window", {{"window", "main"}});
     program->shell("pass", {{"seconds", 5}});
     EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("no longer goes through"));
     program->shell("tray-click");
-    ASSERT_EQ(ip("rule delete priority 5270 && ip link delete vpn0"), 0);
+    sh("/", "ip rule delete priority 5270 && ip link delete vpn0");
     EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
     EXPECT_EQ(only_core(), core);
 }

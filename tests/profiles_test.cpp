@@ -39,11 +39,17 @@ TEST_F(ProfilesTest, AreCreatedChangedAndDeleted) {
            "a: 1");
     create(program, {{"type", "local"}});
     auto profiles = program.call("get_profiles");
-    auto const& items = *profiles["items"].list();
-    Value const first = items[7], second = items[13];
+    std::vector<Value> created;
+    std::map<std::string, Value> types;
+    for (auto const& item : *profiles["items"].list()) {
+        types[item["uid"].text()->str()] = item["type"];
+        if (item["type"] == Value("local")) created.push_back(item);
+    }
+    ASSERT_EQ(created.size(), 2);
+    auto const first = created[0], second = created[1];
     EXPECT_EQ(profiles["current"], first["uid"]);
     EXPECT_EQ(first["option"]["update_interval"], Value(60));
-    EXPECT_EQ(first["option"]["groups"], items[6]["uid"]);
+    EXPECT_EQ(types[first["option"]["groups"].text()->str()], Value("groups"));
     EXPECT_THAT(names(program), ElementsAre("one", "Local File"));
 
     program.call("patch_profile", {{"index", second["uid"]}, {"profile", Mapping{{"name", "two"}}}});

@@ -3,18 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "data/yaml.h"
-#include "platform/child.h"
+#include "tests/support/shell_script.h"
 
 namespace tolmo::corelink {
 namespace {
 
 TEST(TunState, TellsWhereTheKernelLeadsTheTraffic) {
     using enum TunState;
-    auto const shell = [](std::string const& commands) {
-        auto const run =
-            run_program({.path = "sh", .arguments = {"-ec", commands}}, Wait(std::chrono::seconds(20)));
-        ASSERT_TRUE(run && run->code == 0) << (run ? run->err : run.failure().full());
-    };
+    auto const shell = [](std::string const& commands) { sh("/", commands); };
     shell(R"(
         ip link add out0 type veth peer name tolmo1
         for device in out0 tolmo1; do ip link set $device up; done

@@ -11,7 +11,7 @@ ITolmo get_tolmo_config(Config& config, Wait const&) { return *config.settings.d
 
 // A failure names what was asked of the system's proxy, if anything was.
 Result<> patch_tolmo_config(ConfigPatcher& patcher, Wait const& wait, ITolmo const& payload) {
-    auto patched = patcher.patch_tolmo_unless_core_changes(payload, wait);
+    auto patched = patcher.patch_tolmo(payload, wait);
     if (patched || !payload.enable_system_proxy) return patched;
     auto failure = to_command_failure(patched.failure(), {.with_causes = true, .proxy_code = true});
     failure.operation = *payload.enable_system_proxy ? FailedOperation::SystemProxyEnable

@@ -39,12 +39,6 @@ Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapp
 }  // namespace
 
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
-    return needs_.changes.make(
-        TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
-        [&](Change& change) { return run_settings_update(change, patch, /*are_stored=*/false, wait); });
-}
-
-Result<> ConfigPatcher::patch_tolmo_unless_core_changes(ITolmo const& patch, Wait const& wait) {
     return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait, [&](Change& change) {
         return run_settings_update(change, patch, /*are_stored=*/false, wait);
     });

@@ -40,10 +40,8 @@ public:
     };
     explicit ConfigPatcher(Needs needs) : needs_(needs) {}
 
-    // Waits for a change that is under way.
+    // Waits for another change of the settings, and is refused during one of the core.
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
-    // For the page: waits only for another change of the settings, and is refused during one of the core.
-    Result<> patch_tolmo_unless_core_changes(ITolmo const& patch, Wait const& wait);
     // Flips a switch once the change under way has ended, and returns its new state.
     Result<bool> toggle(std::optional<bool> ITolmo::* flag, Wait const& wait);
     // As a step of a larger change, which has stored the settings already.

@@ -34,7 +34,7 @@ public:
         PageEvents& events;
         AutoBackupManager& auto_backup;
     };
-    explicit Profiles(Needs needs) : needs_(std::move(needs)) {}
+    explicit Profiles(Needs needs) : needs_(needs) {}
 
     // What is absent in the patch stays. The core isn't told.
     Result<> patch_profile(Wait const& wait, std::string const& uid, ProfilePatch const& patch);

@@ -9,7 +9,7 @@ namespace tolmo {
 namespace {
 
 // A listener that is switched off needs a port too.
-Result<> check_ports(ProxyPortSettings const& ports) {
+Result<> check_numbers(ProxyPortSettings const& ports) {
     std::pair<std::string_view, std::uint16_t> const all[] = {{"mixed", ports.mixed_port},
                                                               {"SOCKS", ports.socks.port},
                                                               {"HTTP", ports.http.port},
@@ -38,7 +38,7 @@ void ProxyPorts::edit_drafts(ProxyPortSettings const& ports) {
 }
 
 Result<SaveProxyPortsOutcome> ProxyPorts::save_proxy_ports(Wait const& wait, ProxyPortSettings const& ports) {
-    TRY(check_ports(ports));
+    TRY(check_numbers(ports));
     return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait,
                                [&](Change& change) { return save_within(change, ports, wait); });
 }
