@@ -726,8 +726,12 @@ TEST_F(ServiceModeOfAUser, ItsCoreReturnsWithARestartedService) {
     home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
     launch_in_service_mode();
     auto const lost = the_core();
+    program->discard_events();
     kill(the_service(), SIGKILL);
     ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
+    Value shown;
+    while (shown["mode"] != "NotRunning") shown = program->wait_for_event("tolmo://run-state-changed");
+    EXPECT_EQ(shown["isStarting"], true) << "the user is asked about the service";
     start_service_again();
     EXPECT_TRUE(comes_in_time(
         [&] { return running_core_pids().size() == 1 && call("get_runtime_state")["tunActive"] == true; }));

@@ -43,6 +43,7 @@ Reconciler::Reconciler(Needs needs)
       lost_core_(
           "lost-core",
           [this](Wait const& wait) {
+              auto const start = take_replacement();
               // A service that has only just started may be late with its answer.
               auto free = Result<>();
               retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
@@ -185,6 +186,20 @@ bool Reconciler::tun_must_be_turned_off() const {
     auto const state = needs_.run_state.snapshot_run_state();
     return state.mode != RunningMode::NotRunning && state.tun_cannot_work() &&
            needs_.config.settings.data()->enable_tun_mode == true;
+}
+
+void Reconciler::replace_lost_core() {
+    auto start = needs_.manager.core_is_ready() ? RunState::Start() : needs_.run_state.begin_start();
+    {
+        std::lock_guard guard(replacement_mutex_);
+        if (!replacement_) replacement_.swap(start);
+    }
+    lost_core_.trigger();
+}
+
+RunState::Start Reconciler::take_replacement() {
+    std::lock_guard guard(replacement_mutex_);
+    return std::move(replacement_);
 }
 
 void Reconciler::check_soon() {

@@ -14,16 +14,18 @@
 // there is taken back.
 #pragma once
 
+#include <mutex>
+
 #include "brask-tolmo-task/triggered_task.h"
 #include "config/change.h"
 #include "core/manager/core_watch.h"
+#include "core/runstate/run_state.h"
 
 namespace tolmo {
 
 class MixedPortFallback;
 class PageEvents;
 class ProxyControl;
-class RunState;
 class RuntimeGenerator;
 class RuntimeUpdater;
 class SelectedNodesReplay;
@@ -62,8 +64,9 @@ public:
 
     // Has a core started in the background in the place of one that the companion service has lost, unless another
     // owner's runs by now, or of one that has lost its TUN device. One that the service has started anew gets the
-    // committed configuration. Never waits.
-    void replace_lost_core() { lost_core_.trigger(); }
+    // committed configuration. Never waits. The run state tells of the start at once, so that the user isn't asked about
+    // a service that comes back by itself.
+    void replace_lost_core();
 
     // Has what other programs have changed about the core taken back in the background. Never waits.
     void look_at_core();
@@ -79,12 +82,15 @@ private:
     void bring_up_tun(Change& change, Wait const& wait);
     void turn_tun_off(Change& change, Wait const& wait);
     bool tun_must_be_turned_off() const;
+    RunState::Start take_replacement();
 
     Needs const needs_;
     std::atomic<bool> is_turning_tun_off_ = false;
     std::atomic<bool> looks_at_core_ = false;
     // Only when the user turns to the program: the service may have started the core again, with an earlier mode.
     std::atomic<bool> keeps_mode_ = false;
+    std::mutex replacement_mutex_;
+    RunState::Start replacement_;
     CoreWatch watch_;
     TriggeredTask check_;
     TriggeredTask lost_core_;

@@ -1,4 +1,6 @@
 // The service runs the core with the rights that TUN needs. This dialog installs, mends and removes it.
+import { signal } from "@preact/signals";
+import { useEffect } from "preact/hooks";
 import { useAction } from "../action.ts";
 import { call } from "../bridge.ts";
 import { explain } from "../failure.ts";
@@ -36,7 +38,16 @@ function offers({ pendingAction, service, serviceNeedsAttention }: RunStateView)
     return serviceNeedsAttention ? [...mending, "continue_with_sidecar"] : mending;
 }
 
+// Also while the dialog is closed and opened again: each operation asks for a password.
+const isRunning = signal(false);
+
 async function carryOut(operation: Operation, forTun: boolean) {
+    if (isRunning.peek()) return;
+    isRunning.value = true;
+    await perform(operation, forTun).finally(() => void (isRunning.value = false));
+}
+
+async function perform(operation: Operation, forTun: boolean) {
     const outcome = operation === "continue_with_sidecar" ? await inTurn(() => call(operation)) : await setUpService(operation);
     if (outcome?.status === "sidecar") return void tell({ tone: "warning", text: t("service_fallback"), reason: outcome.reason });
     if (!outcome) return;
@@ -49,25 +60,31 @@ export const serviceState = (state: RunStateView) => t(`service_${state.service}
 
 // The same choice as in the dialog, for a banner.
 export const ServiceChoice = ({ state }: { state: RunStateView }) => (
-    <>{offers(state).map((operation) => <Button key={operation} failure={t("service_failed")} onClick={() => carryOut(operation, false)}>{t(operation)}</Button>)}</>
+    <>{offers(state).map((operation) => <Button key={operation} busy={isRunning.value} failure={t("service_failed")} onClick={() => carryOut(operation, false)}>{t(operation)}</Button>)}</>
 );
 
 let isOpen = false;
 
-// With `forTun`, TUN is switched on once the service is there.
-export function openServiceDialog({ forTun = false } = {}) {
-    if (isOpen) return;
-    isOpen = true;
-    openDialog(<ServiceDialog forTun={forTun} />, { onClosed: () => void (isOpen = false) });
+interface Purpose {
+    forTun?: boolean; // it is switched on once the service is there
+    forDecision?: boolean; // the dialog closes if there is nothing left to decide
 }
 
-export const followServiceState = () => serviceAwaitsDecision.subscribe((awaited) => awaited && openServiceDialog());
+export function openServiceDialog(purpose: Purpose = {}) {
+    if (isOpen) return;
+    isOpen = true;
+    openDialog(<ServiceDialog {...purpose} />, { onClosed: () => void (isOpen = false) });
+}
 
-function ServiceDialog({ forTun }: { forTun: boolean }) {
+export const followServiceState = () => serviceAwaitsDecision.subscribe((awaited) => awaited && openServiceDialog({ forDecision: true }));
+
+function ServiceDialog({ forTun = false, forDecision }: Purpose) {
     const close = useCloseDialog();
+    const isMended = runState.value.answer?.serviceNeedsAttention === false && !runState.value.answer.opInFlight && !isRunning.value;
+    useEffect(() => void (forDecision && isMended && close()), [isMended]);
     const action = useAction(t("service_failed"));
     const { opInFlight, isStarting } = runState.value.answer ?? {};
-    const busy = action.busy || opInFlight || isStarting;
+    const busy = isRunning.value || opInFlight || isStarting;
     const start = (operation: Operation) => void action.run(() => carryOut(operation, forTun).then(close));
     return (
         <Dialog title={t("service")}>
