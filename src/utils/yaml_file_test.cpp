@@ -32,6 +32,9 @@ TEST(YamlFile, SaysWhyItCouldNotBeRead) {
     auto file = folder.path() / "tolmo.yaml";
     auto name = file.string();
     EXPECT_EQ(read_yaml<Item>(file).failure().full(), "file not found \"" + name + "\"");
+    create_symlink(file, file);  // there, but not to be looked at
+    EXPECT_EQ(read_yaml<Item>(file).failure().message(), "failed to read YAML file " + name);
+    remove(file);
     std::ofstream(file) << "caf\xE9";
     EXPECT_EQ(read_yaml<Item>(file).failure().message(), "failed to read YAML file " + name);
     std::ofstream(file) << "uid: [";

@@ -84,8 +84,9 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
 
 Result<Mapping> read_mapping(std::filesystem::path const& file, PostNotice const& post_notice,
                              YamlReading read) {
+    // If it can't be looked at, reading it fails with the reason.
     std::error_code error;
-    if (!std::filesystem::exists(file, error)) return fail("file not found \"{}\"", shown(file));
+    if (!std::filesystem::exists(file, error) && !error) return fail("file not found \"{}\"", shown(file));
     // Not read_text: what isn't UTF-8 is refused below.
     auto text = TRY(read_bytes(file).context("failed to read the file \"{}\"", shown(file)));
     return parse_yaml_mapping(text, file, post_notice, read);
