@@ -3,7 +3,7 @@ import { computed, effect, type Signal, signal, untracked } from "@preact/signal
 import { call, listen } from "./bridge.ts";
 import { live } from "./live.ts";
 import type { RunStateView, SidecarFailureSnapshot } from "./program.ts";
-import { inTurn } from "./settings.ts";
+import { inTurn, storedSettings } from "./settings.ts";
 import { visible } from "./visibility.ts";
 
 export const runState = live(() => call("get_runtime_state"), "tolmo://run-state-changed");
@@ -13,17 +13,20 @@ export const coreRuns = computed(() => (runState.value.answer?.mode ?? "NotRunni
 export const coreChanges = ["tolmo://refresh-brask-config", "tolmo://refresh-proxy-config", "tolmo://run-state-changed"] as const;
 
 // What must have lasted a moment, since a start may just follow: after an installation, the page orders it.
-const patience = 300;
 export const coreIsStopped = signal(false);
 export const serviceAwaitsDecision = signal(false); // by the user; while a start waits for the service, nothing can be changed
+export const tunHasNoEffect = signal(false); // though it is switched on
 
 export function followRunState() {
     const isIdle = (state?: RunStateView) => state !== undefined && !state.isStarting;
     setWhenLasting(coreIsStopped, () => isIdle(runState.value.answer) && !coreRuns.value);
     setWhenLasting(serviceAwaitsDecision, () => isIdle(runState.value.answer) && runState.value.answer!.serviceNeedsAttention);
+    // Each change of its settings takes the device away for up to a second.
+    const tunIsOn = () => storedSettings.value.answer?.enable_tun_mode === true;
+    setWhenLasting(tunHasNoEffect, () => isIdle(runState.value.answer) && coreRuns.value && tunIsOn() && !runState.value.answer!.tunActive, 2000);
 }
 
-function setWhenLasting(result: Signal<boolean>, holds: () => boolean) {
+function setWhenLasting(result: Signal<boolean>, holds: () => boolean, patience = 300) {
     const holdsNow = computed(holds);
     effect(() => {
         result.value = false;

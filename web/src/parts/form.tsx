@@ -66,8 +66,21 @@ export function FormRow({ label, hint, error, stacked, children }: RowProps) {
     );
 }
 
+// It shows the new value at once, and that it is busy while `onChange` lasts. Another click counts all the same.
 export function Switch({ value, onChange, label, disabled }: Bound<boolean>) {
-    return <button type="button" class="switch" role="switch" {...useLabel(label)} aria-checked={value} disabled={disabled} onClick={() => onChange(!value)} />;
+    const changes = useSignal(0);
+    async function change() {
+        changes.value++;
+        try {
+            await onChange(!value);
+        } finally {
+            changes.value--;
+        }
+    }
+    return (
+        <button type="button" class="switch" role="switch" {...useLabel(label)} aria-checked={value} aria-busy={changes.value > 0}
+            disabled={disabled} onClick={change} />
+    );
 }
 
 export type Options<T> = readonly (readonly [value: T, label: string])[];

@@ -241,6 +241,7 @@ export const ar: Words = {
     enable_system_proxy: "وكيل النظام",
     enable_tun_mode: "وضع TUN",
     enable_tun_mode_hint: "يتولى حركة بيانات جميع البرامج عبر بطاقة شبكة افتراضية.",
+    tun_has_no_effect: "لا أثر له حاليًا. ربما تتولى شبكة VPN أخرى حركة البيانات.",
     desktop_proxy_is: "يستخدم سطح المكتب {address}.",
     desktop_proxy_none: "لا يستخدم سطح المكتب أي وكيل.",
     desktop_proxy_unknown: "تعذّرت قراءة إعداد سطح المكتب.",

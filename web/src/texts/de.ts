@@ -241,6 +241,7 @@ export const de: Words = {
     enable_system_proxy: "Systemproxy",
     enable_tun_mode: "TUN-Modus",
     enable_tun_mode_hint: "Übernimmt den Datenverkehr aller Programme über eine virtuelle Netzwerkkarte.",
+    tun_has_no_effect: "Wirkt zurzeit nicht. Vielleicht hat ein anderes VPN den Datenverkehr.",
     desktop_proxy_is: "Der Desktop verwendet {address}.",
     desktop_proxy_none: "Der Desktop verwendet keinen Proxy.",
     desktop_proxy_unknown: "Die Einstellung des Desktops konnte nicht gelesen werden.",

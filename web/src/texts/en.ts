@@ -241,6 +241,7 @@ export const en = {
     enable_system_proxy: "System Proxy",
     enable_tun_mode: "TUN Mode",
     enable_tun_mode_hint: "Takes the traffic of all programs, through a virtual network card.",
+    tun_has_no_effect: "Has no effect at the moment. Another VPN may have the traffic.",
     desktop_proxy_is: "The desktop uses {address}.",
     desktop_proxy_none: "The desktop uses no proxy.",
     desktop_proxy_unknown: "The desktop's setting could not be read.",

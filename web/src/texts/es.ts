@@ -241,6 +241,7 @@ export const es: Words = {
     enable_system_proxy: "Proxy del sistema",
     enable_tun_mode: "Modo TUN",
     enable_tun_mode_hint: "Captura el tráfico de todos los programas mediante una tarjeta de red virtual.",
+    tun_has_no_effect: "No tiene efecto en este momento. Es posible que otra VPN tenga el tráfico.",
     desktop_proxy_is: "El escritorio usa {address}.",
     desktop_proxy_none: "El escritorio no usa ningún proxy.",
     desktop_proxy_unknown: "No se pudo leer el ajuste del escritorio.",

@@ -241,6 +241,7 @@ export const fa: Words = {
     enable_system_proxy: "پروکسی سیستم",
     enable_tun_mode: "حالت TUN",
     enable_tun_mode_hint: "ترافیک همهٔ برنامه‌ها را از یک کارت شبکهٔ مجازی عبور می‌دهد.",
+    tun_has_no_effect: "در حال حاضر اثری ندارد. شاید VPN دیگری ترافیک را در دست داشته باشد.",
     desktop_proxy_is: "میزکار از {address} استفاده می‌کند.",
     desktop_proxy_none: "میزکار از پروکسی استفاده نمی‌کند.",
     desktop_proxy_unknown: "خواندن تنظیم میزکار ممکن نشد.",

@@ -241,6 +241,7 @@ export const id: Words = {
     enable_system_proxy: "Proxy Sistem",
     enable_tun_mode: "Mode TUN",
     enable_tun_mode_hint: "Menangani lalu lintas semua program melalui kartu jaringan virtual.",
+    tun_has_no_effect: "Saat ini tidak berpengaruh. Mungkin VPN lain menangani lalu lintasnya.",
     desktop_proxy_is: "Desktop menggunakan {address}.",
     desktop_proxy_none: "Desktop tidak menggunakan proxy.",
     desktop_proxy_unknown: "Pengaturan desktop tidak dapat dibaca.",

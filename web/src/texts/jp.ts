@@ -241,6 +241,7 @@ export const jp: Words = {
     enable_system_proxy: "システムプロキシ",
     enable_tun_mode: "TUN モード",
     enable_tun_mode_hint: "仮想ネットワークカードで、すべてのアプリの通信を処理します。",
+    tun_has_no_effect: "現在は機能していません。別の VPN が通信を処理している可能性があります。",
     desktop_proxy_is: "デスクトップは {address} を使用しています。",
     desktop_proxy_none: "デスクトップはプロキシを使用していません。",
     desktop_proxy_unknown: "デスクトップの設定を読み取れませんでした。",

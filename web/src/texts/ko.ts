@@ -241,6 +241,7 @@ export const ko: Words = {
     enable_system_proxy: "시스템 프록시",
     enable_tun_mode: "TUN 모드",
     enable_tun_mode_hint: "가상 네트워크 카드로 모든 프로그램의 트래픽을 처리합니다.",
+    tun_has_no_effect: "현재 효과가 없습니다. 다른 VPN이 트래픽을 처리하고 있을 수 있습니다.",
     desktop_proxy_is: "데스크톱이 {address} 주소를 사용합니다.",
     desktop_proxy_none: "데스크톱이 프록시를 사용하지 않습니다.",
     desktop_proxy_unknown: "데스크톱 설정을 읽지 못했습니다.",

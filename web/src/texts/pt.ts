@@ -241,6 +241,7 @@ export const pt: Words = {
     enable_system_proxy: "Proxy do sistema",
     enable_tun_mode: "Modo TUN",
     enable_tun_mode_hint: "Captura o tráfego de todos os programas por uma placa de rede virtual.",
+    tun_has_no_effect: "Sem efeito no momento. Outra VPN pode estar com o tráfego.",
     desktop_proxy_is: "O ambiente de trabalho usa {address}.",
     desktop_proxy_none: "O ambiente de trabalho não usa proxy.",
     desktop_proxy_unknown: "Não foi possível ler a configuração do ambiente de trabalho.",

@@ -241,6 +241,7 @@ export const ru: Words = {
     enable_system_proxy: "Системный прокси",
     enable_tun_mode: "Режим TUN",
     enable_tun_mode_hint: "Перехватывает трафик всех программ через виртуальную сетевую карту.",
+    tun_has_no_effect: "Сейчас не действует. Возможно, трафик идёт через другой VPN.",
     desktop_proxy_is: "Рабочая среда использует {address}.",
     desktop_proxy_none: "Рабочая среда не использует прокси.",
     desktop_proxy_unknown: "Не удалось прочитать настройку рабочей среды.",

@@ -241,6 +241,7 @@ export const tr: Words = {
     enable_system_proxy: "Sistem Proxy'si",
     enable_tun_mode: "TUN Modu",
     enable_tun_mode_hint: "Tüm programların trafiğini sanal bir ağ kartı üzerinden devralır.",
+    tun_has_no_effect: "Şu anda etkisi yok. Trafiği başka bir VPN almış olabilir.",
     desktop_proxy_is: "Masaüstü {address} adresini kullanıyor.",
     desktop_proxy_none: "Masaüstü proxy kullanmıyor.",
     desktop_proxy_unknown: "Masaüstünün ayarı okunamadı.",

@@ -241,6 +241,7 @@ export const tt: Words = {
     enable_system_proxy: "Система проксие",
     enable_tun_mode: "TUN режимы",
     enable_tun_mode_hint: "Барлык программаларның трафигын виртуаль челтәр картасы аша үткәрә.",
+    tun_has_no_effect: "Хәзер тәэсир итми. Бәлки, трафик башка VPN аша узадыр.",
     desktop_proxy_is: "Эш өстәле {address} адресын куллана.",
     desktop_proxy_none: "Эш өстәле прокси кулланмый.",
     desktop_proxy_unknown: "Эш өстәле көйләвен укып булмады.",

@@ -241,6 +241,7 @@ export const vi: Words = {
     enable_system_proxy: "Proxy hệ thống",
     enable_tun_mode: "Chế độ TUN",
     enable_tun_mode_hint: "Tiếp nhận lưu lượng của mọi chương trình qua một card mạng ảo.",
+    tun_has_no_effect: "Hiện không có tác dụng. Có thể một VPN khác đang giữ lưu lượng.",
     desktop_proxy_is: "Hệ thống đang dùng {address}.",
     desktop_proxy_none: "Hệ thống không dùng proxy.",
     desktop_proxy_unknown: "Không thể đọc cài đặt của hệ thống.",

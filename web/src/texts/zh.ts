@@ -241,6 +241,7 @@ export const zh: Words = {
     enable_system_proxy: "系统代理",
     enable_tun_mode: "TUN 模式",
     enable_tun_mode_hint: "通过虚拟网卡接管所有程序的流量。",
+    tun_has_no_effect: "目前不起作用。流量可能被其他 VPN 接管。",
     desktop_proxy_is: "桌面正在使用 {address}。",
     desktop_proxy_none: "桌面未使用代理。",
     desktop_proxy_unknown: "无法读取桌面的代理设置。",

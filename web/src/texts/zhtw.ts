@@ -241,6 +241,7 @@ export const zhtw: Words = {
     enable_system_proxy: "系統代理",
     enable_tun_mode: "虛擬網路介面卡模式",
     enable_tun_mode_hint: "透過虛擬網路介面卡（TUN）接管所有程式的流量。",
+    tun_has_no_effect: "目前沒有作用。流量可能被其他 VPN 接管。",
     desktop_proxy_is: "桌面環境正在使用 {address}。",
     desktop_proxy_none: "桌面環境未使用代理。",
     desktop_proxy_unknown: "無法讀取桌面環境的設定。",

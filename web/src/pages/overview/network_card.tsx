@@ -3,7 +3,7 @@ import { attempt } from "../../action.ts";
 import { openServiceDialog } from "../../parts/service_dialog.tsx";
 import { FormRow, Switch } from "../../parts/form.tsx";
 import { Card } from "../../parts/layout.tsx";
-import { desktopProxy, runState } from "../../run_state.ts";
+import { desktopProxy, runState, tunHasNoEffect } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
@@ -26,13 +26,14 @@ function desktopState(): string {
 }
 
 export function NetworkCard() {
+    const { enable_tun_mode } = settings.value;
     return (
         <Card title={t("card_network")}>
             <FormRow label={t("enable_system_proxy")} hint={desktopState()}>
                 <SystemProxySwitch />
             </FormRow>
-            <FormRow label={t("enable_tun_mode")} hint={t("enable_tun_mode_hint")}>
-                <Switch value={settings.value.enable_tun_mode} onChange={switchTun} />
+            <FormRow label={t("enable_tun_mode")} hint={t(enable_tun_mode && tunHasNoEffect.value ? "tun_has_no_effect" : "enable_tun_mode_hint")}>
+                <Switch value={enable_tun_mode} onChange={switchTun} />
             </FormRow>
         </Card>
     );
