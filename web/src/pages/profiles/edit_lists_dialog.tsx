@@ -2,14 +2,12 @@
 import { useSignal } from "@preact/signals";
 import { useMemo } from "preact/hooks";
 import { attempt } from "../../action.ts";
-import { matcher } from "../../matcher.ts";
 import { Dialog } from "../../parts/dialog.tsx";
 import { Editor, useEditor } from "../../parts/editor/editor.tsx";
-import { bind, type Bound, Choice, SearchField, useDraft } from "../../parts/form.tsx";
+import { type Bound, Choice, useDraft } from "../../parts/form.tsx";
 import { Icon } from "../../parts/icon.tsx";
-import { Empty } from "../../parts/layout.tsx";
+import { SearchList } from "../../parts/search_list.tsx";
 import { filled, TextList } from "../../parts/text_list.tsx";
-import { VirtualList } from "../../parts/virtual_list.tsx";
 import { t } from "../../texts.ts";
 import type * as Yaml from "../../yaml.ts";
 
@@ -75,24 +73,15 @@ export function EditListsDialog({ title, type, yaml, text, own, save }: Props) {
 }
 
 function Deletions({ own, value, onChange }: Bound<string[]> & { own: string[] }) {
-    const filter = useSignal("");
     const all = useMemo(() => [...new Set([...own, ...value])], []); // with those that the profile no longer has
-    const found = useMemo(() => all.filter(matcher(filter.value)), [filter.value]);
     const toggle = (entry: string) => onChange(value.includes(entry) ? value.filter((other) => other !== entry) : [...value, entry]);
     return (
-        <>
-            <div class="tools"><SearchField label={t("filter")} {...bind(filter)} /></div>
-            <div class="panel fill deletions">
-                {found.length === 0 ? <Empty text={t("no_match")} /> : (
-                    <VirtualList items={found} rowHeight={32} keyOf={(entry) => entry} label={t("list_delete")} resetOn={filter.value}>
-                        {(entry) => (
-                            <button type="button" class="list-choice" role="checkbox" tabIndex={-1} aria-checked={value.includes(entry)} onClick={() => toggle(entry)}>
-                                <Icon name="check" /><span class="name"><bdi>{entry}</bdi></span>
-                            </button>
-                        )}
-                    </VirtualList>
-                )}
-            </div>
-        </>
+        <SearchList texts={all} label={t("list_delete")}>
+            {(entry) => (
+                <button type="button" class="list-choice deletion" role="checkbox" tabIndex={-1} aria-checked={value.includes(entry)} onClick={() => toggle(entry)}>
+                    <Icon name="check" /><span class="name"><bdi>{entry}</bdi></span>
+                </button>
+            )}
+        </SearchList>
     );
 }
