@@ -1,6 +1,6 @@
 // What the user is told of a failure: why it happened, and what to do about it.
-import { call, CallFailure } from "./bridge.ts";
-import { live } from "./live.ts";
+import { CallFailure } from "./bridge.ts";
+import { dataFolder } from "./facts.ts";
 import type { CommandFailure, ValidationOutcome } from "./program.ts";
 import { go, type Route, routes } from "./route.ts";
 import { isTextName, t, type TextName } from "./texts.ts";
@@ -57,9 +57,6 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/active or recovering core session/, "reason_service_busy", "advice_server_fault"],
     [/the Windows service is (?:stopped|not running)|service control IPC unavailable/, "reason_service_stopped", "advice_service_stopped"],
 ];
-
-// Where the core looks for its data. Asked for at the page's start, since a notice needs it at once.
-export const dataFolder = live(() => call("get_app_dir"));
 
 // Advice that follows from the reason alone.
 function adviceFor(reason: string): string | undefined {

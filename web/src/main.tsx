@@ -2,7 +2,7 @@ import "./style.css"; // first, so that the parts' and pages' styles come after 
 import { computed, effect } from "@preact/signals";
 import { render } from "preact";
 import { call, connect, type Shell } from "./bridge.ts";
-import { dataFolder } from "./failure.ts";
+import { dataFolder } from "./facts.ts";
 import { App } from "./frame/app.tsx";
 import { followEndings } from "./frame/ended_notices.ts";
 import { followLinks } from "./frame/link_dialog.tsx";

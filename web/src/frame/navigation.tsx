@@ -1,10 +1,10 @@
 // The links to the pages, and below them whether traffic goes through the core.
 import { computed } from "@preact/signals";
 import { useRef } from "preact/hooks";
-import { currentProfile, profileList } from "../pages/profiles/state.ts";
 import { connectsWithoutNodes, mode } from "../pages/proxies/state.ts";
 import { Icon } from "../parts/icon.tsx";
 import { useSize } from "../parts/layout.tsx";
+import { currentProfile, profileList } from "../profiles.ts";
 import { followLink, orderedRoutes, path, routes } from "../route.ts";
 import { coreIsStopped, coreRuns, desktopProxy, runState } from "../run_state.ts";
 import { settings } from "../settings.ts";

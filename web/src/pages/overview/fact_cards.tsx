@@ -1,15 +1,15 @@
 // What there is to know about this machine, the core and the program.
 import { call } from "../../bridge.ts";
+import { coreVersion, dataFolder, interfaces, mixedPort, programVersion } from "../../facts.ts";
 import { duration } from "../../format.ts";
 import { live } from "../../live.ts";
 import { Card, Empty, Facts, Loaded, WithCore } from "../../parts/layout.tsx";
 import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
-import { coreVersion, interfaces, mixedPort, programVersion } from "../../facts.ts";
 
 const system = live(() => call("get_system_info"));
-const program = live(async () => ({ startedAt: Date.now() - await call("get_app_uptime"), folder: await call("get_app_dir") }));
+const startedAt = live(async () => Date.now() - await call("get_app_uptime"));
 
 export function AddressesCard() {
     return (
@@ -50,11 +50,12 @@ export function SystemCard() {
 export function ProgramCard() {
     const time = now.value;
     const version = programVersion.value.answer;
+    const folder = dataFolder.value.answer;
     return (
         <Card title={t("card_info")}>
-            <Loaded from={program.value}>
-                {({ startedAt, folder }) => (
-                    <Facts facts={[[t("version"), version], [t("running_for"), duration(time - startedAt)], [t("data_folder"), <code>{folder}</code>]]} />
+            <Loaded from={startedAt.value}>
+                {(start) => (
+                    <Facts facts={[[t("version"), version], [t("running_for"), duration(time - start)], [t("data_folder"), <code>{folder}</code>]]} />
                 )}
             </Loaded>
         </Card>

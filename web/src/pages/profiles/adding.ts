@@ -2,10 +2,11 @@
 import { attempt } from "../../action.ts";
 import { type Arguments, call } from "../../bridge.ts";
 import { withdraw } from "../../notices.ts";
+import { currentProfile, type Profile, profileList, profiles } from "../../profiles.ts";
 import { runState } from "../../run_state.ts";
 import { t } from "../../texts.ts";
 import { editFile } from "./editors.tsx";
-import { currentProfile, type Profile, profileList, profiles, refusalOf, use } from "./state.ts";
+import { refusalOf, use } from "./state.ts";
 
 export const tryToUse = (profile: Profile) =>
     attempt(refusalOf(profile), () => use(profile), { label: t("edit"), run: () => editFile(profile) });

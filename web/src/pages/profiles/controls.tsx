@@ -6,9 +6,10 @@ import { tellSuccess } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
 import { bind, TextField } from "../../parts/form.tsx";
 import { Failure } from "../../parts/message.tsx";
+import { nameOf, type Profile } from "../../profiles.ts";
 import { t } from "../../texts.ts";
 import { importProfile } from "./adding.ts";
-import { nameOf, type Profile, update, updating } from "./state.ts";
+import { update, updating } from "./state.ts";
 
 // Outside the component, so that both survive a visit to another page.
 const address = signal("");

@@ -2,10 +2,11 @@
 import { call, CallFailure } from "../../bridge.ts";
 import { confirmOverwrite, openDialog } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
+import { currentProfile, itemNamedIn, type Profile, profileList, titleOf } from "../../profiles.ts";
 import { go } from "../../route.ts";
 import { t } from "../../texts.ts";
 import { EditListsDialog, type ListType, listTypes } from "./edit_lists_dialog.tsx";
-import { currentProfile, itemNamedIn, type Profile, profileList, readFile, saveFile, titleOf } from "./state.ts";
+import { readFile, saveFile } from "./state.ts";
 
 // Resolves with whether the text was saved: an update or another program may have changed the file, and then the user decides.
 function saver(uid: string, opened: string) {

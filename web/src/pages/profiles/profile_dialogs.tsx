@@ -9,9 +9,10 @@ import { Button } from "../../parts/button.tsx";
 import { Dialog } from "../../parts/dialog.tsx";
 import { Editor, useEditor } from "../../parts/editor/editor.tsx";
 import { bind, Choice, FormRow, SecretField, Select, Switch, TextField, useDraft } from "../../parts/form.tsx";
+import { nameOf, type Profile, profiles } from "../../profiles.ts";
 import { t } from "../../texts.ts";
 import { create } from "./adding.ts";
-import { nameOf, patch, type Profile, profiles } from "./state.ts";
+import { patch } from "./state.ts";
 
 const routes = ["direct", "system", "core"] as const;
 

@@ -12,6 +12,7 @@ import { FormRow } from "../../parts/form.tsx";
 import { Empty, Loaded, Page } from "../../parts/layout.tsx";
 import { MenuButton, type MenuItem } from "../../parts/menu.tsx";
 import { Reorder } from "../../parts/reorder.tsx";
+import { currentProfile, hostOf, nameOf, type Profile, profileList, profiles } from "../../profiles.ts";
 import { t } from "../../texts.ts";
 import { now } from "../../visibility.ts";
 import { tryToUse } from "./adding.ts";
@@ -19,7 +20,7 @@ import { ImportField, UpdateButton } from "./controls.tsx";
 import { editCompanion, editFile, editGlobal, showRuntimeConfig } from "./editors.tsx";
 import { DetailsDialog, NewProfileDialog } from "./profile_dialogs.tsx";
 import { ScriptOutputDialog } from "./script_output.tsx";
-import { currentProfile, hostOf, move, nameOf, type Profile, profileList, profiles, rebuild, remove, switchingTo, update, updating } from "./state.ts";
+import { move, rebuild, remove, switchingTo, update, updating } from "./state.ts";
 import "./profiles.css";
 
 export function Profiles() {

@@ -1,8 +1,9 @@
 // What the scripts printed when the configuration was last built.
 import { Dialog } from "../../parts/dialog.tsx";
 import { Empty, Loaded } from "../../parts/layout.tsx";
+import { type Profile, titleOf } from "../../profiles.ts";
 import { t } from "../../texts.ts";
-import { type Profile, scriptOutput, titleOf } from "./state.ts";
+import { scriptOutput } from "./state.ts";
 
 export function ScriptOutputDialog() {
     return (

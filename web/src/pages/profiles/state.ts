@@ -1,43 +1,14 @@
-// The user's profiles, and what can be done with them. The operations reject if they fail.
+// What can be done with the user's profiles. The operations reject if they fail.
 import { computed, signal } from "@preact/signals";
 import { type Arguments, call, listen } from "../../bridge.ts";
-import { webAddress } from "../../desktop.ts";
 import { accept } from "../../failure.ts";
 import { live } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
 import { withdraw } from "../../notices.ts";
-import type { PrfItem, ValidationOutcome } from "../../program.ts";
+import { nameOf, type Profile, profileList, profiles } from "../../profiles.ts";
+import type { ValidationOutcome } from "../../program.ts";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
-
-export type Profile = PrfItem & { uid: string };
-
-export const profileList = live(() => call("get_profiles"), "tolmo://refresh-profiles", "profile-changed", "profile-update-completed");
-
-// The same list holds what the user lays over the profiles: merge documents, scripts and edit lists.
-export const items = computed(() => (profileList.value.answer?.items ?? []).filter((item): item is Profile => Boolean(item.uid)));
-export const profiles = computed(() => items.value.filter(({ type }) => type === "local" || type === "remote"));
-export const currentProfile = computed(() => profiles.value.find(({ uid }) => uid === profileList.value.answer?.current));
-
-export const nameOf = (profile: Profile) => profile.name || profile.uid;
-
-const parts = ["rules", "proxies", "groups", "merge", "script"] as const;
-
-// Also of what is laid over a profile: "Work · Merge document"
-export function titleOf(item: Profile): string {
-    if (item.uid === "Merge") return t("global_merge");
-    if (item.uid === "Script") return t("global_script");
-    const owner = profiles.value.find(({ option }) => parts.some((part) => option?.[part] === item.uid));
-    const part = parts.find((part) => owner?.option?.[part] === item.uid);
-    return owner && part ? `${nameOf(owner)} · ${t(`edit_${part}`)}` : nameOf(item);
-}
-
-// The item whose file or identifier a report names.
-export const itemNamedIn = (report: string) =>
-    items.value.find(({ uid, file }) => report.includes(`"${uid}"`) || Boolean(file && report.includes(file)));
-
-// The rest of a subscription's address is its password.
-export const hostOf = (profile: Profile) => profile.type === "remote" ? webAddress(profile.url)?.host ?? "" : t("profile_local");
 
 // The uid of the profile that the core is going over to.
 export const switchingTo = signal<string | undefined>(undefined);

@@ -3,8 +3,9 @@ import { beforeEach, test } from "node:test";
 import { attempt } from "../../action.ts";
 import { followProgramNotices } from "../../frame/program_notices.ts";
 import { notices } from "../../notices.ts";
+import { profileList, profiles } from "../../profiles.ts";
 import { create, tryToUse } from "./adding.ts";
-import * as profiles from "./state.ts";
+import { rebuild, refusalOf, remove, saveFile, switchingTo, use } from "./state.ts";
 import { program, settled } from "../../test_program.ts";
 import { t } from "../../texts.ts";
 
@@ -25,12 +26,12 @@ beforeEach(async () => {
         return command.startsWith("take_") ? null : outcome;
     }));
     stored = { current: "a", items: [item("Merge", "merge"), item("a"), item("b", "remote")] };
-    await profiles.profileList.refresh();
+    await profileList.refresh();
     await settled();
 });
-const shown = () => profiles.profiles.value.map(({ uid }) => uid).join(" ");
+const shown = () => profiles.value.map(({ uid }) => uid).join(" ");
 
-const useB = () => attempt("unusable", () => profiles.use(profiles.profiles.value[1]!));
+const useB = () => attempt("unusable", () => use(profiles.value[1]!));
 const told = () => notices.value.map(({ text, reason }) => [text, reason]);
 const notice = (kind: string, text: string) => says({ event: "tolmo://notice-message", payload: [`config_validate::${kind}`, text] });
 followProgramNotices(settled());
@@ -41,7 +42,7 @@ test("a profile that the core refuses is not used, and the user learns why, the 
     outcome = { status: "invalid", kind: "coreRejected", message };
     await useB();
     assert.deepEqual(told(), [["unusable", 'proxy "x" not found']]);
-    assert.equal(profiles.switchingTo.value, undefined);
+    assert.equal(switchingTo.value, undefined);
 });
 
 test("of the core's output, the last error counts, and a crash above all", async () => {
@@ -62,9 +63,9 @@ test("a new profile is used at once only if none is in use", async () => {
 });
 
 test("the global documents are applied after saving, which the program does only for a profile's own", async () => {
-    await profiles.saveFile("a", "");
+    await saveFile("a", "");
     assert.ok(!asked.includes("enhance_profiles"));
-    await profiles.saveFile("Merge", "");
+    await saveFile("Merge", "");
     assert.ok(asked.includes("enhance_profiles"));
 });
 
@@ -72,17 +73,17 @@ test("a notice of a refused configuration goes once the core has taken one over"
     notice("error", 'failed to switch to profile "b": no such proxy');
     await settled();
     assert.deepEqual([told(), notices.value[0]!.about!()], [[[t("profile_refused"), "no such proxy"]], "the b"]);
-    await profiles.rebuild();
+    await rebuild();
     assert.deepEqual(told(), []);
 });
 
 test("the notice of a profile that can't be used goes once that one is edited or deleted, and no other's", async () => {
-    const [a, b] = profiles.profiles.value;
-    for (const end of [() => profiles.saveFile("b", ""), () => profiles.remove(b!)]) {
+    const [a, b] = profiles.value;
+    for (const end of [() => saveFile("b", ""), () => remove(b!)]) {
         outcome = { status: "invalid", kind: "coreRejected", message: "no such proxy" };
         for (const profile of [a!, b!]) await tryToUse(profile);
         outcome = { status: "valid" };
         await end();
-        assert.deepEqual(told().map(([text]) => text), [profiles.refusalOf(a!)]);
+        assert.deepEqual(told().map(([text]) => text), [refusalOf(a!)]);
     }
 });

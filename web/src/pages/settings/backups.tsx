@@ -11,9 +11,9 @@ import { Button, ItemName } from "../../parts/button.tsx";
 import { confirm, confirmDeletion, Dialog, DialogButton } from "../../parts/dialog.tsx";
 import { FormRow, SecretField, TextField, useDraft } from "../../parts/form.tsx";
 import { Empty, Loaded } from "../../parts/layout.tsx";
+import { profileList } from "../../profiles.ts";
 import { inTurn, settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { profileList } from "../profiles/state.ts";
 import { fileNameOf } from "./values.ts";
 
 interface Backup {

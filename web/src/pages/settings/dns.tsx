@@ -4,10 +4,10 @@ import { accept } from "../../failure.ts";
 import { confirm, confirmOverwrite } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
 import { Switch } from "../../parts/form.tsx";
+import { currentProfile, profileList } from "../../profiles.ts";
 import type { JsonValue } from "../../program.ts";
 import { inTurn, settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { currentProfile, profileList } from "../profiles/state.ts";
 import { useSlowChange } from "./core.tsx";
 
 function isOverridden(): boolean {
