@@ -8,7 +8,7 @@ import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
-import { currentProfile, itemNamedIn, nameOf, profiles, titleOf } from "../profiles.ts";
+import { currentProfile, itemNamedIn, nameOf, profileList, profiles, titleOf } from "../profiles.ts";
 import type { NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
 import { runState } from "../run_state.ts";
@@ -25,11 +25,11 @@ interface Kind {
     text: TextName;
     remedy?: MakeRemedy;
     about?(message: string): string | undefined;
-    isAnswerToo?: boolean; // a call that fails is answered with the same, so the page tells it there
+    leftToCaller?: boolean; // if it belongs to a call that fails, since the caller tells why
+    leftToBanner?: boolean; // if the same file is why the profile in use can't be used
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
     take?(wasAnnounced: boolean): Promise<string | null>;
-    hasBanner?(message: string): Promise<boolean>; // which says the same
 }
 
 const remedy = (label: TextName, run: (message: string) => unknown): MakeRemedy => (message) => ({ label: t(label), run: () => run(message) });
@@ -53,16 +53,17 @@ function titleIn(report: string): string | undefined {
 const success = (text: TextName): Kind => ({ tone: "success", text });
 const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning", text, remedy });
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
-const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isAnswerToo: true, about: fileAtFault });
-const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), isAnswerToo: true, about: profileAtFault });
+const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: fileAtFault });
+const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: profileAtFault });
 
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
 
-async function profileHasBanner(reason: string) {
-    await runState.refresh();
+async function isInBanner(report: string) {
+    await Promise.all([runState.refresh(), profileList.refresh()]);
     const problem = runState.peek().answer?.profileProblem;
-    return Boolean(problem) && (reason === "" || reason === problem!.reason);
+    const itemAtFault = (report: string) => itemNamedIn(report) ?? currentProfile.peek();
+    return Boolean(problem) && itemAtFault(report) === itemAtFault(problem!.reason);
 }
 
 const kinds: Record<Told, Kind> = {
@@ -74,26 +75,26 @@ const kinds: Record<Told, Kind> = {
     "update_failed": ofProfile("subscription_update_failed", page("/profile")),
     "update_failed_even_with_brask": {
         ...failure("update_failed_on_all_routes", page("/profile")),
-        isAnswerToo: true,
+        leftToCaller: true,
         about: (message) => profiles.value.map(nameOf).find((name) => message.startsWith(`${name} - `)),
     },
     "reactivate_profiles::error": ofProfile("rebuild_failed", editor()),
 
-    "config_validate::boot_error": { ...ofProfile("profile_refused", editorOrAgain), hasBanner: profileHasBanner },
-    "config_validate::error": { ...ofProfile("profile_refused", editor()), hasBanner: profileHasBanner },
-    "config_validate::process_terminated": { ...ofProfile("check_broke_off", again), hasBanner: profileHasBanner },
+    "config_validate::boot_error": ofProfile("profile_refused", editorOrAgain),
+    "config_validate::error": ofProfile("profile_refused", editor()),
+    "config_validate::process_terminated": ofProfile("check_broke_off", again),
     "config_validate::file_not_found": ofFile("file_is_missing", page("/profile")),
     "config_validate::yaml_read_error": ofFile("file_is_unreadable", page("/profile")),
     "config_validate::yaml_syntax_error": ofFile("profile_has_error", editor()),
     "config_validate::yaml_mapping_error": ofFile("profile_has_error", editor()),
     "config_validate::merge_syntax_error": ofFile("merge_has_error", editor("merge")),
     "config_validate::merge_mapping_error": ofFile("merge_has_error", editor("merge")),
-    "config_validate::script_error": { ...ofFile("script_has_error", editor("script")), isAnswerToo: false }, // it is left out, and the rest applied
+    "config_validate::script_error": { ...ofFile("script_has_error", editor("script")), leftToCaller: false }, // it is left out, and the rest applied
     "config_validate::script_syntax_error": ofFile("script_has_error", editor("script")),
     "config_validate::script_missing_main": ofFile("script_lacks_main", editor("script")),
 
     "set_config::error": failure("apply_failed", page("/logs")),
-    "config_core::change_error": { ...failure("core_change_failed", page("/logs")), isAnswerToo: true },
+    "config_core::change_error": { ...failure("core_change_failed", page("/logs")), leftToCaller: true },
     "app_restart::core_stop_failed": failure("restart_blocked", page("/logs")),
     "app_quit::core_stop_failed": failure("exit_blocked", page("/logs")),
 
@@ -141,9 +142,9 @@ function show({ tone, text, about, remedy, values }: Kind, message: string) {
 async function hear(status: NoticeStatus, text: string | null, call?: Promise<unknown>) {
     if (status === "core_start::error") return;
     const kind = kinds[status];
-    if (kind.isAnswerToo && call && await hasFailed(call)) return;
+    if (kind.leftToCaller && call && await hasFailed(call)) return;
     const message = kind.take ? await kind.take(text !== null) : text;
-    if (message !== null && !await kind.hasBanner?.(message)) show(kind, message);
+    if (message !== null && !(kind.leftToBanner && await isInBanner(message))) show(kind, message);
 }
 
 // Listens at once, and shows the notices when the language is `known`.

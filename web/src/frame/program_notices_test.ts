@@ -8,30 +8,37 @@ import { program, settled } from "../test_program.ts";
 import { t } from "../texts.ts";
 import { followProgramNotices } from "./program_notices.ts";
 
+const posted = (status: string, reason: string, call?: number): Message => ({ event: "tolmo://notice-message", payload: [status, reason], call });
+const told = async () => (await settled(), notices.value.map(({ text, reason }) => [text, reason]));
+
 test("a kept notice shows when the page opens, and a foreign data folder also without a command that mends it", async () => {
     const waiting = new Set(["take_service_repair_notice"]);
     const { says } = program((command) => command === "take_document_notices" ? [] : waiting.delete(command) || null);
-    const told = async () => (await settled(), notices.value.map(({ text }) => text));
     followProgramNotices(Promise.resolve());
-    assert.deepEqual(await told(), [t("service_needs_repair")]);
+    assert.deepEqual(await told(), [[t("service_needs_repair"), ""]]);
 
     notices.value = [];
-    for (const kind of ["repair_required", "app_data_not_owned"]) says({ event: "tolmo://notice-message", payload: [`service_core::${kind}`, ""] });
-    assert.deepEqual(await told(), [t("data_folder_not_owned")]);
+    says(posted("service_core::repair_required", ""), posted("service_core::app_data_not_owned", ""));
+    assert.deepEqual(await told(), [[t("data_folder_not_owned"), ""]]);
 });
 
-test("why the profile in use is not used stands in its banner alone", async () => {
-    const profileProblem = { reason: "proxy 0: no port", kind: "refused" };
-    const { says } = program((command) => command === "take_document_notices" ? [] : command === "get_runtime_state" ? { profileProblem } : null);
+test("why the profile in use is not used stands in its banner alone, in whatever words the notice says it", async () => {
+    const items = ["a", "b"].map((uid) => ({ uid, type: "local", name: uid, file: `${uid}.yaml` }));
+    const answers: Record<string, unknown> = {
+        take_document_notices: [],
+        get_profiles: { current: "a", items },
+        get_runtime_state: { profileProblem: { reason: 'failed to read current profile "a": at line 2', kind: "refused" } },
+    };
+    const { says } = program((command) => answers[command] ?? null);
     notices.value = [];
     followProgramNotices(Promise.resolve());
-    for (const reason of [profileProblem.reason, "another profile"]) says({ event: "tolmo://notice-message", payload: ["config_validate::boot_error", reason] });
-    await settled();
-    assert.deepEqual(notices.value.map(({ reason }) => reason), ["another profile"]);
+    says(
+        posted("config_validate::boot_error", ""),
+        posted("config_validate::yaml_syntax_error", "YAML syntax error in /home/me/a.yaml: at line 2"),
+        posted("config_validate::error", 'failed to switch to profile "b": no port'),
+    );
+    assert.deepEqual(await told(), [[t("profile_refused"), "no port"]]);
 });
-
-const posted = (status: string, reason: string, call?: number): Message => ({ event: "tolmo://notice-message", payload: [status, reason], call });
-const told = async () => (await settled(), notices.value.map(({ text, reason }) => [text, reason]));
 
 test("a failure that the program posts and answers a call with is told once, by the action", async () => {
     const cases: [command: string, status: string, answer: () => unknown][] = [
