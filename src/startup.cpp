@@ -107,7 +107,6 @@ private:
         auto const started = app_.core_control.init(wait_);
         if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
         log_error(category, "core manager initialization failed: {}", started.failure().full());
-        app_.run_state.record_core_failure(core_failure::StartFailed{started.failure().full()});
         app_.events.post_notice(NoticeStatus::CoreStartError, "");
     }
 

@@ -82,7 +82,12 @@ Picture compare(DrivenProgram& program) {
                               {"tray", shown_by(program.shell("state")["tray"])}}};
     picture.add("core runs", runs, state["mode"] != Value("NotRunning"));
     picture.add("has mixed port", runs, port != 0);
-    if (!runs) return picture;
+    if (!runs) {
+        picture.add("why there is no core", true,
+                    !program.call("get_core_startup_error").is_null() ||
+                        state["serviceNeedsAttention"] == Value(true) || !state["pendingAction"].is_null());
+        return picture;
+    }
 
     auto committed = *program.call("get_runtime_config").mapping();
     // TUN stays switched on while the service that it needs waits for its repair.

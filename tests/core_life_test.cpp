@@ -305,6 +305,14 @@ TEST_F(CoreLife, SaysWhyARestartHasLeftNoCore) {
         [&] { return write_json(program->call("get_core_startup_error")).contains("no space left"); }));
 }
 
+TEST_F(CoreLife, SaysWhyAFailedChangeHasLeftNoCore) {
+    start();
+    home.plan_core("answers: [{request: GET /version, status: 500}]");
+    program->call_in_vain("patch_tolmo_config", {{"payload", Mapping{{"enable_external_controller", true}}}});
+    EXPECT_EQ(state()["mode"], Value("NotRunning"));
+    EXPECT_THAT(write_json(program->call("get_core_startup_error")), HasSubstr("did not become ready"));
+}
+
 // A start skips the check of a configuration that was accepted before.
 TEST_F(CoreLife, RunsWithoutAProfileThatItAcceptedOnceAndRefusesNow) {
     home.plan_core("check: {exit: 0}");
@@ -383,7 +391,7 @@ TEST_F(CoreLife, ABuildThatIsMissingOrBrokenIsNotChosen) {
 }
 
 TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
-    auto const taken = http::Listener::tcp("127.0.0.1", 7897).take();
+    auto taken = std::optional(http::Listener::tcp("127.0.0.1", 7897).take());
     home.write("tolmo.yaml", "{enable_system_proxy: true, enable_silent_start: true}");
     start();
     program->shell("tray-click");  // only now is there a page that can be told
@@ -403,9 +411,13 @@ TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {
     program->call("restart_core");
     EXPECT_TRUE(listens_on(7900));
 
-    // A port of the user's choice ends it.
-    program->call("patch_tolmo_config", {{"payload", Mapping{{"tolmo_mixed_port", 7905}}}});
-    EXPECT_TRUE(listens_on(7905));
+    // A port of the user's choice ends it, also the earlier one.
+    Mapping const earlier{{"payload", Mapping{{"tolmo_mixed_port", 7897}}}};
+    EXPECT_THAT(write_json(program->call_in_vain("patch_tolmo_config", earlier)), HasSubstr("in use"));
+    EXPECT_TRUE(listens_on(7900));
+    taken.reset();
+    program->call("patch_tolmo_config", earlier);
+    EXPECT_TRUE(listens_on(7897));
     EXPECT_EQ(program->call("save_proxy_ports", ports(7910))["status"], Value("saved"));
     EXPECT_TRUE(listens_on(7910));
     EXPECT_EQ(desktop.get("http port"), "7910");

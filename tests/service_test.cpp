@@ -442,8 +442,7 @@ TEST_F(ServiceModeOfAUser, AStartBearsAServiceThatIsLateWithItsFirstAnswer) {
     freeze(the_service());
     give_home_to_user();
     program.emplace(home.path(), options());
-    ASSERT_TRUE(eventually([&] { return exists(home / "logs/latest.log"); }));
-    std::this_thread::sleep_for(4s);
+    ASSERT_TRUE(eventually([&] { return times_logged("service IPC is unavailable") > 0; }));
     kill(the_service(), SIGCONT);
     program->shell("started");
     EXPECT_EQ(state(), "Service ready");

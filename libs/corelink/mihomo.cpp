@@ -162,7 +162,9 @@ Result<std::uint16_t> Mihomo::get_mixed_port(Wait const& wait) const {
 }
 Result<OpenListeners> Mihomo::get_open_listeners(Wait const& wait) const {
     auto const open = TRY(ask_for<OpenPorts>("get_base_config", {}, wait));
-    return OpenListeners{.mixed_port = open.mixed_port, .tun = tun_state(open.tun.value_or(Value()))};
+    return OpenListeners{.mixed_port = open.mixed_port,
+                         .tun = tun_state(open.tun.value_or(Value())),
+                         .has_loaded = open.geo_update_interval != 0};
 }
 std::optional<TunState> Mihomo::wait_for_tun(Wait const& wait) const {
     using enum TunState;

@@ -38,6 +38,7 @@ struct MihomoConfig {
 struct OpenListeners {
     std::uint16_t mixed_port = 0;
     TunState tun = TunState::Starting;
+    bool has_loaded = false;  // as Mihomo::has_loaded says
 };
 
 class Mihomo {

@@ -30,9 +30,8 @@ Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapp
     TRY(check_ports(config, patch, core_is_root, wait));
     TRY(check_tun(config, patch));
     config.core_config.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
-    // The port that stood in for a taken one must not hide the user's new choice.
-    if (config.core_config.latest()->mixed_port() != config.core_config.data()->mixed_port())
-        config.runtime_mixed_port_override = 0;
+    // The port that stood in for a taken one must not hide the user's choice, which may be the earlier port.
+    if (patch.contains("mixed-port")) config.runtime_mixed_port_override = 0;
     return {};
 }
 

@@ -68,10 +68,7 @@ Result<> CoreControl::restart_within(Change& change, Wait const& wait) {
         TRY(needs_.usable_runtime.prepare(change, wait));
         restarted = needs_.manager.restart_core_inner(wait);
     }
-    if (restarted) restarted = needs_.reconciler.reconcile(change, true, wait);
-    if (!restarted)
-        needs_.run_state.record_core_failure(core_failure::StartFailed{restarted.failure().full()});
-    return restarted;
+    return restarted ? needs_.reconciler.reconcile(change, true, wait) : restarted;
 }
 
 Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {

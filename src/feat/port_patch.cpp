@@ -51,9 +51,8 @@ Result<> check_ports(Config const& config, Mapping const& patch, bool core_is_ro
     if (!value) return {};
     auto const port = parse_port(*value).value_or(0);
     if (port == 0) return fail("mixed proxy port must be between 1 and 65535");
-    auto const base = config.core_config.data();
-    if (port == base->mixed_port() || port == config.get_effective_mixed_port()) return {};
-    auto const scope = derive_listener_scope(base->config);
+    if (port == config.get_effective_mixed_port()) return {};
+    auto const scope = derive_listener_scope(config.core_config.data()->config);
     if (scope && std::holds_alternative<probe_outcome::Conflict>(probe_mixed_port(*scope, port, wait)))
         return fail("mixed proxy port {} is already in use", port);
     return {};

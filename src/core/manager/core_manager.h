@@ -121,7 +121,7 @@ private:
     enum class StartDecision : std::uint8_t { Service, Sidecar, Wait };
 
     StartDecision resolve_service_availability(Wait const& wait);
-    void wait_for_service_if_tun_needs_it(Wait const& wait);
+    void wait_for_service_if_needed(Wait const& wait);
     Result<> run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait);
     Result<> start_by_decision(LifecycleLock::Held const& held, StartDecision decision, Wait const& wait);
     Result<> start_sidecar(LifecycleLock::Held const& held, Wait const& wait);

@@ -23,6 +23,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto category = LogCategory::Core;
+constexpr auto answer_limit = 10s;  // for a service on a busy machine; one that doesn't run fails at once
 
 bool tun_is_requested(Config const& config) {
     return config.settings.latest()->enable_tun_mode.value_or(false);
@@ -61,6 +62,8 @@ Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, W
         record_running_config();
     else
         needs_.run_state.mark_core_not_running(held);
+    // Whatever it was started for, the page says why there is no core.
+    if (!started) needs_.run_state.record_core_failure(core_failure::StartFailed{started.failure().full()});
     return started;
 }
 
@@ -81,7 +84,7 @@ CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const&
         auto const now = run_state.current_service_classification(wait);
         return now && now->kind == kind;
     };
-    if (!classified_as(ServiceClassification::Ready)) wait_for_service_if_tun_needs_it(wait);
+    if (!classified_as(ServiceClassification::Ready)) wait_for_service_if_needed(wait);
 
     if (classified_as(ServiceClassification::NotInstalled)) {
         if (!tun_is_requested(needs_.config) || run_state.snapshot_run_state().is_admin)
@@ -100,19 +103,22 @@ CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const&
 bool CoreManager::service_is_back(Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
     return state.mode == RunningMode::Sidecar && state.health.kind == ServiceHealthKind::Unavailable &&
-           needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, 2s)) &&
+           needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, answer_limit)) &&
            needs_.run_state.snapshot_run_state().view().service_usable;
 }
 
-// After a login the service may come up later than the program.
-void CoreManager::wait_for_service_if_tun_needs_it(Wait const& wait) {
-    if (!tun_is_requested(needs_.config)) return;
+// After a login the service may come up later than the program, or be slow to answer.
+void CoreManager::wait_for_service_if_needed(Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
-    if (state.is_admin)
-        return log_info(category, "service unavailable while app is elevated; starting sidecar immediately");
     bool const will_not_come = state.health.kind == ServiceHealthKind::NotInstalled ||
                                state.health.reason.contains(service_not_auto_started);
     if (will_not_come || state.view().service_usable) return;
+    bool const sidecar_will_do = state.is_admin || !tun_is_requested(needs_.config);
+    if (sidecar_will_do && check_sidecar_handoff_allowed(wait)) {
+        if (state.health.reason.starts_with(service_detection_failed))  // it may have been busy
+            (void)needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, answer_limit));
+        return;
+    }
 
     auto const limit = service_has_not_come_ ? 2s : 30s;
     auto const wait_service_ready = [&](Wait const& until_exit) -> Result<> {
@@ -191,7 +197,7 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
     auto started = start_by_service(held, wait);
     if (!started && !refusal_code(started.failure()) && tun_is_requested(needs_.config) && !needs_.exiting) {
         // A service that has been killed is back after some seconds, and only its core can have TUN.
-        wait_for_service_if_tun_needs_it(wait);
+        wait_for_service_if_needed(wait);
         started = start_by_service(held, wait);
     }
     if (started) return {};

@@ -21,14 +21,18 @@ Failure core_not_ready(std::string why) {
 }  // namespace
 
 // It reports port 0 until it is open, as every core does for a moment after its start. If only the UDP half of the port
-// is taken, it reports the port though nothing listens. A core that is too busy to answer has done nothing wrong.
+// is taken, it reports the port though nothing listens. A core that is too busy to answer has done nothing wrong. One
+// that has loaded its configuration has tried to open the port, and won't do so again.
 Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
     using namespace std::chrono_literals;
-    bool const is_open = retry_until_done({.attempts = 250, .delay = 20ms}, wait, [&] {
-        if (!core_is_ready() || needs_.exiting) return true;
-        auto const port = needs_.core.get_mixed_port(Wait(wait, 1s));
-        return !port || (*port != 0 &&
-                         !refuses_connections(SocketAddress{*IpAddress::parse("127.0.0.1"), *port}, wait));
+    bool is_open = false;
+    int times_closed = 0;  // another program's reload opens it again within a moment
+    retry_until_done({.attempts = 250, .delay = 20ms}, wait, [&] {
+        if (!core_is_ready() || needs_.exiting) return is_open = true;
+        auto const open = needs_.core.get_open_listeners(Wait(wait, 1s));
+        is_open = !open || (open->mixed_port != 0 &&
+                            !refuses_connections({*IpAddress::parse("127.0.0.1"), open->mixed_port}, wait));
+        return is_open || (open->has_loaded && ++times_closed == 5);
     });
     if (!core_is_ready()) return fail("the core has ended");
     if (is_open) return {};

@@ -28,7 +28,7 @@ ServiceHealth service_health_from_probe(CompatibilityVerdict const& verdict) {
 }
 
 ServiceHealth detection_failed(Failure const& failure) {
-    return {ServiceHealthKind::Unavailable, "service detection failed: " + failure.full()};
+    return {ServiceHealthKind::Unavailable, fmt::format("{}: {}", service_detection_failed, failure.full())};
 }
 
 }  // namespace
