@@ -1,6 +1,7 @@
 // What the user is told of a failure: why it happened, and what to do about it.
 import { CallFailure } from "./bridge.ts";
 import { dataFolder } from "./facts.ts";
+import { itemNamedIn, titleOf } from "./profiles.ts";
 import type { CommandFailure, ValidationOutcome } from "./program.ts";
 import { go, type Route, routes } from "./route.ts";
 import { isTextName, t, type TextName } from "./texts.ts";
@@ -12,6 +13,7 @@ export interface Remedy {
 }
 
 export interface Explanation {
+    about?(): string | undefined; // the name of what is at fault
     reason: string;
     whole?: string; // all that was reported, if that is more than `reason`
     advice?: string;
@@ -84,7 +86,9 @@ function exitIn(output: string): string | undefined {
 }
 
 export function explain(failure: unknown): Explanation {
-    const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
+    const report = failure instanceof Error ? failure.message : String(failure);
+    const item = itemNamedIn(report);
+    const whole = report.replace(opening, "").trim();
     const line = lastErrorIn(whole);
     const exit = exitIn(whole);
     const said = line ?? (exit ? "" : whole);
@@ -97,6 +101,7 @@ export function explain(failure: unknown): Explanation {
         reason,
         whole: reason === whole ? undefined : whole,
         advice: adviceFor(reason) ?? (isTextName(todo) ? t(todo) : undefined),
+        ...item && { about: () => titleOf(item) },
         ...page && { remedy: { label: t(routes[page]), run: () => go(page) } },
     };
 }

@@ -3,6 +3,8 @@ import { test } from "node:test";
 import { CallFailure } from "./bridge.ts";
 import { explain } from "./failure.ts";
 import { tellFailure } from "./notices.ts";
+import { profileList } from "./profiles.ts";
+import { program } from "./test_program.ts";
 
 const log = (message: string) => `time="2026-01-02T03:04:05Z" level=info msg="Start"
 time="2026-01-02T03:04:05Z" level=error msg="${message}"
@@ -45,6 +47,13 @@ test("where the chosen node is dead, the notice leads to the page with the other
     assert.equal(reason, "The chosen node doesn't answer.");
     assert.equal(remedy?.label, "Proxies");
     assert.equal(tellFailure("failed", new Error("failed to fetch remote profile"), { label: "Else", run() {} }).remedy?.label, "Else");
+});
+
+test("a failure that names a profile says which one, and leads to the profiles", async () => {
+    program(() => ({ current: "R1", items: [{ uid: "R1", type: "local", name: "Work", file: "R1.yaml" }] }));
+    await profileList.refresh();
+    const { about, reason, remedy } = tellFailure("failed", new Error('failed to read current profile "R1": YAML syntax error: at line 2'));
+    assert.deepEqual([about?.(), reason, remedy?.label], ["Work", "YAML syntax error: at line 2", "Profiles"]);
 });
 
 test("of a core that has ended, the exit code and the last error count, whatever else it had printed", () => {

@@ -1,12 +1,12 @@
 // Short messages about what has happened once. Successes fade; the others stay until they are dismissed.
 import { signal } from "@preact/signals";
 import { explain, type Explanation, type Remedy } from "./failure.ts";
+import { go } from "./route.ts";
+import { t } from "./texts.ts";
 
 export interface Notice extends Partial<Explanation> {
     tone: "success" | "warning" | "failure";
     text: string;
-    about?(): string | undefined; // the name of what it is about
-    remedy?: Remedy;
 }
 
 const most = 10;
@@ -26,7 +26,11 @@ export function tell(notice: Notice): Notice {
 export const tellSuccess = (text: string, about?: string) => tell({ tone: "success", text, about: () => about });
 
 // What didn't work, in the user's words, and why, in the program's.
-export const tellFailure = (text: string, failure: unknown, remedy?: Remedy) => tell({ tone: "failure", text, remedy, ...explain(failure) });
+export function tellFailure(text: string, failure: unknown, remedy?: Remedy) {
+    const explanation = explain(failure);
+    const toProfile = explanation.about && { label: t("profiles"), run: () => go("/profile") };
+    return tell({ tone: "failure", text, remedy: remedy ?? toProfile, ...explanation });
+}
 
 // Takes those with this text away, since their cause has ended.
 export function withdraw(...texts: string[]) {
