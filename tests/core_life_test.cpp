@@ -185,10 +185,23 @@ TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
     EXPECT_TRUE(eventually([&] { return program->call("get_brask_logs") != Value(List()); }));
 }
 
+// With thousands of them the core works on that list for a good while.
+TEST_F(CoreLife, PutsChosenNodesBackWithoutAskingForAllNodes) {
+    home.write("tolmo.yaml", "{tray_proxy_groups_display_mode: disable}");
+    start();
+    EXPECT_EQ(chosen_node(), Value("HK 02"));
+    for (auto const* uid : {"L2", "L1"})
+        program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
+    program->call("restart_core");
+    EXPECT_EQ(chosen_node(), Value("HK 02"));
+    for (auto const& request : core_journal(home.path(), "request"))
+        EXPECT_NE(request["target"], Value("/proxies"));
+}
+
 TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
     start();
-    home.plan_core(
-        "answers: [{request: GET /proxies, status: 500}, {request: GET /group/Main, status: 500}]");
+    home.plan_core("answers: [{request: GET /group, status: 500}]");
     auto const restart = program->begin({{"cmd", "restart_core"}});
     ASSERT_TRUE(has_started(3) && becomes("Sidecar"));
     // The replay is asking again and again.

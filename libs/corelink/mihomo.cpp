@@ -33,6 +33,13 @@ struct OpenPorts {
         field<&OpenPorts::mixed_port>(), field<&OpenPorts::geo_update_interval>(), field<&OpenPorts::tun>()};
 };
 
+struct LoadedGroups {
+    std::optional<std::vector<Proxy>> proxies;  // null until the core has loaded them
+
+    static constexpr auto rules = as_named;
+    static constexpr auto fields = std::array{field<&LoadedGroups::proxies>()};
+};
+
 // Everything but reading may change the configuration: a reload, a patch, a restart.
 bool changes_configuration(Endpoint const& endpoint) {
     auto const& request = endpoint.request;
@@ -196,7 +203,10 @@ Result<Proxies> Mihomo::get_proxies(Wait const& wait) const {
 Result<Proxy> Mihomo::get_proxy_by_name(std::string_view name, Wait const& wait) const {
     return ask_for<Proxy>("get_proxy_by_name", {{"proxyName", name}}, wait);
 }
-Result<Groups> Mihomo::get_groups(Wait const& wait) const { return ask_for<Groups>("get_groups", {}, wait); }
+Result<Groups> Mihomo::get_groups(Wait const& wait) const {
+    auto loaded = TRY(ask_for<LoadedGroups>("get_groups", {}, wait));
+    return Groups{std::move(loaded.proxies).value_or(std::vector<Proxy>())};
+}
 Result<Proxy> Mihomo::get_group_by_name(std::string_view name, Wait const& wait) const {
     return ask_for<Proxy>("get_group_by_name", {{"groupName", name}}, wait);
 }

@@ -8,17 +8,19 @@ namespace tolmo {
 
 using namespace std::chrono_literals;
 
-Result<corelink::Proxies> wait_for_core_proxies(corelink::Mihomo const& core, Wait const& wait) {
+Result<corelink::Proxies> wait_for_core_groups(corelink::Mihomo const& core, Wait const& wait) {
     Wait const soon(wait, 10s);
-    auto proxies = retry({.attempts = 22, .delay = 500ms}, soon, [&](Attempt const&) {
-        auto fetched = core.get_proxies(soon);
+    auto groups = retry({.attempts = 22, .delay = 500ms}, soon, [&](Attempt const&) {
+        auto fetched = core.get_groups(soon);
         if (!fetched)
             log_debug(LogCategory::Config, "mihomo proxies are not ready yet: {}",
                       fetched.failure().message());
         return fetched;
     });
-    if (!proxies && soon.timed_out()) return fail("timed out while waiting for mihomo proxies");
-    return proxies;
+    if (!groups && soon.timed_out()) return fail("timed out while waiting for mihomo proxies");
+    corelink::Proxies by_name;
+    for (auto& group : TRY(std::move(groups)).proxies) by_name.proxies[group.name] = std::move(group);
+    return by_name;
 }
 
 Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::string_view group,
@@ -36,10 +38,10 @@ Result<std::optional<Text>> move_global_off_default(Config const& config, coreli
     if (auto const* item = profiles->current_item(); item && item->selected)
         for (auto const& record : *item->selected)
             if (record.name == "GLOBAL") return std::nullopt;
-    // The list of all nodes is long, and the core remembers an earlier move.
+    // The list of all groups is long, and the core remembers an earlier move.
     if (auto const global = core.get_proxy_by_name("GLOBAL", wait); global && !is_at_global_default(*global))
         return std::nullopt;
-    auto const node = pick_global_mode_node(TRY(wait_for_core_proxies(core, wait)));
+    auto const node = pick_global_mode_node(TRY(wait_for_core_groups(core, wait)));
     if (!node || wait.ended()) return std::nullopt;
     TRY(select_group_node_with_timeout(core, "GLOBAL", *node, wait));
     log_info(LogCategory::Config, "moved GLOBAL off its built-in default to {}", *node);

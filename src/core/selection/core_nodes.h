@@ -1,6 +1,6 @@
 // Reading and choosing nodes of a core that may have only just started. Each call takes at most ten seconds.
 //
-//     auto const proxies = TRY(wait_for_core_proxies(core, wait));
+//     auto const groups = TRY(wait_for_core_groups(core, wait));
 //     TRY(select_group_node_with_timeout(core, "Auto", "Tokyo", wait));
 #pragma once
 
@@ -9,8 +9,8 @@
 
 namespace tolmo {
 
-// Asks again until the core answers.
-Result<corelink::Proxies> wait_for_core_proxies(corelink::Mihomo const& core, Wait const& wait);
+// Asks again until the core answers. The list of all nodes would be much longer.
+Result<corelink::Proxies> wait_for_core_groups(corelink::Mihomo const& core, Wait const& wait);
 
 Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::string_view group,
                                         std::string_view node, Wait const& wait);

@@ -33,10 +33,7 @@ public:
         selected_ = TRY(profiles->get_item(uid_).context("failed to get current profile"))
                         ->selected.value_or(Selected());
 
-        if (needs_.config.core_config.latest()->get_mode() == "global")
-            if (auto moved = move_global_off_default(needs_.config, needs_.core, current_);
-                !moved && !current_.ended())
-                log_warn(category, "failed to move GLOBAL off its default: {}", moved.failure().full());
+        if (needs_.config.core_config.latest()->get_mode() == "global") move_global_off_default();
         if (!request.completion) take_back_choices_of_other_profiles();
         if (selected_.empty()) {
             announce();
@@ -59,11 +56,21 @@ private:
     using Selected = std::vector<PrfSelected>;
 
     void announce() const {
-        if (!current_.ended()) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+        if (current_.ended()) return;
+        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+        for (auto const& [group, node] : in_use_) needs_.show_choice(group, node);
+    }
+
+    void move_global_off_default() {
+        auto const moved = tolmo::move_global_off_default(needs_.config, needs_.core, current_);
+        if (moved && *moved)
+            in_use_["GLOBAL"] = **moved;
+        else if (!moved && !current_.ended())
+            log_warn(category, "failed to move GLOBAL off its default: {}", moved.failure().full());
     }
 
     // Usually the core has kept them itself. One that has just started has no groups for some milliseconds.
-    bool are_in_place() const {
+    bool are_in_place() {
         return std::ranges::all_of(selected_, [&](PrfSelected const& record) {
             if (!record.name || !record.now) return false;
             std::optional<corelink::Proxy> group;
@@ -71,35 +78,42 @@ private:
                 if (auto found = needs_.core.get_group_by_name(record.name->str(), current_)) group = *found;
                 return group.has_value();
             });
-            return group && (group->fixed ? group->fixed : group->now) == record.now;
+            if (!group || (group->fixed ? group->fixed : group->now) != record.now) return false;
+            if (group->now) in_use_[*record.name] = *group->now;
+            return true;
         });
     }
 
-    // The same for its list of all nodes.
-    Result<corelink::Proxies> wait_for_loaded_proxies() const {
-        auto proxies = wait_for_core_proxies(needs_.core, current_);
+    // The same for its list of all groups.
+    Result<corelink::Proxies> wait_for_loaded_groups() const {
+        auto groups = wait_for_core_groups(needs_.core, current_);
         retry_until_done({.attempts = 20, .delay = 50ms}, current_, [&] {
-            if (!proxies || !proxies->proxies.empty()) return true;
-            proxies = wait_for_core_proxies(needs_.core, current_);
+            if (!groups || !groups->proxies.empty()) return true;
+            groups = wait_for_core_groups(needs_.core, current_);
             return false;
         });
-        return proxies;
+        return groups;
     }
 
     void take_back_choices_of_other_profiles() {
-        auto const proxies = wait_for_loaded_proxies();
-        if (!proxies) return;
-        for (auto const& [group, node] : choices_of_other_profiles(selected_, *proxies)) {
+        auto const groups = wait_for_loaded_groups();
+        if (!groups) return;
+        for (auto const& [group, node] : choices_of_other_profiles(selected_, *groups)) {
             if (current_.ended()) return;
             auto const done = node ? select_group_node_with_timeout(needs_.core, group, *node, current_)
                                    : needs_.core.unfixed_proxy(group, current_);
-            if (!done) log_warn(category, "{}", done.failure().full());
+            if (!done)
+                log_warn(category, "{}", done.failure().full());
+            else if (node)
+                in_use_[group] = *node;
+            else if (auto const free = needs_.core.get_group_by_name(group, current_); free && free->now)
+                in_use_[group] = *free->now;
         }
     }
 
     // None if the core doesn't answer.
     std::optional<SelectedNodesPlan> apply_and_confirm() {
-        auto const first = wait_for_loaded_proxies();
+        auto const first = wait_for_loaded_groups();
         if (!first) return std::nullopt;
         auto plan = build_selected_nodes_plan(selected_, nullptr, *first);
         log_debug(category, "immediate selected nodes activation plan: {}", debug_text(plan));
@@ -108,7 +122,7 @@ private:
         if (!plan_needs_confirmation(selected_, *first)) return plan;
 
         if (!sleep_for(between_reports, current_)) return std::nullopt;
-        auto const second = wait_for_core_proxies(needs_.core, current_);
+        auto const second = wait_for_core_groups(needs_.core, current_);
         if (!second) return std::nullopt;
         plan = build_selected_nodes_plan(selected_, &*first, *second);
         log_debug(category, "confirmed selected nodes activation plan: {}", debug_text(plan));
@@ -128,7 +142,7 @@ private:
                 continue;
             }
             log_info(category, "Selected node for proxy: {}, node: {}", one.group, one.node);
-            applied_[one.group] = one.node;
+            applied_[one.group] = in_use_[one.group] = one.node;
             ++count;
         }
         return count;
@@ -143,17 +157,17 @@ private:
 
     // Returns whether this was the last one.
     bool run_late_activation_attempt(Instant deadline) {
-        auto const proxies = wait_for_core_proxies(needs_.core, current_);
+        auto const groups = wait_for_core_groups(needs_.core, current_);
         bool const is_late = Clock::now() >= deadline;
-        if (!proxies) return is_late;
-        auto const pending = pending_groups(selected_, *proxies);
+        if (!groups) return is_late;
+        auto const pending = pending_groups(selected_, *groups);
         if (pending.empty() || current_.ended()) return true;
         if (is_late) {
             log_warn(category, "gave up putting back {} selected node(s) the core never loaded: {}",
                      pending.size(), fmt::join(pending, ", "));
             return true;
         }
-        apply_node_activations(build_selected_nodes_plan(selected_, nullptr, *proxies));
+        apply_node_activations(build_selected_nodes_plan(selected_, nullptr, *groups));
         announce();
         return false;
     }
@@ -182,6 +196,7 @@ private:
     Text uid_;
     Selected selected_;
     AppliedActivations applied_;
+    std::map<Text, Text> in_use_;  // nodes by their groups, as far as this run knows
 };
 
 }  // namespace
@@ -201,7 +216,6 @@ void SelectedNodesReplay::run_selected_nodes_job(SelectedNodesRequest request, W
         log_error(category, "failed to activate selected nodes: {}", activated.failure().full());
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     }
-    needs_.refresh_tray();
     log_debug(category, "activating selected nodes done!");
 }
 

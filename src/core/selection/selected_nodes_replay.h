@@ -30,7 +30,8 @@ public:
         corelink::Mihomo const& core;
         SelectedNodesActivator& activator;
         PageEvents& events;
-        std::function<void()> refresh_tray = [] {};  // must not wait
+        // For the tray, which needn't ask the core for all nodes because of these. Must not wait.
+        std::function<void(std::string_view group, std::string_view node)> show_choice;
     };
     explicit SelectedNodesReplay(Needs needs);
 

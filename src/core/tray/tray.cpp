@@ -43,12 +43,16 @@ class Tray::Painter {
 public:
     explicit Painter(Needs const& needs) : needs_(needs) {}
 
+    bool will_ask_core(Parts const& parts) const {
+        return parts.groups || (parts.menu && groups_of_ != current_load());
+    }
+
     // The menu comes last, since it may wait for the core.
     void paint(Refresh& refresh, Wait const& wait) {
         auto const& parts = refresh.parts;
         if (parts.icon) refresh.icon = paint_icon(*parts.icon);
         if (parts.tooltip) paint_tooltip();
-        if (parts.groups || (parts.menu && groups_of_ != current_load()))
+        if (will_ask_core(parts))
             fetch_groups(refresh.asked_at, wait);
         else
             for (auto& group : groups_)
@@ -255,8 +259,11 @@ void Tray::run(Wait const& wait) {
         if (wait.ended()) return;
         if (due_) wait_until(changed_, lock, Wait(wait, *due_), [&] { return next_ != nullptr; });
         auto const refresh = next_ ? std::exchange(next_, nullptr) : std::make_shared<Refresh>();
+        lock.unlock();  // the run state calls the tray while it is locked itself
+        bool const asks_core = painter.will_ask_core(refresh->parts);
+        lock.lock();
         // A refresh that asks the core anyway takes the gathered requests along.
-        if (due_ && (refresh->parts.groups || Clock::now() >= *due_)) {
+        if (due_ && (asks_core || Clock::now() >= *due_)) {
             due_.reset();
             Parts all{.menu = true,
                       .groups = std::exchange(due_groups_, false),

@@ -28,8 +28,19 @@ const reported = signal<ReadonlyMap<string, GroupChoice>>(new Map());
 const chosen = signal<ReadonlyMap<string, Choice>>(new Map());
 let moment = 0;
 
-async function askForChoices(): Promise<string> {
-    const askedAt = ++moment;
+// Several lists ask for them at the same event, and share the question.
+let asking: { at: number; answer: Promise<string> } | undefined;
+function askForChoices(): Promise<string> {
+    if (asking?.at === moment) return asking.answer;
+    const end = () => void (asking = undefined);
+    const answer = fetchChoices(++moment);
+    asking = { at: moment, answer };
+    answer.then(end, end);
+    setTimeout(end);
+    return answer;
+}
+
+async function fetchChoices(askedAt: number): Promise<string> {
     const { revision, groups } = await call("get_group_choices");
     const isSame = ({ name, now, fixed }: GroupChoice) => reported.peek().get(name)?.now === now && reported.peek().get(name)?.fixed === fixed;
     if (groups.length !== reported.peek().size || !groups.every(isSame)) reported.value = new Map(groups.map((group) => [group.name, group]));

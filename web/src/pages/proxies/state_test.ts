@@ -109,6 +109,17 @@ test("a chosen node counts until a report that was asked for after the core has 
     assert.deepEqual(asked, [["switch_proxy_node", { groupName: "Auto", proxyName: "c", unfix: true }]]);
 });
 
+test("the lists that need the groups' choices after a change share one question", async () => {
+    const leave = effect(() => void proxies.connectsWithoutNodes.value);
+    await settled();
+    let questions = 0;
+    answers.get_group_choices = () => (questions++, choices());
+    says({ event: "tolmo://refresh-brask-config", payload: null });
+    await settled();
+    assert.equal(questions, 1);
+    leave();
+});
+
 test("the nodes are asked for again only if they have changed, and another profile's aren't shown meanwhile", async () => {
     let fetched = 0;
     answers.get_proxy_view = () => (fetched++, structuredClone(view));
