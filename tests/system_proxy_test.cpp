@@ -220,9 +220,9 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
         });
     };
     auto next_notification = [&] { return write_json(program->wait_for_act("notification")["body"]); };
-    auto click = [&] {
+    auto click = [&](std::string_view item = "tray_system_proxy") {
         program->pass(1s);
-        program->shell("tray-click", {{"item", "tray_system_proxy"}});
+        program->shell("tray-click", {{"item", item}});
     };
     EXPECT_TRUE(tray_says("sysproxy", "System Proxy: on"));
     program->shell("close-window");
@@ -232,6 +232,8 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
     EXPECT_TRUE(tray_says("common", "System Proxy: off"));
     EXPECT_THAT(write_json(program->shell("state")["tray"]["menu"]),
                 HasSubstr(R"("text":"System Proxy","enabled":true,"checked":true)"));
+    click("tray_global_mode");
+    EXPECT_THAT(next_notification(), HasSubstr("core isn't running"));
 
     program->call("restart_core");
     EXPECT_TRUE(tray_says("sysproxy", "System Proxy: on"));
@@ -246,7 +248,7 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
     desktop.break_gsettings("[ $1 = set ] && exit 1");
     click();
     EXPECT_THAT(next_notification(), HasSubstr("could not be set"));
-    EXPECT_EQ(program->shell("state")["notifications"].list()->size(), 3u);
+    EXPECT_EQ(program->shell("state")["notifications"].list()->size(), 4u);
 }
 
 TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {

@@ -46,7 +46,7 @@ private:
     void open_dashboard() const;
     void toggle_dashboard() const;
     void toggle_lightweight_mode() const;
-    void switch_mode(std::string const& name) const;
+    bool switch_mode(std::string const& name) const;
     void switch_mode_and_notify(std::string const& name, std::string_view shown_as) const;
     void toggle_proxy_profile(std::string_view uid) const;
     void select_node(std::string const& group, std::string const& node) const;
@@ -163,15 +163,16 @@ void Action::toggle_lightweight_mode() const {
         lightweight.entry_lightweight_mode_internal(wait_);
 }
 
-void Action::switch_mode(std::string const& name) const {
+bool Action::switch_mode(std::string const& name) const {
     log_info(LogCategory::ProxMode, "Switch Proxy Mode To: {}", name);
-    (void)mode.change_brask_mode(wait_, name);
+    bool const is_switched = mode.change_brask_mode(wait_, name).ok();
+    if (!is_switched) outages.on_action_failed({DesktopNotice::BraskModeFailed});
+    return is_switched;
 }
 
 // No notice after a refusal: "Switched to Direct." would mislead the user about where the traffic goes.
 void Action::switch_mode_and_notify(std::string const& name, std::string_view shown_as) const {
-    if (mode.change_brask_mode(wait_, name))
-        notify({DesktopNotice::BraskModeChanged, {{"mode", std::string(shown_as)}}});
+    if (switch_mode(name)) notify({DesktopNotice::BraskModeChanged, {{"mode", std::string(shown_as)}}});
 }
 
 void Action::toggle_proxy_profile(std::string_view uid) const {
@@ -186,8 +187,10 @@ void Action::toggle_proxy_profile(std::string_view uid) const {
 }
 
 void Action::select_node(std::string const& group, std::string const& node) const {
-    if (auto switched = node_switch.switch_group_node(wait_, group, node, false); !switched)
-        log_error(LogCategory::Tray, "Failed to switch proxy: {}", switched.failure().full());
+    auto const switched = node_switch.switch_group_node(wait_, group, node, false);
+    if (switched) return;
+    log_error(LogCategory::Tray, "Failed to switch proxy: {}", switched.failure().full());
+    outages.on_action_failed({DesktopNotice::NodeSwitchFailed, {{"name", node}}});
 }
 
 void Action::close_all_connections() const {

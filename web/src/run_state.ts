@@ -4,6 +4,7 @@ import { call, listen } from "./bridge.ts";
 import { live } from "./live.ts";
 import type { RunStateView, SidecarFailureSnapshot } from "./program.ts";
 import { inTurn, storedSettings } from "./settings.ts";
+import { t } from "./texts.ts";
 import { visible } from "./visibility.ts";
 
 export const runState = live(() => call("get_runtime_state"), "tolmo://run-state-changed");
@@ -55,6 +56,11 @@ export const desktopProxy = live(async () => {
 export function whileCoreIsShown(start: () => () => void, shown = () => visible.value): () => void {
     const wanted = computed(() => coreRuns.value && shown());
     return effect(() => wanted.value ? untracked(start) : undefined);
+}
+
+// For what only a core can do. One that is starting is waited for.
+export function withCore<T>(act: () => Promise<T>): Promise<T> {
+    return coreIsStopped.peek() ? Promise.reject(new Error(t("no_core"))) : act();
 }
 
 export const restartCore = () => inTurn(() => call("restart_core")).finally(whyStopped.refresh);

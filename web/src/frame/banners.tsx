@@ -25,10 +25,13 @@ export function Banners() {
                 <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
-            {pendingFailures.value.answer?.map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
+            {pendingFailures.value.answer?.filter(isOpen).map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </Docked>
     );
 }
+
+// That the core wasn't ready is old news once it runs, and has a banner of its own before.
+const isOpen = ({ code }: PendingFailure) => code !== "SYSPROXY_CORE_NOT_READY" || (coreRuns.value && settings.value.enable_system_proxy);
 
 const ServiceButton = () => <Button onClick={() => openServiceDialog()}>{t("open_service")}</Button>;
 const RestartButton = () => <Button failure={t("restart_core_failed")} onClick={restartCore}>{t("restart_core")}</Button>;
@@ -67,7 +70,7 @@ function ProxyFailure({ failure }: { failure: PendingFailure }) {
     return (
         <Message tone="failure" text={t(`failed_${operation}`)} {...explain(new CallFailure(failure))}>
             {code === "SYSPROXY_PRIVILEGE_REQUIRED" ? <ServiceButton />
-                : (code === "SYSPROXY_CORE_NOT_READY" && !coreRuns.value) || code === "SYSPROXY_SIDECAR_WHILE_SERVICE_READY" ? <RestartButton />
+                : code === "SYSPROXY_SIDECAR_WHILE_SERVICE_READY" ? <RestartButton />
                 : <Button failure={t(`failed_${operation}`)} onClick={again}>{t("try_again")}</Button>}
         </Message>
     );

@@ -3,12 +3,13 @@ import { attempt } from "../../action.ts";
 import { openServiceDialog } from "../../parts/service_dialog.tsx";
 import { FormRow, Switch } from "../../parts/form.tsx";
 import { Card } from "../../parts/layout.tsx";
-import { desktopProxy, runState, tunHasNoEffect } from "../../run_state.ts";
+import { desktopProxy, runState, tunHasNoEffect, withCore } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
 function switchSystemProxy(on: boolean) {
-    return attempt(t(on ? "failed_systemProxyEnable" : "failed_systemProxyDisable"), () => changeSettings({ enable_system_proxy: on }));
+    const change = () => changeSettings({ enable_system_proxy: on });
+    return on ? attempt(t("failed_systemProxyEnable"), () => withCore(change)) : attempt(t("failed_systemProxyDisable"), change);
 }
 
 export const SystemProxySwitch = () => <Switch value={settings.value.enable_system_proxy} onChange={switchSystemProxy} />;
