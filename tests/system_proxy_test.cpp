@@ -165,6 +165,36 @@ TEST_F(SystemProxy, AFailedChangeLeavesTheDesktopAsTheSettingsSay) {
     EXPECT_TRUE(is_missing(home.path() / ".config/autostart/brask-tolmo.desktop"));
 }
 
+// Not before the next change.
+TEST_F(SystemProxy, ThatTheDesktopRefusesIsWrittenOnceItCanBe) {
+    auto const is_told = [&] {
+        return write_json(program->call("get_pending_failures")).contains("systemProxyRestore");
+    };
+    for (std::string const session : {"GNOME", "KDE"}) {
+        SCOPED_TRACE(session);
+        home.write("tolmo.yaml", "enable_system_proxy: true");
+        start(session);
+        desktop.break_gsettings("exit 1");
+        patch({{"tolmo_mixed_port", 7898}});
+        EXPECT_TRUE(is_told());
+        EXPECT_EQ(program->call("get_runtime_state")["systemProxyActive"], false);
+        program->pass(10s);
+        desktop.break_gsettings("");
+        program->pass(60s);
+        EXPECT_TRUE(eventually([&] { return desktop.get("http port") == "7898" && !is_told(); }));
+        expect_agreement(*program);
+
+        // The same after the core's end, with nothing to point at any more.
+        desktop.break_gsettings("[ $1 = set ] && exit 1");
+        kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGKILL);
+        ASSERT_TRUE(eventually(is_told));
+        desktop.break_gsettings("");
+        program->pass(60s);
+        EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'" && !is_told(); }));
+        patch({{"tolmo_mixed_port", 7897}});
+    }
+}
+
 TEST_F(SystemProxy, ToggledByAKeyClosesConnectionsOnlyOnTheWayOffAndReportsOnlySuccess) {
     home.write("tolmo.yaml", R"({auto_close_connection: true, hotkeys: ["toggle_system_proxy,Alt+S"]})");
     start();
@@ -251,6 +281,12 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
     EXPECT_EQ(program->shell("state")["notifications"].list()->size(), 4u);
 }
 
+TEST_F(SystemProxy, ThatIsOffCannotCallOffAQuit) {
+    start();
+    desktop.break_gsettings("exit 1");
+    EXPECT_EQ(program->end(), 0);
+}
+
 TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {
     for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
         start_switched_on();
@@ -299,6 +335,14 @@ TEST_F(SystemProxy, IsOffSoonAfterAKillUnlessTheProgramStartsAnew) {
     desktop.break_gsettings("[ $1 = set ] && [ \"$4\" = \"'none'\" ] && sleep 2");  // the cleanup's write
     program->kill();
     start_switched_on();
+    sleep_for(3s, Wait());
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+
+    // Also if the desktop refuses it for longer than that start waits.
+    desktop.break_gsettings("[ $1 = set ] && [ \"$4\" = \"'none'\" ] && exit 1");
+    program->kill();
+    start_switched_on();
+    desktop.break_gsettings("");
     sleep_for(3s, Wait());
     EXPECT_EQ(desktop.get("mode"), "'manual'");
 }

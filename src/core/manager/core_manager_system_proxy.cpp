@@ -55,8 +55,11 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
         auto const applied = apply_proxy_settings(wait);
         if (applied || wait.ended()) return applied;
         // The desktop must not keep pointing at a port that the core has left.
-        if (!proxy.clear_with_retry(wait)) return applied;  // it has recorded that
-        needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
+        auto const cleared = proxy.clear_with_retry(wait);
+        if (cleared && proxy.is_applied(wait)) return {};
+        if (cleared)  // else it has recorded that
+            needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
+        if (applied.failure().find<ProxySettingsError>()) proxy.keep_turning_on(wait);
         return applied;
     }
     // A killed run may have left it on.

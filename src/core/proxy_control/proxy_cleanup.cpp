@@ -1,6 +1,6 @@
 #include "core/proxy_control/proxy_cleanup.h"
 
-#include <algorithm>
+#include <csignal>
 
 #include "brask-tolmo-logging/log.h"
 #include "platform/processes.h"
@@ -18,12 +18,17 @@ bool cleans_up_after(std::string const& data_folder, RunningProcess const& proce
            process.arguments.front() == data_folder;
 }
 
-Result<> wait_for_earlier_cleanup(std::string const& data_folder, Wait const& wait) {
-    Wait const limited(wait, std::chrono::seconds(12));  // it gives up after ten
-    while (std::ranges::any_of(TRY(running_processes()),
-                               [&](auto& process) { return cleans_up_after(data_folder, process); }))
+// One whose desktop refuses or hangs would go on for minutes.
+Result<> end_earlier_cleanup(std::string const& data_folder, Wait const& wait) {
+    Wait const usual_end(wait, std::chrono::seconds(3)), limited(wait, std::chrono::seconds(5));
+    for (;;) {
+        auto processes = TRY(running_processes());
+        std::erase_if(processes, [&](auto& process) { return !cleans_up_after(data_folder, process); });
+        if (processes.empty()) return {};
+        if (usual_end.timed_out())
+            for (auto const& process : processes) kill(process.pid, SIGKILL);
         if (!sleep_for(std::chrono::milliseconds(20), limited)) return limited.failure();
-    return {};
+    }
 }
 
 }  // namespace
@@ -39,9 +44,9 @@ void ProxyCleanup::prepare(std::string const& address, Wait const& wait) {
 Result<> ProxyCleanup::start(std::string const& address, Wait const& wait) {
     auto const data_folder = TRY(app_home_dir()).string();
     if (!process_)
-        if (auto waited = wait_for_earlier_cleanup(data_folder, wait); !waited)
+        if (auto ended = end_earlier_cleanup(data_folder, wait); !ended)
             log_warn(LogCategory::Core, "the system proxy may be turned off by an earlier run's cleanup: {}",
-                     waited.failure().full());
+                     ended.failure().full());
     // Replaced only once the new one runs.
     process_ = TRY(Child::start({.path = TRY(sibling_program(program_name)),
                                  .arguments = {data_folder, address, address_},

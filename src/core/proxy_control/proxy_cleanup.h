@@ -13,8 +13,8 @@ namespace tolmo {
 
 class ProxyCleanup {
 public:
-    // The address before is cleaned up too, since the desktop may not have taken the new one yet. Waits for the
-    // cleanup after an earlier run, which would turn the proxy off again. A failure is only logged.
+    // The address before is cleaned up too, since the desktop may not have taken the new one yet. Ends the cleanup after
+    // an earlier run, which would turn the proxy off again. A failure is only logged.
     void prepare(std::string const& address, Wait const& wait);
     void cancel();
 

@@ -16,9 +16,10 @@ int main(int count, char** arguments) {
     char unused;
     (void)!TEMP_FAILURE_RETRY(read(STDIN_FILENO, &unused, 1));  // nothing is ever written there
 
-    Wait const wait(std::chrono::seconds(10));
+    Wait const wait(std::chrono::minutes(10));  // the desktop may refuse it for a while
     std::vector<std::string> const addresses(arguments + std::min(count, 2), arguments + count);
-    while (!turn_off_desktop_proxy_at(addresses, wait))
-        if (!sleep_for(std::chrono::milliseconds(200), wait)) return 1;
+    for (Duration pause = std::chrono::milliseconds(200); !turn_off_desktop_proxy_at(addresses, wait);
+         pause *= 2)
+        if (!sleep_for(pause, wait)) return 1;
     return 0;
 }

@@ -14,12 +14,18 @@ namespace tolmo {
 namespace {
 
 constexpr auto category = LogCategory::Core;
-constexpr RetryPolicy clear_policy{.attempts = 3, .delay = std::chrono::milliseconds(100)};
+constexpr RetryPolicy write_policy{.attempts = 3, .delay = std::chrono::milliseconds(100)};
+constexpr auto retry_limit = std::chrono::seconds(5);  // a desktop that hangs is asked only once
 
 Result<> turn_proxy_off(Wait const& wait) {
     auto written = write_desktop_proxy(ProxyOff{}, wait);
     if (!written) log_warn(category, "failed to turn the global proxy off: {}", written.failure().full());
     return written;
+}
+
+// If the addresses are unknown, wherever it sends clients.
+Result<> turn_proxy_off_at(std::optional<std::vector<std::string>> const& addresses, Wait const& wait) {
+    return addresses ? turn_off_desktop_proxy_at(*addresses, wait) : turn_proxy_off(wait);
 }
 
 }  // namespace
@@ -65,17 +71,19 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
                                 before->is_on() && before->mixed_port != target.mixed_port;
     if (has_new_script) (void)turn_proxy_off(wait).ok();
     if (target.is_on()) cleanup_.prepare(proxy_address(target.setting), wait);
-    auto const written = write_desktop_proxy(target.setting, wait);
+    bool has_changed = false;
+    auto const written = retry(write_policy, Wait(wait, retry_limit), [&](Attempt&) {
+        auto once = write_desktop_proxy(target.setting, wait);
+        if (!once) has_changed |= once.failure().find<ProxySettingsError>()->partial;
+        return once;
+    });
     if (written) {
-        set_may_be_on(held, target.is_on());
-        if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
-        if (target.is_on()) written_address_ = proxy_address(target.setting);
-        set_applied(held, target);
+        set_written(held, target);
         return {};
     }
-    if (!written.failure().find<ProxySettingsError>()->partial) {
+    if (!has_changed) {
         if (!may_be_on_) cleanup_.cancel();
-        if (guard_was_running) start_guard(held);
+        if (guard_was_running && before && before->is_on()) start_guard(held, *before);
         return written;
     }
     set_applied(held, std::nullopt);
@@ -88,12 +96,35 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     return written.failure().context(SystemProxyPartlyApplied{});
 }
 
+void ProxyControl::keep_turning_on(Wait const& wait) {
+    auto const held = write_lock_.lock(wait);
+    auto const target = latest_target();
+    if (!held || needs_.exiting || !target.is_on()) return;
+    guard_.reset();
+    // From now on it may be on at any time.
+    cleanup_.prepare(proxy_address(target.setting), wait);
+    may_be_on_ = true;
+    written_address_ = std::nullopt;
+    set_applied(*held, std::nullopt);
+    needs_.run_state.set_system_proxy_active(false);
+    // The lock isn't held during the write, so that it holds up nobody.
+    start_guard(*held, target, [this, target](Wait const& wait) -> Result<> {
+        if (auto written = write_desktop_proxy(target.setting, wait); !written) {
+            if (written.failure().find<ProxySettingsError>()->partial) (void)turn_proxy_off(wait).ok();
+            return written;
+        }
+        set_written(TRY(write_lock_.lock(wait)), target);
+        needs_.failures.resolve_operation_failures(FailedOperation::SystemProxyRestore);
+        return {};
+    });
+}
+
 Result<> ProxyControl::clear_with_retry(Wait const& wait, FailedOperation operation) {
-    auto cleared = retry(clear_policy, wait, [&](Attempt& attempt) {
+    auto cleared = retry(write_policy, Wait(wait, retry_limit), [&](Attempt& attempt) {
         auto result = clear_inner(wait);
-        if (!result && !wait.ended() && attempt.index + 1 < clear_policy.attempts)
+        if (!result && !wait.ended() && attempt.index + 1 < write_policy.attempts)
             log_warn(category, "clearing the system proxy failed (attempt {}/{}); retrying: {}",
-                     attempt.index + 1, clear_policy.attempts, result.failure().full());
+                     attempt.index + 1, write_policy.attempts, result.failure().full());
         return result;
     });
     if (!cleared && cleared.failure().find<SystemProxyError>())  // else the wait has ended
@@ -107,13 +138,32 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     auto const held = TRY(write_lock_.lock(wait));
     guard_.reset();
     set_applied(held, std::nullopt);  // so that a late refresh starts no guard
-    auto const off = written_address_ ? turn_off_desktop_proxy_at({*written_address_, usual_address()}, wait)
-                                      : turn_proxy_off(wait);
-    if (!off) return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
-    written_address_ = "";
-    set_may_be_on(held, false);
-    set_applied(held, ProxyTarget());
+    auto const addresses = possible_addresses(held);
+    if (auto const off = turn_proxy_off_at(addresses, wait); !off) {
+        start_guard(held, ProxyTarget(), [this, addresses](Wait const& wait) -> Result<> {
+            TRY(turn_proxy_off_at(addresses, wait));
+            set_written(TRY(write_lock_.lock(wait)), ProxyTarget());
+            needs_.failures.resolve_operation_failures(FailedOperation::SystemProxyRestore);
+            return {};
+        });
+        // A desktop whose setting can't even be read must not keep a core from stopping that it was never pointed at.
+        if (!may_be_on_) return {};
+        return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
+    }
+    set_written(held, ProxyTarget());
     return {};
+}
+
+ProxyControl::Addresses ProxyControl::possible_addresses(WriteLock::Held const&) const {
+    if (!written_address_) return std::nullopt;
+    return {{*written_address_, usual_address()}};
+}
+
+void ProxyControl::set_written(WriteLock::Held const& held, ProxyTarget const& target) {
+    if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
+    written_address_ = proxy_address(target.setting);
+    set_may_be_on(held, target.is_on());
+    set_applied(held, target);
 }
 
 void ProxyControl::refresh_proxy_guard(Wait const& wait) {
@@ -125,23 +175,23 @@ void ProxyControl::refresh_proxy_guard(Wait const& wait) {
         log_info(category, "System proxy is disabled.");
     } else if (!target.guard_seconds) {
         log_info(category, "System proxy guard is disabled.");
-        start_guard(*held);  // which only watches
+        start_guard(*held, target);  // which only watches
     } else {
         log_info(category, "Updating system proxy with duration: {} seconds", *target.guard_seconds);
         log_info(category, "Starting system proxy guard...");
-        start_guard(*held);
+        start_guard(*held, target);
     }
     needs_.failures.resolve_guard_failures();
 }
 
-void ProxyControl::start_guard(WriteLock::Held const&) {
-    auto const target = applied();
-    if (!target || !target->is_on()) return;
+void ProxyControl::start_guard(WriteLock::Held const&, ProxyTarget const& target,
+                               std::function<Result<>(Wait const&)> unfinished_write) {
     guard_.emplace(ProxyGuard::Needs{
-        .expected = target->setting,
-        .interval = target->guard_interval(),
-        .repairs = target->guard_seconds.has_value(),
-        .on_checked = [this](bool holds) { needs_.run_state.set_system_proxy_active(holds); }});
+        .expected = target.setting,
+        .interval = target.guard_interval(),
+        .repairs = target.guard_seconds.has_value(),
+        .on_checked = [this](bool holds) { needs_.run_state.set_system_proxy_active(holds); },
+        .unfinished_write = std::move(unfinished_write)});
 }
 
 Result<DesktopProxy> ProxyControl::current(Wait const& wait) {

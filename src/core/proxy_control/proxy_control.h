@@ -37,8 +37,12 @@ public:
     // failures of `operation`; a failure records none. While the program exits, nothing is turned on.
     Result<> apply(Wait const& wait, FailedOperation operation = FailedOperation::SystemProxyRestore);
 
+    // For the end of a change, after an apply that the desktop has refused: the proxy is turned on in the background as
+    // soon as the desktop takes it. The next write here ends that.
+    void keep_turning_on(Wait const& wait);
+
     // Stops the guard and turns the proxy off, in up to three attempts, unless it is another program's by now. A
-    // lasting failure becomes a pending failure of `operation`.
+    // lasting failure becomes a pending failure of `operation`, and is tried again in the background until the next write.
     Result<> clear_with_retry(Wait const& wait,
                               FailedOperation operation = FailedOperation::SystemProxyRestore);
 
@@ -60,26 +64,32 @@ public:
 private:
     using WriteLock = TaskLock<LockRank::ProxyWrite>;
 
+    // Where clients may have been sent by this run or by a killed one; nothing if that is unknown.
+    using Addresses = std::optional<std::vector<std::string>>;
+
     ProxyTarget latest_target() const;
     std::string usual_address() const;
+    Addresses possible_addresses(WriteLock::Held const&) const;
     Result<> write_target(WriteLock::Held const&, ProxyTarget const& target, Wait const& wait);
     Result<> clear_inner(Wait const& wait);
-    void start_guard(WriteLock::Held const&);
+    void set_written(WriteLock::Held const&, ProxyTarget const& target);
+    void start_guard(WriteLock::Held const&, ProxyTarget const& target,
+                     std::function<Result<>(Wait const&)> unfinished_write = {});
     std::optional<ProxyTarget> applied() const;
     void set_applied(WriteLock::Held const&, std::optional<ProxyTarget> target);
     void set_may_be_on(WriteLock::Held const&, bool may_be_on);
 
     Needs const needs_;
     WriteLock write_lock_;
-    std::optional<ProxyGuard> guard_;  // under `write_lock_`
-    ProxyCleanup cleanup_;             // under `write_lock_`; prepared while `may_be_on_`
-    std::string written_bypass_;       // under `write_lock_`
+    ProxyCleanup cleanup_;        // under `write_lock_`; prepared while `may_be_on_`
+    std::string written_bypass_;  // under `write_lock_`
     // Where this run sends clients, if it does; unknown after a write that failed halfway. Under `write_lock_`.
     std::optional<std::string> written_address_ = "";
 
     std::atomic<bool> may_be_on_ = false;
     mutable std::mutex mutex_;
     std::optional<ProxyTarget> applied_;  // none after a failed write; changes only under `write_lock_`
+    std::optional<ProxyGuard> guard_;     // under `write_lock_`; the last, since its thread uses the others
 };
 
 }  // namespace tolmo

@@ -1,5 +1,7 @@
 #include "core/proxy_control/proxy_guard.h"
 
+#include <algorithm>
+
 #include "tracing-marlow/event.h"
 
 namespace tolmo {
@@ -51,10 +53,22 @@ std::optional<bool> check(ProxySetting const& expected, bool repairs, Wait const
     return written.ok();
 }
 
+void finish_write(std::function<Result<>(Wait const&)> const& write, Wait const& wait) {
+    constexpr Duration first_pause = std::chrono::seconds(1), longest_pause = std::chrono::minutes(1);
+    for (auto pause = first_pause; sleep_for(pause, wait); pause = std::min(pause * 2, longest_pause)) {
+        auto const written = write(wait);
+        if (written || wait.ended()) return;
+        log_event(LogLevel::Error, target, "The desktop still refuses its proxy setting: {}",
+                  error_text(written.failure()));
+    }
+}
+
 void guard_loop(ProxyGuard::Needs const& needs, Wait const& wait) {
     log_event(LogLevel::Debug, target, "GuardMonitor started with interval: {}s",
               needs.interval / std::chrono::seconds(1));
-    while (!wait.ended()) {
+    if (needs.unfinished_write) finish_write(needs.unfinished_write, wait);
+    bool const is_on = !std::holds_alternative<ProxyOff>(needs.expected);
+    while (is_on && !wait.ended()) {
         Wait const next_check(wait, needs.interval);  // counts from before the check
         auto const holds = check(needs.expected, needs.repairs, wait);
         if (holds && !wait.ended()) needs.on_checked(*holds);

@@ -2,6 +2,8 @@
 //
 //     guard_.emplace({.expected = setting, .interval = 30s, .repairs = true, .on_checked = …});
 //     guard_.reset();                    // on return it no longer writes
+//
+// It also finishes a write that the desktop has refused.
 #pragma once
 
 #include "base/threads.h"
@@ -16,8 +18,11 @@ public:
         Duration interval;  // the first check comes at once
         bool repairs;
         std::function<void(bool holds)> on_checked;  // whether the desktop has the setting, after a repair
+        // If set, it is called until it succeeds, after ever longer pauses, before anything is checked.
+        std::function<Result<>(Wait const&)> unfinished_write = {};
     };
-    // A failed check is logged, and the next one follows. Intervals that were missed make one check.
+    // A failed check is logged, and the next one follows. Intervals that were missed make one check. ProxyOff isn't
+    // checked, since the user may have a proxy of another program.
     explicit ProxyGuard(Needs needs);
     ~ProxyGuard();
 
