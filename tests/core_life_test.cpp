@@ -511,6 +511,23 @@ TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {
     }
 }
 
+// It still answers everything else, so only the time shows that the reload never ends.
+TEST_F(CoreLife, ACoreThatNeverEndsAReloadIsReplaced) {
+    start();
+    auto const core = only_core();
+    home.plan_core("answers: [{request: PUT /configs, times: 1, silent: true}]");
+    auto const change = program->begin(
+        {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", Mapping{{"unified-delay", false}}}}}});
+    ASSERT_TRUE(eventually([&] {
+        return std::ranges::any_of(core_journal(home.path(), "request"), [](Value const& request) {
+            return request["target"].text()->view().starts_with("/configs?");
+        });
+    }));
+    program->pass(31s);
+    EXPECT_EQ(program->wait_for_answer(change)["err"], Value());
+    EXPECT_NE(only_core(), core);
+}
+
 TEST_F(CoreLife, ARestartMovesAPortThatAnotherProgramHasTakenMeanwhile) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     start();

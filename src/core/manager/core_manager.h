@@ -144,6 +144,7 @@ private:
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);
     Result<> reload_running_core(std::string_view file, Wait const& wait);
+    Duration reload_limit() const;
     Result<> reload_unless_core_hangs(std::string_view file, Wait const& wait);
     Result<> reload_or_restart(std::string const& file, Wait const& wait);
     Result<> apply_config_by_service(std::filesystem::path const& file, Wait const& wait);

@@ -191,10 +191,22 @@ Result<> CoreManager::reload_running_core(std::string_view file, Wait const& wai
     return reloaded;
 }
 
-// Downloads can hold up a reload for minutes, but a core that is at work still answers everything else.
+// The core reads its configuration, waits for the end of an earlier load, and then loads its providers. All else that it
+// downloads is there by now: geo data since the check, and the page of "external-ui" is ordered apart.
+Duration CoreManager::reload_limit() const {
+    Duration limit = std::chrono::seconds(30);
+    if (auto const next = needs_.config.runtime.latest(); next->config)
+        limit += longest_provider_load(*next->config);
+    if (auto const running = taken_config().config;
+        running && needs_.run_state.snapshot_run_state().is_loading_providers)
+        limit += longest_provider_load(*running);
+    return limit;
+}
+
+// A core that hangs mostly answers nothing else either, which shows sooner than a reload that takes too long.
 Result<> CoreManager::reload_unless_core_hangs(std::string_view file, Wait const& wait) {
     using namespace std::chrono_literals;
-    Wait const until_hang(wait);
+    Wait const until_hang(wait, reload_limit());
     LoopThread const hang_watch("core-hang-watch", [&](Wait const& loading) {
         for (int unanswered = 0; unanswered < 2;) {
             if (!sleep_for(1s, loading)) return;

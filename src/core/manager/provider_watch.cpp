@@ -33,11 +33,18 @@ Mapping providers_to_load(Mapping const& runtime, std::string_view section) {
 }
 
 bool has_providers_to_load(Mapping const& runtime) {
-    return !providers_to_load(runtime, "proxy-providers").empty() ||
-           !providers_to_load(runtime, "rule-providers").empty();
+    return longest_provider_load(runtime) > Duration::zero();
 }
 
 }  // namespace
+
+// It downloads those of one kind at once, and gives up on each after 20 seconds.
+Duration longest_provider_load(Mapping const& runtime) {
+    Duration sum{};
+    for (std::string_view const section : {"proxy-providers", "rule-providers"})
+        if (!providers_to_load(runtime, section).empty()) sum += 20s;
+    return sum;
+}
 
 ProviderWatch::ProviderWatch(Needs needs)
     : needs_(std::move(needs)),
@@ -54,9 +61,12 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         if (loads_something && sleep_for(usual_reload, current))
             run_state.set_loading_providers(load.core, true);
     } else if (!loads_something || wait_until_loaded(load.core, current)) {
-        if (run_state.set_loading_providers(load.core, false)) needs_.refresh_tray();
+        bool const was_shown = run_state.set_loading_providers(load.core, false);
         needs_.on_core_loaded();
-        wait_for_nodes(load.core, current);
+        auto missing = tell_of_missing(find_providers(), current);
+        // Only now, since nodes that come before this look aren't noticed later.
+        if (was_shown || loads_something) needs_.refresh_tray();
+        wait_for_nodes(load.core, std::move(missing), current);
     }
 }
 
@@ -78,8 +88,7 @@ bool ProviderWatch::tells_when_loaded() const {
     return !runtime->config || (*runtime->config)["geo-update-interval"].untagged() != Value(0);
 }
 
-void ProviderWatch::wait_for_nodes(Readiness core, Wait const& current) {
-    auto missing = tell_of_missing(find_providers(), current);
+void ProviderWatch::wait_for_nodes(Readiness core, std::vector<Provider> missing, Wait const& current) {
     for (auto pause = first_pause; !missing.empty() && sleep_for(pause, current);
          pause = std::min(pause + pause / 4, longest_pause)) {
         if (needs_.run_state.readiness() != core) return;

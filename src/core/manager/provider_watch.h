@@ -21,6 +21,9 @@ namespace corelink {
 class Mihomo;
 }
 
+// The longest that the core can take to load the providers of this configuration.
+Duration longest_provider_load(Mapping const& runtime);
+
 class ProviderWatch {
 public:
     struct Needs {
@@ -54,7 +57,7 @@ private:
     void run(Load const& load, Wait const& current);
     bool wait_until_loaded(Readiness core, Wait const& current) const;
     bool tells_when_loaded() const;
-    void wait_for_nodes(Readiness core, Wait const& current);
+    void wait_for_nodes(Readiness core, std::vector<Provider> missing, Wait const& current);
     std::vector<Provider> find_providers() const;
     std::vector<Provider> tell_of_missing(std::vector<Provider> const& providers, Wait const& wait);
 
