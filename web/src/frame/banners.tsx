@@ -7,13 +7,13 @@ import { rebuild, update } from "../pages/profiles/state.ts";
 import { Button } from "../parts/button.tsx";
 import { Docked } from "../parts/docked.tsx";
 import { Message } from "../parts/message.tsx";
+import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 import { currentProfile, nameOf } from "../profiles.ts";
 import type { PendingFailure, ProfileProblem } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
 import { t } from "../texts.ts";
-import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 
 const pendingFailures = live(() => call("get_pending_failures"), "tolmo://pending-failures-changed");
 

@@ -8,6 +8,7 @@ import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
+import { openServiceDialog } from "../parts/service_dialog.tsx";
 import { currentProfile, itemNamedIn, nameOf, profileList, profiles, titleOf } from "../profiles.ts";
 import type { NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
@@ -16,7 +17,6 @@ import { changeSettings } from "../settings.ts";
 import { t, type TextName } from "../texts.ts";
 import { tellOfDocuments } from "./document_notices.ts";
 import { lastLink } from "./link_dialog.tsx";
-import { openServiceDialog } from "../parts/service_dialog.tsx";
 
 type MakeRemedy = (message: string) => Remedy | undefined;
 

@@ -5,14 +5,14 @@ import { useAction } from "../action.ts";
 import { call } from "../bridge.ts";
 import { explain } from "../failure.ts";
 import { tell, tellSuccess } from "../notices.ts";
-import { Button } from "./button.tsx";
-import { Dialog, openDialog, useCloseDialog } from "./dialog.tsx";
-import { Facts, Loaded, Progress } from "./layout.tsx";
-import { Failure } from "./message.tsx";
 import type { RunStateView } from "../program.ts";
 import { restartCore, runState, serviceAwaitsDecision, setUpService } from "../run_state.ts";
 import { changeSettings, inTurn } from "../settings.ts";
 import { t } from "../texts.ts";
+import { Button } from "./button.tsx";
+import { Dialog, openDialog, useCloseDialog } from "./dialog.tsx";
+import { Facts, Loaded, Progress } from "./layout.tsx";
+import { Failure } from "./message.tsx";
 
 type Operation = "install_service" | "reinstall_service" | "repair_service" | "uninstall_service" | "continue_with_sidecar";
 

@@ -1,8 +1,8 @@
 // The two ways in which traffic reaches the core, and what the desktop is really set to.
 import { attempt } from "../../action.ts";
-import { openServiceDialog } from "../../parts/service_dialog.tsx";
 import { FormRow, Switch } from "../../parts/form.tsx";
 import { Card } from "../../parts/layout.tsx";
+import { openServiceDialog } from "../../parts/service_dialog.tsx";
 import { desktopProxy, runState, tunHasNoEffect, withCore } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";

@@ -4,10 +4,10 @@ import { attempt } from "../../action.ts";
 import { followProgramNotices } from "../../frame/program_notices.ts";
 import { notices } from "../../notices.ts";
 import { profileList, profiles } from "../../profiles.ts";
-import { create, tryToUse } from "./adding.ts";
-import { rebuild, refusalOf, remove, saveFile, switchingTo, use } from "./state.ts";
 import { program, settled } from "../../test_program.ts";
 import { t } from "../../texts.ts";
+import { create, tryToUse } from "./adding.ts";
+import { rebuild, refusalOf, remove, saveFile, switchingTo, use } from "./state.ts";
 
 const item = (uid: string, type = "local") => ({ uid, type, name: `the ${uid}`, desc: null, updated: null });
 let stored: { current: string | null; items: ReturnType<typeof item>[] };
