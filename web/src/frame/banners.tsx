@@ -1,4 +1,5 @@
 // What is wrong and stays so, each with its remedy.
+import { useAction } from "../action.ts";
 import { call, CallFailure } from "../bridge.ts";
 import { explain } from "../failure.ts";
 import { live } from "../live.ts";
@@ -36,12 +37,14 @@ const isOpen = ({ code }: PendingFailure) => code !== "SYSPROXY_CORE_NOT_READY" 
 const ServiceButton = () => <Button onClick={() => openServiceDialog()}>{t("open_service")}</Button>;
 const RestartButton = () => <Button failure={t("restart_core_failed")} onClick={restartCore}>{t("restart_core")}</Button>;
 
+// A failed restart shows here too: a notice would only repeat the reason.
 function CoreStopped() {
+    const restart = useAction(t("restart_core_failed"));
     const reason = whyStopped.value.answer ?? "";
     if (!coreIsStopped.value) return null;
     return (
-        <Message tone="failure" text={t("no_core")} {...explain(reason)}>
-            <RestartButton />
+        <Message tone="failure" text={t(restart.failure ? "restart_core_failed" : "no_core")} {...explain(restart.failure ?? reason)}>
+            <Button onClick={() => restart.run(restartCore)}>{t("restart_core")}</Button>
             <Button onClick={() => go("/logs")}>{t("logs")}</Button>
         </Message>
     );
