@@ -1,7 +1,6 @@
 // What the user is told of a failure: why it happened, and what to do about it.
 import { CallFailure } from "./bridge.ts";
 import { dataFolder } from "./facts.ts";
-import { itemNamedIn, titleOf } from "./profiles.ts";
 import type { CommandFailure, ValidationOutcome } from "./program.ts";
 import { go, type Route, routes } from "./route.ts";
 import { isTextName, t, type TextName } from "./texts.ts";
@@ -13,7 +12,6 @@ export interface Remedy {
 }
 
 export interface Explanation {
-    about?(): string | undefined; // the name of what is at fault
     reason: string;
     whole?: string; // all that was reported, if that is more than `reason`
     advice?: string;
@@ -49,6 +47,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
     [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],
     [/data is invalid yaml|document is not a mapping|into config\.RawConfig|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
+    [/failed to transform to yaml mapping/, "reason_no_configuration"],
     [/status 40[13]\b/, "reason_access_refused", "advice_access_refused"],
     [/status 4(?:04|10)\b/, "reason_no_such_address"],
     [/status (?:429|5\d\d)\b/, "reason_server_fault", "advice_server_fault"],
@@ -86,9 +85,7 @@ function exitIn(output: string): string | undefined {
 }
 
 export function explain(failure: unknown): Explanation {
-    const report = failure instanceof Error ? failure.message : String(failure);
-    const item = itemNamedIn(report);
-    const whole = report.replace(opening, "").trim();
+    const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
     const line = lastErrorIn(whole);
     const exit = exitIn(whole);
     const said = line ?? (exit ? "" : whole);
@@ -101,7 +98,6 @@ export function explain(failure: unknown): Explanation {
         reason,
         whole: reason === whole ? undefined : whole,
         advice: adviceFor(reason) ?? (isTextName(todo) ? t(todo) : undefined),
-        ...item && { about: () => titleOf(item) },
         ...page && { remedy: { label: t(routes[page]), run: () => go(page) } },
     };
 }

@@ -26,6 +26,7 @@ test("reports in the words of another system or language become a sentence, and 
         "static webpki roots fallback failed after platform TLS verifier failed: Request failed": "The server's certificate isn't trusted.",
         "导入订阅失败: the remote profile data is invalid yaml: the document is not a mapping": "This isn't a configuration.",
         "yaml: unmarshal errors:\n  line 1: cannot unmarshal !!str `<html><...` into config.RawConfig": "This isn't a configuration.",
+        'failed to transform to yaml mapping "/home/me/R1.yaml"': "This isn't a configuration.",
         "the server answered with status 401, expected 207": "The server refuses access.",
         "failed to fetch remote profile with status 404 Not Found": "The server doesn't know this address.",
         "failed to fetch remote profile with status 503 Service Unavailable": "The server has a fault of its own or is too busy.",

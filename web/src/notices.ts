@@ -1,12 +1,14 @@
 // Short messages about what has happened once. Successes fade; the others stay until they are dismissed.
 import { signal } from "@preact/signals";
 import { explain, type Explanation, type Remedy } from "./failure.ts";
+import { itemNamedIn, titleOf } from "./profiles.ts";
 import { go } from "./route.ts";
 import { t } from "./texts.ts";
 
 export interface Notice extends Partial<Explanation> {
     tone: "success" | "warning" | "failure";
     text: string;
+    about?(): string | undefined; // the name of what it is about
 }
 
 const most = 10;
@@ -25,11 +27,12 @@ export function tell(notice: Notice): Notice {
 
 export const tellSuccess = (text: string, about?: string) => tell({ tone: "success", text, about: () => about });
 
-// What didn't work, in the user's words, and why, in the program's.
-export function tellFailure(text: string, failure: unknown, remedy?: Remedy) {
-    const explanation = explain(failure);
-    const toProfile = explanation.about && { label: t("profiles"), run: () => go("/profile") };
-    return tell({ tone: "failure", text, remedy: remedy ?? toProfile, ...explanation });
+// What didn't work, in the user's words, and why, in the program's. A profile's file that is to blame is named too.
+export function tellFailure(text: string, failure: unknown, remedy?: Remedy): Notice {
+    const item = itemNamedIn(String(failure));
+    const name = item && titleOf(item);
+    const blame = name && !text.includes(name) ? { about: () => name, remedy: { label: t("profiles"), run: () => go("/profile") } } : {};
+    return tell({ tone: "failure", text, ...blame, ...remedy && { remedy }, ...explain(failure) });
 }
 
 // Takes those with this text away, since their cause has ended.

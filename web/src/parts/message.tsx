@@ -12,13 +12,12 @@ interface Props extends Omit<Notice, "remedy"> {
 }
 
 export function Message({ tone, text, about, reason, whole, advice, corner, children }: Props) {
-    const name = about?.();
     return (
         <div class="message" data-tone={tone} role={tone === "success" ? "status" : "alert"}>
             <Icon name={tone === "success" ? "check" : "warning"} />
             <div class="message-body">
                 <div class="message-text">
-                    {name && !text.includes(name) && <span class="hint"><bdi>{name}</bdi></span>}
+                    {about?.() && <span class="hint"><bdi>{about()}</bdi></span>}
                     <strong>{text}</strong>
                     {reason && <p class="reason" dir="auto">{reason}</p>}
                     {advice && <p>{advice}</p>}
