@@ -22,15 +22,8 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
 // Stops the services whose tasks call one that is declared below them.
 AppServices::~AppServices() { profile_timer.stop(); }
 
-// For the libraries that know a notice only by its key.
+// For the libraries that know a notice only by its key. The store and the first build run long before there is a page.
 PostNotice AppServices::notice_poster() {
-    return [this](std::string_view notice, std::string const& message) {
-        if (auto status = parse<NoticeStatus>(notice)) events.post_notice(*status, message);
-    };
-}
-
-// The same for what the store finds as it loads its files, long before there is a page.
-PostNotice AppServices::start_notice_poster() {
     return [this](std::string_view notice, std::string const& message) {
         if (auto status = parse<NoticeStatus>(notice)) events.post_notice_once_loaded(*status, message);
     };

@@ -113,12 +113,11 @@ struct AppServices {
     Registered<LeftOutKeysNotice> left_out_keys{
         registry, [this] { events.post_notice(NoticeStatus::EnhanceLeftOutKeys, ""); },
         home_path(HomeEntry::ToldLeftOutKeys).value_or("")};
-    PostNotice const post_notice = notice_poster();
 
     // config, enhance: the store, and what builds the core's configuration from it.
     Result<> const home_is_ready = init_app_home();  // before the store reads its files there
-    Registered<Config> config{registry, start_notice_poster()};
-    EnhanceChain chain{post_notice, discarded_keys, left_out_keys};
+    Registered<Config> config{registry, notice_poster()};
+    EnhanceChain chain{notice_poster(), discarded_keys, left_out_keys};
     RuntimeGenerator generator{config, chain};
     // The core takes single settings without its file, which follows.
     TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
@@ -254,7 +253,6 @@ private:
 
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();
-    PostNotice start_notice_poster();
     static corelink::MihomoConfig core_settings();
     RunState::Needs run_state_needs();
     Validator::Needs validator_needs();

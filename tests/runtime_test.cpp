@@ -94,6 +94,13 @@ TEST_F(RuntimeConfig, HasWhatTheProfileAndItsLayersSay) {
     EXPECT_EQ(program.call("take_discarded_keys_notice"), Value());
 }
 
+TEST_F(RuntimeConfig, LacksABrokenLayerWhichThePageIsToldOnceItHasLoaded) {
+    home.write("profiles/m1.yaml", "a: b: c");
+    DrivenProgram program(home.path());
+    EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
+              Value("config_validate::yaml_syntax_error"));
+}
+
 TEST_F(RuntimeConfig, IsCheckedByTheCoreOnceForEachThatIsNew) {
     auto const copy = home / "brask-tolmo-check.yaml";
     DrivenProgram program(home.path());

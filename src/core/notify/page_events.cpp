@@ -42,7 +42,8 @@ void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string messag
     if (auto notice = desktop_notice_of(status, message)) notify_if_page_is_hidden(std::move(*notice));
     std::unique_lock lock(mutex_);
     if (!has_page_) {
-        early_notices_.emplace_back(status, std::move(message));
+        std::pair notice(status, std::move(message));
+        if (!std::ranges::count(early_notices_, notice)) early_notices_.push_back(std::move(notice));
         return;
     }
     lock.unlock();
