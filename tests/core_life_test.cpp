@@ -748,6 +748,7 @@ TEST_F(CoreLife, AStartThatOnlyTheDesktopRefusesIsNoFailureOfTheCore) {
     EXPECT_EQ(program->call("get_core_startup_error"), Value());
     EXPECT_THAT(write_json(program->call("get_pending_failures")), HasSubstr("SYSPROXY_SYSTEM_CALL_FAILED"));
     EXPECT_THAT(testing::PrintToString(program->other_lines()), Not(HasSubstr("core_start::error")));
+    EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("SYSPROXY_SYSTEM_CALL_FAILED"));
     desktop.break_gsettings("");
     program->call("restart_core");
 }

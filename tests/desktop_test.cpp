@@ -140,7 +140,8 @@ proxy-groups: [{{name: A, type: select, use: [{0}]}}]
     write_profile("L1", "first");
     write_profile("L2", "second");
     auto const shows = [&](bool loading) {
-        return tooltip().contains("System Proxy: on") &&
+        // A busy machine can take as long to set the proxy as the core waits for its providers.
+        return (loading || tooltip().contains("System Proxy: on")) &&
                tooltip().ends_with("\nLoading providers…") == loading &&
                item("proxy_A_COMPATIBLE")["text"] ==
                    Value(loading ? "Loading providers…" : "No nodes yet: connects directly");

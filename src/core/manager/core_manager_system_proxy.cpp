@@ -59,8 +59,9 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
         if (cleared && proxy.is_applied(wait)) return {};
         if (cleared)  // else it has recorded that
             needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
-        if (applied.failure().find<ProxySettingsError>()) proxy.keep_turning_on(wait);
-        return applied;
+        if (!applied.failure().find<ProxySettingsError>()) return applied;
+        proxy.keep_turning_on(wait);
+        return applied.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
     }
     // A killed run may have left it on.
     bool const may_be_on = proxy.may_be_on() || needs_.config.settings.data()->enable_system_proxy == true;
