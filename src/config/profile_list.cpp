@@ -115,10 +115,13 @@ void CurrentText::keep_as_accepted() const {
     if (!stamp_ || found_stamp(file_) != stamp_) return;
     auto const kept = accepted_file(file_);
     if (found_stamp(kept) == stamp_) return;
-    auto linked = remove_file_if_exists(kept);
-    if (linked) linked = link_or_copy(file_, kept);
-    if (!linked) return log_failure(LogCategory::Config, linked.failure());
-    if (found_stamp(kept) != stamp_) (void)remove_file_if_exists(kept);  // replaced just now
+    std::error_code unknown;
+    auto const changed = last_write_time(file_, unknown);
+    // Not a link: some editors write into the file itself.
+    if (auto copied = copy_file_atomically(file_, kept, IfTaken::replace); !copied)
+        return log_failure(LogCategory::Config, copied.failure());
+    last_write_time(kept, changed, unknown);
+    if (found_stamp(file_) != stamp_) (void)remove_file_if_exists(kept);  // replaced just now
 }
 
 std::optional<IProfiles> with_accepted_text(IProfiles profiles) {

@@ -116,5 +116,23 @@ TEST_F(ProfileList, NeverLeavesItsFolder) {
     EXPECT_EQ(home.read("outside.yaml"), "secret");
 }
 
+// As an editor that keeps the file, or one that replaces it.
+TEST_F(ProfileList, KeepsTheAcceptedTextHoweverTheFileIsEdited) {
+    add({{.uid = "L1", .itype = "local", .file = "L1.yaml", .file_data = "accepted"}}).take();
+    auto profiles = *config.profiles.data();
+    profiles.current = "L1";
+    auto const file = profile_file_path("L1.yaml").take();
+    for (bool const is_replaced : {false, true}) {
+        CurrentText(profiles).keep_as_accepted();
+        EXPECT_FALSE(with_accepted_text(profiles));  // the same as the present one
+        if (is_replaced) fs::remove(file);
+        std::ofstream(file) << "broken";
+        auto const earlier = with_accepted_text(profiles);
+        ASSERT_TRUE(earlier);
+        EXPECT_EQ(read_profile_file(*earlier->current_item()).take(), "accepted");
+        std::ofstream(file) << "accepted";
+    }
+}
+
 }  // namespace
 }  // namespace tolmo
