@@ -173,7 +173,7 @@ struct AppServices {
          service_core, service_files, proxy, replay, providers, events, failures, notices, exiting}};
     RuntimeUpdater updater{{config, generator, validator, run_state, replay, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, core, events}};
-    UsableRuntime usable_runtime{{config, updater, events}};
+    UsableRuntime usable_runtime{{config, run_state, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
                            proxy, replay, core, events, exiting}};
     Registered<Changes> changes{registry, changes_needs()};

@@ -718,6 +718,17 @@ TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
     std::fstream(home / "brask-tolmo.yaml") << "# Altered";
     EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("No space left on device"));
     EXPECT_EQ(only_core(), second);
+
+    auto const expect_reason = [&] {
+        EXPECT_THAT(write_json(program->call("get_core_startup_error")),
+                    HasSubstr("No space left on device"));
+    };
+    kill(second, SIGKILL);
+    ASSERT_TRUE(becomes("NotRunning"));
+    program->call_in_vain("restart_core");
+    expect_reason();
+    start();
+    expect_reason();
     program.reset();
     umount(folder.c_str());
 }

@@ -146,6 +146,10 @@ TEST_F(SystemProxy, CannotBeSwitchedOnWithoutACore) {
     EXPECT_EQ(home.read("tolmo.yaml"), settings);
     EXPECT_EQ(desktop.get("mode"), "'auto'");
     EXPECT_EQ(fetch_pac().status, 503);
+
+    program->shell("close-window");
+    program->shell("tray-click", {{"item", "tray_system_proxy"}});
+    EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("core isn't running"));
 }
 
 TEST_F(SystemProxy, AFailedChangeLeavesTheDesktopAsTheSettingsSay) {

@@ -24,6 +24,8 @@ Result<bool> CoreControl::init(Wait const& wait) {
     return needs_.changes.make(
         TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
         [&](Change& change) -> Result<bool> {
+            // The first try has failed, mostly since the disk is full.
+            if (!needs_.config.runtime.data()->config) TRY(needs_.usable_runtime.prepare(change, wait));
             auto started = needs_.manager.start_core(wait);
             for (int retry = 1; !started && !wait.ended() && retry <= max_retries; ++retry) {
                 bool const has_other_port = fallback.choose_free_mixed_port(change, wait);

@@ -1,10 +1,17 @@
 #include "core/manager/usable_runtime.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "core/runstate/run_state.h"
 
 namespace tolmo {
 
 Result<> UsableRuntime::prepare(Change& change, Wait const& wait) {
+    auto const prepared = prepare_or_fail(change, wait);
+    if (!prepared) needs_.run_state.record_core_failure(core_failure::StartFailed{prepared.failure().full()});
+    return prepared;
+}
+
+Result<> UsableRuntime::prepare_or_fail(Change& change, Wait const& wait) {
     auto notice = try_profile(change, wait);
     if (wait.ended()) return wait.failure();
     if (notice) TRY(needs_.updater.prepare_fallback(change, notice->problem, wait));

@@ -13,12 +13,13 @@ class UsableRuntime {
 public:
     struct Needs {
         Config& config;
+        RunState& run_state;
         RuntimeUpdater& updater;
         PageEvents& events;
     };
     explicit UsableRuntime(Needs needs) : needs_(needs) {}
 
-    // Leaves it in the store, committed, and in its file.
+    // Leaves it in the store, committed, and in its file. A failure is why there is no core, unless one runs.
     Result<> prepare(Change& change, Wait const& wait);
 
     // Tells the page why the core runs without the profile, as long as that is so. To be called for each page that
@@ -33,6 +34,7 @@ private:
         std::string message;
         ProfileProblem problem;
     };
+    Result<> prepare_or_fail(Change& change, Wait const& wait);
     // Why the profile can't be used, if it can't.
     std::optional<Notice> try_profile(Change const& change, Wait const& wait);
 
