@@ -41,7 +41,7 @@ TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
     EXPECT_EQ(log.find("Unregistered Brask"), log.rfind("Unregistered Brask"));
 }
 
-// Such as after the refresh of a subscription, which stays stored.
+// Which it wouldn't, if the text that it took last were still there.
 TEST(SettingsEffects, LeaveTheCoreRunningIfItWouldRefuseToStartAgain) {
     ProgramHome home;
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}]}");
@@ -49,6 +49,7 @@ TEST(SettingsEffects, LeaveTheCoreRunningIfItWouldRefuseToStartAgain) {
     DrivenProgram program(home.path());
     program.shell("started");
     home.write("profiles/L1.yaml", "proxies: [{name: a, type: direct}, {name: a, type: direct}]");
+    remove(home / "profiles/L1.yaml.accepted");
     auto const before = answering_core(program);
     for (auto const& [command, patch] :
          std::vector<std::pair<std::string, Mapping>>{{"patch_tolmo_config", {{"tolmo_socks_enabled", true}}},

@@ -51,6 +51,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/status 40[13]\b/, "reason_access_refused", "advice_access_refused"],
     [/status 4(?:04|10)\b/, "reason_no_such_address"],
     [/status (?:429|5\d\d)\b/, "reason_server_fault", "advice_server_fault"],
+    [/connect to IPC server|无法连接到Nimbro Service|requires a stopped service/, "reason_service_silent"],
     [/resolve host|Failed to connect to|timed out after|deadline has elapsed/, "reason_unreachable", "advice_profile_import_failed"],
     [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
     [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended"],

@@ -33,6 +33,7 @@ test("reports in the words of another system or language become a sentence, and 
         "the remote profile data is invalid yaml: control characters are not allowed at line 1": "This isn't a configuration.",
         'install service failed: failed to start "pkexec": No such file or directory': "The program pkexec, which asks for the administrator's password, isn't installed.",
         "service detection failed: the Windows service is stopped and no longer starts with Windows": "The service has stopped.",
+        "service detection failed: Failed to connect to IPC server: the operation timed out": "The service doesn't answer.",
     };
     for (const [report, wanted] of Object.entries(reasons)) {
         const { reason, whole, advice } = explain(new CallFailure({ detail: report, code: "PROFILE_IMPORT_FAILED" }));

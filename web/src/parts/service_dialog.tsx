@@ -32,10 +32,11 @@ const forHealth: Record<RunStateView["service"], Operation[]> = {
 
 const isWell = ({ service, pendingAction }: RunStateView) => service === "ready" && !pendingAction;
 
-// Unless all is well, the first is the one to recommend.
-function offers({ pendingAction, service, serviceNeedsAttention }: RunStateView): Operation[] {
+// Unless all is well, the first is the one to recommend. Beside a service that runs without an answer, no sidecar starts.
+function offers({ pendingAction, service, serviceNeedsAttention, serviceUnavailableReason }: RunStateView): Operation[] {
     const mending = pendingAction ? [forAction[pendingAction]] : forHealth[service];
-    return serviceNeedsAttention ? [...mending, "continue_with_sidecar"] : mending;
+    const hangs = serviceUnavailableReason?.includes("connect to IPC server");
+    return serviceNeedsAttention && !hangs ? [...mending, "continue_with_sidecar"] : mending;
 }
 
 // Also while the dialog is closed and opened again: each operation asks for a password.

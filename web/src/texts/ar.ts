@@ -135,6 +135,7 @@ export const ar: Words = {
     reason_service_stopped: "توقفت الخدمة.",
     advice_service_stopped: "أصلح الخدمة أو تابع دونها.",
     reason_service_busy: "الخدمة مشغولة بنواة أخرى، ربما لمستخدم آخر.",
+    reason_service_silent: "الخدمة لا تستجيب.",
     advice_profile_import_failed: "تحقق من العنوان ومن اتصالك.",
     advice_profile_is_web_page: "ربما انتهت الباقة، أو أن العنوان يتطلب تسجيل الدخول. افتحه في المتصفح.",
     advice_profile_is_link_list: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML.",

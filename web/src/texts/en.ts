@@ -135,6 +135,7 @@ export const en = {
     reason_service_stopped: "The service has stopped.",
     advice_service_stopped: "Repair the service, or continue without it.",
     reason_service_busy: "The service is busy with another core, perhaps another user's.",
+    reason_service_silent: "The service doesn't answer.",
     advice_profile_import_failed: "Check the address and your connection.",
     advice_profile_is_web_page: "The plan may have expired, or the address needs a login. Open it in a browser.",
     advice_profile_is_link_list: "Ask your provider for an address that gives a YAML configuration.",

@@ -135,6 +135,7 @@ export const es: Words = {
     reason_service_stopped: "El servicio está detenido.",
     advice_service_stopped: "Repara el servicio o continúa sin él.",
     reason_service_busy: "El servicio está ocupado con otro núcleo, quizá de otro usuario.",
+    reason_service_silent: "El servicio no responde.",
     advice_profile_import_failed: "Comprueba la dirección y tu conexión.",
     advice_profile_is_web_page: "Puede que el plan haya caducado o que la dirección requiera iniciar sesión. Ábrala en un navegador.",
     advice_profile_is_link_list: "Pida a su proveedor una dirección que entregue una configuración YAML.",

@@ -135,6 +135,7 @@ export const fa: Words = {
     reason_service_stopped: "سرویس متوقف شده است.",
     advice_service_stopped: "سرویس را تعمیر کنید یا بدون آن ادامه دهید.",
     reason_service_busy: "سرویس درگیر هستهٔ دیگری است، شاید هستهٔ کاربری دیگر.",
+    reason_service_silent: "سرویس پاسخ نمی‌دهد.",
     advice_profile_import_failed: "نشانی و اتصال خود را بررسی کنید.",
     advice_profile_is_web_page: "شاید طرح منقضی شده باشد یا نشانی به ورود نیاز داشته باشد. آن را در مرورگر باز کنید.",
     advice_profile_is_link_list: "از ارائه‌دهنده نشانی‌ای بخواهید که پیکربندی YAML بدهد.",

@@ -135,6 +135,7 @@ export const id: Words = {
     reason_service_stopped: "Layanan berhenti.",
     advice_service_stopped: "Perbaiki layanan, atau lanjutkan tanpa layanan.",
     reason_service_busy: "Layanan sedang sibuk dengan inti lain, mungkin milik pengguna lain.",
+    reason_service_silent: "Layanan tidak merespons.",
     advice_profile_import_failed: "Periksa alamat dan koneksi Anda.",
     advice_profile_is_web_page: "Paket mungkin sudah berakhir, atau alamatnya perlu login. Buka di peramban.",
     advice_profile_is_link_list: "Minta penyedia Anda alamat yang memberikan konfigurasi YAML.",

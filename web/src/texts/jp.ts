@@ -135,6 +135,7 @@ export const jp: Words = {
     reason_service_stopped: "サービスが停止しています。",
     advice_service_stopped: "サービスを修復するか、サービスなしで続行してください。",
     reason_service_busy: "サービスは別のコア（他のユーザーのものかもしれません）を実行中です。",
+    reason_service_silent: "サービスが応答しません。",
     advice_profile_import_failed: "アドレスとネットワーク接続を確認してください。",
     advice_profile_is_web_page: "プランの期限が切れているか、ログインが必要なアドレスかもしれません。ブラウザーで開いてください。",
     advice_profile_is_link_list: "YAML 形式の設定を返すアドレスをプロバイダーに問い合わせてください。",

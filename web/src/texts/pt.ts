@@ -135,6 +135,7 @@ export const pt: Words = {
     reason_service_stopped: "O serviço está parado.",
     advice_service_stopped: "Repare o serviço ou continue sem ele.",
     reason_service_busy: "O serviço está ocupado com outro núcleo, talvez de outro usuário.",
+    reason_service_silent: "O serviço não responde.",
     advice_profile_import_failed: "Verifique o endereço e a sua conexão.",
     advice_profile_is_web_page: "O plano pode ter expirado ou o endereço exige login. Abra-o em um navegador.",
     advice_profile_is_link_list: "Peça ao seu provedor um endereço que forneça uma configuração YAML.",

@@ -135,6 +135,7 @@ export const ru: Words = {
     reason_service_stopped: "Служба остановлена.",
     advice_service_stopped: "Исправьте службу или продолжите без неё.",
     reason_service_busy: "Служба занята другим ядром, возможно, другого пользователя.",
+    reason_service_silent: "Служба не отвечает.",
     advice_profile_import_failed: "Проверьте адрес и подключение к сети.",
     advice_profile_is_web_page: "Возможно, тариф истёк или адрес требует входа. Откройте его в браузере.",
     advice_profile_is_link_list: "Попросите у поставщика адрес, по которому выдаётся конфигурация YAML.",

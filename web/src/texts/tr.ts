@@ -135,6 +135,7 @@ export const tr: Words = {
     reason_service_stopped: "Hizmet durdu.",
     advice_service_stopped: "Hizmeti onarın veya onsuz devam edin.",
     reason_service_busy: "Hizmet başka bir çekirdekle meşgul; belki başka bir kullanıcınınkiyle.",
+    reason_service_silent: "Hizmet yanıt vermiyor.",
     advice_profile_import_failed: "Adresi ve bağlantınızı kontrol edin.",
     advice_profile_is_web_page: "Paketin süresi dolmuş olabilir veya adres oturum açmayı gerektiriyordur. Adresi tarayıcıda açın.",
     advice_profile_is_link_list: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin.",

@@ -135,6 +135,7 @@ export const tt: Words = {
     reason_service_stopped: "Хезмәт туктаган.",
     advice_service_stopped: "Хезмәтне төзәтегез яки аннан башка дәвам итегез.",
     reason_service_busy: "Хезмәт башка ядро белән мәшгуль, бәлки башка кулланучыныкы.",
+    reason_service_silent: "Хезмәт җавап бирми.",
     advice_profile_import_failed: "Адресны һәм челтәргә тоташуны тикшерегез.",
     advice_profile_is_web_page: "Тариф беткән яки адрес керүне таләп итә торгандыр. Аны браузерда ачыгыз.",
     advice_profile_is_link_list: "Провайдердан YAML конфигурациясен бирә торган адрес сорагыз.",

@@ -135,6 +135,7 @@ export const vi: Words = {
     reason_service_stopped: "Dịch vụ đã dừng.",
     advice_service_stopped: "Hãy sửa chữa dịch vụ hoặc tiếp tục không dùng nó.",
     reason_service_busy: "Dịch vụ đang bận với một lõi khác, có thể của người dùng khác.",
+    reason_service_silent: "Dịch vụ không phản hồi.",
     advice_profile_import_failed: "Hãy kiểm tra địa chỉ và kết nối mạng.",
     advice_profile_is_web_page: "Gói có thể đã hết hạn, hoặc địa chỉ cần đăng nhập. Hãy mở nó trong trình duyệt.",
     advice_profile_is_link_list: "Hãy hỏi nhà cung cấp một địa chỉ trả về cấu hình YAML.",

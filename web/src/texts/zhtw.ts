@@ -135,6 +135,7 @@ export const zhtw: Words = {
     reason_service_stopped: "服務已停止。",
     advice_service_stopped: "請修復服務，或不使用服務並繼續。",
     reason_service_busy: "服務正忙於執行另一個核心，可能屬於其他使用者。",
+    reason_service_silent: "服務沒有回應。",
     advice_profile_import_failed: "請檢查網址與網路連線。",
     advice_profile_is_web_page: "方案可能已過期，或該位址需要登入。請在瀏覽器中開啟它。",
     advice_profile_is_link_list: "請向服務商索取提供 YAML 設定的位址。",
