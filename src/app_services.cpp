@@ -78,7 +78,7 @@ void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {
-    auto const change = config.begin_change(wait, ChangeKind::Settings);  // its draft would be written
+    auto const change = config.begin_change(wait, ChangeKind::File);  // its draft would be written
     if (!change || !config.runtime.data()->config) return;
     if (auto written = generator.write_runtime_file(); !written)
         log_failure(LogCategory::Config, written.failure());

@@ -67,10 +67,17 @@ TEST_F(ChangeTest, IsMadeAloneAndOthersWaitOrAreRefused) {
 
     change.emplace(config.begin_settings_change(wait).take());
     EXPECT_FALSE(begins(soon));
-    auto next = in_background(pool, [&] { return config.begin_settings_change(wait).ok(); });
-    EXPECT_FALSE(next.get(Wait(std::chrono::milliseconds(500))));
-    change.reset();
-    EXPECT_TRUE(*next.get(wait));
+    auto expect_to_wait = [&](auto begin) {
+        auto next = in_background(pool, [&] { return (config.*begin)(wait).ok(); });
+        EXPECT_FALSE(next.get(Wait(std::chrono::milliseconds(500))));
+        change.reset();
+        EXPECT_TRUE(*next.get(wait));
+    };
+    expect_to_wait(after_settings);
+    for (auto begin : {soon, after_settings}) {
+        change.emplace(config.begin_change(wait, ChangeKind::File).take());
+        expect_to_wait(begin);
+    }
 }
 
 }  // namespace

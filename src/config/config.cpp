@@ -39,7 +39,7 @@ WatchedFile Config::watch(Result<std::filesystem::path> const& file) {
 
 Result<Change> Config::begin_change(Wait const& wait, ChangeKind kind) {
     auto held = TRY(change_lock_.lock(wait));
-    changes_only_settings_ = kind == ChangeKind::Settings;
+    latest_change_ = kind;
     return Change(*this, std::move(held));
 }
 
@@ -47,12 +47,13 @@ Result<Change> Config::begin_change_soon(Wait const& wait) {
     Wait const moment(wait, std::chrono::milliseconds(300));
     auto change = begin_change(moment);
     if (change || wait.ended()) return change;
+    if (latest_change_ == ChangeKind::File) return begin_change(wait);
     return ChangeUnderWay{};
 }
 
 Result<Change> Config::begin_settings_change(Wait const& wait) {
-    auto change = changes_only_settings_ ? begin_change(wait) : begin_change_soon(wait);
-    if (change) changes_only_settings_ = true;
+    auto change = latest_change_ == ChangeKind::Settings ? begin_change(wait) : begin_change_soon(wait);
+    if (change) latest_change_ = ChangeKind::Settings;
     return change;
 }
 

@@ -19,8 +19,8 @@
 namespace tolmo {
 
 // Further changes of the settings wait for one of their kind; during one of the core's configuration, those of the page
-// are refused.
-enum class ChangeKind : std::uint8_t { Core, Settings };
+// are refused. All wait for the program's own writing of a file.
+enum class ChangeKind : std::uint8_t { Core, Settings, File };
 
 // A change that is refused, since another one is under way.
 struct ChangeUnderWay {
@@ -70,7 +70,7 @@ public:
 
 private:
     ChangeLock change_lock_;
-    std::atomic<bool> changes_only_settings_ = false;  // the change under way
+    std::atomic<ChangeKind> latest_change_ = ChangeKind::Core;
 };
 
 }  // namespace tolmo
