@@ -310,6 +310,7 @@ TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses)
     auto problem = [&] { return program->call("get_runtime_state")["profileProblem"]; };
     server.answer({{.body = "proxies: [{name: A, type: direct}, {name: A, type: direct}]"}});
     program->call_in_vain("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(problem()["kind"], Value("updateRefused"));
     program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", true}}}});
     EXPECT_TRUE(runs_with("old"));
 

@@ -107,9 +107,11 @@ Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome c
     auto const runtime = config.runtime.data();
     bool const core_has_it =
         runtime->dns_override && runtime->dns_override->profile_uid == current.value_or("").view();
-    if (!refusal || !current || core_has_it || config.profiles.latest()->current != current) return {};
+    if (!refusal || !current || config.profiles.latest()->current != current) return {};
+    if (core_has_it && !with_accepted_text(*config.profiles.data())) return {};
     change.discard();
-    config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = {refusal->message}; });
+    auto const kind = core_has_it ? ProfileProblemKind::UpdateRefused : ProfileProblemKind::Refused;
+    config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = {refusal->message, kind}; });
     return change.commit();
 }
 

@@ -31,7 +31,8 @@ public:
     };
     explicit RuntimeUpdater(Needs needs) : needs_(needs) {}
 
-    // A first profile is the current one from its import on, also if the core refuses it: then the page must say so.
+    // For a change that the core has refused. A first profile is the current one from its import on, and an update's text
+    // stays too: then the page must say what the core runs with.
     Result<> mark_unused_profile(Change& change, ValidationOutcome const& outcome);
 
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
