@@ -165,8 +165,7 @@ struct AppServices {
     Sidecar sidecar{
         {run_state, config, generator, core, service_client, proxy, node_activator, logs, core_logs, pool}};
     DashboardDownload dashboard{{config, core}};
-    ProviderWatch providers{
-        {config, run_state, core, events, refresh_tray, [this] { dashboard.on_core_loaded(); }}};
+    ProviderWatch providers{{config, run_state, core, events, dashboard, refresh_tray}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
@@ -177,14 +176,7 @@ struct AppServices {
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
                            proxy, replay, core, events, exiting}};
     Registered<Changes> changes{registry, changes_needs()};
-    TunWatch tun_watch{{config, run_state, core, events,
-                        std::bind_front(&OwnerWatch::check_service, &owner_watch),
-                        [this] {
-                            if (!exiting) reconciler.replace_lost_core();
-                        },
-                        [this] {
-                            if (!exiting) reconciler.look_at_core();
-                        }}};
+    TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
     Tasks late_checks{pool};  // of a profile for which the start didn't wait
 

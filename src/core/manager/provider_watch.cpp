@@ -6,6 +6,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/manager/dashboard_download.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "corelink/mihomo.h"
@@ -62,7 +63,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
             run_state.set_loading_providers(load.core, true);
     } else if (!loads_something || wait_until_loaded(load.core, current)) {
         bool const was_shown = run_state.set_loading_providers(load.core, false);
-        needs_.on_core_loaded();
+        needs_.dashboard.on_core_loaded();
         auto missing = tell_of_missing(find_providers(), current);
         // Only now, since nodes that come before this look aren't noticed later.
         if (was_shown || loads_something) needs_.refresh_tray();

@@ -15,6 +15,7 @@
 namespace tolmo {
 
 class Config;
+class DashboardDownload;
 class PageEvents;
 class RunState;
 namespace corelink {
@@ -31,8 +32,8 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         PageEvents& events;
-        std::function<void()> refresh_tray = [] {};    // must not wait
-        std::function<void()> on_core_loaded = [] {};  // must not wait
+        DashboardDownload& dashboard;
+        std::function<void()> refresh_tray;  // must not wait
     };
     explicit ProviderWatch(Needs needs);
 

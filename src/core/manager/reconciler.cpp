@@ -21,10 +21,7 @@ constexpr auto category = LogCategory::Core;
 
 Reconciler::Reconciler(Needs needs)
     : needs_(needs),
-      watch_({needs.config, needs.manager, needs.core,
-              [this] {
-                  if (!needs_.exiting) look_at_core();
-              }}),
+      watch_({needs.config, needs.manager, needs.core, [this] { look_at_core(); }}),
       check_(
           "core-check",
           [this](Wait const& wait) {
@@ -189,6 +186,7 @@ bool Reconciler::tun_must_be_turned_off() const {
 }
 
 void Reconciler::replace_lost_core() {
+    if (needs_.exiting) return;
     auto start = needs_.manager.core_is_ready() ? RunState::Start() : needs_.run_state.begin_start();
     {
         std::lock_guard guard(replacement_mutex_);
@@ -208,6 +206,7 @@ void Reconciler::check_soon() {
 }
 
 void Reconciler::look_at_core() {
+    if (needs_.exiting) return;
     looks_at_core_ = true;
     check_.trigger();
 }

@@ -4,8 +4,10 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/manager/reconciler.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
+#include "core/service/owner_watch.h"
 #include "corelink/mihomo.h"
 #include "platform/network.h"
 
@@ -20,7 +22,7 @@ constexpr Duration confirm_after = 1s;  // the core's report follows the kernel'
 }  // namespace
 
 TunWatch::TunWatch(Needs needs)
-    : needs_(std::move(needs)), thread_("tun-watch", [this](Wait const& wait) {
+    : needs_(needs), thread_("tun-watch", [this](Wait const& wait) {
           auto changes = NetworkChanges::follow();
           if (!changes) return log_failure(LogCategory::Core, changes.failure());
           bool has_changed = false;
@@ -42,14 +44,15 @@ TunWatch::TunWatch(Needs needs)
 void TunWatch::look(Wait const& wait) {
     is_lost_ = false;
     if (!is_wanted()) {
-        // The core reports a device only some time after the kernel.
+        // Another program may have switched it on, or a change is about to do so. The core reports a device only some
+        // time after the kernel.
         if (core_runs() && sleep_for(500ms, wait) && !is_wanted() && tun_works(wait) == true)
-            needs_.on_unwanted();
+            needs_.reconciler.look_at_core();
         return;
     }
     if (tun_works(wait) == false) {
         show_as_off();
-        needs_.check_service(wait);
+        needs_.owner_watch.check_service(wait);  // it may have ended together with the core
     }
     auto const begin_change = [&] { return needs_.config.begin_change(wait, ChangeKind::Settings); };
     (void)begin_change().ok();  // once it has ended: it may be what has taken the device away
@@ -78,7 +81,7 @@ void TunWatch::report_loss() {
     if (recent && now - *recent < report_pause) return;
     report_before_ = std::exchange(last_report_, now);
     was_back_ = false;
-    needs_.on_lost();
+    needs_.reconciler.replace_lost_core();
 }
 
 bool TunWatch::is_wanted() const {

@@ -3,10 +3,9 @@
 // directly. So the run state shows that at once. What doesn't come back by itself is reported. Another program's VPN can
 // also have the traffic; then TUN only shows as off until that ends.
 //
-//     TunWatch tun_watch{{config, run_state, core, …, [this] { reconciler.replace_lost_core(); }, …}};
+//     TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
 #pragma once
 
-#include <functional>
 #include <optional>
 
 #include "base/threads.h"
@@ -14,7 +13,9 @@
 namespace tolmo {
 
 class Config;
+class OwnerWatch;
 class PageEvents;
+class Reconciler;
 class RunState;
 namespace corelink {
 class Mihomo;
@@ -27,9 +28,8 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         PageEvents& events;
-        std::function<void(Wait const&)> check_service;  // whether it has ended together with the core
-        // These must not wait. TUN is unwanted if another program has switched it on, or a change is about to do so.
-        std::function<void()> on_lost, on_unwanted;
+        OwnerWatch& owner_watch;
+        Reconciler& reconciler;
     };
     explicit TunWatch(Needs needs);
 
