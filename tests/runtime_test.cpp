@@ -28,6 +28,14 @@ items:
         home.write("profiles/R.yaml", "proxies: [{name: A, type: direct}, {name: B, type: direct}]");
     }
 
+    // "a" is the current one.
+    void write_profiles_a_and_b() const {
+        home.write("profiles.yaml",
+                   "{current: a, items: [{uid: a, type: local, file: R.yaml},"
+                   " {uid: b, type: local, file: b.yaml}]}");
+        home.write("profiles/b.yaml", "proxies: [{name: of b, type: direct}]");
+    }
+
     // Each start of the core that checked a configuration.
     std::vector<std::string> checks() const {
         std::vector<std::string> all;
@@ -38,15 +46,12 @@ items:
     }
 
     ProgramHome home;
+    Mapping const to_b{{"profiles", Mapping{{"current", "b"}}}};  // for patch_profiles_config
 };
 
 TEST_F(RuntimeConfig, IsTheNewProfilesWhenThePageSwitchesDuringTheStart) {
-    home.write("profiles.yaml",
-               "{current: a, items: [{uid: a, type: local, file: R.yaml},"
-               " {uid: b, type: local, file: b.yaml}]}");
-    home.write("profiles/b.yaml", "proxies: [{name: of b, type: direct}]");
+    write_profiles_a_and_b();
     DrivenProgram program(home.path());
-    Mapping const to_b{{"profiles", Mapping{{"current", "b"}}}};
     while (program.call("patch_profiles_config", to_b) != valid) {
     }  // refused while the start has its turn
     program.shell("started");
@@ -54,20 +59,16 @@ TEST_F(RuntimeConfig, IsTheNewProfilesWhenThePageSwitchesDuringTheStart) {
 }
 
 TEST_F(RuntimeConfig, OfANewProfileIsNotUndoneByAnUpdateDuringTheSwitch) {
-    home.write("profiles.yaml",
-               "{current: a, items: [{uid: a, type: local, file: R.yaml},"
-               " {uid: b, type: local, file: b.yaml}]}");
-    home.write("profiles/b.yaml", "proxies: [{name: of b, type: direct}]");
+    write_profiles_a_and_b();
     DrivenProgram program(home.path());
     program.shell("started");
     home.plan_core("check: {hold: true}");
     auto const starts = core_journal(home.path(), "start").size();
-    auto const to_b = program.begin(
-        {{"cmd", "patch_profiles_config"}, {"args", Mapping{{"profiles", Mapping{{"current", "b"}}}}}});
+    auto const switched = program.begin({{"cmd", "patch_profiles_config"}, {"args", to_b}});
     ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() > starts; }));
     EXPECT_EQ(program.call("enhance_profiles"), Value(Mapping{{"status", "busy"}}));
     home.plan_core("{}");
-    EXPECT_EQ(program.wait_for_answer(to_b)["ok"], valid);
+    EXPECT_EQ(program.wait_for_answer(switched)["ok"], valid);
     EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: of b"));
     EXPECT_EQ(home.document("profiles.yaml")["current"], Value("b"));
 }
