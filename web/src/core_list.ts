@@ -9,7 +9,7 @@ import { type List, type Live, liveList, type LiveSignal } from "./live.ts";
 import { profileList } from "./profiles.ts";
 import { coreChanges } from "./run_state.ts";
 
-interface CoreList<T> extends Omit<List<T>, "version"> {
+interface CoreList<T> extends Omit<List<T>, "version" | "owner"> {
     revision?(): Promise<string>; // of what the core changes by itself
 }
 
@@ -20,6 +20,7 @@ export function coreList<T>({ revision, ...list }: CoreList<T>): LiveSignal<T> {
             const [lists, own] = await Promise.all([call("get_lists_revision"), revision?.()]);
             return { of: lists.profile, revision: `${lists.revision} ${own}` };
         },
+        owner: async () => (await call("get_lists_revision")).profile,
     }, ...coreChanges);
     const shown = computed<Live<T>>(() => {
         const { answer, of } = known.value;

@@ -35,6 +35,7 @@ export interface Version {
 
 export interface List<T> {
     version(): Promise<Version>;
+    owner(): Promise<Version["of"]>; // the same as `of` in the version, for less work
     ask(): Promise<T>;
     checkEvery?: number; // asks for its version beside the events too; in milliseconds
     renewAfter?: number; // asks for the list in any case
@@ -43,7 +44,7 @@ export interface List<T> {
 export const live = <T>(ask: () => Promise<T>, ...events: (keyof Events)[]) => keep({ ask }, events);
 export const liveList = <T>(list: List<T>, ...events: (keyof Events)[]) => keep(list, events);
 
-function keep<T>({ version, ask, checkEvery, renewAfter = Infinity }: Partial<List<T>> & Pick<List<T>, "ask">, events: (keyof Events)[]): LiveSignal<T> {
+function keep<T>({ version, owner, ask, checkEvery, renewAfter = Infinity }: Partial<List<T>> & Pick<List<T>, "ask">, events: (keyof Events)[]): LiveSignal<T> {
     let asking: Promise<void> | undefined;
     let outdated = false;
     let watched = false;
@@ -92,7 +93,7 @@ function keep<T>({ version, ask, checkEvery, renewAfter = Infinity }: Partial<Li
         } else {
             if (answer !== undefined && now && now.of !== of) state.value = {};
             const list = await ask();
-            if (now && (await version!()).of !== now.of) return void (outdated = true); // it may be either profile's
+            if (now && await owner!() !== now.of) return void (outdated = true); // it may be either profile's
             state.value = { answer: list, of: now?.of };
             askedAt = startedAt;
         }
