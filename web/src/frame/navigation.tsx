@@ -1,7 +1,7 @@
 // The links to the pages, and below them whether traffic goes through the core.
 import { computed } from "@preact/signals";
 import { useRef } from "preact/hooks";
-import { connectsWithoutNodes, mode } from "../pages/proxies/state.ts";
+import { connectsDirectly, connectsWithoutNodes } from "../pages/proxies/state.ts";
 import { Icon } from "../parts/icon.tsx";
 import { useSize } from "../parts/layout.tsx";
 import { currentProfile, profileList } from "../profiles.ts";
@@ -29,7 +29,7 @@ const status = computed(() => {
     if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "status_off";
     if (loadingProviders) return "loading_providers";
     const hasNoProfile = profileList.value.answer !== undefined && !currentProfile.value;
-    if (mode.value === "direct" || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
+    if (connectsDirectly.value || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
     if (connectsWithoutNodes.value) return "no_nodes_yet";
     return tunActive ? "status_tun" : "status_system_proxy";
 });

@@ -86,19 +86,23 @@ export function shownNode(name: string) {
     return t(runState.value.answer?.loadingProviders ? "loading_providers" : "no_nodes_yet");
 }
 
-// The group that takes whatever no other rule does.
+// The group that takes whatever no other rule does; empty if there is none.
 const restGroup = live(async () => {
     const [lists] = await Promise.all([call("get_lists_revision"), askForChoices()]);
-    return lists.rest;
+    return lists.rest ?? "";
 }, ...coreChanges);
 
-// Whether most traffic leads to such a group, through what those on the way use.
-export const connectsWithoutNodes = computed(() => {
-    const { answer: first = "" } = restGroup.value;
-    let name = mode.value === "global" ? "GLOBAL" : first;
+// Where most traffic ends, through what the groups on the way use.
+const usualNode = computed(() => {
+    let name = mode.value === "global" ? "GLOBAL" : restGroup.value.answer ?? "";
     for (const _ of reported.value) name = currentOf({ name }) ?? name; // that many steps at most
-    return name === "COMPATIBLE";
+    return name;
 });
+export const connectsWithoutNodes = computed(() => usualNode.value === "COMPATIBLE");
+
+// As with a new profile that is still empty: the core has its own group, GLOBAL, in any case.
+export const connectsDirectly = computed(() =>
+    mode.value === "global" ? usualNode.value === "DIRECT" : mode.value === "direct" || (restGroup.value.answer === "" && reported.value.size <= 1));
 
 // No event tells that the nodes have arrived.
 export function awaitNodes() {

@@ -198,6 +198,26 @@ test("each result of a group's test shows as it comes, and the latest measuremen
     assert.deepEqual(measured(), [8, undefined, 0, 42]);
 });
 
+test("it is known that all traffic leaves directly: without rules and groups, or by the choice for everything", async () => {
+    const leave = effect(() => void proxies.connectsDirectly.value);
+    const leavesDirectly = async (mode: string, now: object[], rest?: string) => {
+        answers.get_brask_mode = () => mode;
+        answers.get_lists_revision = () => ({ profile: "R1", revision: "1", rest });
+        answers.get_group_choices = () => ({ revision: "2", groups: now });
+        says({ event: "tolmo://refresh-brask-config", payload: null });
+        await settled();
+        return proxies.connectsDirectly.value;
+    };
+    const [direct, node] = ["DIRECT", "a1"].map((now) => ({ name: "GLOBAL", now }));
+    assert.ok(await leavesDirectly("rule", [direct!]));
+    assert.ok(!await leavesDirectly("rule", [direct!], "Main"));
+    assert.ok(!await leavesDirectly("rule", [direct!, { name: "Main", now: "a1" }]));
+    assert.ok(await leavesDirectly("global", [direct!], "Main"));
+    assert.ok(!await leavesDirectly("global", [node!]));
+    assert.ok(await leavesDirectly("direct", [node!], "Main"));
+    leave();
+});
+
 test("it is known whether most traffic leads to a group without nodes, and when they arrive", async () => {
     answers.get_runtime_state = () => ({ mode: "Sidecar" });
     answers.get_lists_revision = () => ({ profile: "R1", revision: "1", rest: "Main" });
