@@ -2,7 +2,7 @@
 import { attempt } from "../action.ts";
 import { call, listen } from "../bridge.ts";
 import { copy } from "../desktop.ts";
-import { explain, hasFailed, type Remedy } from "../failure.ts";
+import { explain, type Explanation, hasFailed, type Remedy } from "../failure.ts";
 import { type Notice, tell } from "../notices.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild } from "../pages/profiles/state.ts";
@@ -28,6 +28,7 @@ interface Kind {
     leftToCaller?: boolean; // if it belongs to a call that fails, since the caller tells why
     leftToBanner?: boolean; // if the same file is why the profile in use can't be used
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
+    advice?(message: string): string | undefined; // where the reason alone gives none
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
     take?(wasAnnounced: boolean): Promise<string | null>;
 }
@@ -55,6 +56,12 @@ const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning"
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
 const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: fileAtFault });
 const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: profileAtFault });
+
+// While the desktop goes on pointing at the core, its end would cost other programs their network.
+const ofEnd = (text: TextName): Kind => ({
+    ...failure(text, page("/logs")),
+    advice: (message) => message.includes("writing the system proxy") ? t("advice_sysproxy_system_call_failed") : undefined,
+});
 
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
@@ -95,8 +102,8 @@ const kinds: Record<Told, Kind> = {
 
     "set_config::error": failure("apply_failed", page("/logs")),
     "config_core::change_error": { ...failure("core_change_failed", page("/logs")), leftToCaller: true },
-    "app_restart::core_stop_failed": failure("restart_blocked", page("/logs")),
-    "app_quit::core_stop_failed": failure("exit_blocked", page("/logs")),
+    "app_restart::core_stop_failed": ofEnd("restart_blocked"),
+    "app_quit::core_stop_failed": ofEnd("exit_blocked"),
 
     "service_core::repair_required": {
         ...warning("service_needs_repair", service),
@@ -133,8 +140,9 @@ const kinds: Record<Told, Kind> = {
     "backup::lacks_files": warning("backup_lacks_files", page("/profile")),
 };
 
-function show({ tone, text, about, remedy, values }: Kind, message: string) {
-    const explanation = values ? {} : explain(message);
+function show({ tone, text, about, remedy, values, advice }: Kind, message: string) {
+    const explanation: Partial<Explanation> = values ? {} : explain(message);
+    explanation.advice ??= advice?.(message);
     tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), remedy: remedy?.(message), ...explanation });
 }
 

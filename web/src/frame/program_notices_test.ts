@@ -40,6 +40,16 @@ test("why the profile in use is not used stands in its banner alone, in whatever
     assert.deepEqual(await told(), [[t("profile_refused"), "no port"]]);
 });
 
+test("a desktop that holds up the program's end is told with the way out", async () => {
+    const { says } = program(() => null);
+    followProgramNotices(Promise.resolve());
+    notices.value = [];
+    const refusal = "a Windows system call failed while writing the system proxy: gsettings failed";
+    says(posted("app_quit::core_stop_failed", refusal), posted("app_restart::core_stop_failed", "the service hangs"));
+    await settled();
+    assert.deepEqual(notices.value.map(({ advice }) => advice), [t("advice_sysproxy_system_call_failed"), undefined]);
+});
+
 test("a failure that the program posts and answers a call with is told once, by the action", async () => {
     const cases: [command: string, status: string, answer: () => unknown][] = [
         ["restart_core", "config_validate::yaml_syntax_error", () => Promise.reject({ detail: "refused" })],
