@@ -38,7 +38,8 @@ std::string quoted_for_shell(std::string_view text) {
 // Forwards what the desktop tells the program to its services.
 class App final : private ShellEvents {
 public:
-    App(Shell& shell, Instance& instance, AppContext context, std::string_view first_argument);
+    App(Shell& shell, Instance& instance, AppContext context, std::optional<LaunchedCore> early_core,
+        std::string_view first_argument);
 
     // Returns the exit code.
     int run() { return services_.shell.run(*this); }
@@ -71,8 +72,9 @@ private:
     Tasks tasks_{services_.pool};
 };
 
-App::App(Shell& shell, Instance& instance, AppContext context, std::string_view first_argument)
-    : services_(shell, instance, std::move(context)),
+App::App(Shell& shell, Instance& instance, AppContext context, std::optional<LaunchedCore> early_core,
+         std::string_view first_argument)
+    : services_(shell, instance, std::move(context), std::move(early_core)),
       commands_(services_.context.grants, services_.registry, all_commands(), services_.pool) {
     if (!services_.home_is_ready) log_failure(LogCategory::Setup, services_.home_is_ready.failure());
     if (auto started = start_logging(); !started)
@@ -220,13 +222,15 @@ int run_program(std::vector<std::string> arguments, Frontend const& frontend, Ap
     ScratchFolder::remove_leftovers();
     UpdateInstall::remove_old_installer();
     CoreUpgrade::remove_leftovers();
+    auto early_core = launch_early_core();
 
     auto const shell = frontend.open_shell();
     if (!shell) {
         write_startup_log(shell.failure());
         return 1;
     }
-    auto app = std::make_unique<App>(**shell, **instance, std::move(context), first_argument);
+    auto app =
+        std::make_unique<App>(**shell, **instance, std::move(context), std::move(early_core), first_argument);
     auto code = app->run();
 
     if (looks_for_leaks) app.reset();

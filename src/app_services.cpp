@@ -6,16 +6,26 @@
 
 namespace tolmo {
 
-AppServices::AppServices(Shell& shell, Instance& instance, AppContext context)
-    : shell(shell), instance(instance), context(registry, std::move(context)) {
+AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
+                         std::optional<LaunchedCore> early_core)
+    : shell(shell),
+      instance(instance),
+      context(registry, std::move(context)),
+      sidecar(
+          {run_state, config, generator, core, service_client, proxy, node_activator, logs, core_logs, pool},
+          std::move(early_core)) {
     registry.add(shell);
     registry.add(config.runtime);
-    config.core_config.on_settled(repaint_tray);
-    config.settings.on_settled(repaint_tray);
-    config.profiles.on_settled(repaint_tray);
-    config.runtime.on_settled([this] {
-        if (!exiting) run_state.set_profile_problem(config.runtime.data()->profile_problem);
+    auto const on_settled = [this] {
+        if (!exiting) runtime_file.trigger();
         repaint_tray();
+    };
+    config.core_config.on_settled(on_settled);
+    config.settings.on_settled(on_settled);
+    config.profiles.on_settled(on_settled);
+    config.runtime.on_settled([this, on_settled] {
+        if (!exiting) run_state.set_profile_problem(config.runtime.data()->profile_problem);
+        on_settled();
     });
 }
 
@@ -79,9 +89,11 @@ void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
 
 void AppServices::update_runtime_file(Wait const& wait) {
     auto const change = config.begin_change(wait, ChangeKind::File);  // its draft would be written
-    if (!change || !config.runtime.data()->config) return;
+    auto const mode = run_state.get_running_mode();
+    if (!change || exiting || !config.runtime.data()->config) return;
     if (auto written = generator.write_runtime_file(); !written)
-        log_failure(LogCategory::Config, written.failure());
+        return log_failure(LogCategory::Config, written.failure());
+    if (mode != RunningMode::NotRunning) remember_run(config, mode);
 }
 
 Changes::Needs AppServices::changes_needs() {

@@ -73,7 +73,7 @@
 namespace tolmo {
 
 struct AppServices {
-    AppServices(Shell& shell, Instance& instance, AppContext context);
+    AppServices(Shell& shell, Instance& instance, AppContext context, std::optional<LaunchedCore> early_core);
     ~AppServices();
 
     // What all others use.
@@ -119,9 +119,6 @@ struct AppServices {
     Registered<Config> config{registry, notice_poster()};
     EnhanceChain chain{notice_poster(), discarded_keys, left_out_keys};
     RuntimeGenerator generator{config, chain};
-    // The core takes single settings without its file, which follows.
-    TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
-                               [] {}};
     DnsOverrideSync dns_override{config, events, notices};
 
     // corelink: the core's interface and its output.
@@ -162,8 +159,7 @@ struct AppServices {
                                            {service_client, owner_sessions, run_state, config, core}};
 
     // core/manager
-    Sidecar sidecar{
-        {run_state, config, generator, core, service_client, proxy, node_activator, logs, core_logs, pool}};
+    Sidecar sidecar;
     DashboardDownload dashboard{{config, core}};
     ProviderWatch providers{{config, run_state, core, events, dashboard, refresh_tray}};
     Registered<CoreManager> core_manager{
@@ -171,10 +167,13 @@ struct AppServices {
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
          service_core, service_files, proxy, replay, providers, events, failures, notices, exiting}};
     RuntimeUpdater updater{{config, generator, validator, run_state, replay, core_manager}};
-    MixedPortFallback port_fallback{{config, run_state, service_mode, core, events}};
+    MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
     UsableRuntime usable_runtime{{config, run_state, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
                            proxy, replay, core, events, exiting}};
+    // The core takes single settings without its file, which follows.
+    TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
+                               [] {}};
     Registered<Changes> changes{registry, changes_needs()};
     TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};

@@ -17,10 +17,12 @@ using testing::StartsWith;
 
 class Configuration : public testing::Test {
 protected:
+    // Without what follows in the background.
     std::map<std::string, std::string> documents() const {
         std::map<std::string, std::string> all;
         for (auto const& entry : std::filesystem::directory_iterator(home / ""))
-            if (entry.is_regular_file() && entry.path().stem() != "singleton-instance")
+            if (entry.is_regular_file() && entry.path().stem() != "singleton-instance" &&
+                entry.path().filename() != ".early-core")
                 all[entry.path().filename()] = home.read(entry.path().filename().string());
         return all;
     }

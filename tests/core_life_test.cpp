@@ -162,6 +162,49 @@ TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {
     EXPECT_EQ(core_journal(home.path(), "end").back()["pid"], Value(second));
 }
 
+TEST_F(CoreLife, ALaterStartLaunchesTheCoreAtOnceUnlessSomethingHasChanged) {
+    // Returns whether the core was launched at once, and how many have been.
+    auto const start_again = [&] {
+        program->end();
+        auto const before = core_journal(home.path(), "start").size();
+        std::filesystem::remove_all(home / "logs");
+        start();
+        return std::pair(home.read("logs/latest.log").contains("the core was launched at once"),
+                         core_journal(home.path(), "start").size() - before);
+    };
+    auto const launches_at_once = [&] {  // what a run has changed is remembered soon after
+        return eventually([&] { return start_again() == std::pair(true, std::size_t{1}); });
+    };
+    start();
+    ASSERT_TRUE(launches_at_once());
+    EXPECT_EQ(chosen_node(), Value("HK 02"));
+    program->call("patch_brask_config", {{"payload", Mapping{{"allow-lan", true}, {"mixed-port", 7891}}}});
+    ASSERT_TRUE(launches_at_once());
+    EXPECT_TRUE(listens_on(7891));
+
+    // Changed where nobody looks, so the core begins with another port.
+    program->end();
+    auto const file = home / "brask-tolmo.yaml";
+    auto const written = last_write_time(file);
+    auto text = home.read("brask-tolmo.yaml");
+    home.write("brask-tolmo.yaml", text.replace(text.find("mixed-port: 7891"), 16, "mixed-port: 7897"));
+    last_write_time(file, written);
+    start();
+    EXPECT_TRUE(listens_on(7891));
+    EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7891));
+
+    ASSERT_TRUE(launches_at_once());
+    write_profile("L1", "HK 01", "HK 03");
+    EXPECT_EQ(start_again(), std::pair(false, std::size_t{2})) << "a check and a core";
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("HK 03"));
+
+    ASSERT_TRUE(launches_at_once());
+    program->end();
+    auto const taken = http::Listener::tcp("127.0.0.1", 7891).take();
+    start();
+    EXPECT_TRUE(listens_on(7892));
+}
+
 TEST_F(CoreLife, AKilledCoreTakesTheProxyAlongAndARestartBringsBothBack) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     home.plan_core("grandchild: 60000");  // it has the core's name, and must not count as a second core

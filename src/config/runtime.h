@@ -54,6 +54,7 @@ struct IRuntime {
     // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;
     ItemLogs item_logs;
+    bool has_script = false;  // of the user's, so another build may give something else
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;
     std::optional<ProfileProblem> profile_problem;

@@ -81,9 +81,11 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     report_script_failures(std::move(failures));
     discarded_keys_.report(std::move(rendered.discarded_keys));
     left_out_keys_.report(std::move(rendered.left_out_keys));
+    auto const is_users = [](ChainItemHandle const& script) { return script->script != default_script; };
     return IRuntime{.config = std::move(rendered.config),
                     .present_keys = std::move(rendered.present_keys),
                     .item_logs = std::move(rendered.item_logs),
+                    .has_script = std::ranges::any_of(scripts, is_users),
                     .dns_override = std::move(dns)};
 }
 

@@ -69,6 +69,7 @@ Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, W
 
 Result<> CoreManager::start_by_decision(LifecycleLock::Held const& held, StartDecision decision,
                                         Wait const& wait) {
+    if (decision != StartDecision::Sidecar) needs_.sidecar.end_early_core(held);
     if (decision == StartDecision::Wait) return fall_back_if_service_is_faulty(held, wait);
     return decision == StartDecision::Sidecar ? start_sidecar(held, wait)
                                               : start_by_service_or_fall_back(held, wait);

@@ -13,6 +13,7 @@ namespace tolmo {
 
 class RunState;
 class ServiceMode;
+class Sidecar;
 namespace corelink {
 class Mihomo;
 }
@@ -23,6 +24,7 @@ public:
         Config& config;
         RunState& run_state;
         ServiceMode& service;
+        Sidecar const& sidecar;
         corelink::Mihomo const& core;
         PageEvents& events;
     };

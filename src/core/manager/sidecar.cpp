@@ -57,9 +57,6 @@ constexpr auto exit_limit = 5s;
 // Between SIGTERM, on which the core takes down its TUN device and its routes, and SIGKILL.
 constexpr auto terminate_limit = 1s;
 
-// Only a core on Windows reads it: full access for this user, the system and the administrators.
-std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
-
 std::optional<pid_t> find_core_in(std::string_view data_folder) {
     auto const processes = running_processes();
     if (!processes) return std::nullopt;
@@ -88,7 +85,7 @@ Failure classify_core_already_running(Failure const& failure) {
 void Sidecar::end_leftover_core(Wait const& wait) {
     auto const held = needs_.run_state.lifecycle_lock.lock(wait);
     auto const home = app_home_dir();
-    if (!held || !home || process_) return;  // an early call of the page may have started ours
+    if (!held || !home || process_ || early_) return;  // an early call of the page may have started ours
     auto const leftover = find_core_in(home->native());
     if (!leftover) return;
     log_warn(category, "Ending the core that an earlier run has left (PID {})", *leftover);
@@ -104,13 +101,12 @@ Result<> Sidecar::start_core_by_sidecar(LifecycleLock::Held const& held, Wait co
     Span span("start_core_by_sidecar");
     auto& run_state = needs_.run_state;
     TRY(wait_sidecar_exit(Wait(wait, exit_limit)));
-    auto lock = TRY(claim_core_execution(wait));
+    auto core = TRY(launch(held, wait));
     run_state.mark_core_not_running(held);
-
-    auto const child = TRY(launch());
+    auto const child = core.child;
     span.record("pid", child->pid());
     process_ = std::make_shared<Process>(child, run_state.mark_ready(held));
-    monitors_.run([this, process = process_, lock = std::move(lock)](Wait const& wait) mutable {
+    monitors_.run([this, process = process_, lock = std::move(core.lock)](Wait const& wait) mutable {
         monitor_sidecar_output(*process, std::move(lock), wait);
         cleanup_terminated_sidecar(*process, wait);
     });
@@ -156,21 +152,27 @@ Result<CoreExecutionLock> Sidecar::claim_core_execution(Wait const& wait) {
     return classify_core_already_running(lock.failure());
 }
 
-Result<std::shared_ptr<Child>> Sidecar::launch() {
-    auto const socket = TRY(path_to_string(TRY(sidecar_socket())));
-    needs_.core.update_socket_path(socket);
+Result<LaunchedCore> Sidecar::launch(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.core.update_socket_path(TRY(path_to_string(TRY(sidecar_socket()))));
     bool const may_have_tun = needs_.run_state.snapshot_run_state().is_admin;
-    auto const file = TRY(path_to_string(TRY(needs_.generator.write_runtime_file(may_have_tun))));
-    auto const home = TRY(path_to_string(TRY(app_home_dir())));
-    auto const name = selected_core(*needs_.config.settings.latest());
-    auto const program =
-        TRY(sibling_program(name).context("failed to build sidecar command for core {}", name));
-    auto environment = core_environment();
-    environment.emplace("LISTEN_NAMEDPIPE_SDDL", build_pipe_sddl());
-    return Child::start({.path = program,
-                         .arguments = core_arguments(home, file, socket),
-                         .environment = std::move(environment)})
-        .context("failed to start sidecar core {} with config {} and data directory {}", name, file, home);
+    auto const file = TRY(needs_.generator.write_runtime_file(may_have_tun));
+    auto const build = selected_core(*needs_.config.settings.latest());
+    if (early_ && early_->build == build && early_->config == stamp_of(file).value_or({})) {
+        log_info(category, "Nothing has changed since the last run, so the core was launched at once");
+        has_early_core_ = false;
+        return *std::exchange(early_, std::nullopt);
+    }
+    end_early_core(held);
+    return launch_core(build, file, TRY(claim_core_execution(wait)));
+}
+
+void Sidecar::end_early_core(LifecycleLock::Held const&) {
+    if (!early_) return;
+    log_info(category, "The core that was launched early is not needed");
+    kill(*early_->child);
+    early_->child->wait_for_end(Wait(exit_limit));
+    early_.reset();
+    has_early_core_ = false;
 }
 
 // The core reads its whole configuration, and may download geodata, before it opens its socket.

@@ -7,14 +7,12 @@
 // ended, and takes the system proxy back if the core ends by itself.
 #pragma once
 
-#include <filesystem>
-
 #include "base/threads.h"
+#include "core/manager/early_core.h"
 #include "core/runstate/run_state.h"
 
 namespace tolmo {
 
-class Child;
 class Config;
 class CoreExecutionLock;
 class CoreLogBuffer;
@@ -41,7 +39,13 @@ public:
         CoreLogBuffer& output;  // the latest of what it prints
         ThreadPool& pool;
     };
-    explicit Sidecar(Needs needs) : needs_(needs) {}
+    // The early core becomes the first one, if its file still holds the latest runtime configuration by then.
+    Sidecar(Needs needs, std::optional<LaunchedCore> early)
+        : needs_(needs), has_early_core_(early.has_value()), early_(std::move(early)) {}
+
+    // It may have its ports already.
+    bool has_early_core() const { return has_early_core_; }
+    void end_early_core(LifecycleLock::Held const& held);
 
     // For the program's start, before any port is chosen. A core that a panel has had restart itself isn't killed together
     // with the program any more. It still uses our data folder, as no other program does.
@@ -57,14 +61,16 @@ private:
     struct Process;
 
     Result<CoreExecutionLock> claim_core_execution(Wait const& wait);
-    Result<std::shared_ptr<Child>> launch();
+    Result<LaunchedCore> launch(LifecycleLock::Held const& held, Wait const& wait);
     Result<> wait_core_ready(Process const& process, Wait const& wait);
     Result<> wait_sidecar_exit(Wait const& wait);
     void monitor_sidecar_output(Process& process, CoreExecutionLock lock, Wait const& wait);
     void cleanup_terminated_sidecar(Process const& process, Wait const& wait);
 
     Needs const needs_;
-    std::shared_ptr<Process> process_;  // the newest, until its end was seen; under the lifecycle lock
+    std::atomic<bool> has_early_core_;
+    std::optional<LaunchedCore> early_;  // under the lifecycle lock
+    std::shared_ptr<Process> process_;   // the newest, until its end was seen; under the lifecycle lock
     Tasks monitors_{needs_.pool};
 };
 

@@ -5,9 +5,8 @@
 #include "base/random.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-runtime-bundle/destination.h"
+#include "core/validate/core_files.h"
 #include "core/validate/validator.h"
-#include "platform/child.h"
 #include "platform/digest.h"
 #include "utils/dirs.h"
 #include "utils/home_entries.h"
@@ -56,15 +55,8 @@ bool is_always_accepted(std::string_view line) {
 }
 
 std::string Validator::runtime_fingerprint(std::string_view yaml) const {
-    auto all = sha256_hex(without_accepted_settings(yaml)) + '\n';
-    auto add = [&](std::filesystem::path const& file) {
-        auto const stamp = stamp_of(file).value_or({});
-        all += fmt::format("{} {} {}\n", file.native(), stamp.size, stamp.changed);
-    };
-    if (auto program = sibling_program(needs_.core_name())) add(*program);
-    if (auto home = app_home_dir())
-        for (auto name : runtime_geodata_files) add(*home / name);
-    return sha256_hex(all);
+    return sha256_hex(sha256_hex(without_accepted_settings(yaml)) + '\n' +
+                      describe_files(core_files(needs_.core_name())));
 }
 
 Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std::string const> const& yaml,

@@ -1,0 +1,122 @@
+#include "core/manager/early_core.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "base/folder.h"
+#include "base/user_file.h"
+#include "config/config.h"
+#include "config/selected_core.h"
+#include "core/listener.h"
+#include "core/validate/core_files.h"
+#include "data/json.h"
+#include "platform/child.h"
+#include "platform/core_command.h"
+#include "platform/digest.h"
+#include "platform/folders.h"
+#include "platform/sockets.h"
+#include "platform/user.h"
+#include "utils/home_entries.h"
+
+namespace tolmo {
+
+namespace {
+
+// Saved anew at each quit, so their times say nothing.
+constexpr std::array documents{HomeEntry::BaseConfig, HomeEntry::Settings, HomeEntry::ProfileList,
+                               HomeEntry::DnsConfig};
+
+// Only a core on Windows reads it: full access for this user, the system and the administrators.
+std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
+
+struct LastRun {
+    std::string core;
+    std::uint16_t mixed_port = 0;
+    std::string files;  // a fingerprint
+
+    static constexpr auto fields = std::array{
+        field<&LastRun::core>("core"),
+        field<&LastRun::mixed_port>("mixed-port"),
+        field<&LastRun::files>("files"),
+    };
+};
+
+// Of the core's file and all that it is made from.
+Result<std::string> fingerprint(std::string_view build) {
+    auto files = TRY(list_folder(TRY(app_profiles_dir())));
+    std::ranges::sort(files);
+    std::ranges::move(core_files(build), std::back_inserter(files));
+    files.push_back(TRY(own_program()));
+    for (auto const entry : {HomeEntry::RuntimeConfig, HomeEntry::AcceptedConfig, HomeEntry::ProviderOrigins})
+        files.push_back(TRY(home_path(entry)));
+    auto all = describe_files(files);
+    for (auto const entry : documents) all += sha256_hex(read_bytes(TRY(home_path(entry))).value_or(""));
+    return sha256_hex(all);
+}
+
+bool is_free(std::uint16_t mixed_port) {
+    std::vector const everywhere{*IpAddress::parse("0.0.0.0"), *IpAddress::parse("::")};
+    return std::holds_alternative<probe_outcome::Available>(probe_mixed_port(everywhere, mixed_port, Wait()));
+}
+
+// Whether the next start will build the same.
+bool is_repeatable(Config const& config) {
+    auto const settings = config.settings.data();
+    auto const runtime = config.runtime.data();
+    auto const is_changed_by_hand = [](HomeEntry document) {
+        auto const file = home_path(document);
+        return !file || is_to_be_set_aside(*file);
+    };
+    return runtime->config && !runtime->has_script && !runtime->chain && !runtime->profile_problem &&
+           !config.runtime_mixed_port_override && !settings->enable_tun_mode.value_or(false) &&
+           settings->startup_script.value_or("").view().empty() &&
+           std::ranges::none_of(documents, is_changed_by_hand);
+}
+
+}  // namespace
+
+Result<LaunchedCore> launch_core(std::string_view build, std::filesystem::path const& file,
+                                 CoreExecutionLock lock) {
+    auto const config = TRY(stamp_of(file));
+    auto const home = TRY(path_to_string(TRY(app_home_dir())));
+    auto const program =
+        TRY(sibling_program(build).context("failed to build sidecar command for core {}", build));
+    auto environment = core_environment();
+    environment.emplace("LISTEN_NAMEDPIPE_SDDL", build_pipe_sddl());
+    auto child = TRY(Child::start({.path = program,
+                                   .arguments = core_arguments(home, TRY(path_to_string(file)),
+                                                               TRY(path_to_string(TRY(sidecar_socket())))),
+                                   .environment = std::move(environment)})
+                         .context("failed to start sidecar core {} with config {} and data directory {}",
+                                  build, shown(file), home));
+    return LaunchedCore{std::string(build), config, std::move(lock), std::move(child)};
+}
+
+std::optional<LaunchedCore> launch_early_core() {
+    auto const record = home_path(HomeEntry::EarlyCore);
+    auto const run = read_json<LastRun>(record ? read_bytes(*record).value_or("") : "");
+    if (!run || !std::ranges::count(core_builds, run->core) ||
+        fingerprint(run->core).value_or("") != run->files || !is_free(run->mixed_port))
+        return std::nullopt;
+    auto const file = runtime_config_path();
+    auto lock = acquire_core_execution_lock();
+    if (!file || !lock) return std::nullopt;
+    auto core = launch_core(run->core, *file, lock.take());
+    return core ? std::optional(core.take()) : std::nullopt;
+}
+
+void remember_run(Config const& config, RunningMode mode) {
+    auto const record = home_path(HomeEntry::EarlyCore);
+    std::string const core(selected_core(*config.settings.data()));
+    auto const files = fingerprint(core);
+    if (!record || !files) return;
+    auto const run = write_json(LastRun{core, config.get_effective_mixed_port(), *files});
+    // Either failure only costs time at the next start.
+    if (mode != RunningMode::Sidecar || !is_repeatable(config))
+        (void)remove_file_if_exists(*record).ok();
+    else if (read_bytes(*record).value_or("") != run)
+        (void)save_file_atomically(*record, run, {.lasting = false}).ok();
+}
+
+}  // namespace tolmo

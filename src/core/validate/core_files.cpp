@@ -1,0 +1,29 @@
+#include "core/validate/core_files.h"
+
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "brask-tolmo-runtime-bundle/destination.h"
+#include "platform/child.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+std::vector<std::filesystem::path> core_files(std::string_view build) {
+    std::vector<std::filesystem::path> files;
+    if (auto program = sibling_program(build)) files.push_back(program.take());
+    if (auto const home = app_home_dir())
+        for (auto const name : runtime_geodata_files) files.push_back(*home / name);
+    return files;
+}
+
+std::string describe_files(std::vector<std::filesystem::path> const& files) {
+    std::string lines;
+    for (auto const& file : files) {
+        auto const stamp = stamp_of(file).value_or({});
+        lines += fmt::format("{} {} {}\n", file.native(), stamp.size, stamp.changed);
+    }
+    return lines;
+}
+
+}  // namespace tolmo
