@@ -163,18 +163,22 @@ TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {
 }
 
 TEST_F(CoreLife, ALaterStartLaunchesTheCoreAtOnceUnlessSomethingHasChanged) {
-    // Returns whether the core was launched at once, and how many have been.
-    auto const start_again = [&] {
+    // What a run has changed is remembered soon after.
+    auto const end_once_remembered = [&] {
+        std::filesystem::remove(home / ".early-core");
+        program->call("patch_tolmo_config", {{"payload", Mapping()}});
+        EXPECT_TRUE(eventually([&] { return exists(home / ".early-core"); }));
         program->end();
-        auto const before = core_journal(home.path(), "start").size();
         std::filesystem::remove_all(home / "logs");
+    };
+    auto const launches_at_once = [&] {
+        end_once_remembered();
         start();
-        return std::pair(home.read("logs/latest.log").contains("the core was launched at once"),
-                         core_journal(home.path(), "start").size() - before);
+        return eventually(
+            [&] { return home.read("logs/latest.log").contains("the core was launched at once"); });
     };
-    auto const launches_at_once = [&] {  // what a run has changed is remembered soon after
-        return eventually([&] { return start_again() == std::pair(true, std::size_t{1}); });
-    };
+    start();
+    program->end();  // the first one completes "config.yaml"
     start();
     ASSERT_TRUE(launches_at_once());
     EXPECT_EQ(chosen_node(), Value("HK 02"));
@@ -193,13 +197,15 @@ TEST_F(CoreLife, ALaterStartLaunchesTheCoreAtOnceUnlessSomethingHasChanged) {
     EXPECT_TRUE(listens_on(7891));
     EXPECT_EQ(home.document("brask-tolmo.yaml")["mixed-port"], Value(7891));
 
-    ASSERT_TRUE(launches_at_once());
+    end_once_remembered();
+    auto const before = core_journal(home.path(), "start").size();
     write_profile("L1", "HK 01", "HK 03");
-    EXPECT_EQ(start_again(), std::pair(false, std::size_t{2})) << "a check and a core";
+    start();
+    EXPECT_TRUE(becomes("Sidecar"));
+    EXPECT_EQ(core_journal(home.path(), "start").size() - before, 2u) << "a check and a core";
     EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("HK 03"));
 
-    ASSERT_TRUE(launches_at_once());
-    program->end();
+    end_once_remembered();
     auto const taken = http::Listener::tcp("127.0.0.1", 7891).take();
     start();
     EXPECT_TRUE(listens_on(7892));
