@@ -240,7 +240,11 @@ TEST_F(CoreLife, PutsChosenNodesBackWithoutAskingForAllNodes) {
     start();
     EXPECT_EQ(chosen_node(), Value("HK 02"));
     for (auto const* uid : {"L2", "L1"})
-        program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+        EXPECT_TRUE(eventually([&] {  // busy while the last switch settles
+            auto const switched =
+                program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+            return switched["status"] == Value("valid");
+        }));
     EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
     program->call("restart_core");
     EXPECT_EQ(chosen_node(), Value("HK 02"));
