@@ -979,6 +979,19 @@ protected:
     }
 };
 
+TEST_F(CoreLifeWithTun, TunIsShownAsOnAgainOnceACoreThatHungAnswers) {
+    start();
+    auto const is_active = [&] { return state()["tunActive"] == Value(true); };
+    ASSERT_TRUE(eventually(is_active));
+    auto const core = only_core();
+    kill(core, SIGSTOP);
+    program->call("enhance_profiles");
+    EXPECT_FALSE(is_active());
+    kill(core, SIGCONT);
+    EXPECT_TRUE(eventually(is_active));
+    EXPECT_EQ(only_core(), core);
+}
+
 TEST_F(CoreLifeWithTun, AnAdministratorsNamesGoToTheCoreAlone) {
     home.write("config.yaml", "tun: {device: tolmo0}");
     // NetworkManager has given its device all names, too.

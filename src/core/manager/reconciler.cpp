@@ -22,6 +22,14 @@ constexpr auto category = LogCategory::Core;
 Reconciler::Reconciler(Needs needs)
     : needs_(needs),
       watch_({needs.config, needs.manager, needs.core, [this] { look_at_core(); }}),
+      silent_core_(
+          "silent-core",
+          [this](Wait const& wait) {
+              while (needs_.manager.core_is_ready() && !needs_.core.get_settings(Wait(wait, 1s)))
+                  if (!sleep_for(1s, wait)) return;
+              if (auto change = needs_.config.begin_change(wait)) (void)reconcile(*change, false, wait).ok();
+          },
+          [] { log_error(category, "waiting for the core's answer panicked"); }),
       check_(
           "core-check",
           [this](Wait const& wait) {
@@ -140,6 +148,7 @@ void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
         tun = needs_.core.wait_for_tun(wait);
     }
     run_state.set_tun_active(tun == Working);
+    if (!tun) silent_core_.trigger();
     if (tun == Missing && !run_state.snapshot_run_state().view().service_needs_attention)
         turn_tun_off(change, wait);
 }

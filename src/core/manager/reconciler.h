@@ -92,6 +92,7 @@ private:
     std::mutex replacement_mutex_;
     RunState::Start replacement_;
     CoreWatch watch_;
+    TriggeredTask silent_core_;  // looks again once a core answers that didn't say whether it has TUN
     TriggeredTask check_;
     TriggeredTask lost_core_;
 };
