@@ -448,6 +448,20 @@ TEST_F(ServiceModeOfAUser, AStartBearsAServiceThatIsLateWithItsFirstAnswer) {
     EXPECT_EQ(state(), "Service ready");
 }
 
+TEST_F(ServiceModeOfAUser, GetsItsCoreOnceAServiceAnswersThatTheStartHasGivenUp) {
+    home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
+    install();
+    freeze(the_service());
+    give_home_to_user();
+    program.emplace(home.path(), options());
+    ASSERT_TRUE(comes_in_time([&] { return log().contains("Sidecar fallback withheld"); })) << log();
+    program->shell("started");
+    EXPECT_EQ(state(), "NotRunning unavailable");
+    kill(the_service(), SIGCONT);
+    EXPECT_TRUE(comes_in_time([&] { return state() == "Service ready" && is_proxy_on(); })) << log();
+    EXPECT_EQ(running_core_pids().size(), 1);
+}
+
 TEST_F(ServiceModeOfAUser, QuitsWhileTheServiceWaitsForALateCore) {
     install();
     home.plan_core("start-after: 600000");
@@ -751,16 +765,22 @@ TEST_F(ServiceModeOfAUser, AServiceThatHasEndedForGoodIsNotWaitedFor) {
 }
 
 TEST_F(ServiceModeOfAUser, ASettingsChangeWhileTheServiceHangsLeavesCoreAndProxyInAgreement) {
+    home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
     launch_in_service_mode();
+    auto const core = the_core();
     freeze(the_service());
-    auto const change = program->begin(
-        {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", Mapping{{"unified-delay", false}}}}}});
-    // The staging and its repetition get no answer, nor does the stop of the core.
-    for (auto const limit : {31s, 6s, 11s}) {
-        std::this_thread::sleep_for(1s);
-        program->pass(limit);
-    }
-    auto const answer = program->wait_for_answer(change);
+    auto const asked = Clock::now();
+    Mapping const tun_off{{"payload", Mapping{{"enable_tun_mode", false}}}};
+    EXPECT_THAT(write_json(program->call_in_vain("patch_tolmo_config", tun_off)),
+                HasSubstr("does not answer"));
+    EXPECT_LT(Clock::now() - asked, 12s);
+    EXPECT_EQ(call("get_runtime_state")["tunActive"], true);
+    EXPECT_EQ(the_core(), core);
+
+    auto const restart = program->begin({{"cmd", "restart_core"}});
+    std::this_thread::sleep_for(1s);
+    program->pass(11s);  // the stop gets no answer
+    auto const answer = program->wait_for_answer(restart);
     EXPECT_TRUE(is_proxy_on()) << write_json(answer);
     // Now it may carry the stop out.
     kill(the_service(), SIGCONT);

@@ -8,6 +8,7 @@
 // In core_manager_start.cpp, _stop.cpp, _apply_config.cpp and _system_proxy.cpp.
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 
 #include "core/manager/core_update.h"
@@ -93,6 +94,11 @@ public:
     bool core_is_ready() const;
     // Whether the service that could not run this core can run the next one.
     bool service_is_back(Wait const& wait);
+    // Whether there is no core since the service hasn't answered.
+    bool misses_service() const;
+    void note_silent_service(Wait const& wait);
+    // Whether the missed service is ready now, so that a start is worth while. Says so once.
+    bool missed_service_has_come(Wait const& wait);
     CoreStamp core_stamp() const;
     // Waits a moment for a core that has just started. It runs on without a port that it can't open.
     Result<> check_mixed_port_is_open(Wait const& wait) const;
@@ -147,6 +153,7 @@ private:
     Duration reload_limit() const;
     Result<> reload_unless_core_hangs(std::string_view file, Wait const& wait);
     Result<> reload_or_restart(std::string const& file, Wait const& wait);
+    Result<> check_service_answers(Wait const& wait) const;
     Result<> apply_config_by_service(std::filesystem::path const& file, Wait const& wait);
     Result<> replace_core_by_service(LifecycleLock::Held const& held, std::filesystem::path const& file,
                                      Wait const& wait);
@@ -164,8 +171,8 @@ private:
 
     Needs const needs_;
     mutable std::mutex mutex_;
-    std::shared_ptr<Wait const> start_wait_;  // of the latest start that had to wait
-    bool service_has_not_come_ = false;       // although a start has waited for it; under the lifecycle lock
+    std::shared_ptr<Wait const> start_wait_;          // of the latest start that had to wait
+    std::atomic<bool> service_has_not_come_ = false;  // although a start has waited for it
     TakenConfig taken_;
 };
 

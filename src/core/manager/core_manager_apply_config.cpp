@@ -1,5 +1,7 @@
 #include "base/threads.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/client.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "config/config.h"
 #include "config/selected_core.h"
 #include "core/manager/core_manager.h"
@@ -236,6 +238,15 @@ Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wai
     return restarted.failure().context("failed to apply the configuration");
 }
 
+// One that hangs would hold up the staging and then the stop of the core, and might carry both out once it wakes. One
+// that has ended is found out by the stop, which leads to another core.
+Result<> CoreManager::check_service_answers(Wait const& wait) const {
+    using namespace std::chrono_literals;
+    auto const answer = needs_.client.get_service_version(Wait(wait, 8s));
+    if (answer || confirm_service_stopped()) return {};
+    return answer.failure().context("the companion service does not answer, so the core runs on unchanged");
+}
+
 Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     if (needs_.run_state.get_running_mode() != RunningMode::Service)
@@ -244,6 +255,7 @@ Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait
     span.record("path", file.native());
     // What can't be handed over can't be started either, so a failure must leave the running core alone.
     auto const runtime = TRY(needs_.service_core.prepare_service_runtime_stage(file));
+    TRY(check_service_answers(wait));
     auto const decision = decide_after_stage(try_stage_runtime(needs_.service_core, held, runtime, wait));
     if (auto const* refused = std::get_if<Refused>(&decision)) {
         log_warn(category, "Service refused the runtime, leaving the core running: {}", refused->message);

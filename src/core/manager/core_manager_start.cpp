@@ -108,6 +108,22 @@ bool CoreManager::service_is_back(Wait const& wait) {
            needs_.run_state.snapshot_run_state().view().service_usable;
 }
 
+bool CoreManager::misses_service() const {
+    return service_has_not_come_ && !core_is_ready() && !needs_.exiting;
+}
+
+void CoreManager::note_silent_service(Wait const& wait) {
+    service_has_not_come_ = !needs_.client.get_service_version(Wait(wait, 2s));
+}
+
+bool CoreManager::missed_service_has_come(Wait const& wait) {
+    // An installation starts the core itself.
+    if (!misses_service() || service_has_ended() || needs_.run_state.snapshot_run_state().op_in_flight)
+        return false;
+    return needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, 2s)) &&
+           service_has_not_come_.exchange(false);
+}
+
 // After a login the service may come up later than the program, or be slow to answer.
 void CoreManager::wait_for_service_if_needed(Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
@@ -207,6 +223,7 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
     if (auto code = refusal_code(failure); code && *code != service_code::core_not_approved) return failure;
 
     if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
+        note_silent_service(wait);
         auto unsafe =
             failure.context(fmt::format("Sidecar fallback was not safe: {}", allowed.failure().full()));
         needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, unsafe.full()});

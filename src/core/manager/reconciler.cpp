@@ -45,6 +45,18 @@ Reconciler::Reconciler(Needs needs)
               (void)reconcile(*change, false, wait).ok();  // logs
           },
           [] { log_error(category, "the check of the core panicked"); }),
+      missed_service_(
+          "missed-service",
+          [this](Wait const& wait) {
+              while (needs_.manager.misses_service() && sleep_for(5s, wait))
+                  if (needs_.manager.missed_service_has_come(wait)) {
+                      auto const start = needs_.run_state.begin_start();
+                      auto change = needs_.config.begin_change(wait);
+                      if (change) (void)reconcile(*change, true, wait).ok();  // logs
+                      return;
+                  }
+          },
+          [] { log_error(category, "the wait for the service panicked"); }),
       lost_core_(
           "lost-core",
           [this](Wait const& wait) {
@@ -57,8 +69,11 @@ Reconciler::Reconciler(Needs needs)
               });
               auto change = needs_.config.begin_change(wait);
               if (!change) return;
-              if (!free && !needs_.manager.core_is_ready())
-                  return log_info(category, "The lost core is not replaced: {}", free.failure().full());
+              if (!free && !needs_.manager.core_is_ready()) {
+                  log_info(category, "The lost core is not replaced: {}", free.failure().full());
+                  needs_.manager.note_silent_service(wait);
+                  return missed_service_.trigger();
+              }
               (void)reconcile(*change, true, wait).ok();  // logs
           },
           [] { log_error(category, "replacing the lost core panicked"); }) {}
@@ -73,6 +88,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
         open_mixed_port(change, wait);
         bring_up_tun(change, wait);
     }
+    if (needs_.manager.misses_service()) missed_service_.trigger();
     watch_.follow_core();
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
     return running ? desktop : running;

@@ -94,6 +94,7 @@ private:
     CoreWatch watch_;
     TriggeredTask silent_core_;  // looks again once a core answers that didn't say whether it has TUN
     TriggeredTask check_;
+    TriggeredTask missed_service_;  // starts a core once the service answers that a start has missed
     TriggeredTask lost_core_;
 };
 
