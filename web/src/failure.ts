@@ -42,6 +42,8 @@ const opening = /a Windows system call failed while writing the system proxy: |å
 // report itself becomes a detail. Without an advice here, that of the failure's code counts. A notice leads to the page
 // where the advice can be followed.
 const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Route][] = [
+    [/rights were not granted/, "reason_no_rights"],
+    [/No space left on device|Disk quota exceeded/, "reason_disk_full", "advice_disk_full"],
     [/the chosen node doesn't answer/, "reason_node_dead", "advice_node_dead", "/proxies"],
     [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],

@@ -32,6 +32,7 @@ test("reports in the words of another system or language become a sentence, and 
         "failed to fetch remote profile with status 503 Service Unavailable": "The server has a fault of its own or is too busy.",
         "the remote profile data is invalid yaml: control characters are not allowed at line 1": "This isn't a configuration.",
         'install service failed: failed to start "pkexec": No such file or directory': "The program pkexec, which asks for the administrator's password, isn't installed.",
+        "failed to write temporary file for \"/home/me/tolmo.yaml\": No space left on device": "The disk is full.",
         "service detection failed: the Windows service is stopped and no longer starts with Windows": "The service has stopped.",
         "service detection failed: Failed to connect to IPC server: the operation timed out": "The service doesn't answer.",
     };
