@@ -965,6 +965,11 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     EXPECT_EQ(state()["tunActive"], Value(true));
     program->call("restart_core");
     EXPECT_EQ(state()["tunActive"], Value(true));
+    auto const busy = only_core();
+    freeze(busy);
+    program->call("save_proxy_ports", ports(7897));
+    kill(busy, SIGCONT);
+    EXPECT_EQ(state()["tunActive"], Value(true));
     program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
     EXPECT_EQ(state()["tunActive"], Value(false));
 }

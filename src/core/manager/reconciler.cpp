@@ -163,8 +163,11 @@ void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
         }
         tun = needs_.core.wait_for_tun(wait);
     }
-    run_state.set_tun_active(tun == Working);
-    if (!tun) silent_core_.trigger();
+    // A core that doesn't answer keeps its device.
+    if (tun)
+        run_state.set_tun_active(tun == Working);
+    else
+        silent_core_.trigger();
     if (tun == Missing && !run_state.snapshot_run_state().view().service_needs_attention)
         turn_tun_off(change, wait);
 }
