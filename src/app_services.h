@@ -200,8 +200,8 @@ struct AppServices {
     Registered<CoreControl> core_control{registry,
                                          {config, run_state, core_manager, updater, validator, usable_runtime,
                                           reconciler, changes, port_fallback, events, failures}};
-    Registered<ServiceCommands> service_commands{registry,
-                                                 {config, changes, core_manager, run_state, core_control}};
+    Registered<ServiceCommands> service_commands{
+        registry, {config, changes, core_manager, run_state, reconciler, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
     Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
     Registered<NodeTests> node_tests{registry, core, tray, pool};

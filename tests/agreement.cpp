@@ -83,10 +83,8 @@ Picture compare(DrivenProgram& program) {
     picture.add("core runs", runs, state["mode"] != Value("NotRunning"));
     picture.add("has mixed port", runs, port != 0);
     if (!runs) {
-        // After an installation of the service, the page has the core started.
-        bool const is_left_to_page = state["service"] == Value("ready");
         picture.add("why there is no core", true,
-                    is_left_to_page || !program.call("get_core_startup_error").is_null() ||
+                    !program.call("get_core_startup_error").is_null() ||
                         state["serviceNeedsAttention"] == Value(true) || !state["pendingAction"].is_null());
         return picture;
     }

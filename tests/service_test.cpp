@@ -198,8 +198,10 @@ TEST_P(ServiceModeOfAnyone, GoesFromTheSidecarToTheServiceAndBack) {
 
     for (auto const* command : {"reinstall_service", "repair_service", "install_service"}) {
         EXPECT_EQ(call(command), installed);
-        EXPECT_EQ(state(), "NotRunning ready");
-        EXPECT_FALSE(is_proxy_on());
+        bool const keeps_core = command == std::string_view("install_service");
+        EXPECT_EQ(state(), keeps_core ? "Service ready" : "NotRunning ready");
+        EXPECT_EQ(is_proxy_on(), keeps_core);
+        EXPECT_EQ(call("get_core_startup_error").is_null(), keeps_core);
         call("restart_core");
         EXPECT_EQ(state(), "Service ready");
     }

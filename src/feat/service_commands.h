@@ -2,8 +2,9 @@
 //
 //     auto outcome = TRY(commands.run_service_command(PendingAction::Install, wait));
 //
-// An install leaves a running sidecar alone; otherwise no core runs afterwards. If the installer fails or its password
-// is refused, the core runs on. If it rejects a core, the program goes on with the sidecar.
+// An install leaves a running sidecar alone, and replaces a core that has ended with the earlier service. After the others
+// no core runs. If the installer fails or its password is refused, the core runs on. If it rejects a core, the program
+// goes on with the sidecar.
 #pragma once
 
 #include "base/wait.h"
@@ -11,10 +12,12 @@
 
 namespace tolmo {
 
+class Change;
 class Changes;
 class Config;
 class CoreControl;
 class CoreManager;
+class Reconciler;
 class RunState;
 
 namespace service_install {
@@ -38,6 +41,7 @@ public:
         Changes& changes;
         CoreManager& manager;
         RunState& run_state;
+        Reconciler& reconciler;
         CoreControl& control;
     };
     explicit ServiceCommands(Needs needs) : needs_(needs) {}
@@ -46,6 +50,8 @@ public:
     Result<ServiceInstallOutcome> run_service_command(PendingAction action, Wait const& wait);
 
 private:
+    void follow_lost_core(Change& change, bool core_is_wanted, Wait const& wait);
+
     Needs const needs_;
 };
 
