@@ -365,8 +365,8 @@ TEST_F(CoreLife, SaysWhyTheCoreHasEnded) {
 TEST_F(CoreLife, SaysWhyARestartHasLeftNoCore) {
     start();
     home.plan_core("{exit-after: 1, says: no space left}");
-    EXPECT_EQ(program->call_in_vain("restart_core")["code"], Value("CORE_RESTART_FAILED"));
-    // One that ends only after it has answered is explained once its output has been read.
+    // It may answer before it ends. Then the restart succeeds, and the end is explained once its output has been read.
+    program->ask({{"cmd", "restart_core"}});
     EXPECT_TRUE(eventually(
         [&] { return write_json(program->call("get_core_startup_error")).contains("no space left"); }));
 }

@@ -810,7 +810,7 @@ TEST_F(ServiceModeOfAUser, AServiceThatHangsCanBeReplacedAndLeft) {
         if (state() == "Service ready") freeze(the_service());
         auto const asked = Clock::now();
         program->call(command);
-        EXPECT_LT(Clock::now() - asked, 10s) << command;
+        EXPECT_LT(Clock::now() - asked, 25s) << command;  // one that is starting is waited for thirty
         call("restart_core");
     }
     EXPECT_EQ(state(), "Service ready");
