@@ -3,6 +3,7 @@
 #include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/eventually.h"
 
 namespace tolmo {
 namespace {
@@ -48,6 +49,8 @@ TEST(SettingsEffects, LeaveTheCoreRunningIfItWouldRefuseToStartAgain) {
     home.write("profiles/L1.yaml", "proxies: []");
     DrivenProgram program(home.path());
     program.shell("started");
+    // On a busy machine the core starts without the profile.
+    ASSERT_TRUE(eventually([&] { return program.call("get_runtime_state")["profileProblem"].is_null(); }));
     home.write("profiles/L1.yaml", "proxies: [{name: a, type: direct}, {name: a, type: direct}]");
     remove(home / "profiles/L1.yaml.accepted");
     auto const before = answering_core(program);
