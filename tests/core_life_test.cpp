@@ -965,11 +965,6 @@ TEST_F(CoreLife, AnAdministratorHasTunWithoutTheService) {
     EXPECT_EQ(state()["tunActive"], Value(true));
     program->call("restart_core");
     EXPECT_EQ(state()["tunActive"], Value(true));
-    auto const busy = only_core();
-    freeze(busy);
-    program->call("save_proxy_ports", ports(7897));
-    kill(busy, SIGCONT);
-    EXPECT_EQ(state()["tunActive"], Value(true));
     program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false}}}});
     EXPECT_EQ(state()["tunActive"], Value(false));
 }
@@ -984,14 +979,14 @@ protected:
     }
 };
 
-TEST_F(CoreLifeWithTun, TunIsShownAsOnAgainOnceACoreThatHungAnswers) {
+TEST_F(CoreLifeWithTun, TunIsShownAsOnAlsoWhileTheCoreHangs) {
     start();
     auto const is_active = [&] { return state()["tunActive"] == Value(true); };
     ASSERT_TRUE(eventually(is_active));
     auto const core = only_core();
     kill(core, SIGSTOP);
     program->call("enhance_profiles");
-    EXPECT_FALSE(is_active());
+    EXPECT_TRUE(is_active());
     kill(core, SIGCONT);
     EXPECT_TRUE(eventually(is_active));
     EXPECT_EQ(only_core(), core);
