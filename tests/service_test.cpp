@@ -458,6 +458,7 @@ TEST_F(ServiceModeOfAUser, GetsItsCoreOnceAServiceAnswersThatTheStartHasGivenUp)
     program.emplace(home.path(), options());
     ASSERT_TRUE(comes_in_time([&] { return log().contains("Sidecar fallback withheld"); })) << log();
     program->shell("started");
+    program->ask({{"cmd", "restart_core"}});  // waits for what the start has left to do
     EXPECT_EQ(state(), "NotRunning unavailable");
     kill(the_service(), SIGCONT);
     EXPECT_TRUE(comes_in_time([&] { return state() == "Service ready" && is_proxy_on(); })) << log();
