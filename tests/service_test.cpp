@@ -834,9 +834,11 @@ TEST_F(ServiceModeOfAUser, AServiceThatHangsCanBeReplacedAndLeft) {
 
 TEST_F(ServiceMode, SurvivesOperationsAtOnceAndAKilledService) {
     launch_in_service_mode();
+    std::vector<std::uint64_t> calls;
     for (auto const* command : {"install_service", "restart_core", "repair_service", "get_brask_logs"})
-        program->send(command);
+        calls.push_back(program->begin({{"cmd", command}}));
     EXPECT_EQ(call("reinstall_service"), installed);
+    for (auto const id : calls) program->wait_for_answer(id);  // an installation would start it again
     ASSERT_TRUE(eventually([&] {
         return program->ask({{"cmd", "restart_core"}}).mapping()->contains("ok") &&
                state() == "Service ready";
