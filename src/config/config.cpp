@@ -10,10 +10,10 @@ namespace tolmo {
 namespace {
 
 template <class T>
-void save_layer(Layer<T>& layer, Result<std::filesystem::path> const& file, Result<> (*save)(T const&),
-                Wait const& wait) {
-    // An edit under way saves the file too: it must not be undone there.
-    auto const editing = layer.lock_edits(wait);
+void save_layer(Layer<T>& layer, Result<std::filesystem::path> const& file, Result<> (*save)(T const&)) {
+    // An edit under way saves the file itself, and must not be undone there.
+    auto const held = layer.lock_edits(Wait(std::chrono::milliseconds(500)));
+    if (!held) return;
     auto const value = layer.data();
     // What the user has changed by hand, or must still mend there, counts at the next start.
     if (file && is_to_be_set_aside(*file) && is_stored(*value)) return;
@@ -75,10 +75,10 @@ void Config::save_committed_layers(Wait const& wait) {
     log_debug(LogCategory::Config, "save all draft data");
     {
         auto const held_if_in_time = change_lock_.lock(wait);
-        save_layer(core_config, brask_config_path(), save_core_config, wait);
-        save_layer(settings, tolmo_config_path(), save_settings, wait);
+        save_layer(core_config, brask_config_path(), save_core_config);
+        save_layer(settings, tolmo_config_path(), save_settings);
     }
-    save_layer(profiles, profiles_path(), save_profiles, wait);
+    save_layer(profiles, profiles_path(), save_profiles);
     log_info(LogCategory::Config, "save all draft data finished");
 }
 

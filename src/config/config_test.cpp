@@ -176,6 +176,17 @@ TEST_F(Store, DoesNotUndoAnEditThatHasJustBeenSaved) {
     }));
     saved.get(wait);
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("current: R1"));
+
+    // The session may end during a quit, which then waits no longer.
+    Wait const ended;
+    ended.stop();
+    EXPECT_TRUE(config.profiles.edit_committed(wait, [&](IProfiles& profiles) -> Result<> {
+        profiles.current = "R2";
+        TRY(save_profiles(profiles));
+        in_background(pool, [&] { return config.save_committed_layers(ended), true; }).get(wait);
+        return {};
+    }));
+    EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("current: R2"));
 }
 
 TEST_F(Store, KnowsWhereTheCoreIsMeantToListen) {
