@@ -119,7 +119,7 @@ DeepLinks::Needs AppServices::links_needs() {
                     if (lightweight.is_in_lightweight_mode())
                         lightweight.show_window(wait);
                     else
-                        windows.show_main_window_without_limit();
+                        windows.show_main_window();
                 },
             .subscriptions = subscriptions,
             .pool = pool};

@@ -272,7 +272,8 @@ TEST_F(DesktopTest, TheRemainingItemsOpenCopyRestartAndExit) {
     click("tray_restart_app");
     program->wait_for_act("restart");
     program->shell("started");
-    click("tray_exit");
+    click("tray_copy_env");
+    program->shell("tray-click", {{"item", "tray_exit"}});  // at once
     EXPECT_EQ(program->wait_for_end(), 0);
 }
 
@@ -356,6 +357,11 @@ TEST_F(DesktopTest, LightweightModeEndsTheWindowOnlyAndEveryWayBringsItBack) {
     // Within the limit of the show before it.
     program->call("entry_lightweight_mode");
     program->shell("press-key", {{"key", "Alt+D"}});
+    until([&] { return window_is_up(); });
+    pass_limits();
+    program->shell("press-key", {{"key", "Alt+D"}});
+    until([&] { return !window_is_up(); });
+    program->shell("tray-click", {{"item", "tray_dashboard"}});
     until([&] { return window_is_up(); });
     EXPECT_EQ(node_of("A"), "DIRECT");
     EXPECT_THAT(core_journal(home.path(), "end"),

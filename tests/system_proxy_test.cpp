@@ -376,22 +376,26 @@ TEST_F(SystemProxy, OfAnotherProgramOutlastsAQuitAndAKill) {
     }
 }
 
-TEST_F(SystemProxy, ThatCannotBeClearedCallsOffQuitAndRestart) {
-    start_switched_on();
-    desktop.break_gsettings("[ $1 = set ] && exit 0");  // as without a session bus
-    program->shell("close-window", {{"window", "main"}});
+TEST_F(SystemProxy, ThatCannotBeClearedCallsOffOnlyOneQuitOrRestart) {
     for (std::string act : {"quit", "restart"}) {
+        start_switched_on();
+        desktop.break_gsettings("[ $1 = set ] && exit 0");  // as without a session bus
+        program->shell("close-window", {{"window", "main"}});
         program->call(act == "quit" ? "exit_app" : "restart_app");
         auto const notice = write_json(program->wait_for_event("tolmo://notice-message"));
         EXPECT_THAT(notice, HasSubstr("app_" + act + "::core_stop_failed"));
         EXPECT_THAT(notice, HasSubstr("did not store"));
         EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("did not exit"));
         EXPECT_EQ(fetch_pac().status, 200);
+        // Core and desktop agree again, so nothing is left to be told.
+        EXPECT_EQ(program->call("get_pending_failures"), Value(List()));
+
+        program->send("exit_app");
+        EXPECT_EQ(program->wait_for_end(), 0);
+        EXPECT_EQ(desktop.get("mode"), "'manual'");
+        desktop.break_gsettings("");
+        EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'"; }));
     }
-    // Core and desktop agree again, so nothing is left to be told.
-    EXPECT_EQ(program->call("get_pending_failures"), Value(List()));
-    EXPECT_EQ(desktop.get("mode"), "'manual'");
-    EXPECT_EQ(program->end(), 1);
     EXPECT_THAT(log(), HasSubstr("(attempt 2/3); retrying"));
     EXPECT_THAT(log(), Not(HasSubstr("(attempt 3/3)")));
 }

@@ -99,6 +99,8 @@ public:
     // Kills it with all that it has started and doesn't wait for their end. One that has already
     // ended counts as killed.
     Result<> kill() const;
+    // It is no longer killed when this object goes away, which then only closes its streams.
+    void leave_running();
     // Asks the program itself to end, with SIGTERM.
     Result<> terminate() const;
 

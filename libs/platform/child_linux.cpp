@@ -303,6 +303,8 @@ Result<> Child::kill() const {
     return {};
 }
 
+void Child::leave_running() { group_goes_on_ = true; }
+
 Result<> Child::terminate() const {
     if (::kill(pid_, SIGTERM) != 0) return SystemError();
     return {};

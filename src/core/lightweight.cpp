@@ -41,7 +41,7 @@ bool Lightweight::leave_lightweight_state() {
         }
         needs_.state = LightweightState::Exiting;
         log_info(LogCategory::Lightweight, "正在退出轻量模式");
-        needs_.windows.show_main_window_without_limit();
+        needs_.windows.show_main_window();
         countdown_.cancel();
         needs_.state = LightweightState::Normal;
         log_info(LogCategory::Lightweight, "轻量模式已关闭");

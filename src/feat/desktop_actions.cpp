@@ -229,20 +229,14 @@ void Action::reactivate_profiles() const {
 
 }  // namespace
 
-bool DesktopActions::admit_tray_event() {
-    if (tray_events_.admit()) return true;
-    log_debug(LogCategory::Tray, "tray click rate limited");
-    return false;
-}
-
 void DesktopActions::on_menu_item(Text id, TrayIcon::Payload payload) {
-    if (!admit_tray_event() || id.empty()) return;
+    if (id.empty()) return;
     tasks_.run([=, this](Wait const& wait) { Action(needs_, wait).on_tray_menu_event(id, payload); });
 }
 
 void DesktopActions::on_tray_click() {
-    if (admit_tray_event())
-        tasks_.run([this](Wait const& wait) { Action(needs_, wait).on_tray_icon_click(); });
+    if (!icon_clicks_.admit()) return log_debug(LogCategory::Tray, "tray click rate limited");
+    tasks_.run([this](Wait const& wait) { Action(needs_, wait).on_tray_icon_click(); });
 }
 
 void DesktopActions::on_hotkey(HotkeyFunction function) {

@@ -53,17 +53,13 @@ public:
     };
     explicit DesktopActions(Needs needs) : needs_(needs), tasks_(needs.pool) {}
 
-    // Within 300 ms of the last of these two, an event is dropped, so that a double click acts once.
     void on_menu_item(Text id, TrayIcon::Payload payload);
-    void on_tray_click();
-
+    void on_tray_click();  // a double click acts once
     void on_hotkey(HotkeyFunction function);
 
 private:
-    bool admit_tray_event();
-
     Needs const needs_;
-    RateLimit tray_events_{std::chrono::milliseconds(300)};
+    RateLimit icon_clicks_{std::chrono::milliseconds(300)};
     Tasks tasks_;
 };
 

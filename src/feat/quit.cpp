@@ -74,16 +74,20 @@ Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
     needs_.downloader.cancel_all();
     needs_.config.save_committed_layers(Wait(wait, save_limit));
     log_debug(LogCategory::System, "Stopping core for interactive quit or restart");
-    // A service that hangs may do so for ever, so it can call off only one quit.
-    auto stopped = needs_.core_manager.stop_core(Wait(wait, service_hangs_ ? 3s : Duration::max()));
-    if (!stopped && service_hangs_ && needs_.core_manager.end_core_without_service(wait)) stopped = {};
-    service_hangs_ = !stopped && needs_.run_state.get_running_mode() == RunningMode::Service;
+    Result<> stopped;
+    if (was_called_off_) {
+        // A service that hangs or a desktop that refuses may do so for ever, so each can call off only one quit.
+        clear_proxy(Wait(wait, 3s));
+        stopped = needs_.core_manager.end_core(wait);
+    } else {
+        stopped = needs_.core_manager.stop_core(wait);
+        if (stopped && proxy_may_be_on()) clear_proxy(wait);
+    }
+    was_called_off_ = !stopped;
     if (!stopped)
         log_warn(LogCategory::Window,
                  "Controlled core stop failed; interactive quit or restart must remain cancelled: {}",
                  stopped.failure().full());
-    else if (proxy_may_be_on())
-        clear_proxy(wait);
     return stopped;
 }
 

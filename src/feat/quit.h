@@ -3,8 +3,9 @@
 //     tasks.run([&](Wait const& wait) { app.quit.quit(wait); });     // never on the event loop's thread
 //
 // A quit or restart whose core can't be stopped is called off: the page gets a notice, the desktop one too if the
-// page is hidden, and the program goes on. The next one doesn't depend on the companion service's answer. The end of
-// the session can't be called off.
+// page is hidden, and the program goes on. So is one that would leave the desktop pointing at a core that has ended. The
+// next one depends neither on the companion service's answer nor on the desktop's, and the end of the session can't be
+// called off at all: `ProxyCleanup` then goes on after the program's end.
 #pragma once
 
 #include "base/locks.h"
@@ -66,7 +67,7 @@ private:
 
     Needs const needs_;
     TaskLock<LockRank::Quitting> quit_lock_;
-    bool service_hangs_ = false;  // it has called off the latest quit; under that lock
+    bool was_called_off_ = false;  // the latest quit or restart; under that lock
     std::atomic<bool> cleaned_up_ = false;
     Wait const loop_runs_;  // stopped when the event loop ends
     ThreadPool session_end_{"brask-tolmo-session-ending"};

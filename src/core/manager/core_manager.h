@@ -109,9 +109,9 @@ public:
     // Takes back what another program has changed about the core.
     Result<> restore_settings(Mapping const& settings, Wait const& wait);
 
-    // For the end of a program whose companion service doesn't answer a stop: ends the core's process without it. The
-    // service carries the stop out once it wakes.
-    Result<> end_core_without_service(Wait const& wait);
+    // For the end of the program: leaves the desktop's proxy alone, and ends the core's process itself if the companion
+    // service doesn't answer soon. The service carries the stop out once it wakes.
+    Result<> end_core(Wait const& wait);
 
     // For callers that hold the lock already.
     Result<> start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait);

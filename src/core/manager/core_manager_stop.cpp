@@ -70,11 +70,10 @@ Result<> CoreManager::restart_core_inner(Wait const& wait) {
     return core_is_ready() ? Result<>() : fail("core did not become ready after restart");
 }
 
-Result<> CoreManager::end_core_without_service(Wait const& wait) {
+Result<> CoreManager::end_core(Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    if (needs_.run_state.get_running_mode() != RunningMode::Service)
-        return fail("the core doesn't run under the companion service");
-    TRY(needs_.proxy.clear_with_retry(wait));
+    auto stopped = stop_current_core(held, Wait(wait, 3s));
+    if (stopped || needs_.run_state.get_running_mode() != RunningMode::Service) return stopped;
     // Being this user's own process, it can be ended; if it can't, the program goes without it.
     retry_until_done({.attempts = 20, .delay = 100ms}, wait, [] {
         auto const ended = ensure_no_running_core();

@@ -33,6 +33,11 @@ Result<> end_earlier_cleanup(std::string const& data_folder, Wait const& wait) {
 
 }  // namespace
 
+// A proxy that is still on now must yet be turned off.
+ProxyCleanup::~ProxyCleanup() {
+    if (process_) process_->leave_running();
+}
+
 void ProxyCleanup::prepare(std::string const& address, Wait const& wait) {
     bool const is_ready = process_ && !process_->wait_for_end(Wait(Duration::zero()));
     if (is_ready && address == address_) return;

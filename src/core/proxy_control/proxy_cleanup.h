@@ -13,6 +13,11 @@ namespace tolmo {
 
 class ProxyCleanup {
 public:
+    ProxyCleanup() = default;
+    ~ProxyCleanup();
+    ProxyCleanup(ProxyCleanup const&) = delete;
+    ProxyCleanup& operator=(ProxyCleanup const&) = delete;
+
     // The address before is cleaned up too, since the desktop may not have taken the new one yet. Ends the cleanup after
     // an earlier run, which would turn the proxy off again. A failure is only logged.
     void prepare(std::string const& address, Wait const& wait);

@@ -27,24 +27,16 @@ WindowOperationResult hide_main_window(Window& window) {
 
 }  // namespace
 
-bool WindowManager::allow_window_operation() {
-    if (limit_.admit()) return true;
-    log_debug(LogCategory::Window, "window operation rate limited");
-    return false;
-}
-
 WindowOperationResult WindowManager::show_main_window() {
-    if (!allow_window_operation()) return NoAction;
-    return needs_.shell.ask([&] { return show(); }).value_or(Failed);
-}
-
-WindowOperationResult WindowManager::show_main_window_without_limit() {
-    limit_.admit();  // a toggle right afterwards must not hide the window again
+    toggles_.admit();  // a toggle right afterwards must not hide the window again
     return needs_.shell.ask([&] { return show(); }).value_or(Failed);
 }
 
 WindowOperationResult WindowManager::toggle_main_window() {
-    if (!allow_window_operation()) return NoAction;
+    if (!toggles_.admit()) {
+        log_debug(LogCategory::Window, "window operation rate limited");
+        return NoAction;
+    }
     return needs_.shell.ask([&] { return toggle(); }).value_or(Failed);
 }
 

@@ -28,11 +28,9 @@ public:
     };
     explicit WindowManager(Needs needs) : needs_(std::move(needs)) {}
 
-    // Within 625 ms of the last show or toggle, these two do nothing.
     WindowOperationResult show_main_window();
+    // Does nothing within 625 ms of the last show or toggle.
     WindowOperationResult toggle_main_window();
-
-    WindowOperationResult show_main_window_without_limit();
     WindowOperationResult destroy_main_window();
 
     // Creates the window hidden, from the latest settings, unless it exists. It shows itself when its page
@@ -40,13 +38,12 @@ public:
     bool create_main_window(bool should_create);
 
 private:
-    bool allow_window_operation();
     WindowOperationResult show();
     WindowOperationResult toggle();
     WindowOperationResult activate_main_window(Window& window) const;
 
     Needs const needs_;
-    RateLimit limit_{std::chrono::milliseconds(625)};
+    RateLimit toggles_{std::chrono::milliseconds(625)};
 };
 
 }  // namespace tolmo
