@@ -196,6 +196,7 @@ TEST_F(RunningProgram, TakesSingleSettingsWithoutACheckAndItsFileFollows) {
 TEST_F(RunningProgram, SwitchesTheMode) {
     DrivenProgram program(home.path());
     program.shell("started");
+    program.discard_events();
     program.call("patch_brask_mode", {{"payload", "global"}});
     program.wait_for_event("tolmo://refresh-brask-config");
     EXPECT_THAT(
@@ -204,10 +205,17 @@ TEST_F(RunningProgram, SwitchesTheMode) {
     EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
     EXPECT_EQ(home.document("config.yaml")["mode"], Value("global"));
 
+    // A mode that can't be saved counts until the end, and is shown.
+    std::filesystem::remove(home / "config.yaml");
+    create_directories(home / "config.yaml/in the way");
+    program.call("patch_brask_mode", {{"payload", "direct"}});
+    program.wait_for_event("tolmo://refresh-brask-config");
+    EXPECT_EQ(program.call("get_brask_mode"), Value("direct"));
+
     home.plan_core("answers: [{request: PATCH, status: 400, message: no}]");
     EXPECT_EQ(program.call_in_vain("patch_brask_mode", {{"payload", "none"}}),
               Value(Mapping{{"code", "BRASK_MODE_UPDATE_FAILED"}, {"detail", "Failed Response, no"}}));
-    EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
+    EXPECT_EQ(program.call("get_brask_mode"), Value("direct"));
 }
 
 TEST_F(RunningProgram, SwitchesTheProfileIfTheCoreCanRunWithIt) {

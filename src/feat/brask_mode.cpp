@@ -9,15 +9,13 @@
 namespace tolmo {
 
 Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode) {
-    bool is_stored = false;
     // A running update would give the core the previous mode again.
     auto const changed = needs_.changes.make(
         TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait, [&](Change& change) -> Result<> {
             TRY(needs_.manager.patch_core({{"mode", mode}}, wait));
             needs_.config.core_config.draft_mut([&](IBraskTemp& base) { base.config.set("mode", mode); });
             auto const stored = change.commit();
-            is_stored = stored.ok();
-            if (is_stored) return {};
+            if (stored) return {};
             log_error(LogCategory::Core, "failed to save the brask mode: {}", stored.failure().full());
             needs_.config.core_config.apply();  // the core runs with it all the same
             needs_.config.runtime.apply();
@@ -34,10 +32,8 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
         else if (*moved)
             needs_.tray.show_choice_soon("GLOBAL", **moved);
     }
-    if (is_stored) {
-        needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-        needs_.tray.update_menu_and_icon(wait);
-    }
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    needs_.tray.update_menu_and_icon(wait);
     if (needs_.config.settings.data()->auto_close_connection.value_or(false))
         tasks_.run([this](Wait const& wait) {
             if (auto closed = needs_.core.close_all_connections(wait); !closed)

@@ -40,10 +40,12 @@ const opening = /a Windows system call failed while writing the system proxy: |�
 
 // Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
 // report itself becomes a detail. Without an advice here, that of the failure's code counts. A notice leads to the page
-// where the advice can be followed.
-const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Route][] = [
+// where the advice can be followed, or nowhere (null) if nothing in the window helps.
+const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Route | null][] = [
     [/rights were not granted/, "reason_no_rights"],
-    [/No space left on device|Disk quota exceeded/, "reason_disk_full", "advice_disk_full"],
+    [/No space left on device|Disk quota exceeded/, "reason_disk_full", "advice_disk_full", null],
+    [/Read-only file system|temporary file .*Permission denied/, "reason_not_writable", "advice_not_writable", null],
+    [/companion service does not answer/, "reason_service_silent", "advice_service_stopped", "/settings"],
     [/the chosen node doesn't answer/, "reason_node_dead", "advice_node_dead", "/proxies"],
     [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
@@ -56,7 +58,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/connect to IPC server|无法连接到Nimbro Service|requires a stopped service/, "reason_service_silent"],
     [/resolve host|Failed to connect to|timed out after|deadline has elapsed/, "reason_unreachable", "advice_profile_import_failed"],
     [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
-    [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended"],
+    [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended", null],
     [/^invalid_coreRejected: $/, "profile_refused", "advice_core_restart_failed"], // in no readable words
     [/active or recovering core session/, "reason_service_busy", "advice_server_fault"],
     [/the Windows service is (?:stopped|not running)|service control IPC unavailable/, "reason_service_stopped", "advice_service_stopped"],
@@ -89,7 +91,8 @@ function exitIn(output: string): string | undefined {
 
 export function explain(failure: unknown): Explanation {
     const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
-    const line = lastErrorIn(whole);
+    const wasKilled = /^Process terminated by signal/m.test(whole); // for no reason that it could have printed
+    const line = wasKilled ? undefined : lastErrorIn(whole);
     const exit = exitIn(whole);
     const said = line ?? (exit ? "" : whole);
     const given = failure instanceof CallFailure && failure.code || "";
@@ -101,7 +104,7 @@ export function explain(failure: unknown): Explanation {
         reason,
         whole: reason === whole ? undefined : whole,
         advice: adviceFor(reason) ?? (isTextName(todo) ? t(todo) : undefined),
-        ...page && { remedy: { label: t(routes[page]), run: () => go(page) } },
+        ...page !== undefined && { remedy: page ? { label: t(routes[page]), run: () => go(page) } : undefined },
     };
 }
 

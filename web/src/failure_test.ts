@@ -35,6 +35,7 @@ test("reports in the words of another system or language become a sentence, and 
         "failed to write temporary file for \"/home/me/tolmo.yaml\": No space left on device": "The disk is full.",
         "service detection failed: the Windows service is stopped and no longer starts with Windows": "The service has stopped.",
         "service detection failed: Failed to connect to IPC server: the operation timed out": "The service doesn't answer.",
+        'failed to create temporary file "/home/me/tolmo.tmp" for "/home/me/tolmo.yaml": Read-only file system': "The data folder can't be written to.",
     };
     for (const [report, wanted] of Object.entries(reasons)) {
         const { reason, whole, advice } = explain(new CallFailure({ detail: report, code: "PROFILE_IMPORT_FAILED" }));
@@ -52,6 +53,18 @@ test("where the chosen node is dead, the notice leads to the page with the other
     assert.equal(tellFailure("failed", new Error("failed to fetch remote profile"), { label: "Else", run() {} }).remedy?.label, "Else");
 });
 
+test("a profile is only said to be at fault, and offered for editing, if its text is what was refused", () => {
+    const told = (detail: string) => {
+        const refusal = new CallFailure({ detail: `failed to switch to profile "R1": ${detail}`, code: "invalid_coreRejected" });
+        const { advice, remedy } = tellFailure("failed", refusal, { label: "Edit", run() {} });
+        return [advice, remedy?.label];
+    };
+    assert.deepEqual(told("proxy 0: missing type"), ["The core refuses this configuration. Correct what it names and try again.", "Edit"]);
+    assert.deepEqual(told("the companion service does not answer, so the core runs on unchanged: the operation timed out"),
+        ["Repair the service, or continue without it.", "Settings"]);
+    assert.deepEqual(told('failed to write temporary file for "/home/me/check.yaml": No space left on device'), ["Free some space and try again.", undefined]);
+});
+
 test("a failure that names a profile says which one, and leads to the profiles", async () => {
     program(() => ({ current: "R1", items: [{ uid: "R1", type: "local", name: "Work", file: "R1.yaml" }] }));
     await profileList.refresh();
@@ -63,5 +76,5 @@ test("of a core that has ended, the exit code and the last error count, whatever
     const printed = 'time="1" level=warning msg="provider a: status 403"\ntime="2" level=error msg="no space left"\n';
     assert.equal(explain(`${printed}Process terminated with code: 2`).reason, "Exit code: 2\nno space left");
     assert.equal(explain('level=error msg="yaml:\\n  \\"7\\""').reason, 'yaml:\n  "7"');
-    assert.equal(explain("Process terminated by signal: 9").reason, "Exit code: 137");
+    assert.equal(explain(`${printed}Process terminated by signal: 9`).reason, "Exit code: 137");
 });

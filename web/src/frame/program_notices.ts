@@ -143,7 +143,8 @@ const kinds: Record<Told, Kind> = {
 function show({ tone, text, about, remedy, values, advice }: Kind, message: string) {
     const explanation: Partial<Explanation> = values ? {} : explain(message);
     explanation.advice ??= advice?.(message);
-    tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), remedy: remedy?.(message), ...explanation });
+    explanation.remedy ??= remedy?.(message);
+    tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), ...explanation });
 }
 
 // Without a text, it only looks whether such a notice is waiting. `call` is the one that it belongs to.
