@@ -366,7 +366,7 @@ TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
     freeze(the_core());
     EXPECT_TRUE(comes_in_time([&] { return state() == "NotRunning unavailable"; }));
     EXPECT_EQ(call("get_runtime_state")["serviceUnavailableReason"],
-              "service control IPC unavailable after sustained transport failure");
+              "service control IPC unavailable after sustained transport failure: the service still runs");
     EXPECT_FALSE(is_proxy_on());
 }
 

@@ -35,6 +35,8 @@ test("reports in the words of another system or language become a sentence, and 
         "failed to write temporary file for \"/home/me/tolmo.yaml\": No space left on device": "The disk is full.",
         "service detection failed: the Windows service is stopped and no longer starts with Windows": "The service has stopped.",
         "service detection failed: Failed to connect to IPC server: the operation timed out": "The service doesn't answer.",
+        "service control IPC unavailable after sustained transport failure": "The service has stopped.",
+        "service control IPC unavailable after sustained transport failure: the service still runs": "The service doesn't answer.",
         'failed to create temporary file "/home/me/tolmo.tmp" for "/home/me/tolmo.yaml": Read-only file system': "The data folder can't be written to.",
     };
     for (const [report, wanted] of Object.entries(reasons)) {
@@ -61,7 +63,7 @@ test("a profile is only said to be at fault, and offered for editing, if its tex
     };
     assert.deepEqual(told("proxy 0: missing type"), ["The core refuses this configuration. Correct what it names and try again.", "Edit"]);
     assert.deepEqual(told("the companion service does not answer, so the core runs on unchanged: the operation timed out"),
-        ["Repair the service, or continue without it.", "Settings"]);
+        ["If that lasts, repair the service.", "Settings"]);
     assert.deepEqual(told('failed to write temporary file for "/home/me/check.yaml": No space left on device'), ["Free some space and try again.", undefined]);
 });
 

@@ -36,6 +36,13 @@ ServiceStatusSnapshot const* usable_status(Result<Response<ServiceStatusSnapshot
     return nullptr;
 }
 
+// Beside a service that hangs no sidecar can start, so the page must not offer one.
+std::string why_unavailable() {
+    std::string reason = "service control IPC unavailable after sustained transport failure";
+    if (!confirm_service_stopped()) reason += ": the service still runs";
+    return reason;
+}
+
 }  // namespace
 
 OwnerWatch::OwnerWatch(Needs needs)
@@ -149,9 +156,7 @@ void OwnerWatch::recover_after_owner_loss_while_locked(Held const& held, OwnerLo
     span.record("reason", name_of(reason));
     log_warn(category, "service owner recovery ({}); clearing local proxy and PAC state", name_of(reason));
     if (reason == OwnerLossReason::TransportFailure)
-        needs_.run_state.set_service_health(
-            {ServiceHealthKind::Unavailable,
-             "service control IPC unavailable after sustained transport failure"});
+        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, why_unavailable()});
     clear_proxy_after_owner_loss(wait);
     needs_.sessions.clear_owner_session();
     needs_.run_state.mark_core_not_running(held);

@@ -35,7 +35,7 @@ const isWell = ({ service, pendingAction }: RunStateView) => service === "ready"
 // Unless all is well, the first is the one to recommend. Beside a service that runs without an answer, no sidecar starts.
 function offers({ pendingAction, service, serviceNeedsAttention, serviceUnavailableReason }: RunStateView): Operation[] {
     const mending = pendingAction ? [forAction[pendingAction]] : forHealth[service];
-    const hangs = serviceUnavailableReason?.includes("connect to IPC server");
+    const hangs = explain(serviceUnavailableReason ?? "").reason === t("reason_service_silent");
     return serviceNeedsAttention && !hangs ? [...mending, "continue_with_sidecar"] : mending;
 }
 

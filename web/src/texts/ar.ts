@@ -141,6 +141,7 @@ export const ar: Words = {
     advice_not_writable: "تحقق مما إذا كان القرص للقراءة فقط، ومن أن المجلد ملك لك.",
     reason_service_busy: "الخدمة مشغولة بنواة أخرى، ربما لمستخدم آخر.",
     reason_service_silent: "الخدمة لا تستجيب.",
+    advice_service_silent: "إذا استمر ذلك، فأصلح الخدمة.",
     advice_profile_import_failed: "تحقق من العنوان ومن اتصالك.",
     advice_profile_is_web_page: "ربما انتهت الباقة، أو أن العنوان يتطلب تسجيل الدخول. افتحه في المتصفح.",
     advice_profile_is_link_list: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML.",

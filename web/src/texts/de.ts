@@ -141,6 +141,7 @@ export const de: Words = {
     advice_not_writable: "Prüfen Sie, ob der Datenträger schreibgeschützt ist und ob der Ordner Ihnen gehört.",
     reason_service_busy: "Der Dienst ist mit einem anderen Kern beschäftigt, vielleicht dem eines anderen Benutzers.",
     reason_service_silent: "Der Dienst antwortet nicht.",
+    advice_service_silent: "Reparieren Sie den Dienst, wenn das so bleibt.",
     advice_profile_import_failed: "Prüfen Sie die Adresse und Ihre Verbindung.",
     advice_profile_is_web_page: "Vielleicht ist der Tarif abgelaufen, oder die Adresse verlangt eine Anmeldung. Öffnen Sie sie im Browser.",
     advice_profile_is_link_list: "Fragen Sie Ihren Anbieter nach einer Adresse, die eine YAML-Konfiguration liefert.",

@@ -141,6 +141,7 @@ export const en = {
     advice_not_writable: "Check whether its disk is read-only, and whether the folder is yours.",
     reason_service_busy: "The service is busy with another core, perhaps another user's.",
     reason_service_silent: "The service doesn't answer.",
+    advice_service_silent: "If that lasts, repair the service.",
     advice_profile_import_failed: "Check the address and your connection.",
     advice_profile_is_web_page: "The plan may have expired, or the address needs a login. Open it in a browser.",
     advice_profile_is_link_list: "Ask your provider for an address that gives a YAML configuration.",

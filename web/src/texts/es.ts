@@ -141,6 +141,7 @@ export const es: Words = {
     advice_not_writable: "Comprueba si el disco es de solo lectura y si la carpeta es tuya.",
     reason_service_busy: "El servicio está ocupado con otro núcleo, quizá de otro usuario.",
     reason_service_silent: "El servicio no responde.",
+    advice_service_silent: "Si continúa así, repara el servicio.",
     advice_profile_import_failed: "Comprueba la dirección y tu conexión.",
     advice_profile_is_web_page: "Puede que el plan haya caducado o que la dirección requiera iniciar sesión. Ábrala en un navegador.",
     advice_profile_is_link_list: "Pida a su proveedor una dirección que entregue una configuración YAML.",

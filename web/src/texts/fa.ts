@@ -141,6 +141,7 @@ export const fa: Words = {
     advice_not_writable: "بررسی کنید که دیسک فقط‌خواندنی نباشد و پوشه متعلق به شما باشد.",
     reason_service_busy: "سرویس درگیر هستهٔ دیگری است، شاید هستهٔ کاربری دیگر.",
     reason_service_silent: "سرویس پاسخ نمی‌دهد.",
+    advice_service_silent: "اگر این وضع ادامه یافت، سرویس را تعمیر کنید.",
     advice_profile_import_failed: "نشانی و اتصال خود را بررسی کنید.",
     advice_profile_is_web_page: "شاید طرح منقضی شده باشد یا نشانی به ورود نیاز داشته باشد. آن را در مرورگر باز کنید.",
     advice_profile_is_link_list: "از ارائه‌دهنده نشانی‌ای بخواهید که پیکربندی YAML بدهد.",

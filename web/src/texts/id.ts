@@ -141,6 +141,7 @@ export const id: Words = {
     advice_not_writable: "Periksa apakah disknya hanya-baca dan apakah folder itu milik Anda.",
     reason_service_busy: "Layanan sedang sibuk dengan inti lain, mungkin milik pengguna lain.",
     reason_service_silent: "Layanan tidak merespons.",
+    advice_service_silent: "Jika terus begitu, perbaiki layanan.",
     advice_profile_import_failed: "Periksa alamat dan koneksi Anda.",
     advice_profile_is_web_page: "Paket mungkin sudah berakhir, atau alamatnya perlu login. Buka di peramban.",
     advice_profile_is_link_list: "Minta penyedia Anda alamat yang memberikan konfigurasi YAML.",

@@ -141,6 +141,7 @@ export const jp: Words = {
     advice_not_writable: "ディスクが読み取り専用になっていないか、フォルダーの所有者がご自身かをご確認ください。",
     reason_service_busy: "サービスは別のコア（他のユーザーのものかもしれません）を実行中です。",
     reason_service_silent: "サービスが応答しません。",
+    advice_service_silent: "状況が続く場合は、サービスを修復してください。",
     advice_profile_import_failed: "アドレスとネットワーク接続を確認してください。",
     advice_profile_is_web_page: "プランの期限が切れているか、ログインが必要なアドレスかもしれません。ブラウザーで開いてください。",
     advice_profile_is_link_list: "YAML 形式の設定を返すアドレスをプロバイダーに問い合わせてください。",

@@ -141,6 +141,7 @@ export const ko: Words = {
     advice_not_writable: "디스크가 읽기 전용인지, 폴더의 소유자가 본인인지 확인하세요.",
     reason_service_busy: "서비스가 다른 코어를 실행 중입니다. 다른 사용자의 코어일 수 있습니다.",
     reason_service_silent: "서비스가 응답하지 않습니다.",
+    advice_service_silent: "계속 그러면 서비스를 복구하세요.",
     advice_profile_import_failed: "주소와 네트워크 연결을 확인하세요.",
     advice_profile_is_web_page: "요금제가 만료되었거나 로그인이 필요한 주소일 수 있습니다. 브라우저에서 열어 보세요.",
     advice_profile_is_link_list: "제공업체에 YAML 구성을 제공하는 주소를 요청하세요.",

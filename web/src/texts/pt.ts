@@ -141,6 +141,7 @@ export const pt: Words = {
     advice_not_writable: "Verifique se o disco é somente leitura e se a pasta é sua.",
     reason_service_busy: "O serviço está ocupado com outro núcleo, talvez de outro usuário.",
     reason_service_silent: "O serviço não responde.",
+    advice_service_silent: "Se isso persistir, repare o serviço.",
     advice_profile_import_failed: "Verifique o endereço e a sua conexão.",
     advice_profile_is_web_page: "O plano pode ter expirado ou o endereço exige login. Abra-o em um navegador.",
     advice_profile_is_link_list: "Peça ao seu provedor um endereço que forneça uma configuração YAML.",

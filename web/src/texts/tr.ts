@@ -141,6 +141,7 @@ export const tr: Words = {
     advice_not_writable: "Diskin salt okunur olup olmadığını ve klasörün size ait olup olmadığını denetleyin.",
     reason_service_busy: "Hizmet başka bir çekirdekle meşgul; belki başka bir kullanıcınınkiyle.",
     reason_service_silent: "Hizmet yanıt vermiyor.",
+    advice_service_silent: "Bu sürerse hizmeti onarın.",
     advice_profile_import_failed: "Adresi ve bağlantınızı kontrol edin.",
     advice_profile_is_web_page: "Paketin süresi dolmuş olabilir veya adres oturum açmayı gerektiriyordur. Adresi tarayıcıda açın.",
     advice_profile_is_link_list: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin.",

@@ -141,6 +141,7 @@ export const tt: Words = {
     advice_not_writable: "Диск уку өчен генә түгелме һәм папка сезнекеме, тикшерегез.",
     reason_service_busy: "Хезмәт башка ядро белән мәшгуль, бәлки башка кулланучыныкы.",
     reason_service_silent: "Хезмәт җавап бирми.",
+    advice_service_silent: "Болай дәвам итсә, хезмәтне төзәтегез.",
     advice_profile_import_failed: "Адресны һәм челтәргә тоташуны тикшерегез.",
     advice_profile_is_web_page: "Тариф беткән яки адрес керүне таләп итә торгандыр. Аны браузерда ачыгыз.",
     advice_profile_is_link_list: "Провайдердан YAML конфигурациясен бирә торган адрес сорагыз.",

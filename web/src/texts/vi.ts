@@ -141,6 +141,7 @@ export const vi: Words = {
     advice_not_writable: "Kiểm tra xem ổ đĩa có ở chế độ chỉ đọc không và thư mục có thuộc về bạn không.",
     reason_service_busy: "Dịch vụ đang bận với một lõi khác, có thể của người dùng khác.",
     reason_service_silent: "Dịch vụ không phản hồi.",
+    advice_service_silent: "Nếu tình trạng này kéo dài, hãy sửa chữa dịch vụ.",
     advice_profile_import_failed: "Hãy kiểm tra địa chỉ và kết nối mạng.",
     advice_profile_is_web_page: "Gói có thể đã hết hạn, hoặc địa chỉ cần đăng nhập. Hãy mở nó trong trình duyệt.",
     advice_profile_is_link_list: "Hãy hỏi nhà cung cấp một địa chỉ trả về cấu hình YAML.",

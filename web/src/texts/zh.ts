@@ -141,6 +141,7 @@ export const zh: Words = {
     advice_not_writable: "请检查磁盘是否为只读，以及该目录是否属于您。",
     reason_service_busy: "服务正忙于运行另一个内核，可能属于其他用户。",
     reason_service_silent: "服务没有响应。",
+    advice_service_silent: "如果一直如此，请修复服务。",
     advice_profile_import_failed: "请检查地址和网络连接。",
     advice_profile_is_web_page: "套餐可能已过期，或该地址需要登录。请在浏览器中打开它。",
     advice_profile_is_link_list: "请向服务商索取提供 YAML 配置的地址。",

@@ -141,6 +141,7 @@ export const zhtw: Words = {
     advice_not_writable: "請檢查磁碟是否為唯讀，以及該目錄是否屬於您。",
     reason_service_busy: "服務正忙於執行另一個核心，可能屬於其他使用者。",
     reason_service_silent: "服務沒有回應。",
+    advice_service_silent: "如果一直如此，請修復服務。",
     advice_profile_import_failed: "請檢查網址與網路連線。",
     advice_profile_is_web_page: "方案可能已過期，或該位址需要登入。請在瀏覽器中開啟它。",
     advice_profile_is_link_list: "請向服務商索取提供 YAML 設定的位址。",

@@ -7,6 +7,7 @@ import { NameSet } from "../../name_set.ts";
 import { withdraw } from "../../notices.ts";
 import { nameOf, type Profile, profileList, profiles } from "../../profiles.ts";
 import type { ValidationOutcome } from "../../program.ts";
+import { runState } from "../../run_state.ts";
 import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
@@ -49,7 +50,16 @@ export async function use({ uid }: Profile) {
 }
 
 export const update = ({ uid }: Profile, { throughCore = false } = {}) => updating.during(uid, () =>
-    call("update_profile", { index: uid, option: throughCore ? { self_proxy: true, with_proxy: false } : null }).finally(profileList.refresh));
+    call("update_profile", { index: uid, option: throughCore ? { self_proxy: true, with_proxy: false } : null })
+        .catch(leaveToBanner)
+        .finally(profileList.refresh));
+
+// What the core refuses of a new text is saved all the same, and stays in a banner.
+async function leaveToBanner(failure: unknown) {
+    await runState.refresh();
+    const isSaved = String(failure).includes("订阅已保存");
+    if (!isSaved || !runState.peek().answer?.profileProblem) throw failure;
+}
 
 export const patch = ({ uid }: Profile, profile: Arguments<"patch_profile">["profile"]) =>
     call("patch_profile", { index: uid, profile }).finally(profileList.refresh);

@@ -7,7 +7,7 @@ import { profileList, profiles } from "../../profiles.ts";
 import { program, settled } from "../../test_program.ts";
 import { t } from "../../texts.ts";
 import { create, tryToUse } from "./adding.ts";
-import { rebuild, refusalOf, remove, saveFile, switchingTo, use } from "./state.ts";
+import { rebuild, refusalOf, remove, saveFile, switchingTo, update, use } from "./state.ts";
 
 const item = (uid: string, type = "local") => ({ uid, type, name: `the ${uid}`, desc: null, updated: null });
 let stored: { current: string | null; items: ReturnType<typeof item>[] };
@@ -67,6 +67,20 @@ test("the global documents are applied after saving, which the program does only
     assert.ok(!asked.includes("enhance_profiles"));
     await saveFile("Merge", "");
     assert.ok(asked.includes("enhance_profiles"));
+});
+
+test("an update that is saved but refused is told by the banner alone, any other failure by a notice", async () => {
+    const saved = "订阅已保存，但未能确认已应用到内核: no such proxy";
+    for (const [detail, profileProblem, isTold] of [[saved, { reason: "no such proxy", kind: "updateRefused" }, false], [saved, null, true],
+        ["no answer", { reason: "no such proxy", kind: "updateRefused" }, true]] as const) {
+        program((command) => {
+            if (command === "update_profile") throw { code: "PROFILE_UPDATE_FAILED", detail };
+            return command === "get_runtime_state" ? { mode: "Sidecar", profileProblem } : structuredClone(stored);
+        });
+        notices.value = [];
+        await attempt("not updated", () => update(profiles.value[1]!));
+        assert.equal(notices.value.length > 0, isTold, detail);
+    }
 });
 
 test("a notice of a refused configuration goes once the core has taken one over", async () => {
