@@ -776,16 +776,12 @@ TEST_F(ServiceModeOfAUser, ASettingsChangeWhileTheServiceHangsLeavesCoreAndProxy
     Mapping const tun_off{{"payload", Mapping{{"enable_tun_mode", false}}}};
     EXPECT_THAT(write_json(program->call_in_vain("patch_tolmo_config", tun_off)),
                 HasSubstr("does not answer"));
-    EXPECT_LT(Clock::now() - asked, 12s);
+    EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("does not answer"));
+    EXPECT_LT(Clock::now() - asked, 16s);
     EXPECT_EQ(call("get_runtime_state")["tunActive"], true);
     EXPECT_EQ(the_core(), core);
-
-    auto const restart = program->begin({{"cmd", "restart_core"}});
-    std::this_thread::sleep_for(1s);
-    program->pass(11s);  // the stop gets no answer
-    auto const answer = program->wait_for_answer(restart);
-    EXPECT_TRUE(is_proxy_on()) << write_json(answer);
-    // Now it may carry the stop out.
+    EXPECT_TRUE(is_proxy_on());
+    // Now it may carry out what it was asked.
     kill(the_service(), SIGCONT);
     std::this_thread::sleep_for(1s);
     EXPECT_TRUE(comes_in_time(

@@ -242,7 +242,7 @@ Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wai
 // that has ended is found out by the stop, which leads to another core.
 Result<> CoreManager::check_service_answers(Wait const& wait) const {
     using namespace std::chrono_literals;
-    auto const answer = needs_.client.get_service_version(Wait(wait, 8s));
+    auto const answer = needs_.client.get_service_version(Wait(wait, 4s));
     if (answer || confirm_service_stopped()) return {};
     return answer.failure().context("the companion service does not answer, so the core runs on unchanged");
 }
