@@ -506,6 +506,7 @@ TEST_F(CoreLife, OpensItsSocksPortOnceAnotherProgramHasLeftIt) {
     home.write("tolmo.yaml", "{tolmo_socks_enabled: true}");
     auto taken = std::optional(http::Listener::tcp("127.0.0.1", 7898).take());
     start();
+    EXPECT_EQ(write_json(state()["closedListeners"]), R"([{"listener":"socks","port":7898}])");
     auto const socks_port = [&] { return program->call("plugin:mihomo|get_base_config")["socksPort"]; };
     program->shell("open-tray-menu");
     program->pass(1s);
@@ -514,6 +515,20 @@ TEST_F(CoreLife, OpensItsSocksPortOnceAnotherProgramHasLeftIt) {
     taken.reset();
     program->shell("open-tray-menu");
     EXPECT_TRUE(eventually([&] { return socks_port() == Value(7898); }));
+    EXPECT_TRUE(eventually([&] { return state()["closedListeners"] == Value(List()); }));
+}
+
+// The core opens it only at its start, and runs on without it.
+TEST_F(CoreLife, SaysThatAnotherProgramHasTheControllersPort) {
+    home.write("tolmo.yaml", "{enable_external_controller: true}");
+    {
+        http::Server const other(http::Listener::tcp("127.0.0.1", 9097).take(),
+                                 [](auto const&, Wait const&) { return http::Answer{.body = "{}"}; });
+        start();
+        EXPECT_EQ(write_json(state()["closedListeners"]), R"([{"listener":"controller","port":9097}])");
+    }
+    program->call("restart_core");
+    EXPECT_EQ(state()["closedListeners"], Value(List()));
 }
 
 TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {

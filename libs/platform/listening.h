@@ -17,8 +17,8 @@ Result<Descriptor> try_listen(SocketAddress const& address, ListenerTransport tr
 // Whether connecting is refused, because nothing listens there.
 bool refuses_connections(SocketAddress const& address, Wait const& wait);
 
-// Succeeds if a process of this user listens at that port of 127.0.0.1. Once a server has ended, any user's process
-// can take its port.
-Result<> check_own_server(std::uint16_t port);
+// Succeeds if it is a process of this user that takes connections to this address of this machine. Once a server has
+// ended, any user's process can take its port.
+Result<> check_own_server(SocketAddress const& address);
 
 }  // namespace tolmo

@@ -40,6 +40,28 @@ bool set_option(Descriptor const& socket, int level, int option, int value) {
     return setsockopt(socket.get(), level, option, &value, sizeof value) == 0;
 }
 
+// As the kernel lists it: each 32 bits of the address as a number.
+std::string in_hexadecimal(SocketAddress const& address) {
+    std::string text;
+    for (std::size_t part = 0; part < (address.ip.family == AF_INET ? 1 : 4); ++part)
+        text += fmt::format("{:08X}", address.ip.bytes.s6_addr32[part]);
+    return fmt::format("{}:{:04X}", text, address.port);
+}
+
+Result<std::optional<uid_t>> find_listening_user(SocketAddress const& address) {
+    std::istringstream sockets(
+        TRY(read_bytes(address.ip.family == AF_INET ? "/proc/net/tcp" : "/proc/net/tcp6")
+                .context("failed to list the listening sockets")));
+    for (std::string line; std::getline(sockets, line);) {
+        std::istringstream fields(line);
+        std::string number, local, peer, state, queues, timer, retries;
+        uid_t user = 0;
+        fields >> number >> local >> peer >> state >> queues >> timer >> retries >> user;
+        if (fields && state == "0A" && local == in_hexadecimal(address)) return user;
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 Result<Descriptor> try_listen(SocketAddress const& address, ListenerTransport transport) {
@@ -67,20 +89,14 @@ bool refuses_connections(SocketAddress const& address, Wait const& wait) {
            getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == ECONNREFUSED;
 }
 
-Result<> check_own_server(std::uint16_t port) {
-    auto const listens_there = fmt::format(" 0100007F:{:04X} 00000000:0000 0A ", port);
-    std::istringstream sockets(
-        TRY(read_bytes("/proc/net/tcp").context("failed to list the listening sockets")));
-    for (std::string line; std::getline(sockets, line);) {
-        if (!line.contains(listens_there)) continue;
-        std::istringstream fields(line);
-        std::string skipped;
-        for (int i = 0; i < 7; ++i) fields >> skipped;
-        uid_t user = 0;
-        if (fields >> user && user == geteuid()) return {};
-        return fail("port {} of this machine belongs to another user's program", port);
-    }
-    return fail("nothing listens at port {} of this machine", port);
+Result<> check_own_server(SocketAddress const& address) {
+    // The kernel gives a connection to the most specific one. One for all addresses of version 6 mostly takes both.
+    for (auto const& ip : {address.ip, IpAddress{.family = address.ip.family}, IpAddress{.family = AF_INET6}})
+        if (auto const user = TRY(find_listening_user({ip, address.port}))) {
+            if (*user == geteuid()) return {};
+            return fail("port {} of this machine belongs to another user's program", address.port);
+        }
+    return fail("nothing listens at port {} of this machine", address.port);
 }
 
 }  // namespace tolmo

@@ -17,17 +17,24 @@ std::uint16_t port_of(Descriptor const& server) {
 }
 
 TEST(CheckOwnServer, RefusesAnotherUsersAndOneThatHasEnded) {
-    auto const any_port = *SocketAddress::parse("127.0.0.1:0");
-    auto own = try_listen(any_port, ListenerTransport::Tcp).take();
-    auto const port = port_of(own);
-    EXPECT_TRUE(check_own_server(port));
-    own = Descriptor();
-    EXPECT_FALSE(check_own_server(port));
+    auto const server_at = [](char const* address) {
+        return try_listen(*SocketAddress::parse(address), ListenerTransport::Tcp).take();
+    };
+    auto const loopback = [](Descriptor const& server) {
+        return SocketAddress{*IpAddress::parse("127.0.0.1"), port_of(server)};
+    };
+    for (char const* address : {"127.0.0.1:0", "0.0.0.0:0"}) {
+        auto own = server_at(address);
+        auto const place = loopback(own);
+        EXPECT_TRUE(check_own_server(place)) << address;
+        own = Descriptor();
+        EXPECT_FALSE(check_own_server(place)) << address;
+    }
 
     if (seteuid(1000) != 0) GTEST_SKIP() << "no second user";
-    auto const others = try_listen(any_port, ListenerTransport::Tcp).take();
+    auto const others = server_at("127.0.0.1:0");
     ASSERT_EQ(seteuid(0), 0);
-    auto const refused = check_own_server(port_of(others));
+    auto const refused = check_own_server(loopback(others));
     ASSERT_FALSE(refused);
     EXPECT_TRUE(refused.failure().full().contains("another user's program")) << refused.failure().full();
 }

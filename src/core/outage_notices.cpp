@@ -33,11 +33,14 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
     if (problem && problem->kind == ProfileProblemKind::Refused && profile)
         return DesktopNotice{DesktopNotice::ProfileNotUsed, {{"name", profile->name.value_or("").str()}}};
 
-    if (needs_.config.settings.data()->enable_system_proxy != true || state.is_system_proxy_active)
-        return std::nullopt;
-    return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
-                             ? DesktopNotice::SystemProxyLost
-                             : DesktopNotice::SystemProxyFailed};
+    if (needs_.config.settings.data()->enable_system_proxy == true && !state.is_system_proxy_active)
+        return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
+                                 ? DesktopNotice::SystemProxyLost
+                                 : DesktopNotice::SystemProxyFailed};
+    if (!state.closed_listeners.empty())
+        return DesktopNotice{DesktopNotice::PortUnavailable,
+                             {{"port", std::to_string(state.closed_listeners.front().port)}}};
+    return std::nullopt;
 }
 
 void OutageNotices::on_action_failed(DesktopNotice notice) {

@@ -1,5 +1,6 @@
 // Tells by a desktop notification what has broken while no page was shown: the core that has ended, a profile that it
-// can't use, or a desktop that no longer uses the proxy. Of several, the one that explains the others; each once.
+// can't use, a desktop that no longer uses the proxy, or a port that another program has. Of several, the one that
+// explains the others; each once.
 //
 //     outages.check_soon();                                  // after every change of the run state
 //     outages.on_action_failed({DesktopNotice::SystemProxyFailed});

@@ -30,6 +30,24 @@ constexpr auto words(PendingAction) {
     };
 }
 
+// What the core listens on beside its mixed port.
+enum class CoreListener : std::uint8_t { Socks, Http, Controller };
+constexpr auto words(CoreListener) {
+    using enum CoreListener;
+    return std::array{word(Socks, "socks"), word(Http, "http"), word(Controller, "controller")};
+}
+
+struct ClosedListener {
+    CoreListener listener;
+    std::uint16_t port = 0;
+
+    bool operator==(ClosedListener const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&ClosedListener::listener>("listener"),
+        field<&ClosedListener::port>("port"),
+    };
+};
+
 struct RunStateView {
     RunningMode mode = RunningMode::NotRunning;
     ServiceHealthKind service = ServiceHealthKind::Unknown;
@@ -46,6 +64,7 @@ struct RunStateView {
     bool tun_active = false;
     bool loading_providers = false;
     std::optional<ProfileProblem> profile_problem;
+    std::vector<ClosedListener> closed_listeners;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{
@@ -65,6 +84,8 @@ struct RunStateView {
         field<&RunStateView::loading_providers>().doc(
             " The core refuses connections until it has tried its providers."),
         field<&RunStateView::profile_problem>().doc(" Why the core runs without the profile in use."),
+        field<&RunStateView::closed_listeners>().doc(
+            " Switched on, but the core can't have the port: mostly, another program uses it."),
     };
 };
 

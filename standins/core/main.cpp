@@ -6,6 +6,7 @@
 
 #include <unistd.h>
 
+#include "platform/address.h"
 #include "standins/core/config.h"
 #include "standins/core/config_check.h"
 #include "standins/core/interface.h"
@@ -130,6 +131,28 @@ std::optional<http::Listener> open_socket(Core& core, std::filesystem::path cons
     return listener.take();
 }
 
+// The same interface for other programs, which must know the secret.
+std::optional<http::Server> open_controller(Core& core, Value const& config) {
+    std::string const address = text_in(config, "external-controller");
+    if (address.empty()) return std::nullopt;
+    auto const place = SocketAddress::parse(address);
+    auto listener =
+        place ? http::Listener::tcp(place->ip.text(), place->port) : fail("{}: no address", address);
+    if (!listener) {
+        core.output().log(Level::error, "External controller listen error: " + listener.failure().full());
+        return std::nullopt;
+    }
+    return std::optional<http::Server>(std::in_place, listener.take(),
+                                       [&core, expected = "Bearer " + text_in(config, "secret")](
+                                           http::Incoming const& request, Wait const& wait) {
+                                           auto const* given = http::find(request.headers, "Authorization");
+                                           return given && *given == expected
+                                                      ? answer(core, request, wait)
+                                                      : http::Answer{.status = 401,
+                                                                     .body = R"({"message":"Unauthorized"})"};
+                                       });
+}
+
 int run(Arguments const& arguments, Value const& plan) {
     if (auto time = time_in(plan, "grandchild")) leave_grandchild(*time);
     sigset_t signals;
@@ -156,6 +179,7 @@ int run(Arguments const& arguments, Value const& plan) {
         });
     else
         core.start(*config);
+    auto const controller = open_controller(core, *config);
     std::optional<http::Server> server;
     if (listener)
         server.emplace(std::move(*listener), [&](http::Incoming const& request, Wait const& wait) {

@@ -207,6 +207,11 @@ export interface BraskInfo {
 
 export type ChosenTheme = "light" | "dark";
 
+export interface ClosedListener {
+    listener: CoreListener;
+    port: number;
+}
+
 /** Structured command failure returned to the frontend. */
 export interface CommandFailure {
     /** Stable frontend identifier, when classified. */
@@ -361,6 +366,8 @@ export type CoreInboundType =
     | "Sudoku"
     | "TrustTunnel"
     | "Inner";
+
+export type CoreListener = "socks" | "http" | "controller";
 
 export type CoreLogLevel = "DEBUG" | "INFO" | "WARNING" | "ERROR" | "SILENT";
 
@@ -1249,6 +1256,8 @@ export interface RunStateView {
     loadingProviders: boolean;
     /** Why the core runs without the profile in use. */
     profileProblem: ProfileProblem | null;
+    /** Switched on, but the core can't have the port: mostly, another program uses it. */
+    closedListeners: ClosedListener[];
 }
 
 export type RunningMode = "Service" | "Sidecar" | "NotRunning";

@@ -66,7 +66,8 @@ Result<bool> probe_running_instance(path const& record_file, std::string_view fi
     auto reply = http::send(
         {.url = fmt::format("http://127.0.0.1:{}{}", record.port, target),
          .headers = {{hand_off::token_header, record.token}, {hand_off::start_id_header, start_id}},
-         .check_peer = [&](pid_t, uid_t) { return check_own_server(record.port); }},
+         .check_peer =
+             [&](pid_t, uid_t) { return check_own_server({*IpAddress::parse("127.0.0.1"), record.port}); }},
         Wait(wait, 500ms));
     return reply && reply->status / 100 == 2;
 }

@@ -34,6 +34,11 @@ bool service_has_ended() {
     return service && service->state == ServiceProcess::State::Stopped;
 }
 
+bool service_will_not_come() {
+    auto const problem = query_windows_service_status();
+    return problem && *problem == service_not_auto_started;
+}
+
 std::optional<std::uint16_t> refusal_code(Failure const& failure) {
     auto const* refusal = failure.find<ServiceStartRefusal>();
     return refusal ? std::optional(refusal->code) : std::nullopt;
@@ -127,12 +132,12 @@ bool CoreManager::missed_service_has_come(Wait const& wait) {
 // After a login the service may come up later than the program, or be slow to answer.
 void CoreManager::wait_for_service_if_needed(Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
-    bool const will_not_come = state.health.kind == ServiceHealthKind::NotInstalled ||
-                               state.health.reason.contains(service_not_auto_started);
-    if (will_not_come || state.view().service_usable) return;
+    if (state.health.kind == ServiceHealthKind::NotInstalled || state.view().service_usable ||
+        service_will_not_come())
+        return;
     bool const sidecar_will_do = state.is_admin || !tun_is_requested(needs_.config);
     if (sidecar_will_do && check_sidecar_handoff_allowed(wait)) {
-        if (state.health.reason.starts_with(service_detection_failed))  // it may have been busy
+        if (state.health.is_unanswered)  // it may have been busy
             (void)needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, answer_limit));
         return;
     }

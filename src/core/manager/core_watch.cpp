@@ -1,10 +1,12 @@
 #include "core/manager/core_watch.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-task/retry.h"
 #include "config/config.h"
 #include "core/listener.h"
 #include "corelink/mihomo.h"
 #include "data/json.h"
+#include "http/client.h"
 #include "platform/port_watch.h"
 
 namespace tolmo {
@@ -15,13 +17,20 @@ namespace {
 constexpr auto category = LogCategory::Core;
 constexpr auto change_limit = 300ms;  // a core that hangs must not hold up each change of the settings
 
-// Whether the core can't open it, mostly since another program has it.
-bool is_taken(Value const& port, Mapping const& config) {
-    auto const number = port.integer<std::uint16_t>();
-    auto const scope = derive_listener_scope(config);
-    return number && scope && std::ranges::any_of(*scope, [&](IpAddress const& ip) {
-               return !try_listen({ip, *number}, ListenerTransport::Tcp);
-           });
+SocketAddress controller_address(Mapping const& config) {
+    return *SocketAddress::parse(BraskInfo::from_config(config).server);
+}
+
+constexpr std::pair<std::string_view, CoreListener> optional_ports[] = {{"socks-port", CoreListener::Socks},
+                                                                        {"port", CoreListener::Http}};
+
+// Whether the core lacks this port and can't open it, mostly since another program has it.
+bool is_taken(std::string_view key, Mapping const& reported, Mapping const& wanted) {
+    auto const port = parse_port(wanted[key]).value_or(0);
+    auto const scope = derive_listener_scope(wanted);
+    return port && reported[key] == Value(0) && scope &&
+           std::ranges::any_of(
+               *scope, [&](IpAddress const& ip) { return !try_listen({ip, port}, ListenerTransport::Tcp); });
 }
 }  // namespace
 
@@ -31,14 +40,26 @@ CoreWatch::CoreWatch(Needs needs)
                   [](std::uint16_t port) { log_error(category, "the watch over port {} panicked", port); }) {}
 
 void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
+    // The core may be in the middle of more, such as a restart.
+    static constexpr Duration pauses[] = {0ms, 300ms, 1s, 3s, 10s, Duration::max()};
     PortWatch const watch(port);
     needs_.on_port_end();  // it may have ended before
-    while (watch.wait_for_end(wait)) {
-        port_has_ended_ = true;
-        // The core may be in the middle of more, such as a restart.
-        for (auto const pause : {0ms, 300ms, 1000ms, 3000ms, 10000ms})
-            if (sleep_for(pause, wait)) needs_.on_port_end();
+    for (auto const* next = std::end(pauses) - 1; !wait.ended();) {
+        Wait const pause(wait, *next);
+        if (watch.wait_for_end(pause)) {
+            note_restart();
+            next = pauses;
+        } else if (pause.timed_out()) {
+            needs_.on_port_end();
+            ++next;
+        }
     }
+}
+
+void CoreWatch::note_restart() {
+    std::lock_guard guard(mutex_);
+    port_has_ended_ = true;
+    asked_at_controller_ = {};
 }
 
 Mapping CoreWatch::find_changes(Wait const& wait) const {
@@ -48,15 +69,69 @@ Mapping CoreWatch::find_changes(Wait const& wait) const {
     auto const committed = needs_.config.runtime.data()->config;
     if (!committed || !needs_.manager.core_is_ready() || followed != needs_.manager.core_stamp().readiness)
         return {};
-    auto const reported = needs_.core.get_settings(Wait(wait, 1s));
-    // A core that has only just started hasn't opened its ports yet; a patch would even take its TUN device away.
-    if (!reported || corelink::tun_state((*reported)["tun"]) == corelink::TunState::Starting) return {};
+    auto const reported = get_settings_once_started(wait);
+    if (!reported) return {};
     auto changes = patch_to_restore(*reported, *committed);
-    for (std::string_view const name : {"socks-port", "port"})
-        if (auto const* port = changes.find(name);
-            port && (*reported)[name] == Value(0) && is_taken(*port, *committed))
-            changes.remove(name);
+    for (auto const& [key, _] : optional_ports)
+        if (is_taken(key, *reported, *committed)) changes.remove(key);
     return changes;
+}
+
+// A core that has only just started hasn't opened its ports yet; a patch would even take its TUN device away.
+std::optional<Mapping> CoreWatch::get_settings_once_started(Wait const& wait) const {
+    auto const reported = needs_.core.get_settings(Wait(wait, 1s));
+    bool const has_started =
+        reported && corelink::tun_state((*reported)["tun"]) != corelink::TunState::Starting;
+    return has_started ? std::optional(*reported) : std::nullopt;
+}
+
+// Listeners without their port
+
+std::optional<std::vector<ClosedListener>> CoreWatch::find_closed_listeners(Wait const& wait) {
+    auto const committed = needs_.config.runtime.data()->config;
+    if (!committed || !needs_.manager.core_is_ready()) return std::nullopt;
+    auto const* controller = (*committed)["external-controller"].text();
+    bool const wants_controller = controller && !controller->empty();
+    std::vector<ClosedListener> closed;
+    if (!wants_controller && !committed->contains("socks-port") && !committed->contains("port"))
+        return closed;
+
+    auto const reported = get_settings_once_started(wait);
+    if (!reported) return std::nullopt;
+    for (auto const& [key, listener] : optional_ports)
+        if (is_taken(key, *reported, *committed))
+            closed.push_back({listener, *parse_port((*committed)[key])});
+    if (wants_controller && !controller_is_open(*committed, wait))
+        closed.push_back({CoreListener::Controller, controller_address(*committed).port});
+    return closed;
+}
+
+// The core opens it only at its start, and reports nothing of it.
+bool CoreWatch::controller_is_open(Mapping const& config, Wait const& wait) {
+    auto const core = needs_.manager.core_stamp().readiness;
+    std::unique_lock lock(mutex_);
+    bool const is_known = asked_at_controller_ == core;
+    if (is_known && controller_is_open_) return true;
+    lock.unlock();
+    Wait const soon(wait, is_known ? change_limit : 1s);  // another program there may never answer
+    bool const is_open = retry_until_done({.attempts = is_known ? 1u : 10u, .delay = 50ms}, soon,
+                                          [&] { return core_answers_at_controller(config, soon); });
+    lock.lock();
+    asked_at_controller_ = core;
+    return controller_is_open_ = is_open || wait.ended();
+}
+
+// Another core may have the controller's port, but not the mixed port of this one.
+bool CoreWatch::core_answers_at_controller(Mapping const& config, Wait const& wait) const {
+    auto const address = controller_address(config);
+    http::Request const request{
+        .url = fmt::format("http://{}/configs", address.text()),
+        .headers = {{"Authorization", "Bearer " + BraskInfo::from_config(config).secret.value_or("")}},
+        // Another user's program must not learn the secret.
+        .check_peer = [&](pid_t, uid_t) { return check_own_server(address); }};
+    auto const reply = http::send(request, wait);
+    auto const settings = reply ? read_json(reply->body) : reply.failure();
+    return settings && (*settings)["mixed-port"] == Value(needs_.core.get_mixed_port(wait).value_or(0));
 }
 
 bool CoreWatch::core_has_changed(bool counts_mode, Wait const& wait) const {

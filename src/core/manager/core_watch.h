@@ -1,9 +1,10 @@
 // Notices what other programs, such as a panel, change about the running core: another mode, or a closed mixed port. The
-// mode is kept, and the rest taken back.
+// mode is kept, and the rest taken back. Also finds the ports that the core can't have, since another program does.
 //
 //     watch.follow_core();                                 // at the end of each change
 //     if (watch.core_has_changed(true, wait)) …            // costs one request
 //     watch.take_back_changes(wait);                       // within a change
+//     if (auto closed = watch.find_closed_listeners(wait)) run_state.set_closed_listeners(*closed);
 //
 // The kernel tells of the mixed port's end. Nobody tells of the rest, so the program looks when the user turns to it.
 // TUN mode has a watch of its own (tun_watch.h).
@@ -37,16 +38,26 @@ public:
     bool may_have_restarted() const { return port_has_ended_; }
     void take_back_changes(Wait const& wait);
 
+    // What is switched on and lacks its port. The proxy ports are opened once they are free, by take_back_changes(); the
+    // controller only by the core's next start. Nothing if the core doesn't answer.
+    std::optional<std::vector<ClosedListener>> find_closed_listeners(Wait const& wait);
+
 private:
     void watch_port(std::uint16_t port, Wait const& wait);
+    void note_restart();
     // As the patch that takes them back. Empty for a core that isn't followed yet.
     Mapping find_changes(Wait const& wait) const;
+    std::optional<Mapping> get_settings_once_started(Wait const& wait) const;
+    bool controller_is_open(Mapping const& config, Wait const& wait);
+    bool core_answers_at_controller(Mapping const& config, Wait const& wait) const;
 
     Needs const needs_;
     mutable std::mutex mutex_;
     Readiness followed_;
     std::uint16_t port_ = 0;
     std::atomic<bool> port_has_ended_ = false;
+    Readiness asked_at_controller_;  // the core of which this is known:
+    bool controller_is_open_ = false;
     WatchTask<std::uint16_t> port_watch_;
 };
 

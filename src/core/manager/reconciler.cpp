@@ -22,61 +22,19 @@ constexpr auto category = LogCategory::Core;
 Reconciler::Reconciler(Needs needs)
     : needs_(needs),
       watch_({needs.config, needs.manager, needs.core, [this] { look_at_core(); }}),
-      silent_core_(
-          "silent-core",
-          [this](Wait const& wait) {
-              while (needs_.manager.core_is_ready() && !needs_.core.get_settings(Wait(wait, 1s)))
-                  if (!sleep_for(1s, wait)) return;
-              if (auto change = needs_.config.begin_change(wait)) (void)reconcile(*change, false, wait).ok();
-          },
-          [] { log_error(category, "waiting for the core's answer panicked"); }),
-      check_(
-          "core-check",
-          [this](Wait const& wait) {
-              bool const looks = looks_at_core_.exchange(false);
-              bool const keeps_mode = keeps_mode_.exchange(false);
-              auto const must_mend = [&] {
-                  return tun_must_be_turned_off() || (looks && watch_.core_has_changed(keeps_mode, wait));
-              };
-              if (!must_mend()) return;
-              auto change = needs_.config.begin_change(wait);
-              if (!change || !must_mend()) return;
-              if (keeps_mode || !watch_.may_have_restarted()) watch_.keep_chosen_mode(*change, wait);
-              (void)reconcile(*change, false, wait).ok();  // logs
-          },
-          [] { log_error(category, "the check of the core panicked"); }),
-      missed_service_(
-          "missed-service",
-          [this](Wait const& wait) {
-              while (needs_.manager.misses_service() && sleep_for(5s, wait))
-                  if (needs_.manager.missed_service_has_come(wait)) {
-                      auto const start = needs_.run_state.begin_start();
-                      auto change = needs_.config.begin_change(wait);
-                      if (change) (void)reconcile(*change, true, wait).ok();  // logs
-                      return;
-                  }
-          },
-          [] { log_error(category, "the wait for the service panicked"); }),
-      lost_core_(
-          "lost-core",
-          [this](Wait const& wait) {
-              auto const start = take_replacement();
-              // A service that has only just started may be late with its answer.
-              auto free = Result<>();
-              retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
-                  free = needs_.manager.check_sidecar_handoff_allowed(wait);
-                  return free.ok() || needs_.manager.core_is_ready();
-              });
-              auto change = needs_.config.begin_change(wait);
-              if (!change) return;
-              if (!free && !needs_.manager.core_is_ready()) {
-                  log_info(category, "The lost core is not replaced: {}", free.failure().full());
-                  needs_.manager.note_silent_service(wait);
-                  return missed_service_.trigger();
-              }
-              (void)reconcile(*change, true, wait).ok();  // logs
-          },
-          [] { log_error(category, "replacing the lost core panicked"); }) {}
+      silent_core_(in_background("silent-core", &Reconciler::await_silent_core)),
+      check_(in_background("core-check", &Reconciler::check_core)),
+      missed_service_(in_background("missed-service", &Reconciler::await_missed_service)),
+      lost_core_(in_background("lost-core", &Reconciler::start_replacement)) {}
+
+TriggeredTask Reconciler::in_background(std::string const& name, void (Reconciler::*work)(Wait const&)) {
+    return {name, std::bind_front(work, this), [name] { log_error(category, "the task {} panicked", name); }};
+}
+
+void Reconciler::reconcile_next(bool core_is_wanted, Wait const& wait) {
+    if (auto change = needs_.config.begin_change(wait))
+        (void)reconcile(*change, core_is_wanted, wait).ok();  // logs
+}
 
 Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& wait) {
     if (needs_.exiting) return {};
@@ -91,6 +49,8 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
     if (needs_.manager.misses_service()) missed_service_.trigger();
     watch_.follow_core();
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
+    if (auto closed = watch_.find_closed_listeners(wait))
+        needs_.run_state.set_closed_listeners(*std::move(closed));
     return running ? desktop : running;
 }
 
@@ -211,6 +171,59 @@ bool Reconciler::tun_must_be_turned_off() const {
     auto const state = needs_.run_state.snapshot_run_state();
     return state.mode != RunningMode::NotRunning && state.tun_cannot_work() &&
            needs_.config.settings.data()->enable_tun_mode == true;
+}
+
+// In the background
+
+void Reconciler::await_silent_core(Wait const& wait) {
+    while (needs_.manager.core_is_ready() && !needs_.core.get_settings(Wait(wait, 1s)))
+        if (!sleep_for(1s, wait)) return;
+    reconcile_next(false, wait);
+}
+
+void Reconciler::await_missed_service(Wait const& wait) {
+    while (needs_.manager.misses_service() && sleep_for(5s, wait)) {
+        if (!needs_.manager.missed_service_has_come(wait)) continue;
+        auto const start = needs_.run_state.begin_start();
+        return reconcile_next(true, wait);
+    }
+}
+
+void Reconciler::start_replacement(Wait const& wait) {
+    auto const start = take_replacement();
+    // A service that has only just started may be late with its answer.
+    auto free = Result<>();
+    retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
+        free = needs_.manager.check_sidecar_handoff_allowed(wait);
+        return free.ok() || needs_.manager.core_is_ready();
+    });
+    auto change = needs_.config.begin_change(wait);
+    if (!change) return;
+    if (!free && !needs_.manager.core_is_ready()) {
+        log_info(category, "The lost core is not replaced: {}", free.failure().full());
+        needs_.manager.note_silent_service(wait);
+        return missed_service_.trigger();
+    }
+    (void)reconcile(*change, true, wait).ok();  // logs
+}
+
+void Reconciler::check_core(Wait const& wait) {
+    bool const looks = looks_at_core_.exchange(false);
+    bool const keeps_mode = keeps_mode_.exchange(false);
+    auto const must_mend = [&] {
+        return tun_must_be_turned_off() ||
+               (looks && (watch_.core_has_changed(keeps_mode, wait) || listeners_have_changed(wait)));
+    };
+    if (!must_mend()) return;
+    auto change = needs_.config.begin_change(wait);
+    if (!change || !must_mend()) return;
+    if (keeps_mode || !watch_.may_have_restarted()) watch_.keep_chosen_mode(*change, wait);
+    (void)reconcile(*change, false, wait).ok();  // logs
+}
+
+bool Reconciler::listeners_have_changed(Wait const& wait) {
+    auto const closed = watch_.find_closed_listeners(wait);
+    return closed && *closed != needs_.run_state.snapshot_run_state().closed_listeners;
 }
 
 void Reconciler::replace_lost_core() {

@@ -5,6 +5,7 @@
 //     2. a mixed port that the core could not open is moved to a free one
 //     3. TUN mode without a device is tried again with a new core, and switched off if that doesn't help
 //     4. the desktop's proxy points at the core if its switch is on, and is off without a core
+//     5. the user is told which other ports the core can't have, such as that of the external controller
 //
 // Where all is well, a step costs one request or nothing. Changes calls it at the end of each change that needs it:
 //
@@ -83,6 +84,14 @@ private:
     void turn_tun_off(Change& change, Wait const& wait);
     bool tun_must_be_turned_off() const;
     RunState::Start take_replacement();
+
+    TriggeredTask in_background(std::string const& name, void (Reconciler::*work)(Wait const&));
+    void reconcile_next(bool core_is_wanted, Wait const& wait);  // once the change under way has ended
+    void await_silent_core(Wait const& wait);
+    void check_core(Wait const& wait);
+    void await_missed_service(Wait const& wait);
+    void start_replacement(Wait const& wait);
+    bool listeners_have_changed(Wait const& wait);
 
     Needs const needs_;
     std::atomic<bool> is_turning_tun_off_ = false;

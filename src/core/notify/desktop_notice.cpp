@@ -24,6 +24,7 @@ constexpr TextKeys text_keys[] = {
     {"systemProxyToggled.title", "mixedPortMoved.body"},
     {"systemProxyToggled.title", "noFreePort.body"},
     {"nodeSwitchFailed.title", "profileSwitchFailed.body"},
+    {"coreStopped.title", "portUnavailable.body"},
     {"profilesReactivated.title", "profileNotUsed.body"},
     {"profilesReactivated.title", "profileSwitchFailed.body"},
     {"profilesReactivated.title", "profilesReactivated.body"},

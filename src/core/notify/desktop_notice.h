@@ -25,6 +25,7 @@ struct DesktopNotice {
         MixedPortMoved,
         NoFreePort,
         NodeSwitchFailed,
+        PortUnavailable,
         ProfileNotUsed,
         ProfileSwitchFailed,
         ProfilesReactivated,

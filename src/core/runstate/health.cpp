@@ -41,6 +41,7 @@ RunStateView RunStateSnapshot::view() const {
         .tun_active = is_tun_active,
         .loading_providers = is_loading_providers,
         .profile_problem = profile_problem,
+        .closed_listeners = closed_listeners,
     };
 }
 

@@ -10,7 +10,8 @@ namespace tolmo {
 
 struct ServiceHealth {
     ServiceHealthKind kind = ServiceHealthKind::Unknown;
-    std::string reason = {};  // only with Unavailable
+    std::string reason = {};     // only with Unavailable
+    bool is_unanswered = false;  // known from its silence, not from an answer
 
     bool operator==(ServiceHealth const&) const = default;
 };
@@ -74,6 +75,7 @@ struct RunStateSnapshot : StoredService {
     bool is_loading_providers = false;
     Readiness readiness;
     std::optional<ProfileProblem> profile_problem;
+    std::vector<ClosedListener> closed_listeners;
 
     RunStateView view() const;
     bool core_is_ready() const { return mode != RunningMode::NotRunning && readiness.is_ready(); }

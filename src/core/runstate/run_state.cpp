@@ -16,9 +16,9 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,        op_in_flight_,           starts_ > 0,    mode_,
-            needs_.is_admin, is_system_proxy_active_, is_tun_active_, is_loading_providers_,
-            readiness_,      profile_problem_};
+    return {service_,        op_in_flight_,           starts_ > 0,      mode_,
+            needs_.is_admin, is_system_proxy_active_, is_tun_active_,   is_loading_providers_,
+            readiness_,      profile_problem_,        closed_listeners_};
 }
 
 void RunState::publish() const {
@@ -74,7 +74,10 @@ void RunState::set_core_mode(RunningMode mode) {
     if (mode != mode_)
         log_info(LogCategory::Core, "Core running mode changed: {} -> {}", text_of(mode_), text_of(mode));
     mode_ = mode;
-    if (mode == RunningMode::NotRunning) is_tun_active_ = is_loading_providers_ = false;
+    if (mode == RunningMode::NotRunning) {
+        is_tun_active_ = is_loading_providers_ = false;
+        closed_listeners_.clear();
+    }
     core_running = mode != RunningMode::NotRunning;
     publish();
 }
@@ -133,6 +136,13 @@ void RunState::set_profile_problem(std::optional<ProfileProblem> problem) {
     std::lock_guard guard(mutex_);
     if (problem == profile_problem_) return;
     profile_problem_ = std::move(problem);
+    publish();
+}
+
+void RunState::set_closed_listeners(std::vector<ClosedListener> listeners) {
+    std::lock_guard guard(mutex_);
+    if (listeners == closed_listeners_) return;
+    closed_listeners_ = std::move(listeners);
     publish();
 }
 

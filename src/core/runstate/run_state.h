@@ -74,6 +74,7 @@ public:
     // that changed anything.
     bool set_loading_providers(Readiness core, bool loading);
     void set_profile_problem(std::optional<ProfileProblem> problem);
+    void set_closed_listeners(std::vector<ClosedListener> listeners);  // ends with the core
     std::optional<CoreFailure> get_core_startup_error() const;
 
     // The service. A new health ends a pending action and the sidecar's allowance.
@@ -118,6 +119,7 @@ private:
     bool is_loading_providers_ = false;
     Readiness readiness_;
     std::optional<ProfileProblem> profile_problem_;
+    std::vector<ClosedListener> closed_listeners_;
     std::optional<CoreFailure> failure_;
 };
 

@@ -28,7 +28,9 @@ ServiceHealth service_health_from_probe(CompatibilityVerdict const& verdict) {
 }
 
 ServiceHealth detection_failed(Failure const& failure) {
-    return {ServiceHealthKind::Unavailable, fmt::format("{}: {}", service_detection_failed, failure.full())};
+    return {.kind = ServiceHealthKind::Unavailable,
+            .reason = "service detection failed: " + failure.full(),
+            .is_unanswered = true};
 }
 
 }  // namespace

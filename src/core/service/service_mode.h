@@ -23,9 +23,6 @@ inline constexpr IpcConfig service_ipc_config{.default_timeout = std::chrono::se
                                               .max_retries = 20,
                                               .retry_delay = std::chrono::milliseconds(500)};
 
-// So begins the reason of a health that no answer of the service stands for.
-inline constexpr std::string_view service_detection_failed = "service detection failed";
-
 class ServiceMode {
 public:
     struct Needs {

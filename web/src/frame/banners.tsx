@@ -5,12 +5,14 @@ import { explain } from "../failure.ts";
 import { live } from "../live.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild, update } from "../pages/profiles/state.ts";
+import { openControllerDialog } from "../pages/settings/core_dialogs.tsx";
+import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { Button } from "../parts/button.tsx";
 import { Docked } from "../parts/docked.tsx";
 import { Message } from "../parts/message.tsx";
 import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 import { currentProfile, nameOf } from "../profiles.ts";
-import type { PendingFailure, ProfileProblem } from "../program.ts";
+import type { ClosedListener, PendingFailure, ProfileProblem } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
@@ -26,6 +28,7 @@ export function Banners() {
                 <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
+            {state?.closedListeners.map((closed) => <PortUnavailable key={closed.listener} {...closed} />)}
             {pendingFailures.value.answer?.filter(isOpen).map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </Docked>
     );
@@ -62,6 +65,23 @@ function ProfileFault({ problem }: { problem: ProfileProblem }) {
             {profile.type === "remote"
                 ? <Button failure={t("update_failed", { name })} onClick={() => update(profile)}>{t("update")}</Button>
                 : <Button failure={t("switch_failed", { name })} onClick={rebuild}>{t("try_again")}</Button>}
+        </Message>
+    );
+}
+
+const listeners = {
+    socks: ["tolmo_socks_port", openPortsDialog],
+    http: ["tolmo_port", openPortsDialog],
+    controller: ["enable_external_controller", openControllerDialog],
+} as const;
+
+// Once the port is free, a new core opens it.
+function PortUnavailable({ listener, port }: ClosedListener) {
+    const [name, edit] = listeners[listener];
+    return (
+        <Message tone="warning" text={t("port_unavailable", { port: String(port), name: t(name) })}>
+            <Button failure={t("command_failed", { name: t(name) })} onClick={edit}>{t("edit")}</Button>
+            <RestartButton />
         </Message>
     );
 }

@@ -162,6 +162,7 @@ export const ar: Words = {
     restart_core_failed: "تعذّرت إعادة تشغيل النواة.",
     profile_not_used: "لا يمكن استخدام «{name}»، لذا تتصل البرامج مباشرةً.",
     profile_update_refused: "لا يمكن استخدام أحدث إصدار من «{name}»، لذا فإن الإصدار السابق قيد الاستخدام.",
+    port_unavailable: "لا يمكن استخدام المنفذ {port}، لذا لا أثر للإعداد «{name}».",
     failed_systemProxyEnable: "تعذّر تفعيل وكيل النظام.",
     failed_systemProxyDisable: "تعذّر إيقاف وكيل النظام.",
     failed_systemProxyRestore: "تعذّرت استعادة وكيل النظام.",

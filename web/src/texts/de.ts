@@ -162,6 +162,7 @@ export const de: Words = {
     restart_core_failed: "Der Kern konnte nicht neu gestartet werden.",
     profile_not_used: "„{name}“ kann nicht verwendet werden, daher verbinden sich Programme direkt.",
     profile_update_refused: "Die neueste Fassung von „{name}“ kann nicht verwendet werden, daher ist die vorige in Gebrauch.",
+    port_unavailable: "Port {port} ist nicht verfügbar, daher ist „{name}“ ohne Wirkung.",
     failed_systemProxyEnable: "Der Systemproxy konnte nicht eingeschaltet werden.",
     failed_systemProxyDisable: "Der Systemproxy konnte nicht ausgeschaltet werden.",
     failed_systemProxyRestore: "Der Systemproxy konnte nicht wiederhergestellt werden.",

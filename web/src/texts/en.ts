@@ -162,6 +162,7 @@ export const en = {
     restart_core_failed: "The core could not be restarted.",
     profile_not_used: "“{name}” cannot be used, so programs connect directly.",
     profile_update_refused: "The latest version of “{name}” cannot be used, so the earlier one is in use.",
+    port_unavailable: "Port {port} isn't available, so “{name}” has no effect.",
     failed_systemProxyEnable: "The system proxy could not be switched on.",
     failed_systemProxyDisable: "The system proxy could not be switched off.",
     failed_systemProxyRestore: "The system proxy could not be restored.",

@@ -162,6 +162,7 @@ export const es: Words = {
     restart_core_failed: "No se pudo reiniciar el núcleo.",
     profile_not_used: "No se puede usar «{name}», así que los programas se conectan directamente.",
     profile_update_refused: "No se puede usar la última versión de «{name}», así que está en uso la anterior.",
+    port_unavailable: "El puerto {port} no está disponible, así que «{name}» no tiene efecto.",
     failed_systemProxyEnable: "No se pudo activar el proxy del sistema.",
     failed_systemProxyDisable: "No se pudo desactivar el proxy del sistema.",
     failed_systemProxyRestore: "No se pudo restaurar el proxy del sistema.",

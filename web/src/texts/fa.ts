@@ -162,6 +162,7 @@ export const fa: Words = {
     restart_core_failed: "راه‌اندازی مجدد هسته ممکن نشد.",
     profile_not_used: "«{name}» قابل استفاده نیست، بنابراین برنامه‌ها مستقیم وصل می‌شوند.",
     profile_update_refused: "آخرین نسخهٔ «{name}» قابل استفاده نیست، بنابراین نسخهٔ قبلی در حال استفاده است.",
+    port_unavailable: "پورت {port} در دسترس نیست، بنابراین «{name}» اثری ندارد.",
     failed_systemProxyEnable: "روشن کردن پروکسی سیستم ممکن نشد.",
     failed_systemProxyDisable: "خاموش کردن پروکسی سیستم ممکن نشد.",
     failed_systemProxyRestore: "بازگرداندن پروکسی سیستم ممکن نشد.",

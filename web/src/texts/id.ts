@@ -162,6 +162,7 @@ export const id: Words = {
     restart_core_failed: "Inti tidak dapat dimulai ulang.",
     profile_not_used: "“{name}” tidak dapat digunakan, jadi program terhubung langsung.",
     profile_update_refused: "Versi terbaru “{name}” tidak dapat digunakan, jadi versi sebelumnya yang dipakai.",
+    port_unavailable: "Port {port} tidak tersedia, jadi “{name}” tidak berpengaruh.",
     failed_systemProxyEnable: "Proxy sistem tidak dapat diaktifkan.",
     failed_systemProxyDisable: "Proxy sistem tidak dapat dinonaktifkan.",
     failed_systemProxyRestore: "Proxy sistem tidak dapat dipulihkan.",

@@ -162,6 +162,7 @@ export const jp: Words = {
     restart_core_failed: "コアを再起動できませんでした。",
     profile_not_used: "「{name}」を使用できないため、アプリは直接接続しています。",
     profile_update_refused: "「{name}」の最新バージョンは使用できないため、以前のバージョンを使用しています。",
+    port_unavailable: "ポート {port} は利用できないため、「{name}」は機能していません。",
     failed_systemProxyEnable: "システムプロキシをオンにできませんでした。",
     failed_systemProxyDisable: "システムプロキシをオフにできませんでした。",
     failed_systemProxyRestore: "システムプロキシを復元できませんでした。",

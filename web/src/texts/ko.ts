@@ -162,6 +162,7 @@ export const ko: Words = {
     restart_core_failed: "코어를 다시 시작하지 못했습니다.",
     profile_not_used: "“{name}” 프로필을 사용할 수 없어 프로그램이 직접 연결합니다.",
     profile_update_refused: "“{name}” 프로필의 최신 버전을 사용할 수 없어 이전 버전을 사용합니다.",
+    port_unavailable: "{port} 포트를 사용할 수 없어서 “{name}” 설정이 효과가 없습니다.",
     failed_systemProxyEnable: "시스템 프록시를 켜지 못했습니다.",
     failed_systemProxyDisable: "시스템 프록시를 끄지 못했습니다.",
     failed_systemProxyRestore: "시스템 프록시를 복원하지 못했습니다.",

@@ -162,6 +162,7 @@ export const pt: Words = {
     restart_core_failed: "Não foi possível reiniciar o núcleo.",
     profile_not_used: "Não é possível usar “{name}”, por isso os programas se conectam diretamente.",
     profile_update_refused: "Não é possível usar a versão mais recente de “{name}”, por isso a anterior está em uso.",
+    port_unavailable: "A porta {port} não está disponível, por isso “{name}” não tem efeito.",
     failed_systemProxyEnable: "Não foi possível ativar o proxy do sistema.",
     failed_systemProxyDisable: "Não foi possível desativar o proxy do sistema.",
     failed_systemProxyRestore: "Não foi possível restaurar o proxy do sistema.",

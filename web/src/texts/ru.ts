@@ -162,6 +162,7 @@ export const ru: Words = {
     restart_core_failed: "Не удалось перезапустить ядро.",
     profile_not_used: "«{name}» нельзя использовать, поэтому программы подключаются напрямую.",
     profile_update_refused: "Последнюю версию профиля «{name}» нельзя использовать, поэтому используется прежняя.",
+    port_unavailable: "Порт {port} недоступен, поэтому параметр «{name}» не действует.",
     failed_systemProxyEnable: "Не удалось включить системный прокси.",
     failed_systemProxyDisable: "Не удалось выключить системный прокси.",
     failed_systemProxyRestore: "Не удалось восстановить системный прокси.",

@@ -162,6 +162,7 @@ export const tr: Words = {
     restart_core_failed: "Çekirdek yeniden başlatılamadı.",
     profile_not_used: "“{name}” kullanılamıyor, bu yüzden programlar doğrudan bağlanıyor.",
     profile_update_refused: "“{name}” profilinin son sürümü kullanılamıyor, bu yüzden önceki sürüm kullanılıyor.",
+    port_unavailable: "{port} numaralı port kullanılamadığından “{name}” etkisiz.",
     failed_systemProxyEnable: "Sistem proxy'si açılamadı.",
     failed_systemProxyDisable: "Sistem proxy'si kapatılamadı.",
     failed_systemProxyRestore: "Sistem proxy'si geri yüklenemedi.",

@@ -162,6 +162,7 @@ export const tt: Words = {
     restart_core_failed: "Ядроны яңадан җибәреп булмады.",
     profile_not_used: "«{name}» профилен кулланып булмый, шуңа күрә программалар турыдан-туры тоташа.",
     profile_update_refused: "«{name}» профиленең соңгы версиясен кулланып булмый, шуңа күрә элеккеге версия кулланыла.",
+    port_unavailable: "{port} портын кулланып булмый, шуңа күрә «{name}» эшләми.",
     failed_systemProxyEnable: "Система проксиен кабызып булмады.",
     failed_systemProxyDisable: "Система проксиен сүндереп булмады.",
     failed_systemProxyRestore: "Система проксиен торгызып булмады.",

@@ -162,6 +162,7 @@ export const vi: Words = {
     restart_core_failed: "Không thể khởi động lại lõi.",
     profile_not_used: "Không thể dùng “{name}” nên các chương trình kết nối trực tiếp.",
     profile_update_refused: "Không thể dùng phiên bản mới nhất của “{name}” nên đang dùng bản trước.",
+    port_unavailable: "Không dùng được cổng {port} nên “{name}” không có tác dụng.",
     failed_systemProxyEnable: "Không thể bật proxy hệ thống.",
     failed_systemProxyDisable: "Không thể tắt proxy hệ thống.",
     failed_systemProxyRestore: "Không thể khôi phục proxy hệ thống.",

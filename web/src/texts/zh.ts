@@ -162,6 +162,7 @@ export const zh: Words = {
     restart_core_failed: "无法重启内核。",
     profile_not_used: "无法使用“{name}”，程序因此直接连接。",
     profile_update_refused: "无法使用“{name}”的最新版本，因此正在使用之前的版本。",
+    port_unavailable: "端口 {port} 不可用，因此“{name}”不起作用。",
     failed_systemProxyEnable: "无法开启系统代理。",
     failed_systemProxyDisable: "无法关闭系统代理。",
     failed_systemProxyRestore: "无法恢复系统代理。",

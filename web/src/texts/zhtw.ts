@@ -162,6 +162,7 @@ export const zhtw: Words = {
     restart_core_failed: "無法重新啟動核心。",
     profile_not_used: "無法使用「{name}」，程式因此直接連線。",
     profile_update_refused: "無法使用「{name}」的最新版本，因此正在使用先前的版本。",
+    port_unavailable: "連接埠 {port} 無法使用，因此「{name}」不起作用。",
     failed_systemProxyEnable: "無法開啟系統代理。",
     failed_systemProxyDisable: "無法關閉系統代理。",
     failed_systemProxyRestore: "無法還原系統代理。",
