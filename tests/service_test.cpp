@@ -370,6 +370,15 @@ TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
     EXPECT_FALSE(is_proxy_on());
 }
 
+TEST_F(ServiceMode, ARestoredBackupKeepsThePortOfACoreWhoseServiceHangs) {
+    launch_in_service_mode();
+    call("create_local_backup");
+    auto const backups = call("list_local_backup");
+    freeze(the_service());
+    call("restore_local_backup", {{"filename", (*backups.list())[0]["filename"]}});
+    EXPECT_EQ(call("plugin:mihomo|get_base_config")["mixedPort"], Value(7897));
+}
+
 TEST_F(ServiceMode, LosesItsCoreToAnotherOwner) {
     launch_in_service_mode();
     ProgramHome const other_home;

@@ -48,6 +48,11 @@ test("reports in the words of another system or language become a sentence, and 
     assert.equal(killed.reason, "The core was ended before it had checked the configuration.");
 });
 
+test("a core that hangs is named, with the page where it can be restarted", () => {
+    const { reason, advice, remedy } = tellFailure("failed", new CallFailure("the operation timed out"));
+    assert.deepEqual([reason, advice, remedy?.label], ["The core doesn't answer.", "If that lasts, restart the core.", "Settings"]);
+});
+
 test("where the chosen node is dead, the notice leads to the page with the others", () => {
     const { reason, remedy } = tellFailure("failed", new Error("failed to fetch remote profile: the chosen node doesn't answer"), { label: "Else", run() {} });
     assert.equal(reason, "The chosen node doesn't answer.");

@@ -56,10 +56,11 @@ bool MixedPortFallback::choose_free_mixed_port(Change const&, Wait const& wait) 
 }
 
 bool MixedPortFallback::is_our_cores(std::uint16_t port, Wait const& wait) const {
-    // At the start, an early change from the page may have started the sidecar already.
-    if (needs_.run_state.get_running_mode() == RunningMode::Sidecar)
-        return needs_.core.get_mixed_port(wait).value_or(0) == port;
-    return needs_.service.core_holds_port(port, wait);
+    // The service may have kept a core of an earlier run.
+    if (needs_.run_state.get_running_mode() == RunningMode::NotRunning)
+        return needs_.service.core_holds_port(port, wait);
+    // A core that hangs has its port until it is replaced.
+    return needs_.core.get_mixed_port(wait).value_or(port) == port;
 }
 
 Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFallback::find_fallback(

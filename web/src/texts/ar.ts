@@ -128,6 +128,8 @@ export const ar: Words = {
     reason_unreachable: "يتعذّر الوصول إلى الخادم.",
     reason_node_dead: "العقدة المختارة لا تستجيب.",
     advice_node_dead: "اختر عقدة أخرى في «الوكلاء». وإن لم تستجب أي عقدة فتحقق من اتصالك.",
+    reason_core_silent: "النواة لا تستجيب.",
+    advice_core_silent: "إذا استمر ذلك، فأعد تشغيل النواة.",
     reason_no_pkexec: "لم يُثبَّت برنامج pkexec الذي يطلب كلمة مرور المسؤول.",
     advice_no_pkexec: "ثبّت الحزمة «pkexec» أو «polkit» ثم أعد المحاولة.",
     reason_check_ended: "أُنهيت النواة قبل أن تفحص التكوين.",

@@ -128,6 +128,8 @@ export const de: Words = {
     reason_unreachable: "Der Server ist nicht erreichbar.",
     reason_node_dead: "Der gewählte Knoten antwortet nicht.",
     advice_node_dead: "Wählen Sie unter „Proxys“ einen anderen. Antwortet keiner, prüfen Sie Ihre Verbindung.",
+    reason_core_silent: "Der Kern antwortet nicht.",
+    advice_core_silent: "Starten Sie den Kern neu, wenn das so bleibt.",
     reason_no_pkexec: "Das Programm pkexec, das nach dem Administratorpasswort fragt, ist nicht installiert.",
     advice_no_pkexec: "Installieren Sie das Paket „pkexec“ oder „polkit“ und versuchen Sie es erneut.",
     reason_check_ended: "Der Kern wurde beendet, bevor er die Konfiguration geprüft hatte.",

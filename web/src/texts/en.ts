@@ -128,6 +128,8 @@ export const en = {
     reason_unreachable: "The server can't be reached.",
     reason_node_dead: "The chosen node doesn't answer.",
     advice_node_dead: "Choose another one in Proxies. If none answers, check your connection.",
+    reason_core_silent: "The core doesn't answer.",
+    advice_core_silent: "If that lasts, restart the core.",
     reason_no_pkexec: "The program pkexec, which asks for the administrator's password, isn't installed.",
     advice_no_pkexec: "Install the package “pkexec” or “polkit”, then try again.",
     reason_check_ended: "The core was ended before it had checked the configuration.",

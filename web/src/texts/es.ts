@@ -128,6 +128,8 @@ export const es: Words = {
     reason_unreachable: "No se puede acceder al servidor.",
     reason_node_dead: "El nodo elegido no responde.",
     advice_node_dead: "Elige otro en Proxies. Si ninguno responde, comprueba tu conexión.",
+    reason_core_silent: "El núcleo no responde.",
+    advice_core_silent: "Si continúa así, reinicia el núcleo.",
     reason_no_pkexec: "No está instalado el programa pkexec, que pide la contraseña de administrador.",
     advice_no_pkexec: "Instala el paquete «pkexec» o «polkit» y vuelve a intentarlo.",
     reason_check_ended: "El núcleo se cerró antes de terminar de comprobar la configuración.",

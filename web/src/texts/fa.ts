@@ -128,6 +128,8 @@ export const fa: Words = {
     reason_unreachable: "سرور در دسترس نیست.",
     reason_node_dead: "گرهٔ انتخاب‌شده پاسخ نمی‌دهد.",
     advice_node_dead: "در «پروکسی‌ها» گرهٔ دیگری انتخاب کنید. اگر هیچ‌کدام پاسخ نداد، اتصال خود را بررسی کنید.",
+    reason_core_silent: "هسته پاسخ نمی‌دهد.",
+    advice_core_silent: "اگر این وضع ادامه یافت، هسته را دوباره راه‌اندازی کنید.",
     reason_no_pkexec: "برنامهٔ pkexec که گذرواژهٔ مدیر را می‌پرسد نصب نیست.",
     advice_no_pkexec: "بستهٔ «pkexec» یا «polkit» را نصب کنید و دوباره تلاش کنید.",
     reason_check_ended: "هسته پیش از پایان بررسی پیکربندی متوقف شد.",

@@ -128,6 +128,8 @@ export const id: Words = {
     reason_unreachable: "Server tidak dapat dijangkau.",
     reason_node_dead: "Node yang dipilih tidak merespons.",
     advice_node_dead: "Pilih node lain di Proxy. Jika tidak ada yang merespons, periksa koneksi Anda.",
+    reason_core_silent: "Inti tidak merespons.",
+    advice_core_silent: "Jika terus begitu, mulai ulang inti.",
     reason_no_pkexec: "Program pkexec, yang meminta kata sandi administrator, belum terpasang.",
     advice_no_pkexec: "Pasang paket “pkexec” atau “polkit”, lalu coba lagi.",
     reason_check_ended: "Inti dihentikan sebelum selesai memeriksa konfigurasi.",

@@ -128,6 +128,8 @@ export const jp: Words = {
     reason_unreachable: "サーバーに接続できません。",
     reason_node_dead: "選択したノードが応答しません。",
     advice_node_dead: "「プロキシ」で別のノードを選択してください。どれも応答しない場合は、ネットワーク接続を確認してください。",
+    reason_core_silent: "コアが応答しません。",
+    advice_core_silent: "状況が続く場合は、コアを再起動してください。",
     reason_no_pkexec: "管理者のパスワードを尋ねるプログラム pkexec がインストールされていません。",
     advice_no_pkexec: "パッケージ「pkexec」または「polkit」をインストールして、再試行してください。",
     reason_check_ended: "コアが構成の検証を終える前に終了させられました。",

@@ -128,6 +128,8 @@ export const ko: Words = {
     reason_unreachable: "서버에 연결할 수 없습니다.",
     reason_node_dead: "선택한 노드가 응답하지 않습니다.",
     advice_node_dead: "“프록시”에서 다른 노드를 선택하세요. 응답하는 노드가 없으면 네트워크 연결을 확인하세요.",
+    reason_core_silent: "코어가 응답하지 않습니다.",
+    advice_core_silent: "계속 그러면 코어를 다시 시작하세요.",
     reason_no_pkexec: "관리자 비밀번호를 묻는 프로그램 pkexec가 설치되어 있지 않습니다.",
     advice_no_pkexec: "“pkexec” 또는 “polkit” 패키지를 설치한 후 다시 시도하세요.",
     reason_check_ended: "코어가 구성 검사를 마치기 전에 종료되었습니다.",

@@ -128,6 +128,8 @@ export const pt: Words = {
     reason_unreachable: "Não é possível acessar o servidor.",
     reason_node_dead: "O nó escolhido não responde.",
     advice_node_dead: "Escolha outro em Proxies. Se nenhum responder, verifique a sua conexão.",
+    reason_core_silent: "O núcleo não responde.",
+    advice_core_silent: "Se isso persistir, reinicie o núcleo.",
     reason_no_pkexec: "O programa pkexec, que pede a senha de administrador, não está instalado.",
     advice_no_pkexec: "Instale o pacote “pkexec” ou “polkit” e tente novamente.",
     reason_check_ended: "O núcleo foi encerrado antes de terminar de verificar a configuração.",

@@ -128,6 +128,8 @@ export const tr: Words = {
     reason_unreachable: "Sunucuya ulaşılamıyor.",
     reason_node_dead: "Seçilen düğüm yanıt vermiyor.",
     advice_node_dead: "Proxy'ler sayfasında başka bir düğüm seçin. Hiçbiri yanıt vermezse bağlantınızı kontrol edin.",
+    reason_core_silent: "Çekirdek yanıt vermiyor.",
+    advice_core_silent: "Bu sürerse çekirdeği yeniden başlatın.",
     reason_no_pkexec: "Yönetici parolasını soran pkexec programı yüklü değil.",
     advice_no_pkexec: "“pkexec” veya “polkit” paketini yükleyip yeniden deneyin.",
     reason_check_ended: "Çekirdek, yapılandırmayı denetlemeden önce sonlandırıldı.",

@@ -128,6 +128,8 @@ export const vi: Words = {
     reason_unreachable: "Không thể kết nối tới máy chủ.",
     reason_node_dead: "Nút đã chọn không phản hồi.",
     advice_node_dead: "Hãy chọn nút khác trong mục Proxy. Nếu không nút nào phản hồi, hãy kiểm tra kết nối mạng.",
+    reason_core_silent: "Lõi không phản hồi.",
+    advice_core_silent: "Nếu tình trạng này kéo dài, hãy khởi động lại lõi.",
     reason_no_pkexec: "Chưa cài chương trình pkexec, chương trình hỏi mật khẩu quản trị viên.",
     advice_no_pkexec: "Hãy cài gói “pkexec” hoặc “polkit” rồi thử lại.",
     reason_check_ended: "Lõi đã bị dừng trước khi kiểm tra xong cấu hình.",

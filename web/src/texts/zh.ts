@@ -128,6 +128,8 @@ export const zh: Words = {
     reason_unreachable: "无法连接到服务器。",
     reason_node_dead: "所选节点没有响应。",
     advice_node_dead: "请在“代理”中选择其他节点。如果所有节点都没有响应，请检查网络连接。",
+    reason_core_silent: "内核没有响应。",
+    advice_core_silent: "如果一直如此，请重启内核。",
     reason_no_pkexec: "未安装用于询问管理员密码的程序 pkexec。",
     advice_no_pkexec: "请安装软件包“pkexec”或“polkit”，然后重试。",
     reason_check_ended: "内核在检查完配置之前被终止。",
