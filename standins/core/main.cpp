@@ -142,15 +142,13 @@ std::optional<http::Server> open_controller(Core& core, Value const& config) {
         core.output().log(Level::error, "External controller listen error: " + listener.failure().full());
         return std::nullopt;
     }
-    return std::optional<http::Server>(std::in_place, listener.take(),
-                                       [&core, expected = "Bearer " + text_in(config, "secret")](
-                                           http::Incoming const& request, Wait const& wait) {
-                                           auto const* given = http::find(request.headers, "Authorization");
-                                           return given && *given == expected
-                                                      ? answer(core, request, wait)
-                                                      : http::Answer{.status = 401,
-                                                                     .body = R"({"message":"Unauthorized"})"};
-                                       });
+    auto reply = [&core, expected = "Bearer " + text_in(config, "secret")](http::Incoming const& request,
+                                                                           Wait const& wait) -> http::Answer {
+        auto const* given = http::find(request.headers, "Authorization");
+        if (given && *given == expected) return answer(core, request, wait);
+        return {.status = 401, .body = R"({"message":"Unauthorized"})"};
+    };
+    return std::optional<http::Server>(std::in_place, listener.take(), std::move(reply));
 }
 
 int run(Arguments const& arguments, Value const& plan) {
