@@ -180,7 +180,7 @@ items:
     home.write("profiles/L2.yaml", "proxies: [{name: b, type: direct}]");
     program.call("delete_profile", {{"index", "L1"}});
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: b"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"b\""));
     EXPECT_FALSE(exists(home / "profiles/L1.yaml"));
 }
 
@@ -197,7 +197,7 @@ items:
     program.shell("started");
     program.call("delete_profile", {{"index", "L1"}});
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: b"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"b\""));
 }
 
 TEST_F(ProfilesTest, AreSavedOneTextAfterTheOther) {

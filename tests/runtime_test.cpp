@@ -55,7 +55,7 @@ TEST_F(RuntimeConfig, IsTheNewProfilesWhenThePageSwitchesDuringTheStart) {
     while (program.call("patch_profiles_config", to_b) != valid) {
     }  // refused while the start has its turn
     program.shell("started");
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: of b"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"of b\""));
 }
 
 TEST_F(RuntimeConfig, OfANewProfileIsNotUndoneByAnUpdateDuringTheSwitch) {
@@ -69,7 +69,7 @@ TEST_F(RuntimeConfig, OfANewProfileIsNotUndoneByAnUpdateDuringTheSwitch) {
     EXPECT_EQ(program.call("enhance_profiles"), Value(Mapping{{"status", "busy"}}));
     home.plan_core("{}");
     EXPECT_EQ(program.wait_for_answer(switched)["ok"], valid);
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: of b"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"of b\""));
     EXPECT_EQ(home.document("profiles.yaml")["current"], Value("b"));
 }
 
@@ -121,7 +121,8 @@ TEST_F(RuntimeConfig, IsCheckedByTheCoreOnceForEachThatIsNew) {
     EXPECT_EQ(program.call("enhance_profiles")["kind"], Value("coreRejected"));
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
               Value("config_validate::error"));
-    EXPECT_THAT(home.read("brask-tolmo-check.yaml"), HasSubstr("- name: A\n  type: direct\n- name: A\n"));
+    EXPECT_THAT(home.read("brask-tolmo-check.yaml"),
+                HasSubstr("- {\"name\": \"A\", \"type\": \"direct\"}\n"));
     EXPECT_EQ(home.read("brask-tolmo.yaml"), running);
     EXPECT_THAT(*program.call("get_runtime_config")["proxies"].list(), SizeIs(2));
 

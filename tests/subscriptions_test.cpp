@@ -232,7 +232,7 @@ TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {
     program->call("update_profile", {{"index", "R1"}});
     EXPECT_EQ(notice(), "update_with_brask_proxy ***");
     EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("new").body);
-    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("name: new"));
+    EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"new\""));
     EXPECT_TRUE(core_has("new"));
     EXPECT_EQ(item("R1")["home"], Value());
     EXPECT_EQ(item(item("R1")["option"]["script"])["type"], Value("script"));

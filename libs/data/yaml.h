@@ -33,6 +33,10 @@ Result<Value> read_core_yaml_within(std::size_t most_bytes, std::string_view tex
 // Reads back as an equal value, in the same order. Ends with a line feed.
 std::string write_yaml(Value const& value);
 
+// The same for a configuration that the core is to read. Each node and group stands on one line, as in JSON, since the
+// core reads a large profile a tenth faster so.
+std::string write_core_yaml(Mapping const& config);
+
 // Replaces each `<<: {…}` and `<<: [{…}, …]` by the entries that the mapping around it doesn't have.
 Result<Value> apply_merge_keys(Value value);
 

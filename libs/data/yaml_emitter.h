@@ -25,6 +25,9 @@ public:
     void key(FieldShape const& field) { key(field.key_written); }
     void any_key(Value const& key);
 
+    // The whole value, as in JSON. Returns false, without writing anything, if a part of it has no such form.
+    bool on_one_line(Value const& value);
+
     std::string take() { return out_.take(); }
 
 private:

@@ -50,6 +50,10 @@ void check(std::string_view text) {
         auto const written = write_yaml(*value);
         auto const again = read_core_yaml(written);
         expect(again.ok() && *again == *value, "differs for the core:\n" + written);
+        Mapping const config{{"proxies", List::of(*value, Mapping{{text, *value}})}};
+        auto const core_text = write_core_yaml(config);
+        expect(read_core_yaml(core_text).value_or({}) == Value(config),
+               "differs for the core:\n" + core_text);
     }
     if (auto item = read_yaml<Item>(text)) {
         auto written = write_yaml(*item).take();

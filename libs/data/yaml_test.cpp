@@ -64,6 +64,7 @@ TEST(Yaml, WhatIsWrittenReadsBack) {
                 {Value(), 1},
                 {true, 1.0},
                 {2, 1e300}};
+    Mapping node{{"numbers", List::of(1.5, Value())}};
     for (auto text : {"null",       "~",      "true",   "12",    "0123",         "1e3",          ".inf",
                       "-",          "- a",    "a: b",   "a #b",  "#a",           "a:",           ":a",
                       "?",          " a",     "a ",     "'a'",   "\"a\"",        "a\nb",         "a\nb\n\n",
@@ -74,6 +75,7 @@ TEST(Yaml, WhatIsWrittenReadsBack) {
                       "{a",         "a}",     "a,b",    ", a",   "\xef\xbb\xbf", "\xe2\x80\xa8", "a\\b",
                       "it's",       "a\rb"}) {
         all.set(text, text);
+        node.set(text, text);
         Value alone = text;
         EXPECT_EQ(read_yaml(write_yaml(alone)).take(), alone) << write_yaml(alone);
     }
@@ -82,6 +84,13 @@ TEST(Yaml, WhatIsWrittenReadsBack) {
     ASSERT_TRUE(read.ok()) << read.failure().full() << '\n' << written;
     EXPECT_EQ(*read, Value(all)) << written;
     EXPECT_THAT(written, testing::HasSubstr("🇭🇰 香港 01: 🇭🇰 香港 01\n"));
+
+    Mapping const config{{"proxies", List::of(all, node)}};
+    written = write_core_yaml(config);
+    read = read_yaml(written);
+    ASSERT_TRUE(read.ok()) << read.failure().full() << '\n' << written;
+    EXPECT_EQ(*read, Value(config)) << written;
+    EXPECT_THAT(written, testing::HasSubstr("\n- {\"numbers\": [1.5, null], \"null\": \"null\", "));
 }
 
 TEST(Yaml, QuotesWhatTheCoreWouldTakeForANumberOrADate) {

@@ -79,6 +79,11 @@ bool can_be_block(std::string_view text) {
 }
 
 void put_escaped(Output& out, std::string_view text) {
+    auto const may_need_escape = [](char c) {
+        constexpr auto special = control | line_break | maybe_special;
+        return marks[static_cast<std::uint8_t>(c)] & special || c == '"' || c == '\\' || c == '\t';
+    };
+    if (std::ranges::none_of(text, may_need_escape)) return out.put(text);
     for (std::size_t at = 0; at < text.size(); ++at) {
         auto c = static_cast<std::uint8_t>(text[at]);
         if (auto special = special_character(text.substr(at)); special.size() == 3) {

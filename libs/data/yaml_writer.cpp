@@ -20,6 +20,44 @@ std::string spell(Value const& scalar) {
     return write_json(scalar);
 }
 
+// A tag has no place there, nor has a key that needs a "? ".
+bool fits_on_one_line(Value const& value) {
+    constexpr std::size_t longest_escape = 4;  // of one byte
+    auto const fits = [](Entry const& entry) {
+        auto* key = entry.key.text();
+        return key && key->size() < longest_key / longest_escape && fits_on_one_line(entry.value);
+    };
+    if (auto* list = value.list()) return std::ranges::all_of(*list, fits_on_one_line);
+    if (auto* mapping = value.mapping()) return std::ranges::all_of(*mapping, fits);
+    return !value.tag();
+}
+
+void put_like_json(Output& out, Value const& value) {
+    std::string_view separator;
+    auto const put_text = [&](std::string_view text) { put_on_one_line(out, text, YamlStyle::escaped); };
+    if (auto* text = value.text()) {
+        put_text(*text);
+    } else if (auto* list = value.list()) {
+        out.put('[');
+        for (auto const& item : *list) {
+            out.put(std::exchange(separator, ", "));
+            put_like_json(out, item);
+        }
+        out.put(']');
+    } else if (auto* mapping = value.mapping()) {
+        out.put('{');
+        for (auto const& [key, item] : *mapping) {
+            out.put(std::exchange(separator, ", "));
+            put_text(*key.text());
+            out.put(": ");
+            put_like_json(out, item);
+        }
+        out.put('}');
+    } else {
+        out.put(spell(value));
+    }
+}
+
 }  // namespace
 
 // Lines
@@ -132,6 +170,15 @@ void YamlEmitter::text(std::string_view text) {
     place_ = Place::line_start;
 }
 
+bool YamlEmitter::on_one_line(Value const& value) {
+    if (!fits_on_one_line(value)) return false;
+    begin_value();
+    put_like_json(out_, value);
+    out_.put('\n');
+    place_ = Place::line_start;
+    return true;
+}
+
 void emit(Value const& value, YamlEmitter& out) {
     if (auto* text = value.text()) {
         out.text(*text);
@@ -157,6 +204,25 @@ void emit(Value const& value, YamlEmitter& out) {
 std::string write_yaml(Value const& value) {
     YamlEmitter out;
     emit(value, out);
+    return out.take();
+}
+
+std::string write_core_yaml(Mapping const& config) {
+    YamlEmitter out;
+    out.begin_mapping();
+    for (auto const& [key, value] : config) {
+        out.any_key(key);
+        auto* list = value.list();
+        if (!list) {
+            emit(value, out);
+            continue;
+        }
+        out.begin_list();
+        for (auto const& item : *list)
+            if (!item.mapping() || !out.on_one_line(item)) emit(item, out);
+        out.end_list();
+    }
+    out.end_mapping();
     return out.take();
 }
 

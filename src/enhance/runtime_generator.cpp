@@ -68,7 +68,7 @@ std::shared_ptr<std::string const> RuntimeGenerator::render(Mapping const& confi
     auto rendered = rendered_;
     lock.unlock();
     if (!rendered || !same_in_order(rendered->config, config)) {
-        rendered = std::make_shared<Rendered const>(config, write_yaml(config));
+        rendered = std::make_shared<Rendered const>(config, write_core_yaml(config));
         lock.lock();
         rendered_ = rendered;
     }

@@ -152,7 +152,7 @@ Result<StageRuntimeRequest> ServiceCore::prepare_service_runtime_stage(path cons
     request.core_path =
         shown(TRY(resolve_service_core_path(selected_core(*needs_.config.settings.latest()))));
     auto const bundle = TRY(load_service_runtime_bundle(file));
-    request.yaml = write_yaml(Value(bundle.config));
+    request.yaml = write_core_yaml(bundle.config);
     for (auto const& asset : bundle.assets) request.assets.push_back({asset.source, asset.destination});
     for (auto const& provider : bundle.remote_providers)
         request.remote_providers.push_back({provider.destination, provider.url});
