@@ -205,6 +205,14 @@ TEST_F(CoreLife, ALaterStartLaunchesTheCoreAtOnceUnlessSomethingHasChanged) {
     EXPECT_EQ(core_journal(home.path(), "start").size() - before, 2u) << "a check and a core";
     EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("HK 03"));
 
+    // Edited while the core runs with the earlier text.
+    ASSERT_TRUE(eventually([&] { return exists(home / ".early-core"); }));
+    write_profile("L1", "HK 01", "HK 04");
+    program->call("patch_tolmo_config", {{"payload", Mapping()}});
+    EXPECT_TRUE(eventually([&] { return !exists(home / ".early-core"); }));
+    program->end();
+    start();
+
     end_once_remembered();
     auto const taken = http::Listener::tcp("127.0.0.1", 7891).take();
     start();

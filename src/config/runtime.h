@@ -1,10 +1,13 @@
 // The configuration that the core runs with, and what was learned while it was built.
 #pragma once
 
+#include <filesystem>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
 
+#include "base/files.h"
 #include "brask-tolmo-profile-script/script_run.h"
 #include "data/enumeration.h"
 #include "data/record.h"
@@ -58,6 +61,7 @@ struct IRuntime {
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;
     std::optional<ProfileProblem> profile_problem;
+    std::map<std::filesystem::path, FileStamp> sources;  // the profile's files as the build has read them
 };
 
 }  // namespace tolmo

@@ -86,7 +86,8 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
                     .present_keys = std::move(rendered.present_keys),
                     .item_logs = std::move(rendered.item_logs),
                     .has_script = std::ranges::any_of(scripts, is_users),
-                    .dns_override = std::move(dns)};
+                    .dns_override = std::move(dns),
+                    .sources = files_.sources()};
 }
 
 }  // namespace tolmo

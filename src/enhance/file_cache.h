@@ -36,6 +36,14 @@ public:
         return value;
     }
 
+    // Of all cached files, each from before it was read.
+    std::map<std::filesystem::path, FileStamp> stamps() const {
+        std::lock_guard guard(mutex_);
+        std::map<std::filesystem::path, FileStamp> stamps;
+        for (auto const& [file, known] : files_) stamps.emplace(file, known.stamp);
+        return stamps;
+    }
+
 private:
     struct Known {
         FileStamp stamp;
@@ -43,7 +51,7 @@ private:
     };
 
     std::size_t const limit_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::map<std::filesystem::path, Known> files_;
 };
 

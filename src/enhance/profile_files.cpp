@@ -63,6 +63,12 @@ Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
     });
 }
 
+std::map<fs::path, FileStamp> ProfileFiles::sources() const {
+    auto sources = items_.stamps();
+    sources.merge(profiles_.stamps());
+    return sources;
+}
+
 Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
     if (!item.itype) return fail("failed to get the type field");
     return items_.get(TRY(file_of(item)), [&](fs::path const& file) -> Result<ChainItemHandle> {

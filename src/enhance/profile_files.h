@@ -25,6 +25,9 @@ public:
     // A merge document, a script or an edit list. The same file gives the same item, for any uid.
     Result<ChainItemHandle> load_chain_item(PrfItem const& item);
 
+    // The files that were read, and as which.
+    std::map<std::filesystem::path, FileStamp> sources() const;
+
 private:
     PostNotice const post_notice_;
     FileCache<Mapping> profiles_{1};  // they are large, and one is current

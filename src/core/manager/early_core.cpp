@@ -68,8 +68,13 @@ bool is_repeatable(Config const& config) {
         auto const file = home_path(document);
         return !file || is_to_be_set_aside(*file);
     };
+    // An editor may have saved the profile since.
+    auto const is_as_it_was = [](auto const& source) {
+        return stamp_of(source.first).value_or({}) == source.second;
+    };
     return runtime->config && !runtime->has_script && !runtime->chain && !runtime->profile_problem &&
-           !config.runtime_mixed_port_override && !settings->enable_tun_mode.value_or(false) &&
+           std::ranges::all_of(runtime->sources, is_as_it_was) && !config.runtime_mixed_port_override &&
+           !settings->enable_tun_mode.value_or(false) &&
            settings->startup_script.value_or("").view().empty() &&
            std::ranges::none_of(documents, is_changed_by_hand);
 }
