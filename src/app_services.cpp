@@ -88,12 +88,21 @@ void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {
-    auto const change = config.begin_change(wait, ChangeKind::File);  // its draft would be written
+    auto change = config.begin_change(wait, ChangeKind::File);  // its draft would be written
     auto const mode = run_state.get_running_mode();
     if (!change || exiting || !config.runtime.data()->config) return;
-    if (auto written = generator.write_runtime_file(); !written)
-        return log_failure(LogCategory::Config, written.failure());
+    auto const file = runtime_config_path();
+    auto const before = file ? stamp_of(*file).value_or({}) : FileStamp();
+    auto const written = generator.write_runtime_file();
+    if (!written) return log_failure(LogCategory::Config, written.failure());
     if (mode != RunningMode::NotRunning) remember_run(config, mode);
+    bool const is_new = stamp_of(*written).value_or({}) != before;
+    {
+        auto const released = change.take();  // the service may be slow
+    }
+    if (is_new)
+        if (auto const updated = core_manager.update_services_copy(*written, wait); !updated)
+            log_failure(LogCategory::Service, updated.failure());
 }
 
 Changes::Needs AppServices::changes_needs() {

@@ -84,6 +84,9 @@ public:
     Result<CoreUpdate> needed_update() const;
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
     Result<> apply_config_to_core(Wait const& wait);
+    // For the core's file, once it has been written after a change of single settings. Under the service, a core that is
+    // started again by itself reads a copy of it.
+    Result<> update_services_copy(std::filesystem::path const& file, Wait const& wait);
     // The desktop follows the latest proxy settings. Turning it on needs a core that is ready.
     Result<> apply_proxy_settings(Wait const& wait,
                                   FailedOperation operation = FailedOperation::SystemProxyRestore);

@@ -276,6 +276,21 @@ Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait
     return {};
 }
 
+Result<> CoreManager::update_services_copy(path const& file, Wait const& wait) {
+    if (needs_.run_state.get_running_mode() != RunningMode::Service) return {};
+    auto const stamp = TRY(stamp_of(file));
+    auto const runtime = TRY(needs_.service_core.prepare_service_runtime_stage(file));
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    // A later change has handed over its own, or will do so.
+    if (needs_.run_state.get_running_mode() != RunningMode::Service || stamp_of(file).value_or({}) != stamp)
+        return {};
+    // Whatever comes of it: a core that has started with the earlier settings gets these once it is noticed.
+    constexpr auto limit = std::chrono::seconds(2);
+    if (needs_.service_core.supports_staging())
+        (void)needs_.service_core.stage_runtime_by_service(held, runtime, Wait(wait, limit));
+    return {};
+}
+
 Result<> CoreManager::replace_core_by_service(LifecycleLock::Held const& held, path const& file,
                                               Wait const& wait) {
     TRY(stop_core_to_replace_it(held, wait));
