@@ -172,11 +172,18 @@ private:
     };
     TakenConfig taken_config() const;
 
+    // The core's mixed port when it was last seen open. Until the core gets another order, connecting tells enough.
+    struct OpenPort {
+        CoreStamp stamp;
+        std::uint16_t number = 0;
+    };
+
     Needs const needs_;
     mutable std::mutex mutex_;
     std::shared_ptr<Wait const> start_wait_;          // of the latest start that had to wait
     std::atomic<bool> service_has_not_come_ = false;  // although a start has waited for it
     TakenConfig taken_;
+    mutable OpenPort open_port_;
 };
 
 }  // namespace tolmo

@@ -25,13 +25,25 @@ Failure core_not_ready(std::string why) {
 // that has loaded its configuration has tried to open the port, and won't do so again.
 Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
     using namespace std::chrono_literals;
+    auto const stamp = core_stamp();
+    auto const is_open_at = [&](std::uint16_t port) {
+        return port != 0 && !refuses_connections({*IpAddress::parse("127.0.0.1"), port}, wait);
+    };
+    std::unique_lock lock(mutex_);
+    auto const seen = open_port_;
+    lock.unlock();
+    if (core_is_ready() && seen.stamp == stamp && is_open_at(seen.number)) return {};
+
     bool is_open = false;
     int times_closed = 0;  // another program's reload opens it again within a moment
     retry_until_done({.attempts = 250, .delay = 20ms}, wait, [&] {
         if (!core_is_ready() || needs_.exiting) return is_open = true;
         auto const open = needs_.core.get_open_listeners(Wait(wait, 1s));
-        is_open = !open || (open->mixed_port != 0 &&
-                            !refuses_connections({*IpAddress::parse("127.0.0.1"), open->mixed_port}, wait));
+        is_open = !open || is_open_at(open->mixed_port);
+        if (open && is_open) {
+            std::lock_guard guard(mutex_);
+            open_port_ = {stamp, open->mixed_port};
+        }
         return is_open || (open->has_loaded && ++times_closed == 5);
     });
     if (!core_is_ready()) return fail("the core has ended");

@@ -43,7 +43,7 @@ void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
     // The core may be in the middle of more, such as a restart.
     static constexpr Duration pauses[] = {0ms, 300ms, 1s, 3s, 10s, Duration::max()};
     PortWatch const watch(port);
-    needs_.on_port_end();  // it may have ended before
+    if (refuses_connections({*IpAddress::parse("127.0.0.1"), port}, wait)) needs_.on_port_end();
     for (auto const* next = std::end(pauses) - 1; !wait.ended();) {
         Wait const pause(wait, *next);
         if (watch.wait_for_end(pause)) {

@@ -178,7 +178,7 @@ void Sidecar::end_early_core(LifecycleLock::Held const&) {
 // The core reads its whole configuration, and may download geodata, before it opens its socket.
 // Until then connections are refused, which counts only after 30 seconds.
 Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
-    constexpr RetryPolicy policy{.attempts = 300, .delay = 100ms};
+    constexpr RetryPolicy policy{.attempts = 1500, .delay = 20ms};
     constexpr int max_failures = 30;
     int failures = 0;
     auto probe_core_ready = [&](Attempt& attempt) -> Result<> {
@@ -191,9 +191,11 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
         auto const answer = needs_.core.get_version(soon);
         if (answer) return {};
         auto failure = soon.timed_out() ? Failure("Mihomo readiness probe timed out") : answer.failure();
-        if (!http::is_connection_refused(failure))
+        if (!http::is_connection_refused(failure)) {
             log_debug(category, "sidecar readiness probe {}/{} failed: {}", ++failures, max_failures,
                       failure.full());
+            sleep_for(80ms, wait);  // such a core needs time, not questions
+        }
         attempt.give_up = failures == max_failures;
         return failure;
     };
