@@ -277,6 +277,19 @@ TEST_F(DesktopTest, TheRemainingItemsOpenCopyRestartAndExit) {
     EXPECT_EQ(program->wait_for_end(), 0);
 }
 
+TEST_F(DesktopTest, WhatTrayAndKeysCannotDoIsToldWhileTheWindowIsHidden) {
+    start(R"(hotkeys: ["reactivate_profiles,Alt+P"])");
+    close_window();
+    home.write("profiles/L1.yaml", "proxy-groups: [{name: A, type: select, proxies: [missing]}]");
+    EXPECT_EQ(press("Alt+P"), "“Home” cannot be used.");
+
+    std::filesystem::remove(home / "brask-tolmo.yaml");
+    create_directories(home / "brask-tolmo.yaml/in the way");
+    click("tray_restart_brask");
+    EXPECT_EQ(program->wait_for_act("notification")["body"],
+              "The core could not be restarted. Open Nimbro to see why.");
+}
+
 TEST_F(DesktopTest, QuitOnQNeedsTheFocusAndOnOtherKeysDoesNot) {
     start(R"(hotkeys: ["quit,CmdOrCtrl+Q", "quit,Alt+F9", "brask_mode_rule,Alt+R"])");
     close_window();

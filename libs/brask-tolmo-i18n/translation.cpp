@@ -14,7 +14,7 @@ namespace {
 struct KeyedText {
     std::string_view key, text;
 };
-using Texts = std::array<KeyedText, 88>;
+using Texts = std::array<KeyedText, 89>;
 struct Language {
     std::string_view code;
     Texts texts;

@@ -210,6 +210,7 @@ void Action::restart_brask_core() const {
     if (restarted) return events.announce_refresh(TolmoEvent::RefreshBrask);
     events.post_notice(NoticeStatus::SetConfigError, restarted.failure().full());
     log_error(LogCategory::Core, "restart core failed: {}", restarted.failure().full());
+    outages.on_action_failed({DesktopNotice::CoreRestartFailed});
 }
 
 void Action::reactivate_profiles() const {
@@ -225,6 +226,10 @@ void Action::reactivate_profiles() const {
     else
         log_error(LogCategory::Hotkey, "Failed to reactivate subscriptions via hotkey: {}", problem);
     events.post_notice(NoticeStatus::ReactivateProfilesError, problem);
+    auto const profiles = config.profiles.data();
+    if (auto const* profile = profiles->current_item())
+        outages.on_action_failed(
+            {DesktopNotice::ProfileSwitchFailed, {{"name", profile->name.value_or("").str()}}});
 }
 
 }  // namespace

@@ -19,6 +19,7 @@ struct DesktopNotice {
         AppQuitFailed,
         BraskModeChanged,
         BraskModeFailed,
+        CoreRestartFailed,
         CoreStopped,
         DashboardToggled,
         LightweightModeEntered,
