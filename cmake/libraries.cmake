@@ -36,6 +36,12 @@ elseif(SANITIZE STREQUAL "thread")
   list(APPEND RUN_TEST setarch -R)  # it can't find its memory among widely scattered addresses
 endif()
 
+# In seconds, for a test set on a busy machine.
+set(TEST_TIME_LIMIT 900)
+if(SANITIZE)
+  set(TEST_TIME_LIMIT 3600)
+endif()
+
 # Without libFuzzer a fuzzer is a test of its seeds, so that it can't go stale unnoticed.
 if(WITH_TESTS AND NOT SANITIZE STREQUAL "thread")
   add_library(fuzz_main OBJECT tests/support/fuzz_main.cpp)
@@ -125,12 +131,12 @@ function(library folder)
       foreach(shard RANGE 1 ${LIBRARY_SHARDS})
         math(EXPR index "${shard} - 1")
         add_test(NAME ${folder}/${shard} COMMAND ${run})
-        set_tests_properties(${folder}/${shard} PROPERTIES TIMEOUT 900
+        set_tests_properties(${folder}/${shard} PROPERTIES TIMEOUT ${TEST_TIME_LIMIT}
           ENVIRONMENT "GTEST_TOTAL_SHARDS=${LIBRARY_SHARDS};GTEST_SHARD_INDEX=${index}")
       endforeach()
     else()
       add_test(NAME ${folder} COMMAND ${run})
-      set_tests_properties(${folder} PROPERTIES TIMEOUT 600)
+      set_tests_properties(${folder} PROPERTIES TIMEOUT ${TEST_TIME_LIMIT})
     endif()
   endif()
   if(benches AND NOT SANITIZE)

@@ -6,6 +6,19 @@
 
 namespace tolmo {
 
+namespace {
+
+using namespace std::chrono_literals;
+
+// How long a start waits for the core's check of the profile.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr auto longest_check_at_start = 60s;  // with a sanitizer, everything takes several times as long
+#else
+constexpr auto longest_check_at_start = 3s;
+#endif
+
+}  // namespace
+
 AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
                          std::optional<LaunchedCore> early_core)
     : shell(shell),
@@ -66,7 +79,7 @@ Validator::Needs AppServices::validator_needs() {
         .core_name = [this] { return std::string(selected_core(*config.settings.latest())); },
         .prepare_files =
             [this](Wait const& wait) { service_files.prepare_validation_files_by_service(wait); },
-        .time_limit = [this] { return resolve_done ? Duration::max() : std::chrono::seconds(3); },
+        .time_limit = [this] { return resolve_done ? Duration::max() : longest_check_at_start; },
         .on_late_check =
             [this](std::shared_ptr<std::string const> yaml) {
                 late_checks.run([this, yaml](Wait const& wait) { finish_late_check(*yaml, wait); });

@@ -406,6 +406,8 @@ scenario("the page uses the clipboard and dialogs, which hold up neither other c
 
 const proxyMode = () => run("gsettings", "get", "org.gnome.system.proxy", "mode");
 const proxyIsOn = () => until(() => proxyMode() === "'manual'");
+// At the session's end the program has little time. What is left of its cleanup, another process does after it.
+const proxyIsOff = () => until(() => proxyMode() === "'none'");
 const cores = () => processesNamed(/ tolmo-mihomo$/).map((line) => parseInt(line));
 
 scenario("a second start brings the window back, and a restart gives a new program and core", async () => {
@@ -431,7 +433,7 @@ scenario("a second start brings the window back, and a restart gives a new progr
     await until(() => !run("ps", "-o", "stat=", "--ppid", program.pid).includes("Z"));
 
     assert.equal(await program.stop(), 0);
-    assert.equal(proxyMode(), "'none'");
+    await proxyIsOff();
 });
 
 scenario("a core that ends behind a closed window is told, and the tray shows that nothing is proxied", async () => {
@@ -454,6 +456,6 @@ scenario("the loss of the display turns the proxy off and stops the core", async
     await proxyIsOn();
     await display.stop();
     await program.ended();
-    assert.equal(proxyMode(), "'none'");
-    assert.deepEqual(cores(), []);
+    await proxyIsOff();
+    await until(() => cores().length === 0);
 });

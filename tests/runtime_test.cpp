@@ -158,15 +158,17 @@ TEST_F(RuntimeConfig, WithoutTheProfileIsExplainedToAPageThatComesLater) {
 }
 
 TEST_F(RuntimeConfig, ComesLaterIfTheStartWouldHaveToWaitForItsCheck) {
-    home.plan_core("check: {after: 2000}");
+    home.plan_core("check: {hold: true}");
     DrivenProgram program(home.path());
-    ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
-    program.pass(std::chrono::seconds(10));
+    ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "start").empty(); }));
+    program.pass(std::chrono::minutes(2));
     auto const notice = program.wait_for_event("tolmo://notice-message");
     EXPECT_EQ((*notice.list())[0], Value("config_validate::boot_error"));
     EXPECT_THAT((*notice.list())[1].text()->str(), HasSubstr("still checking"));
     EXPECT_EQ(program.call("get_runtime_state")["profileProblem"]["kind"], Value("beingChecked"));
-    EXPECT_TRUE(eventually([&] { return program.call("get_runtime_config")["proxies"].list(); }));
+    home.plan_core("{}");
+    EXPECT_TRUE(
+        eventually([&] { return program.call("get_runtime_config")["proxies"].list()->size() == 2; }));
 }
 
 TEST_F(RuntimeConfig, RemembersANodeThatThePageRecords) {
