@@ -61,6 +61,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
     [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended", null],
     [/^invalid_coreRejected: $/, "profile_refused", "advice_core_restart_failed"], // in no readable words
+    [/^CORE_UPGRADE_FAILED: core replaced but failed to restart/, "reason_new_core_fails", "advice_server_fault"],
     [/active or recovering core session/, "reason_service_busy", "advice_server_fault"],
     [/the Windows service is (?:stopped|not running)|service control IPC unavailable/, "reason_service_stopped", "advice_service_stopped"],
 ];

@@ -53,6 +53,11 @@ test("a core that hangs is named, with the page where it can be restarted", () =
     assert.deepEqual([reason, advice, remedy?.label], ["The core doesn't answer.", "If that lasts, restart the core.", "Settings"]);
 });
 
+test("a new core that doesn't run is no matter of the connection", () => {
+    const failure = new CallFailure({ code: "CORE_UPGRADE_FAILED", detail: "core replaced but failed to restart: the core has ended: without output" });
+    assert.deepEqual([explain(failure).reason, explain(failure).advice], ["The new version of the core doesn't run.", "Try again later."]);
+});
+
 test("where the chosen node is dead, the notice leads to the page with the others", () => {
     const { reason, remedy } = tellFailure("failed", new Error("failed to fetch remote profile: the chosen node doesn't answer"), { label: "Else", run() {} });
     assert.equal(reason, "The chosen node doesn't answer.");

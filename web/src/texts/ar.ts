@@ -149,6 +149,7 @@ export const ar: Words = {
     advice_profile_is_link_list: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML.",
     advice_core_restart_failed: "قد تجد مزيدًا من التفاصيل في السجلات.",
     advice_core_upgrade_failed: "تحقق من اتصالك ثم أعد المحاولة.",
+    reason_new_core_fails: "الإصدار الجديد من النواة لا يعمل.",
     advice_sysproxy_privilege_required: "يتطلب تغييره صلاحيات أعلى. ثبّت الخدمة.",
     advice_sysproxy_direct_fallback: "تتصل البرامج الآن مباشرةً دون الوكيل.",
     advice_sysproxy_sidecar_while_service_ready: "الخدمة جاهزة، لكن النواة تعمل دونها. أعد تشغيل النواة.",

@@ -149,6 +149,7 @@ export const de: Words = {
     advice_profile_is_link_list: "Fragen Sie Ihren Anbieter nach einer Adresse, die eine YAML-Konfiguration liefert.",
     advice_core_restart_failed: "Die Protokolle enthalten vielleicht Näheres.",
     advice_core_upgrade_failed: "Prüfen Sie Ihre Verbindung und versuchen Sie es erneut.",
+    reason_new_core_fails: "Die neue Version des Kerns läuft nicht.",
     advice_sysproxy_privilege_required: "Die Änderung erfordert höhere Rechte. Installieren Sie den Dienst.",
     advice_sysproxy_direct_fallback: "Programme verbinden sich jetzt direkt, ohne den Proxy.",
     advice_sysproxy_sidecar_while_service_ready: "Der Dienst ist bereit, aber der Kern läuft ohne ihn. Starten Sie den Kern neu.",

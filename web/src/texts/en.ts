@@ -149,6 +149,7 @@ export const en = {
     advice_profile_is_link_list: "Ask your provider for an address that gives a YAML configuration.",
     advice_core_restart_failed: "The logs may tell more.",
     advice_core_upgrade_failed: "Check your connection and try again.",
+    reason_new_core_fails: "The new version of the core doesn't run.",
     advice_sysproxy_privilege_required: "Changing it needs more rights. Install the service.",
     advice_sysproxy_direct_fallback: "Programs now connect directly, without the proxy.",
     advice_sysproxy_sidecar_while_service_ready: "The service is ready, but the core runs without it. Restart the core.",

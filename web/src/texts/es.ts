@@ -149,6 +149,7 @@ export const es: Words = {
     advice_profile_is_link_list: "Pida a su proveedor una dirección que entregue una configuración YAML.",
     advice_core_restart_failed: "Puede haber más información en los registros.",
     advice_core_upgrade_failed: "Comprueba tu conexión y vuelve a intentarlo.",
+    reason_new_core_fails: "La nueva versión del núcleo no funciona.",
     advice_sysproxy_privilege_required: "Para cambiarlo hacen falta más permisos. Instala el servicio.",
     advice_sysproxy_direct_fallback: "Los programas se conectan ahora directamente, sin el proxy.",
     advice_sysproxy_sidecar_while_service_ready: "El servicio está listo, pero el núcleo se ejecuta sin él. Reinicia el núcleo.",

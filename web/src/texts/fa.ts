@@ -149,6 +149,7 @@ export const fa: Words = {
     advice_profile_is_link_list: "از ارائه‌دهنده نشانی‌ای بخواهید که پیکربندی YAML بدهد.",
     advice_core_restart_failed: "شاید در گزارش‌ها اطلاعات بیشتری باشد.",
     advice_core_upgrade_failed: "اتصال خود را بررسی و دوباره تلاش کنید.",
+    reason_new_core_fails: "نسخهٔ جدید هسته اجرا نمی‌شود.",
     advice_sysproxy_privilege_required: "تغییر آن به دسترسی بیشتری نیاز دارد. سرویس را نصب کنید.",
     advice_sysproxy_direct_fallback: "برنامه‌ها اکنون مستقیم و بدون پروکسی وصل می‌شوند.",
     advice_sysproxy_sidecar_while_service_ready: "سرویس آماده است، اما هسته بدون آن اجرا می‌شود. هسته را دوباره راه‌اندازی کنید.",

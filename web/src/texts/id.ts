@@ -149,6 +149,7 @@ export const id: Words = {
     advice_profile_is_link_list: "Minta penyedia Anda alamat yang memberikan konfigurasi YAML.",
     advice_core_restart_failed: "Log mungkin memuat keterangan lebih lanjut.",
     advice_core_upgrade_failed: "Periksa koneksi Anda, lalu coba lagi.",
+    reason_new_core_fails: "Versi baru inti tidak dapat berjalan.",
     advice_sysproxy_privilege_required: "Perubahan ini memerlukan hak akses lebih tinggi. Pasang layanan.",
     advice_sysproxy_direct_fallback: "Program kini terhubung langsung, tanpa proxy.",
     advice_sysproxy_sidecar_while_service_ready: "Layanan sudah siap, tetapi inti berjalan tanpanya. Mulai ulang inti.",

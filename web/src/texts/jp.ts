@@ -149,6 +149,7 @@ export const jp: Words = {
     advice_profile_is_link_list: "YAML 形式の設定を返すアドレスをプロバイダーに問い合わせてください。",
     advice_core_restart_failed: "ログに詳細が記録されている場合があります。",
     advice_core_upgrade_failed: "ネットワーク接続を確認して再試行してください。",
+    reason_new_core_fails: "新しいバージョンのコアが動作しません。",
     advice_sysproxy_privilege_required: "変更にはより高い権限が必要です。サービスをインストールしてください。",
     advice_sysproxy_direct_fallback: "現在、アプリはプロキシを経由せず直接接続しています。",
     advice_sysproxy_sidecar_while_service_ready: "サービスは準備できていますが、コアはサービスなしで動作しています。コアを再起動してください。",

@@ -149,6 +149,7 @@ export const ko: Words = {
     advice_profile_is_link_list: "제공업체에 YAML 구성을 제공하는 주소를 요청하세요.",
     advice_core_restart_failed: "로그에 자세한 내용이 있을 수 있습니다.",
     advice_core_upgrade_failed: "네트워크 연결을 확인한 후 다시 시도하세요.",
+    reason_new_core_fails: "새 버전의 코어가 실행되지 않습니다.",
     advice_sysproxy_privilege_required: "변경하려면 더 높은 권한이 필요합니다. 서비스를 설치하세요.",
     advice_sysproxy_direct_fallback: "이제 프로그램이 프록시 없이 직접 연결합니다.",
     advice_sysproxy_sidecar_while_service_ready: "서비스가 준비되었지만 코어가 서비스 없이 실행 중입니다. 코어를 다시 시작하세요.",

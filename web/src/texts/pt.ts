@@ -149,6 +149,7 @@ export const pt: Words = {
     advice_profile_is_link_list: "Peça ao seu provedor um endereço que forneça uma configuração YAML.",
     advice_core_restart_failed: "Os logs podem ter mais informações.",
     advice_core_upgrade_failed: "Verifique a sua conexão e tente novamente.",
+    reason_new_core_fails: "A nova versão do núcleo não funciona.",
     advice_sysproxy_privilege_required: "A alteração exige mais permissões. Instale o serviço.",
     advice_sysproxy_direct_fallback: "Os programas agora se conectam diretamente, sem o proxy.",
     advice_sysproxy_sidecar_while_service_ready: "O serviço está pronto, mas o núcleo está em execução sem ele. Reinicie o núcleo.",

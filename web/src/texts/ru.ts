@@ -149,6 +149,7 @@ export const ru: Words = {
     advice_profile_is_link_list: "Попросите у поставщика адрес, по которому выдаётся конфигурация YAML.",
     advice_core_restart_failed: "Подробности могут быть в журнале.",
     advice_core_upgrade_failed: "Проверьте подключение к сети и повторите попытку.",
+    reason_new_core_fails: "Новая версия ядра не запускается.",
     advice_sysproxy_privilege_required: "Для изменения недостаточно прав. Установите службу.",
     advice_sysproxy_direct_fallback: "Теперь программы подключаются напрямую, без прокси.",
     advice_sysproxy_sidecar_while_service_ready: "Служба готова, но ядро работает без неё. Перезапустите ядро.",

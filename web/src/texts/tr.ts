@@ -149,6 +149,7 @@ export const tr: Words = {
     advice_profile_is_link_list: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin.",
     advice_core_restart_failed: "Günlüklerde daha fazla bilgi olabilir.",
     advice_core_upgrade_failed: "Bağlantınızı kontrol edip yeniden deneyin.",
+    reason_new_core_fails: "Çekirdeğin yeni sürümü çalışmıyor.",
     advice_sysproxy_privilege_required: "Bunu değiştirmek için daha fazla yetki gerekir. Hizmeti kurun.",
     advice_sysproxy_direct_fallback: "Programlar artık proxy olmadan, doğrudan bağlanıyor.",
     advice_sysproxy_sidecar_while_service_ready: "Hizmet hazır, ancak çekirdek onsuz çalışıyor. Çekirdeği yeniden başlatın.",

@@ -149,6 +149,7 @@ export const tt: Words = {
     advice_profile_is_link_list: "Провайдердан YAML конфигурациясен бирә торган адрес сорагыз.",
     advice_core_restart_failed: "Журналларда тулырак мәгълүмат булырга мөмкин.",
     advice_core_upgrade_failed: "Челтәргә тоташуны тикшереп, кабатлап карагыз.",
+    reason_new_core_fails: "Ядроның яңа версиясе эшләми.",
     advice_sysproxy_privilege_required: "Моны үзгәртү өчен күбрәк хокук кирәк. Хезмәтне урнаштырыгыз.",
     advice_sysproxy_direct_fallback: "Программалар хәзер проксисыз, турыдан-туры тоташа.",
     advice_sysproxy_sidecar_while_service_ready: "Хезмәт әзер, ләкин ядро аннан башка эшли. Ядроны яңадан җибәрегез.",

@@ -149,6 +149,7 @@ export const vi: Words = {
     advice_profile_is_link_list: "Hãy hỏi nhà cung cấp một địa chỉ trả về cấu hình YAML.",
     advice_core_restart_failed: "Nhật ký có thể có thêm thông tin.",
     advice_core_upgrade_failed: "Hãy kiểm tra kết nối mạng rồi thử lại.",
+    reason_new_core_fails: "Phiên bản lõi mới không chạy được.",
     advice_sysproxy_privilege_required: "Cần quyền cao hơn để thay đổi. Hãy cài đặt dịch vụ.",
     advice_sysproxy_direct_fallback: "Các chương trình hiện kết nối trực tiếp, không qua proxy.",
     advice_sysproxy_sidecar_while_service_ready: "Dịch vụ đã sẵn sàng nhưng lõi đang chạy không qua dịch vụ. Hãy khởi động lại lõi.",

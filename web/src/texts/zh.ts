@@ -149,6 +149,7 @@ export const zh: Words = {
     advice_profile_is_link_list: "请向服务商索取提供 YAML 配置的地址。",
     advice_core_restart_failed: "日志中可能有更多信息。",
     advice_core_upgrade_failed: "请检查网络连接后重试。",
+    reason_new_core_fails: "新版本的内核无法运行。",
     advice_sysproxy_privilege_required: "更改此设置需要更高权限，请安装服务。",
     advice_sysproxy_direct_fallback: "程序现在不经过代理，直接连接。",
     advice_sysproxy_sidecar_while_service_ready: "服务已就绪，但内核未通过服务运行。请重启内核。",

@@ -149,6 +149,7 @@ export const zhtw: Words = {
     advice_profile_is_link_list: "請向服務商索取提供 YAML 設定的位址。",
     advice_core_restart_failed: "日誌中可能有更多資訊。",
     advice_core_upgrade_failed: "請檢查網路連線後再試一次。",
+    reason_new_core_fails: "新版本的核心無法執行。",
     advice_sysproxy_privilege_required: "變更此設定需要更高的權限，請安裝服務。",
     advice_sysproxy_direct_fallback: "程式現在會直接連線，不經過代理。",
     advice_sysproxy_sidecar_while_service_ready: "服務已就緒，但核心並未透過服務執行。請重新啟動核心。",
