@@ -122,6 +122,7 @@ void RunState::set_system_proxy_active(bool active) {
 
 void RunState::set_tun_active(bool active) {
     std::lock_guard guard(mutex_);
+    active &= mode_ != RunningMode::NotRunning;
     if (std::exchange(is_tun_active_, active) != active) publish();
 }
 

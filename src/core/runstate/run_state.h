@@ -69,7 +69,7 @@ public:
 
     // What holds, whatever the settings ask for.
     void set_system_proxy_active(bool active);  // the desktop points at the core
-    void set_tun_active(bool active);           // the core has its device; ends with the core
+    void set_tun_active(bool active);           // our core has its device; never without a core
     // The core refuses connections until it has tried its providers. Dropped if another core runs by now. Returns whether
     // that changed anything.
     bool set_loading_providers(Readiness core, bool loading);

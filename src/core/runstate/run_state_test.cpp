@@ -81,6 +81,11 @@ TEST_F(RunStateTest, LateNewsOfAnEarlierCoreLeaveItsSuccessorAlone) {
     state.record_core_failure(core_failure::StartFailed{"late"});
     EXPECT_EQ(state.readiness(), second);
     EXPECT_FALSE(state.get_core_startup_error());
+
+    // The core that answers now may be another program's.
+    state.mark_core_not_running(held);
+    state.set_tun_active(true);
+    EXPECT_FALSE(state.snapshot_run_state().is_tun_active);
 }
 
 }  // namespace
