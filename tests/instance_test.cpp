@@ -332,7 +332,7 @@ TEST_F(Links, ThatASlowInstanceIsSentRepeatedlyAreImportedOnce) {
     ::kill(program.pid(), SIGCONT);
     EXPECT_EQ(second.wait_for_end(), 0);
     answer_link(program, true);
-    program.wait_for_event("tolmo://notice-message");
+    EXPECT_TRUE(eventually([&] { return remote_profiles(program).size() == 1; }));
     EXPECT_EQ(program.call("get_link_question"), Value());
     EXPECT_EQ(downloads, 1);
 }
