@@ -536,7 +536,7 @@ TEST_F(CoreLife, SaysThatAnotherProgramHasTheControllersPort) {
         EXPECT_EQ(write_json(state()["closedListeners"]), R"([{"listener":"controller","port":9097}])");
     }
     program->call("restart_core");
-    EXPECT_EQ(state()["closedListeners"], Value(List()));
+    EXPECT_TRUE(eventually([&] { return state()["closedListeners"] == Value(List()); }));
 }
 
 TEST_F(CoreLife, TheDesktopPointsAtThePortThatTheCoreServes) {

@@ -113,7 +113,7 @@ bool CoreWatch::controller_is_open(Mapping const& config, Wait const& wait) {
     bool const is_known = asked_at_controller_ == core;
     if (is_known && controller_is_open_) return true;
     lock.unlock();
-    Wait const soon(wait, is_known ? change_limit : 1s);  // another program there may never answer
+    Wait const soon(wait, is_known ? change_limit : 3s);  // another program there may never answer
     bool const is_open = retry_until_done({.attempts = is_known ? 1u : 10u, .delay = 50ms}, soon,
                                           [&] { return core_answers_at_controller(config, soon); });
     lock.lock();
