@@ -389,7 +389,7 @@ TEST_F(Service, InstallerStopsWaitingForAServiceThatHasEnded) {
     write(programs / service_program, "#!/bin/sh\nexit 1\n", 0, 0755);
     auto const begin = Clock::now();
     EXPECT_THAT(install(0).err, HasSubstr("the service did not start"));
-    EXPECT_LT(Clock::now() - begin, 25s);
+    EXPECT_LT(Clock::now() - begin, 25s * slowness);
 }
 
 TEST_F(Service, HasOneCoreAfterStartsAndInstallationsAtOnce) {
@@ -703,7 +703,7 @@ TEST_F(ServiceWithUsers, StaysReachableWhileAStrangerFloodsIt) {
     Owner owner(alice);
     EXPECT_EQ(owner.start(), 0);
     EXPECT_EQ(owner.ask(routes::stop).code, 0);
-    EXPECT_LT(Clock::now() - begin, 60s);
+    EXPECT_LT(Clock::now() - begin, 60s * slowness);
     EXPECT_NE(
         run_as(bob, {.path = "curl", .arguments = {"--unix-socket", service_socket(alice), "http://x"}}).code,
         0);

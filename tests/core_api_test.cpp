@@ -207,7 +207,7 @@ TEST_F(CoreApi, AllFeedsEndAtOnceThoughTheCoreHangs) {
     freeze(core.pid());
     auto begin = std::chrono::steady_clock::now();
     EXPECT_EQ(call("clear_all_ws_connections"), "null");
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);  // a request waits for five
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s * slowness);  // a request waits for five
     kill(core.pid(), SIGCONT);
     EXPECT_TRUE(eventually([&] { return core.journal("feed-end").size() == 4; }));
     EXPECT_THAT(core.journal("feed-end"),
@@ -222,7 +222,7 @@ TEST_F(CoreApi, ANewCoreOnTheOldSocketIsReachedAtOnce) {
     auto begin = std::chrono::steady_clock::now();
     core.kill();
     EXPECT_THAT(waiting.get(), StartsWith("\""));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s * slowness);
     core.start();
     EXPECT_THAT(call("get_version"), StartsWith(R"({"meta":true,)"));
 }

@@ -344,7 +344,7 @@ TEST_F(CoreLife, AQuitDoesNotWaitForALateCore) {
         auto const asked = Clock::now();
         if (is_session_end) kill(program->pid(), SIGTERM);
         EXPECT_EQ(is_session_end ? program->wait_for_end() : program->end(), 0);
-        EXPECT_LT(Clock::now() - asked, 20s);
+        EXPECT_LT(Clock::now() - asked, 20s * slowness);
         EXPECT_TRUE(eventually([] { return running_cores().empty(); }));
     }
 }

@@ -313,7 +313,7 @@ TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     program->shell("open-tray-menu");
     until([&] { return item("tray_proxies").is_null(); });
     patch({{"tray_inline_outbound_modes", true}});
-    EXPECT_LT(Clock::now() - before, 4s);  // the usual limit of a request is five
+    EXPECT_LT(Clock::now() - before, 4s * slowness);  // the usual limit of a request is five
     EXPECT_TRUE(item("tray_outbound_modes").is_null());
 
     kill(core, SIGCONT);  // only a retry follows

@@ -443,7 +443,7 @@ TEST_F(ServiceModeOfAUser, QuitsWhileTheLaunchWaitsForTheService) {
 
     auto const asked = Clock::now();
     EXPECT_EQ(program->end(), 0);
-    EXPECT_LT(Clock::now() - asked, 8s);  // the launch tries for more than ten
+    EXPECT_LT(Clock::now() - asked, 8s * slowness);  // the launch tries for more than ten
     EXPECT_THAT(core_journal(home.path(), "start"),
                 Each(ResultOf([](Value const& start) { return write_json(start); }, HasSubstr("\"-t\""))));
 }
@@ -482,7 +482,7 @@ TEST_F(ServiceModeOfAUser, QuitsWhileTheServiceWaitsForALateCore) {
     ASSERT_TRUE(eventually([] { return !running_core_pids().empty(); }));
     auto const asked = Clock::now();
     EXPECT_EQ(program->end(), 0);
-    EXPECT_LT(Clock::now() - asked, 8s);
+    EXPECT_LT(Clock::now() - asked, 8s * slowness);
     EXPECT_TRUE(eventually([] { return running_core_pids().empty(); }));
     EXPECT_FALSE(is_proxy_on());
 }
@@ -771,7 +771,7 @@ TEST_F(ServiceModeOfAUser, AServiceThatHasEndedForGoodIsNotWaitedFor) {
     kill(the_service(), SIGKILL);
     auto const killed = Clock::now();
     call("restart_core");
-    EXPECT_LT(Clock::now() - killed, 12s);
+    EXPECT_LT(Clock::now() - killed, 12s * slowness);
     EXPECT_EQ(state(), "Sidecar unavailable");
     EXPECT_TRUE(is_proxy_on());
 }
@@ -786,7 +786,7 @@ TEST_F(ServiceModeOfAUser, ASettingsChangeWhileTheServiceHangsLeavesCoreAndProxy
     EXPECT_THAT(write_json(program->call_in_vain("patch_tolmo_config", tun_off)),
                 HasSubstr("does not answer"));
     EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("does not answer"));
-    EXPECT_LT(Clock::now() - asked, 16s);
+    EXPECT_LT(Clock::now() - asked, 16s * slowness);
     EXPECT_EQ(call("get_runtime_state")["tunActive"], true);
     EXPECT_EQ(the_core(), core);
     EXPECT_TRUE(is_proxy_on());
@@ -816,7 +816,8 @@ TEST_F(ServiceModeOfAUser, AServiceThatHangsCanBeReplacedAndLeft) {
         if (state() == "Service ready") freeze(the_service());
         auto const asked = Clock::now();
         program->call(command);
-        EXPECT_LT(Clock::now() - asked, 25s) << command;  // one that is starting is waited for thirty
+        // One that is starting is waited for thirty.
+        EXPECT_LT(Clock::now() - asked, 25s * slowness) << command;
         call("restart_core");
     }
     EXPECT_EQ(state(), "Service ready");

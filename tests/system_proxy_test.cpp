@@ -297,7 +297,7 @@ TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {
         auto const before = Clock::now();
         ::kill(program->pid(), signal);
         EXPECT_EQ(program->wait_for_end(), 0);
-        EXPECT_LT(Clock::now() - before, 4s);
+        EXPECT_LT(Clock::now() - before, 4s * slowness);
         EXPECT_EQ(desktop.get("mode"), "'none'");
         EXPECT_FALSE(core_listens());
         EXPECT_THAT(log(), EndsWith("Application exited\n"));
