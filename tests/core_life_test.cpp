@@ -514,11 +514,12 @@ TEST_F(CoreLife, OpensItsSocksPortOnceAnotherProgramHasLeftIt) {
     home.write("tolmo.yaml", "{tolmo_socks_enabled: true}");
     auto taken = std::optional(http::Listener::tcp("127.0.0.1", 7898).take());
     start();
-    EXPECT_EQ(write_json(state()["closedListeners"]), R"([{"listener":"socks","port":7898}])");
     auto const socks_port = [&] { return program->call("plugin:mihomo|get_base_config")["socksPort"]; };
     program->shell("open-tray-menu");
     program->pass(1s);
     EXPECT_EQ(socks_port(), Value(0));
+    EXPECT_TRUE(eventually(
+        [&] { return write_json(state()["closedListeners"]) == R"([{"listener":"socks","port":7898}])"; }));
     EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("Another program has changed the core")));
     taken.reset();
     program->shell("open-tray-menu");
@@ -533,7 +534,10 @@ TEST_F(CoreLife, SaysThatAnotherProgramHasTheControllersPort) {
         http::Server const other(http::Listener::tcp("127.0.0.1", 9097).take(),
                                  [](auto const&, Wait const&) { return http::Answer{.body = "{}"}; });
         start();
-        EXPECT_EQ(write_json(state()["closedListeners"]), R"([{"listener":"controller","port":9097}])");
+        program->shell("open-tray-menu");  // the core may have been too busy to answer the start
+        EXPECT_TRUE(eventually([&] {
+            return write_json(state()["closedListeners"]) == R"([{"listener":"controller","port":9097}])";
+        }));
     }
     program->call("restart_core");
     EXPECT_TRUE(eventually([&] { return state()["closedListeners"] == Value(List()); }));
