@@ -813,6 +813,27 @@ TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
     umount(folder.c_str());
 }
 
+TEST_F(CoreLife, AStartThatFailsLeavesNoCoreThatWasLaunchedAtOnce) {
+    for (int run = 0; run < 2; ++run) {  // the first one completes "config.yaml"
+        start();
+        EXPECT_TRUE(eventually([&] { return exists(home / ".early-core"); }));
+        program->end();
+    }
+    // It must check the configuration, but can neither do that nor write another. Nobody looks at the changed file.
+    auto const accepted = home / ".accepted-config";
+    auto const written = last_write_time(accepted);
+    home.write(".accepted-config", std::string(64, 'x'));
+    last_write_time(accepted, written);
+    create_directories(home / "brask-tolmo-check.yaml/in the way");
+    auto const file = home / "brask-tolmo.yaml";
+    ASSERT_EQ(mount(file.c_str(), file.c_str(), nullptr, MS_BIND, nullptr), 0);
+    start();
+    EXPECT_EQ(state()["mode"], Value("NotRunning"));
+    EXPECT_THAT(running_cores(), IsEmpty());
+    program.reset();
+    umount(file.c_str());
+}
+
 TEST_F(CoreLife, KeepsRunningIfTheProxyCannotBeCleared) {
     home.write("tolmo.yaml", "enable_system_proxy: true");
     start();
