@@ -89,7 +89,7 @@ Validator::Needs AppServices::validator_needs() {
 
 // The core runs without the profile meanwhile, and now goes over to it.
 void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
-    auto outcome = validator.check_aside(yaml, wait);
+    auto outcome = validator.finish_late_check(yaml, wait);
     while (!resolve_done && sleep_for(std::chrono::milliseconds(100), wait)) continue;
     auto change = config.begin_change(wait);
     if (!change) return;

@@ -295,8 +295,11 @@ TEST_F(RuntimeValidation, IsLeftForLaterIfItTakesLongerThanItMay) {
     auto const yaml = std::make_shared<std::string const>("a: 1");
     EXPECT_THAT(shown(starting.validate_runtime_config(yaml, Wait(30s))), HasSubstr("\"kind\":\"timeout\""));
     ASSERT_EQ(late, yaml);
-    core_does("grep -q 'a: 1' \"$5\"");
-    EXPECT_EQ(shown(starting.check_aside(*late, Wait(30s))), valid);
+    core_notes_its_arguments_and("grep -q 'a: 1' \"$5\"");
+    EXPECT_EQ(shown(starting.finish_late_check(*late, Wait(30s))), valid);
+    std::filesystem::remove(calls_);
+    EXPECT_EQ(validate("a: 1"), valid);
+    EXPECT_EQ(starts(), 0) << "a second check";
 }
 
 TEST_F(RuntimeValidation, IsMadeOneAtATime) {

@@ -36,7 +36,7 @@ public:
         // How long a check of the runtime configuration may take. It may include the download of geo data, for which
         // the program's start doesn't wait.
         std::function<Duration()> time_limit = [] { return Duration::max(); };
-        // Gets the text whose check has taken longer, for check_aside().
+        // Gets the text whose check has taken longer, for finish_late_check().
         std::function<void(std::shared_ptr<std::string const> yaml)> on_late_check = [](auto) {};
     };
     explicit Validator(Needs needs) : needs_(std::move(needs)) {}
@@ -59,8 +59,11 @@ public:
     // skipped. More can have changed than is looked at, such as a certificate's file.
     bool must_check_again();
 
-    // The same without a limit, and without keeping other checks waiting.
+    // The same without a limit, and without keeping other checks waiting. What it says is not remembered.
     Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait) const;
+    // The same for a check that has taken too long before. It is remembered, so that the core's change to this
+    // configuration needs no further one.
+    Result<ValidationOutcome> finish_late_check(std::string_view yaml, Wait const& wait) const;
 
     // At the program's end: removes the copy that a check under way is reading, since it gets no verdict.
     void remove_unfinished_check();
@@ -68,6 +71,7 @@ public:
 private:
     // Covers all that the core's verdict usually depends on.
     std::string runtime_fingerprint(std::string_view yaml) const;
+    void remember_accepted(std::string_view fingerprint) const;
 
     Needs const needs_;
     TaskLock<LockRank::RuntimeCheck> runtime_check_;

@@ -88,13 +88,25 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     }
     auto outcome = TRY(checked);
     if (outcome.is_valid())
-        (void)save_file_atomically(accepted, fingerprint, {.lasting = false})
-            .ok();  // only costs another check
+        remember_accepted(fingerprint);
     else if (!needs_.exiting)
         return outcome;  // the copy is kept for inspection
     std::error_code ignored;
     std::filesystem::remove(copy, ignored);
     return outcome;
+}
+
+Result<ValidationOutcome> Validator::finish_late_check(std::string_view yaml, Wait const& wait) const {
+    auto outcome = check_aside(yaml, wait);
+    // Only now, since the check itself may have brought geo data.
+    if (outcome && outcome->is_valid()) remember_accepted(runtime_fingerprint(yaml));
+    return outcome;
+}
+
+// A failure only costs another check.
+void Validator::remember_accepted(std::string_view fingerprint) const {
+    if (auto const accepted = home_path(HomeEntry::AcceptedConfig))
+        (void)save_file_atomically(*accepted, fingerprint, {.lasting = false}).ok();
 }
 
 bool Validator::must_check_again() {
