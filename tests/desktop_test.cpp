@@ -428,6 +428,9 @@ TEST_F(DesktopTest, ClosingTheWindowStartsACountdownThatShowingOrDisablingCancel
     program->call("mark_unsaved_edits", {{"unsaved", true}});
     close_window();
     EXPECT_TRUE(outlasts_the_countdown());
+    click("tray_lightweight_mode");  // shows them instead
+    until([&] { return window_is_up(); });
+    close_window();
     program->call("mark_unsaved_edits", {{"unsaved", false}});
     until([&] { return !outlasts_the_countdown(); });
     until([&] { return is_checked("tray_lightweight_mode"); });

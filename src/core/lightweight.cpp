@@ -51,6 +51,10 @@ bool Lightweight::leave_lightweight_state() {
 }
 
 bool Lightweight::entry_lightweight_mode_internal(Wait const& wait) {
+    if (has_unsaved_edits_) {
+        needs_.windows.show_main_window();
+        return false;
+    }
     bool const entered = enter_lightweight_state();
     if (entered) countdown_.cancel();
     refresh_tray_lightweight_state(wait);

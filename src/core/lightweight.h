@@ -33,7 +33,7 @@ public:
 
     bool is_in_lightweight_mode() const { return tolmo::is_in_lightweight_mode(needs_.state); }
 
-    // Both return whether this call changed the mode.
+    // Both return whether this call changed the mode. With unsaved edits, the first one shows them instead.
     bool entry_lightweight_mode_internal(Wait const& wait);
     bool exit_lightweight_mode(Wait const& wait);
 
@@ -51,8 +51,9 @@ public:
     void on_focus_gained();
     void cancel_countdown() { countdown_.cancel(); }
 
-    // While the page holds what isn't saved yet, automatic mode leaves the window alone.
+    // While the page holds what isn't saved yet, the window stays.
     void mark_unsaved_edits(bool unsaved) { has_unsaved_edits_ = unsaved; }
+    bool has_unsaved_edits() const { return has_unsaved_edits_; }
 
 private:
     bool enter_lightweight_state();

@@ -129,7 +129,8 @@ void Action::execute(HotkeyFunction function) const {
             return;
         case EntryLightweightMode:
             lightweight.entry_lightweight_mode_internal(wait_);
-            return notify({DesktopNotice::LightweightModeEntered});
+            if (!lightweight.has_unsaved_edits()) notify({DesktopNotice::LightweightModeEntered});
+            return;
         case ReactivateProfiles:
             return reactivate_profiles();
         case HotkeyFunction::Quit:
