@@ -292,6 +292,14 @@ TEST_F(CoreLife, OneThatAnswersNothingDuringAReloadIsReplaced) {
     EXPECT_NE(only_core(), frozen);
 }
 
+TEST_F(CoreLife, OneThatHangsIsReplacedByAnUpdateThatChangesNothing) {
+    start();
+    auto const frozen = only_core();
+    freeze(frozen);
+    program->call("enhance_profiles");
+    EXPECT_NE(only_core(), frozen);
+}
+
 TEST_F(CoreLife, EndsWithAKilledProgram) {
     start();
     program->kill();
@@ -1033,7 +1041,7 @@ TEST_F(CoreLifeWithTun, TunIsShownAsOnAlsoWhileTheCoreHangs) {
     ASSERT_TRUE(eventually(is_active));
     auto const core = only_core();
     kill(core, SIGSTOP);
-    program->call("enhance_profiles");
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_system_proxy", true}}}});
     EXPECT_TRUE(is_active());
     kill(core, SIGCONT);
     EXPECT_TRUE(eventually(is_active));

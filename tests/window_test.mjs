@@ -311,6 +311,7 @@ test("a refused profile is named, its notice covers no button, and leads to its 
     await window.call("create_profile", { item: { type: "local", name: "Broken" }, fileData });
     await window.run(() => __TOLMO_SHELL__.take(JSON.stringify([{ event: "tolmo://refresh-profiles", payload: null }])));
     await visit("Profiles");
+    await until(() => window.run(() => [...document.querySelectorAll(".room")].every(({ offsetHeight }) => offsetHeight === 0)), "the room of earlier notices to go");
     await window.run(() => {
         const { left, top, width, height } = document.querySelector(".pick[title=Provider]").getBoundingClientRect();
         new MutationObserver((_, observer) => {

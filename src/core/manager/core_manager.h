@@ -154,6 +154,7 @@ private:
     bool try_patch(Mapping const& patch, Wait const& wait);
     Result<> reload_running_core(std::string_view file, Wait const& wait);
     Duration reload_limit() const;
+    bool core_hangs(Wait const& wait) const;
     Result<> reload_unless_core_hangs(std::string_view file, Wait const& wait);
     Result<> reload_or_restart(std::string const& file, Wait const& wait);
     Result<> check_service_answers(Wait const& wait) const;

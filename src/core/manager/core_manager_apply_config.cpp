@@ -2,6 +2,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-service-ipc/client.h"
 #include "brask-tolmo-service-ipc/registration.h"
+#include "brask-tolmo-task/retry.h"
 #include "config/config.h"
 #include "config/selected_core.h"
 #include "core/manager/core_manager.h"
@@ -127,6 +128,7 @@ Result<> CoreManager::apply_config_to_core(Wait const& wait) {
     auto const running = taken_config().config;  // known if no restart is needed
     if (update == CoreUpdate::Patch && !try_patch(patch_between(*running, next), wait))
         update = CoreUpdate::Reload;
+    if (update == CoreUpdate::None && core_hangs(wait)) update = CoreUpdate::Restart;
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
         // Before the core is touched: a full disk must not cost a working one.
@@ -203,6 +205,12 @@ Duration CoreManager::reload_limit() const {
         running && needs_.run_state.snapshot_run_state().is_loading_providers)
         limit += longest_provider_load(*running);
     return limit;
+}
+
+bool CoreManager::core_hangs(Wait const& wait) const {
+    auto const version =
+        retry({.attempts = 2}, wait, [&](Attempt&) { return needs_.core.get_version(wait); });
+    return !version && !wait.ended();
 }
 
 // A core that hangs mostly answers nothing else either, which shows sooner than a reload that takes too long.
