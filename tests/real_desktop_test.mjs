@@ -31,12 +31,12 @@ async function until(holds) {
 
 // Starts a process that ends with the scenario. `output` collects what it writes.
 let children = [];
-function launch(command, args = [], env = {}) {
+function launch(command, args = [], env = {}, end = "SIGTERM") {
     const child = spawn(command, args, { env: { ...process.env, ...env }, stdio: ["ignore", "pipe", "pipe"] });
     child.output = "";
     for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (child.output += text));
     child.ended = () => until(() => child.exitCode !== null || child.signalCode).then(() => child.exitCode);
-    child.stop = () => (child.kill(), child.ended());
+    child.stop = () => (child.kill(end), child.ended());
     children.push(child);
     return child;
 }
@@ -59,7 +59,8 @@ function scenario(name, body) {
     });
 }
 
-const startPanel = () => launch("tests/support/real-desktop", ["--panel"]);
+// It can hang while it handles SIGTERM.
+const startPanel = () => launch("tests/support/real-desktop", ["--panel"], {}, "SIGKILL");
 
 // A data folder with one profile. `env` leads the program there.
 function newHome({ settings = {}, groups = { A_B: ["x", "<b>R&D</b> 🇭🇰"], A: ["B_x", "a\0b", "w".repeat(10_000)] } } = {}) {
