@@ -338,8 +338,8 @@ scenario("the window comes back with its size, place and maximised state", async
     assert.notEqual(maximised, moved);
     await restart();
     await until(() => geometry() === maximised);
-    xdotool("key alt+F10");
-    await until(() => geometry() === moved);
+    // The window manager may miss a key for a window that has only just come up.
+    await until(() => (xdotool("key alt+F10 sleep 1"), geometry() === moved));
 
     for (const state of ["broken", { main: { width: 700, height: 600, x: 3000, y: 100, maximized: true } }]) {
         await restart(state);
