@@ -14,10 +14,14 @@ inline std::filesystem::path installed_program(std::string_view name) {
     return service_state_folder() / name;
 }
 
-// The core's "-d". It belongs to that user; the folder above it is root's.
-inline std::filesystem::path core_home(uid_t user) {
+// It belongs to that user; the folder above it is root's.
+inline std::filesystem::path user_folder(uid_t user) {
     return service_state_folder() / "home" / std::to_string(user);
 }
+
+// The core's "-d". What a configuration has the core write there can't get in the way of our files above it.
+inline constexpr char core_folder[] = "core";
+inline std::filesystem::path core_home(uid_t user) { return user_folder(user) / core_folder; }
 
 // Closed to all but root.
 inline std::filesystem::path log_folder() { return service_state_folder() / "logs"; }

@@ -40,16 +40,6 @@ Result<> drop_inherited_state() {
     return {};
 }
 
-std::map<std::string, std::string> clean_environment() {
-    std::map<std::string, std::string> variables{{"PATH", system_path}};
-    for (auto** entry = environ; *entry; ++entry) {
-        std::string_view const text = *entry;
-        if (auto equals = text.find('='); text.starts_with("TOLMO_CORE_") && equals != text.npos)
-            variables.emplace(text.substr(0, equals), text.substr(equals + 1));
-    }
-    return variables;
-}
-
 Result<> make_folder(std::filesystem::path const& folder, User owner, mode_t mode) {
     auto make = [&]() -> Result<> {
         if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return SystemError();

@@ -7,8 +7,6 @@
 
 #include <array>
 #include <filesystem>
-#include <map>
-#include <string>
 
 #include <linux/capability.h>
 #include <sys/types.h>
@@ -26,9 +24,6 @@ inline constexpr User root{0, 0};
 
 // Fails unless we are root. Drops the supplementary groups, and sets PATH and the umask.
 Result<> drop_inherited_state();
-
-// All that the service and its cores get: the system's PATH, and our own TOLMO_CORE_* for the stand-in core.
-std::map<std::string, std::string> clean_environment();
 
 // Creates a folder, or resets an existing one's owner and mode. The folder above must be root's alone. A
 // link is refused, and so is a folder of another user's that should be root's.

@@ -4,6 +4,7 @@
 
 #include "base/hex.h"
 #include "base/system_error.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
 #include "platform/digest.h"
 #include "service/layout.h"
 #include "service/user_files.h"
@@ -37,24 +38,20 @@ Result<OpenFile> open_source(UserFolder const& data, Caller const& caller, std::
     return file;
 }
 
-Result<> check_destination(UserFolder const& home, std::string const& destination) {
-    // A folder of that name would fail every later start.
-    auto const top = destination.substr(0, destination.find('/'));
-    if (top == config_name || top == origins_name)
-        return ForbiddenPath{destination, "belongs to the service"};
-    return home.check_destination(destination);
-}
+// An absolute one stays absolute, and is refused.
+std::string in_core_home(std::string const& destination) { return path(core_folder) / destination; }
 
 Result<> check_paths(Caller const& caller, StageRuntimeRequest const& runtime) {
     auto const rights = TRY(UserRights::take(caller.user));
     auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
-    auto const home = TRY(UserFolder::open(rights, core_home(caller.user.uid)));
+    auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));
     for (auto const& [source, destination] : runtime.assets) {
         TRY(open_source(data, caller, source)
                 .context("the asset {:?} is not a usable file of the application data root", source));
-        TRY(check_destination(home, destination));
+        TRY(home.check_destination(in_core_home(destination)));
     }
-    for (auto const& provider : runtime.remote_providers) TRY(check_destination(home, provider.destination));
+    for (auto const& provider : runtime.remote_providers)
+        TRY(home.check_destination(in_core_home(provider.destination)));
     return {};
 }
 
@@ -66,21 +63,23 @@ Result<> remove_outdated(UserFolder const& home, StageRuntimeRequest const& runt
         origins.providers.erase(asset.destination);
     }
     for (auto const& [destination, version] : std::exchange(origins.assets, std::move(still_named)))
-        (void)home.remove(destination);  // the user may have put anything there
+        (void)home.remove(in_core_home(destination));  // the user may have put anything there
     for (auto const& [destination, url] : runtime.remote_providers) {
         auto const digest = sha256_hex(url);
+        auto const file = in_core_home(destination);
         if (std::exchange(origins.providers[destination], digest) != digest)
-            TRY(home.remove(destination).context("failed to remove {:?}", destination));
+            TRY(home.remove(file).context("failed to remove {:?}", destination));
+        TRY(home.make_room(file).context("failed to make room for {:?}", destination));
     }
     return {};
 }
 
 }  // namespace
 
-path runtime_config_file(uid_t user) { return core_home(user) / config_name; }
+path runtime_config_file(uid_t user) { return user_folder(user) / config_name; }
 
 Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime) {
-    auto const home = core_home(caller.user.uid);
+    auto const home = user_folder(caller.user.uid);
     TRY(make_folder(home.parent_path(), root, 0755));
     TRY(make_folder(home, caller.user, 0700));
     return or_deny(service_code::invalid_runtime_path, check_paths(caller, runtime));
@@ -89,15 +88,20 @@ Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
 Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime) {
     auto const rights = TRY(UserRights::take(caller.user));
     auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
-    auto const home = TRY(UserFolder::open(rights, core_home(caller.user.uid)));
+    auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));
     auto origins = read_origins(home).value_or({});
     // Until the new list is written there is none, so after a failure or a kill no file is trusted.
     TRY(home.remove(origins_name).context("failed to remove {}", origins_name));
+    auto const folder = core_home(caller.user.uid);
+    if (std::error_code failed; !create_directory(folder, failed) && failed)
+        return SystemError(failed.value()).context("failed to create {}", folder.native());
+    remove_misplaced_folders(folder);
     TRY(remove_outdated(home, runtime, origins));
     for (auto const& [source, destination] : runtime.assets) {
         auto const file = TRY(open_source(data, caller, source).context("failed to read {:?}", source));
-        if (origins.assets[destination] == file.version() && home.open_file(destination)) continue;
-        TRY(home.write(destination, file).context("failed to write {:?}", destination));
+        auto const copy = in_core_home(destination);
+        if (origins.assets[destination] == file.version() && home.open_file(copy)) continue;
+        TRY(home.write(copy, file).context("failed to write {:?}", destination));
         origins.assets[destination] = file.version();
     }
     TRY(home.write(origins_name, write_json(origins)).context("failed to write {}", origins_name));
@@ -111,7 +115,8 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
 
 Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request) {
     auto const rights = TRY(UserRights::take(user));
-    auto const file = TRY(UserFolder::open(rights, core_home(user.uid))).open_file(request.destination);
+    auto const file =
+        TRY(UserFolder::open(rights, user_folder(user.uid))).open_file(in_core_home(request.destination));
     if (!file && is_absent(file.failure())) return RuntimeFileOutcome(runtime_file::Absent{});
     if (!file) return Denial{service_code::invalid_runtime_path, file.failure().full()};
     auto const [seconds, nanoseconds] = file->status.st_mtim;

@@ -14,6 +14,7 @@
 #include "brask-tolmo-service-ipc/client.h"
 #include "brask-tolmo-task/retry.h"
 #include "platform/child.h"
+#include "platform/core_command.h"
 #include "platform/tun_leftovers.h"
 #include "service/layout.h"
 #include "service/privileges.h"
@@ -59,7 +60,7 @@ Result<> start_detached() {
     Descriptor log(open(own_log().c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_CLOEXEC, 0600));
     if (!log) return SystemError().context("failed to open {}", own_log().string());
     return start_outliving({.path = installed_program(service_program),
-                            .environment = clean_environment(),
+                            .environment = core_environment(),
                             .knows_our_environment = false},
                            std::move(log));
 }
@@ -72,7 +73,7 @@ bool has_detached_service_ended() { return waitpid(-1, nullptr, WNOHANG) != 0; }
 Result<> run_tool(std::string const& name, std::vector<std::string> const& arguments, Wait const& wait) {
     auto run = TRY(run_program({.path = name,
                                 .arguments = arguments,
-                                .environment = clean_environment(),
+                                .environment = core_environment(),
                                 .knows_our_environment = false},
                                wait));
     if (run.code != 0) return fail("{} {} failed: {}", name, fmt::join(arguments, " "), run.err);

@@ -71,7 +71,7 @@ std::string state_of_protected_files() {
     for (auto const& entry : fs::recursive_directory_iterator(stage)) add(entry);
     for (auto const& entry : list_folder(service_state_folder()).take())
         if (entry.filename() != "home" && entry != log_folder()) add(entry);
-    for (auto const& name : names_in(core_home(0).parent_path())) state += name + "\n";
+    for (auto const& name : names_in(user_folder(0).parent_path())) state += name + "\n";
     return state;
 }
 
@@ -83,7 +83,7 @@ public:
         expect(drop_inherited_state().ok(), "not root");
         fs::current_path(working_folder);
         for (auto const& folder :
-             {stage, service_state_folder(), service_runtime_folder(), core_home(0).parent_path()})
+             {stage, service_state_folder(), service_runtime_folder(), user_folder(0).parent_path()})
             expect(make_folder(folder, root, 0755).ok(), folder);
         for (auto const& file : {core_file, installed_program("core")}) write(file, core_script, root, 0755);
         expect(
@@ -132,10 +132,11 @@ private:
     // With what its user could have put there.
     static void reset_core_home(User user) {
         auto const home = core_home(user.uid);
-        fs::remove_all(home);
-        expect(make_folder(home, user, 0700).ok(), home);
+        fs::remove_all(user_folder(user.uid));
+        for (auto const& folder : {user_folder(user.uid), home})
+            expect(make_folder(folder, user, 0700).ok(), folder);
         fs::create_symlink(alice.data(), home / "out");
-        fs::create_symlink("..", home / "up");
+        fs::create_symlink("../..", home / "up");
         fs::create_symlink(stage / "root's", home / "link");
         mkfifo((home / "pipe").c_str(), 0666);
     }

@@ -25,6 +25,7 @@
 #include "platform/sockets.h"
 #include "platform/user.h"
 #include "service/layout.h"
+#include "service/runtime_folder.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/file_facts.h"
@@ -303,13 +304,13 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     owner.runtime.yaml = "mode: global";
     EXPECT_EQ(owner.stage_runtime(),
               R"({"outcome":"staged","config_path":"/var/opt/brask-tolmo/home/0/brask-tolmo.yaml"})");
-    EXPECT_EQ(content(home / "brask-tolmo.yaml"), "mode: global");
+    EXPECT_EQ(content(runtime_config_file(0)), "mode: global");
     EXPECT_EQ(content(home / "geoip.dat"), "updated by the core");
     EXPECT_EQ(content(home / "cache.yaml"), "from one");
     EXPECT_EQ(content(home / "a/b/key"), "second key");
-    auto const staged = stamp_of(home / "brask-tolmo.yaml")->changed;
+    auto const staged = stamp_of(runtime_config_file(0))->changed;
     EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
-    EXPECT_EQ(stamp_of(home / "brask-tolmo.yaml")->changed, staged) << "the same text was written again";
+    EXPECT_EQ(stamp_of(runtime_config_file(0))->changed, staged) << "the same text was written again";
 
     owner.runtime.assets.pop_back();
     owner.runtime.remote_providers[0].url = "http://two";
@@ -317,15 +318,17 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     EXPECT_TRUE(is_missing(home / "a/b/key"));
     EXPECT_TRUE(is_missing(home / "cache.yaml"));
 
-    // A provider's file may now lie in a folder where another's file was.
+    // A file may lie in a folder where another's file was, and the other way round.
     write(home / "cache.yaml", "from two");
-    owner.runtime.remote_providers = {{"cache.yaml/inner.yaml", "http://two"}};
-    EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
-
+    fs::create_directories(home / "providers.yaml/x");
+    fs::create_directories(home / "GeoIP.dat/x");
     owner.runtime.assets = {{owner.data / "key", "a"}};
-    owner.runtime.yaml = "mode: direct";
-    EXPECT_EQ(owner.ask(routes::stage_runtime, owner.runtime).code, 1003) << "a restart wouldn't help";
-    EXPECT_EQ(content(home / "brask-tolmo.yaml"), "mode: global");
+    owner.runtime.remote_providers = {{"cache.yaml/inner.yaml", "http://two"},
+                                      {"providers.yaml", "http://two"}};
+    EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+    EXPECT_TRUE(is_directory(home / "cache.yaml"));
+    EXPECT_TRUE(is_missing(home / "providers.yaml") && is_missing(home / "GeoIP.dat"));
+    EXPECT_EQ(content(home / "a"), "second key");
 }
 
 TEST_F(Service, StartsALostCoreAgainUntilItGivesUp) {
@@ -491,7 +494,7 @@ TEST_F(ServiceWithUsers, RunsTheCoreAsItsOwnerWithOnlyWhatTunNeeds) {
     };
     EXPECT_TRUE(reach_core(alice));
     EXPECT_FALSE(reach_core(bob));
-    EXPECT_NE(run_as(bob, {.path = "ls", .arguments = {core_home(alice)}}).code, 0);
+    EXPECT_NE(run_as(bob, {.path = "ls", .arguments = {user_folder(alice)}}).code, 0);
 
     kill(service(), SIGKILL);
     EXPECT_TRUE(eventually([&] { return has_ended(core); }));
@@ -600,7 +603,7 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
     fs::create_symlink(secret, data / "link");
     fs::create_hard_link(secret, data / "hard");
     fs::create_symlink(stage, home / "out");
-    fs::create_symlink("../../..", home / "up");
+    fs::create_symlink("../..", home / "up");
     fs::create_symlink(secret, home / "link");
     write(home / "roots", "root's secret");
     for (auto const& folder : {data, home}) ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0666), 0);
@@ -622,10 +625,7 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
                                                       {mine, "up/x"},
                                                       {mine, ""},
                                                       {mine, "a/"},
-                                                      {mine, "brask-tolmo.yaml"},
-                                                      {mine, ".brask-tolmo-origins.json/x"},
-                                                      {mine, ".brask-tolmo-draft/x"},
-                                                      {mine, "./brask-tolmo.yaml"}}) {
+                                                      {mine, "./x"}}) {
         owner.runtime.assets = {asset};
         EXPECT_EQ(owner.start(), 1005) << debug_text(asset);
         EXPECT_EQ(owner.ask(routes::stage_runtime, owner.runtime).code, 1003) << debug_text(asset);
@@ -633,7 +633,8 @@ TEST_F(ServiceWithUsers, LendsRootsRightsToNoPath) {
     owner.runtime.assets = {};
     owner.runtime.remote_providers = {{"out/secret", "http://x"}};
     EXPECT_EQ(owner.start(), 1005);
-    for (auto name : {"link", "out/secret", "../../service.json", "/etc/passwd", "roots", "pipe"})
+    for (auto name : {"link", "out/secret", "../../../service.json", "../brask-tolmo.yaml", "/etc/passwd",
+                      "roots", "pipe"})
         EXPECT_EQ(owner.ask(routes::runtime_file, {name}).code, 1005) << name;
     EXPECT_EQ(owner.core(), core);
 
@@ -751,7 +752,7 @@ TEST_F(ServiceWithUsers, IsRemovedWhileAUserKeepsWriting) {
         ASSERT_EQ(mount("test", (core_home(alice) / folder).c_str(), "tmpfs", 0, nullptr), 0);
     }
     // What an uninstaller has left that was killed.
-    fs::create_directories(core_home(alice).native() + ".removed-0/x");
+    fs::create_directories(user_folder(alice).native() + ".removed-0/x");
     auto const removed = uninstall();
     EXPECT_EQ(removed.code, 0) << removed.err;
     EXPECT_TRUE(is_missing(service_state_folder()) && is_missing(service_runtime_folder()));

@@ -210,7 +210,7 @@ Result<> uninstall() {
     // A service that was killed earlier leaves this to its next start, which won't come.
     if (auto const tidied = remove_tun_leftovers(); !tidied) print_error("{}\n", tidied.failure().full());
     if (unlink(service_registration_file().c_str()) != 0 && errno != ENOENT) return SystemError();
-    for (auto const& place : {core_home(0).parent_path(), service_runtime_folder()})
+    for (auto const& place : {user_folder(0).parent_path(), service_runtime_folder()})
         for (auto const& folder : list_folder(place).value_or({}))
             if (std::error_code ignored; is_directory(symlink_status(folder, ignored)))
                 TRY(remove_users_folder(folder, wait).context("failed to remove {}", folder.native()));

@@ -32,9 +32,8 @@ Program core_program(User user, std::string const& name) {
     Program program{.path = installed_program(name),
                     .arguments = core_arguments(core_home(user.uid), runtime_config_file(user.uid),
                                                 service_core_socket(user.uid)),
-                    .environment = clean_environment(),
+                    .environment = core_environment(),
                     .knows_our_environment = false};
-    program.environment.merge(core_environment());
     if (user.uid == 0) return program;
     constexpr auto capabilities = "-all,+net_admin,+net_raw,+net_bind_service";
     // The change of user clears the signal that Child has asked for.

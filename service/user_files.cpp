@@ -61,7 +61,14 @@ Result<> check_name(path const& name) {
     if (name.empty() || name.is_absolute() || name.native().contains('\0') ||
         std::ranges::any_of(name, is_odd))
         return ForbiddenPath{name, "is not a plain relative path"};
-    if (std::ranges::count(name, draft) > 0) return ForbiddenPath{name, "belongs to the service"};
+    return {};
+}
+
+// A file or a folder with all that it holds, with the caller's rights. A link isn't followed.
+Result<> remove_anything(int folder, std::string const& name) {
+    std::error_code failed;
+    std::filesystem::remove_all(fmt::format("/proc/self/fd/{}/{}", folder, name), failed);
+    if (failed) return SystemError(failed.value());
     return {};
 }
 
@@ -167,9 +174,24 @@ Result<Descriptor> UserFolder::open_parent(std::string const& name, bool create)
     path so_far = ".";
     auto parent = TRY(locate(folder_.get(), so_far, O_DIRECTORY, RESOLVE_BENEATH));
     for (auto const& part : path(name).parent_path()) {
-        if (create && mkdirat(parent.get(), part.c_str(), 0700) != 0 && errno != EEXIST) return SystemError();
-        parent = TRY(locate(folder_.get(), so_far /= part, O_DIRECTORY, RESOLVE_BENEATH));
+        so_far /= part;
+        auto next = locate(folder_.get(), so_far, O_DIRECTORY, RESOLVE_BENEATH);
+        if (!next && create && is_absent(next.failure())) {
+            unlinkat(parent.get(), part.c_str(), 0);  // a file in the folder's place
+            if (mkdirat(parent.get(), part.c_str(), 0700) != 0) return SystemError();
+            next = locate(folder_.get(), so_far, O_DIRECTORY, RESOLVE_BENEATH);
+        }
+        if (!next) return next.failure();
+        parent = next.take();
     }
+    return parent;
+}
+
+Result<Descriptor> UserFolder::make_room(std::string const& name) const {
+    auto parent = TRY(open_parent(name, true));
+    auto const file = path(name).filename().native();
+    if (locate(parent.get(), file, O_DIRECTORY | O_NOFOLLOW, RESOLVE_BENEATH))
+        TRY(remove_anything(parent.get(), file));
     return parent;
 }
 
@@ -180,15 +202,15 @@ Result<> UserFolder::check_destination(std::string const& name) const {
 }
 
 Result<> UserFolder::replace(std::string const& name, std::function<Result<>(int file)> const& fill) const {
-    auto const parent = TRY(open_parent(name, true));
-    unlinkat(parent.get(), draft, 0);
-    Descriptor const file(openat(parent.get(), draft, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    auto const parent = TRY(make_room(name));
+    unlinkat(folder_.get(), draft, 0);
+    Descriptor const file(openat(folder_.get(), draft, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!file) return SystemError();
     auto done = fill(file.get());
     if (done && (fsync(file.get()) != 0 ||
-                 renameat(parent.get(), draft, parent.get(), path(name).filename().c_str()) != 0))
+                 renameat(folder_.get(), draft, parent.get(), path(name).filename().c_str()) != 0))
         done = SystemError();
-    if (!done) unlinkat(parent.get(), draft, 0);
+    if (!done) unlinkat(folder_.get(), draft, 0);
     return done;
 }
 
@@ -210,9 +232,7 @@ Result<> UserFolder::remove(std::string const& name) const {
     auto const parent = open_parent(name, false);
     if (!parent && is_absent(parent.failure())) return {};
     if (!parent) return parent.failure();
-    if (unlinkat(parent->get(), path(name).filename().c_str(), 0) != 0 && errno != ENOENT)
-        return SystemError();
-    return {};
+    return remove_anything(parent->get(), path(name).filename());
 }
 
 }  // namespace tolmo::service

@@ -59,11 +59,13 @@ public:
     // Whether write() would accept the name, without touching anything.
     Result<> check_destination(std::string const& name) const;
 
-    // Both are atomic and create missing folders; one write at a time. A copy gets its source's modification
-    // time.
+    // So that a file can be written there: creates the folders above it, and removes what is a file in the place of a
+    // folder, or a folder in the place of the file.
+    Result<Descriptor> make_room(std::string const& name) const;
+    // Both are atomic and make room; one write at a time. A copy gets its source's modification time.
     Result<> write(std::string const& name, std::string_view content) const;
     Result<> write(std::string const& name, OpenFile const& source) const;
-    // Succeeds if there is no such file.
+    // A folder goes with all that it holds. Succeeds if there is nothing.
     Result<> remove(std::string const& name) const;
 
 private:

@@ -76,7 +76,7 @@ private:
     }
 
     void init_resources() {
-        auto const home = app_home_dir();
+        auto const home = core_home_dir();
         auto const resources = app_resources_dir();
         if (!home || !resources) return log_if_failed(home ? resources.failure() : home.failure());
         copy_shipped_resources(*resources, *home);

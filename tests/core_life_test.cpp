@@ -142,9 +142,8 @@ TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {
     EXPECT_EQ((*starts[0]["arguments"].list())[0], Value("-t"));
     auto const file = home / "brask-tolmo.yaml";
     EXPECT_EQ(starts[1]["arguments"],
-              Value(List::of("-d", file.parent_path().string(), "-f", file.string(), "-ext-ctl-unix",
+              Value(List::of("-d", (home / "core").string(), "-f", file.string(), "-ext-ctl-unix",
                              (home.path() / "run/brask-tolmo/core.sock").string())));
-    EXPECT_EQ(starts[1]["access"], Value("D:P(A;;GA;;;S-1-22-1-0)(A;;GA;;;SY)(A;;GA;;;BA)"));
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
     EXPECT_EQ(state()["service"], Value("notInstalled"));
     EXPECT_EQ(chosen_node(), Value("HK 02"));
@@ -329,7 +328,7 @@ TEST_F(CoreLife, ACoreThatAKilledRunHasLeftIsEndedAndItsPortUsedAgain) {
     home.write("brask-tolmo.yaml", "mixed-port: 7897");
     auto const file = home / "brask-tolmo.yaml";
     auto const leftover = Child::start({.path = sibling_program("tolmo-mihomo").take(),
-                                        .arguments = {"-d", file.parent_path(), "-f", file}})
+                                        .arguments = {"-d", home / "core", "-f", file}})
                               .take();
     start();
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
@@ -1089,8 +1088,8 @@ TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
     program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", true}}}});
     EXPECT_EQ(only_core(), core);
     site.hold(false);
-    EXPECT_TRUE(
-        eventually([&] { return read_text(home / "ui/board/index.html").value_or("") == "the dashboard"; }));
+    EXPECT_TRUE(eventually(
+        [&] { return read_text(home / "core/ui/ui/board/index.html").value_or("") == "the dashboard"; }));
 }
 
 // While the core has no device, all traffic leaves directly.

@@ -395,8 +395,11 @@ TEST_F(Start, GoesOnBesideAScriptThatNeverEnds) {
 }
 
 TEST_F(Start, LogsAFailedPhaseAndGoesOn) {
-    for (auto [script, problem] : {std::pair("a.BAT", "unsupported script extension: a.BAT"),
-                                   std::pair("/no/a.sh", "script not found: /no/a.sh")}) {
+    home.write("core/a.sh", "");
+    for (auto const& [script, problem] :
+         {std::pair<std::string, std::string>("a.BAT", "unsupported script extension: a.BAT"),
+          {"/no/a.sh", "script not found: /no/a.sh"},
+          {home / "core/a.sh", "no script is run there"}}) {
         home.write("tolmo.yaml", fmt::format("startup_script: {}", script));
         DrivenProgram program(home.path());
         program.shell("started");

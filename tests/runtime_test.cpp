@@ -106,12 +106,11 @@ TEST_F(RuntimeConfig, IsCheckedByTheCoreOnceForEachThatIsNew) {
     auto const copy = home / "brask-tolmo-check.yaml";
     DrivenProgram program(home.path());
     program.shell("started");
-    auto const check =
-        fmt::format(R"(["-t","-d","{}","-f","{}"])", copy.parent_path().string(), copy.string());
+    auto const check = fmt::format(R"(["-t","-d","{}","-f","{}"])", (home / "core").string(), copy.string());
     EXPECT_THAT(checks(), ElementsAre(check));
     EXPECT_EQ(program.call("enhance_profiles"), valid);
     EXPECT_THAT(checks(), SizeIs(1));
-    home.write("geoip.dat", "new");
+    home.write("core/geoip.dat", "new");
     EXPECT_EQ(program.call("enhance_profiles"), valid);
     EXPECT_THAT(checks(), ElementsAre(check, check));
     EXPECT_FALSE(exists(copy));

@@ -143,7 +143,7 @@ protected:
         return std::ranges::distance(std::views::split(log(), text)) - 1;
     }
     bool is_proxy_on() const { return TestDesktop(home.path()).get("mode") == "'manual'"; }
-    fs::path service_home() const { return service_state_folder() / "home" / std::to_string(user); }
+    fs::path core_home() const { return service_state_folder() / "home" / std::to_string(user) / "core"; }
 
     // Moves the program's clock in steps that leave a request the time to be answered.
     bool comes_in_time(std::function<bool()> const& holds) {
@@ -242,7 +242,7 @@ TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     auto const core = the_core();
     call("patch_brask_config", {{"payload", Mapping{{"log-level", "debug"}, {"ipv6", false}}}});
     EXPECT_EQ(the_core(), core);
-    EXPECT_THAT(content(home.path() / "core/journal"), ContainsRegex("\"PUT\".*" + service_home().native()));
+    EXPECT_THAT(content(home.path() / "core/journal"), ContainsRegex("\"PUT\".*\"target\":\"/configs"));
 
     std::ofstream(programs / "tolmo-mihomo", std::ios::app) << "altered";
     auto const refusal = program->call_in_vain("patch_brask_config", {{"payload", Mapping{{"ipv6", true}}}});
@@ -260,20 +260,15 @@ TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
 TEST_F(ServiceMode, AProfileThatTheServiceCannotRunLeavesTheCoreAlone) {
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
     home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
-    home.write("shared.yaml", "payload: []");
+    home.write("core/shared.yaml", "payload: []");
     launch_in_service_mode();
     auto const core = the_core();
-    for (auto const& [providers, problem] :
-         {std::pair{"a: {type: http, behavior: domain, url: u, path: .brask-tolmo-draft}",
-                    "belongs to the service"},
-          {"a: {type: http, behavior: domain, url: u, path: shared.yaml}, "
-           "b: {type: file, behavior: domain, path: shared.yaml}",
-           "claimed more than once"}}) {
-        home.write("profiles/L1.yaml", fmt::format("rule-providers: {{{}}}", providers));
-        EXPECT_THAT(write_json(program->ask({{"cmd", "enhance_profiles"}})), HasSubstr(problem));
-        EXPECT_EQ(the_core(), core);
-        EXPECT_TRUE(is_proxy_on());
-    }
+    home.write("profiles/L1.yaml",
+               "rule-providers: {a: {type: http, behavior: domain, url: u, path: shared.yaml}, "
+               "b: {type: file, behavior: domain, path: shared.yaml}}");
+    EXPECT_THAT(write_json(program->ask({{"cmd", "enhance_profiles"}})), HasSubstr("claimed more than once"));
+    EXPECT_EQ(the_core(), core);
+    EXPECT_TRUE(is_proxy_on());
 }
 
 TEST_F(ServiceMode, GuardsTheProxyUntilTheSessionEnds) {
@@ -536,23 +531,24 @@ TEST_F(ServiceModeOfAUser, GetsItsDataFolderBackFromRoot) {
 
 TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
     auto const now = fs::file_time_type::clock::now();
-    home.write("geoip.dat", "old");
-    last_write_time(home / "geoip.dat", now - 2h);
+    home.write("core/geoip.dat", "old");
+    last_write_time(home / "core/geoip.dat", now - 2h);
     launch_in_service_mode();
     auto const download = [&](std::string const& bytes, auto time) {
-        write(service_home() / "geoip.dat", bytes);
-        last_write_time(service_home() / "geoip.dat", time);
+        write(core_home() / "geoip.dat", bytes);
+        last_write_time(core_home() / "geoip.dat", time);
         call("patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}});
     };
 
     std::string const large(2'500'000, 'n');
     download(large, now - 1h);
-    EXPECT_TRUE(home.read("geoip.dat") == large);
-    EXPECT_EQ(last_write_time(home / "geoip.dat"), now - 1h);
+    EXPECT_TRUE(home.read("core/geoip.dat") == large);
+    EXPECT_EQ(last_write_time(home / "core/geoip.dat"), now - 1h);
 
     download("still being written", now + 1h);
-    EXPECT_TRUE(home.read("geoip.dat") == large);
-    for (auto const& entry : fs::directory_iterator(home / "")) EXPECT_NE(entry.path().extension(), ".tmp");
+    EXPECT_TRUE(home.read("core/geoip.dat") == large);
+    for (auto const& entry : fs::directory_iterator(home / "core"))
+        EXPECT_NE(entry.path().extension(), ".tmp");
 }
 
 TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {
@@ -567,14 +563,14 @@ TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {
             "url: 'http://127.0.0.1:{}/ads'}}}}",
             web.port()));
     launch_in_service_mode();
-    ASSERT_TRUE(eventually([&] { return content(service_home() / "rules/ads.yaml") == rules; }));
-    EXPECT_TRUE(is_missing(home / "rules/ads.yaml"));
+    ASSERT_TRUE(eventually([&] { return content(core_home() / "rules/ads.yaml") == rules; }));
+    EXPECT_TRUE(is_missing(home / "core/rules/ads.yaml"));
 
     // Real time only, in which the run that the start has asked for is still far away.
     std::this_thread::sleep_for(1s);
     EXPECT_EQ(call("sync_runtime_providers"), Value());
-    EXPECT_TRUE(eventually([&] { return content(home / "rules/ads.yaml") == rules; }));
-    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(home / "rules")), 1);
+    EXPECT_TRUE(eventually([&] { return content(home / "core/rules/ads.yaml") == rules; }));
+    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(home / "core/rules")), 1);
 }
 
 TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {

@@ -71,7 +71,7 @@ public:
     }
 
     void add_dashboard_mark(Mapping const& config) {
-        auto const name = dashboard_mark_file(config, root_);
+        auto const name = dashboard_mark_file(config);
         if (name && is_readable_file(root_ / *name) && claimed_.insert(*name).second)
             assets.push_back({shown(root_ / *name), *name});
     }
@@ -160,15 +160,14 @@ Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::pa
                                 std::move(config)};
 }
 
-Result<ServiceRuntimeBundle> load_service_runtime_bundle(fs::path const& file) {
+Result<ServiceRuntimeBundle> load_service_runtime_bundle(fs::path const& file, fs::path const& config_root) {
     auto text = read_text(file);
     if (!text) return bundle_failure(Kind::ReadRuntimeConfig, shown(file), text.failure());
     auto config = read_core_yaml(*text);
     if (!config) return bundle_failure(Kind::ParseRuntimeConfig, shown(file), config.failure());
     if (!config->mapping())
         return bundle_failure(Kind::ParseRuntimeConfig, shown(file), fail("it holds no mapping"));
-    if (!file.has_parent_path()) return RuntimeBundleError{Kind::NoParentDirectory};
-    return build_service_runtime_bundle(std::move(*config->mapping()), file.parent_path());
+    return build_service_runtime_bundle(std::move(*config->mapping()), config_root);
 }
 
 Result<std::vector<RemoteRuntimeProvider>> collect_remote_providers(Mapping const& config,

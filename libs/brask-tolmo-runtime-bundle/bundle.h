@@ -35,8 +35,9 @@ struct ServiceRuntimeBundle {
 // providers that leave the config root, and on two sources for one destination.
 Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config,
                                                           std::filesystem::path const& config_root);
-// The same for a runtime configuration file; its folder is the config root.
-Result<ServiceRuntimeBundle> load_service_runtime_bundle(std::filesystem::path const& file);
+// The same for a runtime configuration file.
+Result<ServiceRuntimeBundle> load_service_runtime_bundle(std::filesystem::path const& file,
+                                                         std::filesystem::path const& config_root);
 
 // Only the remote providers, by the same rules.
 Result<std::vector<RemoteRuntimeProvider>> collect_remote_providers(Mapping const& config,

@@ -55,7 +55,7 @@ rule-providers:
   country: {{type: http, url: v, path: Country.mmdb}}
 )",
                                                     root.string());
-    auto loaded = load_service_runtime_bundle(root / "run.yaml");
+    auto loaded = load_service_runtime_bundle(root / "run.yaml", root);
     ASSERT_TRUE(loaded) << loaded.failure().full();
     auto const& [assets, remote, config] = *loaded;
 
@@ -99,7 +99,7 @@ TEST_F(RuntimeBundle, RefusesWhatItCannotKeepApart) {
 
 TEST_F(RuntimeBundle, SaysWhatIsWrongWithTheFile) {
     auto message = [&](std::string_view name) {
-        return load_service_runtime_bundle(root / name).failure().message();
+        return load_service_runtime_bundle(root / name, root).failure().message();
     };
     EXPECT_EQ(message("gone.yaml"), fmt::format("failed to read runtime config \"{}\"", at("gone.yaml")));
     file("text.yaml");

@@ -12,11 +12,12 @@
 
 namespace tolmo {
 
+// Below the config root. Each dashboard has a folder of its own there.
+inline constexpr std::string_view dashboard_folder = "ui";
 inline constexpr std::string_view dashboard_mark = ".brask-tolmo";
 
-// The file's name relative to the config root, if the configuration has such a folder there.
-std::optional<std::string> dashboard_mark_file(Mapping const& config,
-                                               std::filesystem::path const& config_root);
+// The file's name relative to the config root, if a normalized configuration has a dashboard.
+std::optional<std::string> dashboard_mark_file(Mapping const& config);
 
 // Creates folder and file if they are missing.
 Result<> mark_dashboard_folder(Mapping const& config, std::filesystem::path const& config_root);

@@ -55,8 +55,6 @@ std::string RuntimeBundleError::message() const {
             return fmt::format("failed to read runtime config {:?}", subject);
         case Kind::ParseRuntimeConfig:
             return fmt::format("failed to parse runtime config {:?}", subject);
-        case Kind::NoParentDirectory:
-            return "runtime config has no parent directory";
         case Kind::DestinationConflict:
             return fmt::format("runtime provider destination {:?} is declared for two different sources",
                                subject);
@@ -89,8 +87,6 @@ DebugForm debug_form(RuntimeBundleError const& error) {
             return path_and_source("ReadConfig");
         case Kind::ParseRuntimeConfig:
             return path_and_source("ParseConfig");
-        case Kind::NoParentDirectory:
-            return DebugForm("MissingConfigDirectory");
         case Kind::DestinationConflict:
             return DebugForm("DifferentSources").with(error.subject);
         case Kind::DestinationClaimed:
@@ -113,12 +109,6 @@ DebugForm debug_form(RuntimeBundleError const& error) {
 
 Failure bundle_failure(Kind kind, std::string subject, Failure const& cause) {
     return cause.context(RuntimeBundleError{kind, std::move(subject), cause.full()});
-}
-
-ClaimedDestinations reserved_runtime_names() {
-    ClaimedDestinations names;
-    for (auto name : runtime_geodata_files) names.emplace(name);
-    return names;
 }
 
 Result<fs::path> resolve_existing(fs::path const& path) {

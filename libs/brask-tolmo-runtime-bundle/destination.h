@@ -1,7 +1,7 @@
 // Where the files that a runtime configuration names lie, and what they are called once the core
 // runs from another folder.
 //
-// The config root is the folder in which the configuration was made, always in canonical form. A
+// The config root is the folder in which the core runs as our own child, always in canonical form. A
 // destination is a file's name relative to the folder in which the core runs: normal components
 // joined by "/", never empty. Configurations are written for Windows as often as for Linux, so "\"
 // counts as "/" in whatever becomes a destination, before anything is checked.
@@ -23,7 +23,6 @@ struct RuntimeBundleError {
         Io,
         ReadRuntimeConfig,
         ParseRuntimeConfig,
-        NoParentDirectory,
         DestinationConflict,
         DestinationClaimed,
         LocalProviderUnavailable,
@@ -51,8 +50,6 @@ using ClaimedDestinations = std::unordered_set<std::string>;
 inline constexpr std::array<std::string_view, 8> runtime_geodata_files = {
     "Country.mmdb", "ASN.mmdb", "geoip.dat",   "geosite.dat",
     "geoip.metadb", "geoip.db", "GeoSite.dat", "GeoIP.dat"};
-// Their names, which no provider may take.
-ClaimedDestinations reserved_runtime_names();
 
 // canonical_path, failing with an `Io` error.
 Result<std::filesystem::path> resolve_existing(std::filesystem::path const& path);

@@ -4,12 +4,18 @@
 #include <map>
 
 #include "base/ascii_lower.h"
+#include "base/folder.h"
+#include "base/replace_all.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
+#include "brask-tolmo-runtime-bundle/dashboard.h"
 #include "brask-tolmo-runtime-bundle/providers.h"
 #include "data/record.h"
 #include "platform/digest.h"
 
 namespace tolmo {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -24,16 +30,23 @@ struct SharedFile {
     bool also_local = false;
 };
 
-Result<std::string> destination_of(std::filesystem::path const& root, std::string_view path, bool remote) {
+Result<std::string> destination_of(fs::path const& root, std::string_view path, bool remote) {
     if (!remote)
         if (auto file = resolve_local_provider(root, path))
             if (auto destination = destination_below(root, *file)) return destination;
     return resolve_remote_destination(root, path);
 }
 
-bool is_ours(std::string_view destination, std::span<std::string_view const> own_names) {
-    auto top = destination.substr(0, destination.find('/'));
-    return std::ranges::count(own_names, top) > 0;
+// Whether a download there would replace what the core, a dashboard or a node keeps in its folder, or fail since a folder
+// lies there. Nodes name their folders freely, as a rule without an extension.
+bool is_misplaced(fs::path const& root, std::string_view destination) {
+    auto const top = destination.substr(0, destination.find('/'));
+    bool const is_at_top = top.size() == destination.size();
+    if (top == dashboard_folder || top == "tailscale" || is_core_file(top) || is_core_file(destination) ||
+        (is_at_top && !fs::path(top).has_extension()))
+        return true;
+    std::error_code error;
+    return is_directory(fs::status(root / destination, error)) || error == std::errc::not_a_directory;
 }
 
 // The core takes a tagged key for the plain one, and "Path" for "path". It would write where no check looked.
@@ -63,27 +76,28 @@ void spell_providers_as_usual(Mapping& config) {
     }
 }
 
-// The core shows this folder's files to all who ask, without its secret, and can replace them by a download.
-void keep_dashboard_apart(Mapping& config, std::filesystem::path const& root,
-                          std::span<std::string_view const> own_names) {
-    constexpr std::string_view key = "external-ui";
-    auto const* folder = text_of(config, key);
-    if (!folder || folder->empty()) return;
-    auto const place = resolve_remote_destination(root, (root / folder->view()).lexically_normal().native());
-    auto const* why = place ? nullptr : place.failure().find<RuntimeBundleError>();
-    bool const is_root = why && why->kind == RuntimeBundleError::Kind::LocalDestinationEmpty;
-    if (!is_root && !(place && is_ours(*place, own_names))) return;
-    log_warn(LogCategory::Config, "{} {:?} holds the program's own files and is left out", key,
-             folder->view());
-    config.remove_in_order(key);
-}
-
 // Whether the file holds what another address has sent. The first address gets the file as it is.
 bool belongs_to_other_address(Mapping& origins, std::string const& destination, std::string const& url) {
     Value const origin = sha256_hex(url);
     auto const* known = origins.find(destination);
     if (!known) origins.set(destination, origin);
     return known && *known != origin;
+}
+
+// The core shows this folder's files to all who ask, without its secret, and empties it for a download. So it holds
+// nothing else, and no page from another address.
+void keep_dashboard_apart(Mapping& config, Mapping& origins, ClaimedDestinations& claimed) {
+    auto const* folder = text_of(config, "external-ui");
+    if (!folder || folder->empty()) return;
+    std::string name = "page";
+    for (auto const& part : fs::path(replace_all(folder->str(), "\\", "/")))
+        if (is_bare_file_name(part.native())) name = part;
+    auto place = fmt::format("{}/{}", dashboard_folder, name);
+    auto const* url = text_of(config, "external-ui-url");
+    auto const address = url ? url->str() : "";
+    if (belongs_to_other_address(origins, place, address))
+        place = hashed_destination(place, address, claimed);
+    config.set("external-ui", place);
 }
 
 void move_provider(Mapping& config, Provider const& provider, std::string_view from, std::string const& to) {
@@ -95,12 +109,11 @@ void move_provider(Mapping& config, Provider const& provider, std::string_view f
 
 }  // namespace
 
-Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
-                                     std::span<std::string_view const> own_names, Mapping& origins) {
+Result<> normalize_runtime_providers(Mapping& config, fs::path const& config_root, Mapping& origins) {
     auto root = TRY(resolve_existing(config_root));
     spell_providers_as_usual(config);
-    keep_dashboard_apart(config, root, own_names);
-    auto claimed = reserved_runtime_names();
+    ClaimedDestinations claimed;
+    keep_dashboard_apart(config, origins, claimed);
     std::map<std::string, SharedFile> files;
     for (auto section : provider_sections) {
         auto* providers = config[section].untagged().mapping();
@@ -112,12 +125,11 @@ Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path cons
             auto* url = text_of(*provider, "url");
             bool remote = is_remote(*provider);
             auto destination = destination_of(root, *path, remote);
-            if (!destination) {
-                // The core accepts ".." in a path, which can lead back to the program's own files.
+            // The core accepts ".." in a path that doesn't leave its folder.
+            if (!destination)
                 destination =
                     resolve_remote_destination(root, (root / path->view()).lexically_normal().native());
-                if (!destination || !is_ours(*destination, own_names)) continue;
-            }
+            if (!destination) continue;
             claimed.insert(*destination);
             auto& file = files[*destination];
             if (remote && url)
@@ -128,13 +140,13 @@ Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path cons
     }
 
     for (auto const& [destination, file] : files) {
-        bool contested = file.by_url.size() > 1 && !file.also_local;
-        bool const ours = is_ours(destination, own_names);
-        bool const taken = !contested && !ours && !file.also_local &&
-                           belongs_to_other_address(origins, destination, file.by_url.begin()->first);
-        if (!contested && !ours && !taken) continue;
-        // Move it to the top level: "tolmo.yaml/x" would otherwise create a folder named like our file.
-        auto const name = ours ? destination.substr(destination.rfind('/') + 1) : destination;
+        bool const misplaced = is_misplaced(root, destination);
+        if (!misplaced && (file.also_local ||
+                           (file.by_url.size() == 1 &&
+                            !belongs_to_other_address(origins, destination, file.by_url.begin()->first))))
+            continue;
+        // Move it to the top level, since a folder on its way can be in the wrong place, too.
+        auto const name = misplaced ? destination.substr(destination.rfind('/') + 1) : destination;
         for (auto const& [url, providers] : file.by_url) {
             auto own_file = hashed_destination(name, url, claimed);
             for (auto const& provider : providers) move_provider(config, provider, destination, own_file);

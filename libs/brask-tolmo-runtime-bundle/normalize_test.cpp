@@ -70,9 +70,8 @@ TEST(HashedDestination, StaysInItsFolderAndIsUnique) {
     EXPECT_THAT(hashed_destination("a.", "u", claimed), MatchesRegex("btn-[0-9a-f]{64}\\."));
 }
 
-// Which providers keep their path, and that the others get one of their own outside our folders.
+// Which providers keep their path, and that the others get one of their own.
 TEST_F(RuntimeProviders, GetFilesOfTheirOwnWhereOthersWrite) {
-    constexpr std::string_view own_names[] = {"tolmo.yaml", "profiles"};
     auto config = read_yaml(fmt::format(R"(
 proxy-providers:
   same-1: {{type: http, url: u1, path: ./same.yaml}}
@@ -81,17 +80,8 @@ proxy-providers:
   contested-2: {{type: http, url: u2, path: '{0}/p/contested.yaml'}}
   guarded: {{type: http, url: u1, path: rules/local.yaml}}
   no-path: {{type: http, url: u1}}
-  settings: {{type: http, url: u1, path: .\tolmo.yaml}}
-  script: {{type: http, url: u1, path: profiles/Script.js}}
-  below-a-file: {{type: http, url: u1, path: tolmo.yaml/x}}
-  detour: {{type: http, url: u1, path: ../root/x/../tolmo.yaml}}
-  reads: {{type: file, path: profiles/Script.js}}
+  reads: {{type: file, path: geoip.dat}}
   climbs: {{type: http, url: u1, path: ../x.yaml}}
-  geo: {{type: http, url: u1, path: geoip.dat}}
-  odd-path: {{type: http, url: u1, Path: tolmo.yaml}}
-  odd-type: {{Type: http, url: u1, path: tolmo.yaml}}
-  odd-url: {{type: http, !t url: u1, PATH: unused, path: tolmo.yaml}}
-  tagged: {{type: http, url: u1, !t path: tolmo.yaml}}
 rule-providers:
   contested-3: {{type: http, url: u2, path: p/contested.yaml}}
   contested-4: !t {{type: http, url: u3, path: rules/local.yaml}}
@@ -100,35 +90,47 @@ rule-providers:
                                         root.string()))
                       .take();
     auto const before = config;
-    ASSERT_TRUE(normalize_runtime_providers(*config.mapping(), base / "link", own_names, origins));
+    ASSERT_TRUE(normalize_runtime_providers(*config.mapping(), base / "link", origins));
 
     auto path = [&](std::string_view section, std::string_view name) {
         return config[section][name].untagged()["path"].text()->str();
     };
-    for (auto name : {"same-1", "same-2", "guarded", "no-path", "reads", "climbs", "geo"})
+    for (auto name : {"same-1", "same-2", "guarded", "no-path", "reads", "climbs"})
         EXPECT_EQ(config["proxy-providers"][name], before["proxy-providers"][name]) << name;
     EXPECT_EQ(config["rule-providers"]["contested-4"], before["rule-providers"]["contested-4"]);
     EXPECT_THAT(path("proxy-providers", "contested-1"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_THAT(path("proxy-providers", "contested-2"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_NE(path("proxy-providers", "contested-1"), path("proxy-providers", "contested-2"));
     EXPECT_EQ(path("rule-providers", "contested-3"), path("proxy-providers", "contested-2"));
-    EXPECT_THAT(path("proxy-providers", "settings"), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
-    for (auto name : {"detour", "odd-path", "odd-type", "odd-url", "tagged"}) {
-        EXPECT_EQ(path("proxy-providers", name), path("proxy-providers", "settings")) << name;
-        EXPECT_EQ(config["proxy-providers"][name].mapping()->size(), 3) << name;
-    }
-    EXPECT_THAT(path("proxy-providers", "script"), MatchesRegex("btn-[0-9a-f]{64}\\.js"));
-    EXPECT_THAT(path("proxy-providers", "below-a-file"), MatchesRegex("btn-[0-9a-f]{64}"));
 
     Mapping untouched;
-    EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", own_names, origins));
+    EXPECT_FALSE(normalize_runtime_providers(untouched, base / "gone", origins));
+}
+
+TEST_F(RuntimeProviders, DoNotWriteWhereTheCoreKeepsSomethingElse) {
+    fs::create_directories(root / "state.yaml");
+    auto const md5 = std::string(32, 'a');
+    for (auto const& written : std::vector<std::string>{
+             "path: geoip.dat", "path: ./GEOSITE.DAT", "path: .\\cache.db", "path: Country.mmdb/x.yaml",
+             "path: proxies", "path: node", "path: rules/" + md5, "path: tailscale/tailscaled.state",
+             "path: ui/x/index.html", "path: state.yaml", "path: rules/local.yaml/x",
+             "path: ../root/x/../cache.db", "Path: cache.db", "PATH: unused, path: cache.db",
+             "!t path: cache.db"}) {
+        auto const providers = read_yaml(fmt::format("a: {{Type: http, !t url: u, {}}}", written)).take();
+        Mapping whole{{"rule-providers", providers}};
+        ASSERT_TRUE(normalize_runtime_providers(whole, root, origins));
+        auto const& provider = whole["rule-providers"]["a"];
+        EXPECT_THAT(provider["path"].text()->str(), MatchesRegex("btn-[0-9a-f]{64}(\\.[a-zA-Z]+)?"))
+            << written;
+        EXPECT_EQ(provider.mapping()->size(), 3) << written;
+    }
 }
 
 TEST_F(RuntimeProviders, DoNotShareAFileWithOtherAddressesInAnotherProfile) {
     auto const path = [&](std::string_view url) {
         Mapping const provider{{"type", "http"}, {"url", url}, {"path", "./sub.yaml"}};
         Mapping config{{"proxy-providers", Mapping{{"sub", provider}}}};
-        EXPECT_TRUE(normalize_runtime_providers(config, root, {}, origins));
+        EXPECT_TRUE(normalize_runtime_providers(config, root, origins));
         return config["proxy-providers"]["sub"]["path"].text()->str();
     };
     EXPECT_EQ(path("a"), "./sub.yaml") << "the first one takes over what is there";
@@ -139,19 +141,17 @@ TEST_F(RuntimeProviders, DoNotShareAFileWithOtherAddressesInAnotherProfile) {
     EXPECT_NE(path("c"), other);
 }
 
-TEST_F(RuntimeProviders, LeaveNoDashboardAmongOurFiles) {
-    constexpr std::string_view own_names[] = {"profiles"};
-    auto is_kept = [&](std::string_view folder) {
-        Mapping config{{"external-ui", folder}};
-        EXPECT_TRUE(normalize_runtime_providers(config, base / "link", own_names, origins));
-        return config.contains("external-ui");
+TEST_F(RuntimeProviders, ShareNoFolderWithADashboard) {
+    auto place = [&](std::string_view folder, std::string_view url) {
+        Mapping config{{"external-ui", folder}, {"external-ui-url", url}};
+        EXPECT_TRUE(normalize_runtime_providers(config, root, origins));
+        return config["external-ui"].text()->str();
     };
-    for (auto folder : {"ui", "./ui/x", "", "../root-beside", "ui/profiles"})
-        EXPECT_TRUE(is_kept(folder)) << folder;
-    for (auto folder : {".", "./", "ui/..", "profiles", "x/../profiles/"})
-        EXPECT_FALSE(is_kept(folder)) << folder;
-    for (auto const& folder : {root, base / "link/profiles"})
-        EXPECT_FALSE(is_kept(folder.native())) << folder;
+    EXPECT_EQ(place("", "a"), "");
+    for (auto folder : {"board", "./proxies/board", "board/..", "/etc/board/", "C:\\x\\board"})
+        EXPECT_EQ(place(folder, "a"), "ui/board") << folder;
+    for (auto folder : {".", "/", "../.."}) EXPECT_EQ(place(folder, "a"), "ui/page") << folder;
+    EXPECT_THAT(place("board", "b"), MatchesRegex("ui/btn-[0-9a-f]{64}")) << "another page";
 }
 
 // In quadratic time these would take hours, during which no other configuration could be applied.
@@ -160,11 +160,11 @@ TEST_F(RuntimeProviders, AreNotHeldUpByAHugePath) {
         return fmt::format("{}", fmt::join(std::vector(200'000, step), ""));
     };
     for (auto path : {root.string() + repeated("/a"), root.string() + repeated("/."),
-                      repeated("a/") + repeated("../") + "a"}) {
+                      repeated("a/") + repeated("../") + "a.yaml"}) {
         Mapping const provider{{"type", "http"}, {"url", "u"}, {"path", path}};
         Mapping config{{"rule-providers", Mapping{{"huge", provider}}}};
         auto const before = config;
-        ASSERT_TRUE(normalize_runtime_providers(config, root, {}, origins));
+        ASSERT_TRUE(normalize_runtime_providers(config, root, origins));
         EXPECT_TRUE(config == before);
     }
 }

@@ -1,14 +1,26 @@
 #include "platform/core_command.h"
 
+#include <algorithm>
 #include <fstream>
+#include <string_view>
+
+#include <unistd.h>
 
 namespace tolmo {
 
 std::map<std::string, std::string> core_environment() {
+    constexpr std::string_view known[] = {"PATH", "SSL_CERT_FILE", "SSL_CERT_DIR", "TZ"};
+    std::map<std::string, std::string> variables;
+    for (auto** entry = environ; *entry; ++entry) {
+        std::string_view const text = *entry;
+        auto const name = text.substr(0, text.find('='));
+        if (name.size() < text.size() && (std::ranges::count(known, name) || name.starts_with("TOLMO_CORE_")))
+            variables.emplace(name, text.substr(name.size() + 1));
+    }
     int is_disabled = 1;
     std::ifstream("/proc/sys/net/ipv6/conf/default/disable_ipv6") >> is_disabled;
-    if (is_disabled) return {};
-    return {{"SKIP_SYSTEM_IPV6_CHECK", "1"}};
+    if (!is_disabled) variables.emplace("SKIP_SYSTEM_IPV6_CHECK", "1");
+    return variables;
 }
 
 }  // namespace tolmo

@@ -12,28 +12,26 @@
 namespace tolmo {
 namespace {
 
-TEST(RuntimeConfig, KeepsDownloadsAwayFromOurFiles) {
-    TemporaryFolder home;
-    TemporaryEnvironment environment{{"XDG_DATA_HOME", home.path().c_str()}};
+TEST(RuntimeConfig, HasAllItsFilesInTheCoresFolder) {
+    TemporaryFolder data;
+    TemporaryEnvironment environment{{"XDG_DATA_HOME", data.path().c_str()}};
     auto config =
         *read_yaml(
-             "{mixed-port: 1, tunnels: [{proxy: gone}], rule-providers: {"
-             "a: {type: http, url: u, path: ./tolmo.yaml}, b: {type: http, url: u, path: rules.yaml},"
-             "c: {type: http, url: u, path: page/localstorage/x}, d: {type: http, url: u, path: start.sh}}}")
+             "{mixed-port: 1, tunnels: [{proxy: gone}], external-ui: /x/board, rule-providers: {"
+             "a: {type: http, url: u, path: ./cache.db}, b: {type: http, url: u, path: rules.yaml}}}")
              .take()
              .mapping();
-    EXPECT_FALSE(finish_runtime_config(config, 0)) << "there is no home yet";
-
-    auto const script = app_home_dir().take() / "start.sh";
-    std::filesystem::create_directories(script.parent_path());
-    std::ofstream(script) << "true";
-    ASSERT_TRUE(finish_runtime_config(config, 9000, script));
+    ASSERT_TRUE(finish_runtime_config(config, 9000));
     EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("btn-"));
     EXPECT_EQ(config["rule-providers"]["b"]["path"], Value("rules.yaml"));
-    EXPECT_THAT(config["rule-providers"]["c"]["path"].text()->str(), testing::StartsWith("btn-"));
-    EXPECT_THAT(config["rule-providers"]["d"]["path"].text()->str(), testing::StartsWith("btn-"));
+    EXPECT_TRUE(exists(core_home_dir().take() / "ui/board/.brask-tolmo"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
     EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
+
+    auto const core_home = core_home_dir().take();
+    std::filesystem::remove_all(core_home);
+    std::ofstream(core_home) << "in its place";
+    EXPECT_FALSE(finish_runtime_config(config, 0));
 }
 
 }  // namespace

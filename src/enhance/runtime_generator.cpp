@@ -44,8 +44,7 @@ Mapping without_tun(Mapping config) {
 Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
     auto runtime = TRY(chain_.enhance(profiles, config_.core_config.latest()->config,
                                       settings_for(*config_.settings.latest(), profiles), wait));
-    TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override,
-                              config_.settings.latest()->startup_script.value_or("").str()));
+    TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override));
     if (runtime.dns_override && runtime.dns_override->applied)
         report_unreadable_dns_override(config_.documents);
     config_.runtime.replace_draft(std::move(runtime));

@@ -1,8 +1,10 @@
 #include "feat/startup_script.h"
 
+#include "base/folder.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/latest_value.h"
 #include "platform/child.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -17,6 +19,8 @@ Result<Program> script_command(std::string const& script) {
     std::error_code failed;
     auto const file = std::filesystem::absolute(script, failed);
     if (!exists(file, failed)) return fail("script not found: {}", script);
+    if (resolves_into(file, TRY(core_home_dir())))
+        return fail("a subscription can write in the core's folder, so no script is run there: {}", script);
     return Program{.path = for_bash ? "bash" : "powershell",
                    .arguments = {file},
                    .folder = file.parent_path(),

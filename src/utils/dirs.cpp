@@ -17,6 +17,11 @@ using std::filesystem::path;
 
 namespace {
 
+Result<path> created(path folder) {
+    TRY(make_private_folder(folder));
+    return folder;
+}
+
 // A missing log folder stops nothing: the code that writes there reports it.
 Result<path> created_if_possible(path folder) {
     (void)make_private_folder(folder).ok();
@@ -29,6 +34,7 @@ Result<path> app_home_dir() {
     return TRY(data_root().context("Failed to get the app home directory")) / build_settings::identifier;
 }
 
+Result<path> core_home_dir() { return created(TRY(home_path(HomeEntry::CoreHome))); }
 Result<path> brask_config_path() { return home_path(HomeEntry::BaseConfig); }
 Result<path> tolmo_config_path() { return home_path(HomeEntry::Settings); }
 Result<path> dns_config_path() { return home_path(HomeEntry::DnsConfig); }
@@ -37,11 +43,7 @@ Result<path> profiles_path() { return home_path(HomeEntry::ProfileList); }
 Result<path> app_profiles_dir() { return home_path(HomeEntry::Profiles); }
 Result<path> app_icons_dir() { return home_path(HomeEntry::Icons); }
 
-Result<path> local_backup_dir() {
-    auto folder = TRY(home_path(HomeEntry::Backups));
-    TRY(make_private_folder(folder));
-    return folder;
-}
+Result<path> local_backup_dir() { return created(TRY(home_path(HomeEntry::Backups))); }
 
 Result<path> app_logs_dir() { return home_path(HomeEntry::Logs); }
 Result<path> app_log_file_path() { return TRY(app_logs_dir()) / "latest.log"; }

@@ -14,6 +14,7 @@
 namespace tolmo {
 
 Result<std::filesystem::path> app_home_dir();
+Result<std::filesystem::path> core_home_dir();        // the core's "-d"; created
 Result<std::filesystem::path> brask_config_path();    // the core's base configuration
 Result<std::filesystem::path> tolmo_config_path();    // the settings
 Result<std::filesystem::path> dns_config_path();      // the user's own DNS settings

@@ -2,8 +2,7 @@
 //
 //     auto file = TRY(home_path(HomeEntry::EncryptionKey));
 //
-// The core runs in the same folder and would write a provider's download wherever a subscription tells it to.
-// It is kept away from what stands here, so every new file or folder needs its row.
+// The core runs in a folder of its own below it, since a subscription decides what the core reads and writes there.
 #pragma once
 
 #include "data/enumeration.h"
@@ -30,6 +29,7 @@ enum class HomeEntry : std::uint8_t {
     ToldLeftOutKeys,
     ToldDiscardedKeys,
     ProviderOrigins,
+    CoreHome,
     Profiles,
     Icons,
     Logs,
@@ -60,6 +60,7 @@ constexpr auto words(HomeEntry) {
         word(ToldLeftOutKeys, ".told-keys"),
         word(ToldDiscardedKeys, ".told-discarded-keys"),
         word(ProviderOrigins, ".provider-origins.json"),
+        word(CoreHome, "core"),
         word(Profiles, "profiles"),
         word(Icons, "icons"),
         word(Logs, "logs"),

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
 
 namespace tolmo {
@@ -28,6 +29,7 @@ void copy_shipped_resources(path const& resources, path const& home) {
     create_directories(resources, failed);
     if (failed || is_empty(resources, failed))
         return log_debug(LogCategory::Setup, "no resources are shipped; the core downloads what it needs");
+    remove_misplaced_folders(home);
     for (auto name : runtime_geodata_files) {
         auto const shipped = resources / name, own = home / name;
         std::error_code not_shipped, missing;

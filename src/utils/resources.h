@@ -5,7 +5,7 @@
 
 namespace tolmo {
 
-// Copies them to the user's home folder where they are missing or older than the shipped ones. What can't
+// Copies them to the core's folder where they are missing or older than the shipped ones. What can't
 // be copied is logged.
 void copy_shipped_resources(std::filesystem::path const& resources, std::filesystem::path const& home);
 

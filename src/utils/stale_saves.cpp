@@ -24,7 +24,8 @@ bool is_temporary_save(std::filesystem::path const& file) {
 }  // namespace
 
 void remove_stale_saves() {
-    for (auto const& folder : {app_home_dir(), app_profiles_dir(), home_path(HomeEntry::Backups)}) {
+    for (auto const& folder :
+         {app_home_dir(), core_home_dir(), app_profiles_dir(), home_path(HomeEntry::Backups)}) {
         if (!folder) continue;
         for (auto const& file : list_folder(*folder).value_or({}))
             if (is_temporary_save(file) || is_temporary_save(file.stem())) unlink(file.c_str());

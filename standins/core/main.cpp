@@ -204,7 +204,6 @@ int start(std::vector<std::string> const& given) {
     List list;
     for (auto const& argument : given) list.append(argument);
     Mapping details{{"arguments", list}};
-    if (auto const* access = getenv("LISTEN_NAMEDPIPE_SDDL")) details.set("access", access);
     note("start", details);
     auto code = act(given);
     note("end", {{"code", code == start_anew ? 0 : code}});

@@ -152,11 +152,11 @@ private:
     CoreUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);
-    Result<> reload_running_core(std::string_view file, Wait const& wait);
+    Result<> reload_running_core(Wait const& wait);
     Duration reload_limit() const;
     bool core_hangs(Wait const& wait) const;
-    Result<> reload_unless_core_hangs(std::string_view file, Wait const& wait);
-    Result<> reload_or_restart(std::string const& file, Wait const& wait);
+    Result<> reload_unless_core_hangs(Wait const& wait);
+    Result<> reload_or_restart(Wait const& wait);
     Result<> check_service_answers(Wait const& wait) const;
     Result<> apply_config_by_service(std::filesystem::path const& file, Wait const& wait);
     Result<> replace_core_by_service(LifecycleLock::Held const& held, std::filesystem::path const& file,

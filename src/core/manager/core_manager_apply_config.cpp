@@ -140,7 +140,7 @@ Result<> CoreManager::apply_config_to_core(Wait const& wait) {
         else if (needs_.run_state.get_running_mode() == RunningMode::Service)
             TRY(apply_config_by_service(file, wait));
         else
-            TRY(reload_or_restart(TRY(path_to_string(file)), wait));
+            TRY(reload_or_restart(wait));
         if (update == CoreUpdate::Reload && tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait));
     }
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
@@ -188,9 +188,9 @@ bool CoreManager::try_patch(Mapping const& patch, Wait const& wait) {
     return patched.ok();
 }
 
-Result<> CoreManager::reload_running_core(std::string_view file, Wait const& wait) {
+Result<> CoreManager::reload_running_core(Wait const& wait) {
     needs_.providers.on_reload_began();
-    auto const reloaded = reload_unless_core_hangs(file, wait);
+    auto const reloaded = reload_unless_core_hangs(wait);
     needs_.providers.on_reload_ended();
     return reloaded;
 }
@@ -214,7 +214,7 @@ bool CoreManager::core_hangs(Wait const& wait) const {
 }
 
 // A core that hangs mostly answers nothing else either, which shows sooner than a reload that takes too long.
-Result<> CoreManager::reload_unless_core_hangs(std::string_view file, Wait const& wait) {
+Result<> CoreManager::reload_unless_core_hangs(Wait const& wait) {
     using namespace std::chrono_literals;
     Wait const until_hang(wait, reload_limit());
     LoopThread const hang_watch("core-hang-watch", [&](Wait const& loading) {
@@ -225,12 +225,13 @@ Result<> CoreManager::reload_unless_core_hangs(std::string_view file, Wait const
         until_hang.stop();
     });
     constexpr bool and_ports = true;
-    return needs_.core.reload_config(and_ports, file, until_hang);
+    constexpr auto started_with = "";  // the core takes no other file from outside of its folder
+    return needs_.core.reload_config(and_ports, started_with, until_hang);
 }
 
-Result<> CoreManager::reload_or_restart(std::string const& file, Wait const& wait) {
+Result<> CoreManager::reload_or_restart(Wait const& wait) {
     Span span("reload_or_restart");
-    auto const reloaded = reload_running_core(file, wait);
+    auto const reloaded = reload_running_core(wait);
     if (reloaded) {
         span.record("outcome", "reloaded");
         return {};
@@ -269,8 +270,8 @@ Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait
         log_warn(category, "Service refused the runtime, leaving the core running: {}", refused->message);
         return Failure(refused->message);
     }
-    if (auto const* staged = std::get_if<Staged>(&decision)) {
-        auto const reloaded = reload_running_core(staged->config_path, wait);
+    if (std::holds_alternative<Staged>(decision)) {
+        auto const reloaded = reload_running_core(wait);
         if (reloaded) {
             span.record("outcome", "staged");
             needs_.service_files.request_provider_cache_sync(provider_sync_delay);

@@ -16,7 +16,6 @@
 #include "platform/digest.h"
 #include "platform/folders.h"
 #include "platform/sockets.h"
-#include "platform/user.h"
 #include "utils/home_entries.h"
 
 namespace tolmo {
@@ -26,9 +25,6 @@ namespace {
 // Saved anew at each quit, so their times say nothing.
 constexpr std::array documents{HomeEntry::BaseConfig, HomeEntry::Settings, HomeEntry::ProfileList,
                                HomeEntry::DnsConfig};
-
-// Only a core on Windows reads it: full access for this user, the system and the administrators.
-std::string build_pipe_sddl() { return fmt::format("D:P(A;;GA;;;{})(A;;GA;;;SY)(A;;GA;;;BA)", user_id()); }
 
 struct LastRun {
     std::string core;
@@ -84,17 +80,17 @@ bool is_repeatable(Config const& config) {
 Result<LaunchedCore> launch_core(std::string_view build, std::filesystem::path const& file,
                                  CoreExecutionLock lock) {
     auto const config = TRY(stamp_of(file));
-    auto const home = TRY(path_to_string(TRY(app_home_dir())));
+    auto const home = TRY(core_home_dir());
     auto const program =
         TRY(sibling_program(build).context("failed to build sidecar command for core {}", build));
-    auto environment = core_environment();
-    environment.emplace("LISTEN_NAMEDPIPE_SDDL", build_pipe_sddl());
-    auto child = TRY(Child::start({.path = program,
-                                   .arguments = core_arguments(home, TRY(path_to_string(file)),
-                                                               TRY(path_to_string(TRY(sidecar_socket())))),
-                                   .environment = std::move(environment)})
-                         .context("failed to start sidecar core {} with config {} and data directory {}",
-                                  build, shown(file), home));
+    auto child =
+        TRY(Child::start({.path = program,
+                          .arguments = core_arguments(TRY(path_to_string(home)), TRY(path_to_string(file)),
+                                                      TRY(path_to_string(TRY(sidecar_socket())))),
+                          .environment = core_environment(),
+                          .knows_our_environment = false})
+                .context("failed to start sidecar core {} with config {} and data directory {}", build,
+                         shown(file), shown(home)));
     return LaunchedCore{std::string(build), config, std::move(lock), std::move(child)};
 }
 

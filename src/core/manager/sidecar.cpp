@@ -57,13 +57,13 @@ constexpr auto exit_limit = 5s;
 // Between SIGTERM, on which the core takes down its TUN device and its routes, and SIGKILL.
 constexpr auto terminate_limit = 1s;
 
-std::optional<pid_t> find_core_in(std::string_view data_folder) {
+std::optional<pid_t> find_core_in(std::string_view core_home) {
     auto const processes = running_processes();
     if (!processes) return std::nullopt;
     auto const core = std::ranges::find_if(*processes, [&](RunningProcess const& process) {
         auto const& words = process.arguments;
         return std::ranges::count(core_builds, process.name) && words.size() > 1 && words[0] == "-d" &&
-               words[1] == data_folder;
+               words[1] == core_home;
     });
     return core == processes->end() ? std::nullopt : std::optional(core->pid);
 }
@@ -84,7 +84,7 @@ Failure classify_core_already_running(Failure const& failure) {
 
 void Sidecar::end_leftover_core(Wait const& wait) {
     auto const held = needs_.run_state.lifecycle_lock.lock(wait);
-    auto const home = app_home_dir();
+    auto const home = core_home_dir();
     if (!held || !home || process_ || early_) return;  // an early call of the page may have started ours
     auto const leftover = find_core_in(home->native());
     if (!leftover) return;

@@ -16,6 +16,7 @@
 #include "core/service/service_mode.h"
 #include "data/yaml.h"
 #include "tracing-marlow/span.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -151,7 +152,7 @@ Result<StageRuntimeRequest> ServiceCore::prepare_service_runtime_stage(path cons
     StageRuntimeRequest request;
     request.core_path =
         shown(TRY(resolve_service_core_path(selected_core(*needs_.config.settings.latest()))));
-    auto const bundle = TRY(load_service_runtime_bundle(file));
+    auto const bundle = TRY(load_service_runtime_bundle(file, TRY(core_home_dir())));
     request.yaml = write_core_yaml(bundle.config);
     for (auto const& asset : bundle.assets) request.assets.push_back({asset.source, asset.destination});
     for (auto const& provider : bundle.remote_providers)

@@ -121,7 +121,7 @@ void ServiceFiles::prepare_validation_files_by_service(Wait const& wait) {
     auto const session = needs_.sessions.current_owner_session();
     if (!session || !session->capabilities.runtime_files) return;
     auto const credentials = build_service_credentials();
-    auto const home = app_home_dir();
+    auto const home = core_home_dir();
     if (!credentials || !home) return;
 
     RuntimeFiles const files{needs_.client, *credentials, session->credential};
@@ -150,7 +150,7 @@ Result<ProviderSyncCounts> ServiceFiles::sync_runtime_providers_by_service(Wait 
     auto const session = needs_.sessions.current_owner_session();
     if (!session || !session->capabilities.provider_sync) return {};
     RuntimeFiles const files{needs_.client, TRY(build_service_credentials()), session->credential};
-    auto const root = TRY(canonical_path(TRY(app_home_dir())));
+    auto const root = TRY(canonical_path(TRY(core_home_dir())));
 
     auto const before = snapshot_core_providers(needs_.core, wait);
     auto const entries = TRY(list_runtime_remote_providers(needs_.config, root));

@@ -12,7 +12,7 @@ namespace tolmo {
 std::vector<std::filesystem::path> core_files(std::string_view build) {
     std::vector<std::filesystem::path> files;
     if (auto program = sibling_program(build)) files.push_back(program.take());
-    if (auto const home = app_home_dir())
+    if (auto const home = core_home_dir())
         for (auto const name : runtime_geodata_files) files.push_back(*home / name);
     return files;
 }

@@ -122,7 +122,7 @@ TEST_F(ValidatorTest, AsksTheCore) {
 TEST_F(ValidatorTest, GivesTheCoreItsFolderAndTheFile) {
     core_does("echo \"$@\"; printf ab >&2; exit 1");
     LogCapture log;
-    auto folder = app_home_dir().take().string();
+    auto folder = core_home_dir().take().string();
     EXPECT_EQ(shown(validator_.run_core_config_check("/a b.yaml", Wait(30s))),
               invalid("coreRejected", fmt::format("-t -d {} -f /a b.yaml\\n", folder)));
     EXPECT_THAT(
@@ -145,7 +145,7 @@ TEST_F(ValidatorTest, FailsWithoutACore) {
     EXPECT_THAT(shown(validator_.run_core_config_check("x.yaml", Wait(30s))),
                 testing::StartsWith(fmt::format("failed to run validation core {} for config x.yaml in data "
                                                 "directory {}: failed to start",
-                                                core_name_, app_home_dir()->string())));
+                                                core_name_, core_home_dir()->string())));
     core_name_ = "../../bin/sh";
     EXPECT_THAT(shown(validator_.run_core_config_check("x.yaml", Wait(30s))),
                 testing::StartsWith("failed to build validation command for core ../../bin/sh: "));
@@ -220,7 +220,7 @@ protected:
     }
     // How often the core has been started with what it should be.
     std::ptrdiff_t starts() const {
-        auto line = fmt::format("-t -d {} -f {}\n", folder_.string(), copy_.string());
+        auto line = fmt::format("-t -d {} -f {}\n", core_home_.string(), copy_.string());
         auto calls = read_text(calls_).value_or("");
         std::ptrdiff_t count = 0;
         for (; calls.starts_with(line); ++count) calls.erase(0, line.size());
@@ -232,13 +232,14 @@ protected:
     }
 
     std::filesystem::path const folder_ = app_home_dir().take();
+    std::filesystem::path const core_home_ = core_home_dir().take();
     std::filesystem::path const copy_ = folder_ / "brask-tolmo-check.yaml";
     std::filesystem::path const calls_ = home_.path() / "calls";
 };
 
 TEST_F(RuntimeValidation, AsksTheCoreOnlyForNews) {
     core_notes_its_arguments_and("exit 0");
-    auto change_geodata = [&] { std::ofstream(folder_ / "geoip.dat", std::ios::app) << "x"; };
+    auto change_geodata = [&] { std::ofstream(core_home_ / "geoip.dat", std::ios::app) << "x"; };
     auto upgrade_core = [&] { core_notes_its_arguments_and("exit  0"); };
     struct Case {
         std::string_view yaml;
@@ -314,9 +315,9 @@ TEST_F(RuntimeValidation, IsMadeOneAtATime) {
 
     core_does("exit 0");
     EXPECT_EQ(validate("b: 1"), valid);
-    std::filesystem::remove_all(folder_);
+    create_directory(copy_);
     EXPECT_THAT(validate("c: 1"), HasSubstr("brask-tolmo-check.yaml"));
-    create_directories(folder_);
+    std::filesystem::remove(copy_);
     EXPECT_EQ(validate("c: 1"), valid);
 }
 

@@ -1,6 +1,7 @@
 #include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
 #include "platform/core_command.h"
@@ -57,15 +58,19 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     log_info(category, "开始验证配置文件: {}", file);
     auto core = needs_.core_name();
     log_info(category, "使用内核: {}", core);
-    auto folder = TRY(path_to_string(TRY(app_home_dir())));
+    auto const home = TRY(core_home_dir());
+    remove_misplaced_folders(home);
+    auto folder = TRY(path_to_string(home));
     log_info(category, "验证目录: {}", folder);
 
     auto program = sibling_program(core);
     if (!program)
         return fail("failed to build validation command for core {}: {}", core, program.failure().full());
-    auto run = run_program(
-        {.path = *program, .arguments = {"-t", "-d", folder, "-f", file}, .environment = core_environment()},
-        wait);
+    auto run = run_program({.path = *program,
+                            .arguments = {"-t", "-d", folder, "-f", file},
+                            .environment = core_environment(),
+                            .knows_our_environment = false},
+                           wait);
     if (wait.ended() && !run) return wait.failure();
     if (!run)
         return fail("failed to run validation core {} for config {} in data directory {}: {}", core, file,

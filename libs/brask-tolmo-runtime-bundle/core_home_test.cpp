@@ -1,0 +1,31 @@
+#include "brask-tolmo-runtime-bundle/core_home.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "tests/support/temporary_folder.h"
+
+namespace tolmo {
+namespace {
+
+TEST(CoreHome, LosesFoldersInThePlacesOfTheCoresFiles) {
+    TemporaryFolder const home;
+    auto const md5 = std::string(32, 'a');
+    std::vector<std::string> const misplaced{"GeoIP.dat", "geosite.DAT", "cache.db", "proxies/" + md5};
+    std::vector<std::string> const others{"tailscale", "state", "rules", "rules/mine", md5};
+    for (auto const* names : {&misplaced, &others})
+        for (auto const& name : *names) std::filesystem::create_directories(home.path() / name / "x");
+    std::ofstream(home.path() / "ASN.mmdb");
+    std::ofstream(home.path() / "rules" / md5);
+
+    remove_misplaced_folders(home.path());
+    for (auto const& name : misplaced) EXPECT_FALSE(exists(home.path() / name)) << name;
+    for (auto const& name : others) EXPECT_TRUE(exists(home.path() / name / "x")) << name;
+    for (auto const& name : {std::string("ASN.mmdb"), "rules/" + md5})
+        EXPECT_TRUE(exists(home.path() / name));
+    remove_misplaced_folders(home.path() / "gone");
+}
+
+}  // namespace
+}  // namespace tolmo
