@@ -127,7 +127,7 @@ private:
 
     void init_auto_backup() {
         if (auto const change = app_.config.begin_change(wait_, ChangeKind::Settings))
-            app_.auto_backup.update_settings(AutoBackupSettings::from(*app_.config.settings.latest()));
+            app_.auto_backup.resume_schedule(AutoBackupSettings::from(*app_.config.settings.latest()));
     }
 
     // Since the last run, the program may have been moved, or its entry removed in the desktop's settings.
