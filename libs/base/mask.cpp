@@ -42,6 +42,24 @@ std::string mask_address(std::string_view address) {
            });
 }
 
+// Where the next http or https address begins, or the end. Looks for what both begin with, so that a text with many
+// addresses of one kind isn't searched to its end for the other kind each time.
+std::size_t find_address(std::string_view text) {
+    constexpr std::string_view scheme = "http";
+    for (auto at = text.find(scheme); at != text.npos; at = text.find(scheme, at + scheme.size()))
+        if (auto const rest = text.substr(at + scheme.size());
+            rest.starts_with("://") || rest.starts_with("s://"))
+            return at;
+    return text.size();
+}
+
+std::size_t address_size(std::string_view text) {
+    constexpr std::string_view closing = "\"')]\\";
+    std::size_t at = 0;
+    while (at < text.size() && !closing.contains(text[at]) && !begins_with_white_space(text.substr(at))) ++at;
+    return at;
+}
+
 }  // namespace
 
 std::string mask_url(std::string_view url) {
@@ -63,11 +81,11 @@ std::string mask_url(std::string_view url) {
 std::string mask_urls_in_text(std::string_view text) {
     std::string masked;
     for (;;) {
-        auto begin = std::min({text.find("http://"), text.find("https://"), text.size()});
+        auto begin = find_address(text);
         masked += text.substr(0, begin);
         text.remove_prefix(begin);
         if (text.empty()) return masked;
-        auto url = text.substr(0, std::min(text.find_first_of("\"')]\\"), find_white_space(text)));
+        auto url = text.substr(0, address_size(text));
         masked += mask_url(url);
         text.remove_prefix(url.size());
     }

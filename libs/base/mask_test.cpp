@@ -34,6 +34,10 @@ TEST(Mask, FindsAddressesInsideAText) {
               "https://h/?a=***\u00a0https://h/?a=***\u3000[http://h/?a=***] end"},
          })
         EXPECT_EQ(mask_urls_in_text(text), masked);
+
+    std::string many;
+    while (many.size() < 1'000'000) many += "http://a https://b ";
+    EXPECT_EQ(mask_urls_in_text(many), many);  // in no time, since a profile can bring it
 }
 
 }  // namespace

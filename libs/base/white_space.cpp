@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 
 namespace tolmo {
 
@@ -13,7 +14,18 @@ constexpr std::array<std::string_view, 25> white_space = {
     "\u2009", "\u200a", "\u2028", "\u2029", "\u202f", "\u205f", "\u3000",
 };
 
+// Whether a white space may begin with it.
+bool may_begin_white_space(char c) {
+    auto const byte = static_cast<std::uint8_t>(c);
+    return byte <= ' ' || byte == 0xC2 || (byte >= 0xE1 && byte <= 0xE3);
+}
+
 }  // namespace
+
+bool begins_with_white_space(std::string_view text) {
+    return !text.empty() && may_begin_white_space(text.front()) &&
+           std::ranges::any_of(white_space, [&](auto space) { return text.starts_with(space); });
+}
 
 std::string_view trimmed(std::string_view text) {
     for (;;) {
@@ -30,9 +42,9 @@ std::string_view trimmed(std::string_view text) {
 }
 
 std::size_t find_white_space(std::string_view text) {
-    auto first = text.size();
-    for (auto space : white_space) first = std::min(first, text.substr(0, first).find(space));
-    return first;
+    std::size_t at = 0;
+    while (at < text.size() && !begins_with_white_space(text.substr(at))) ++at;
+    return at;
 }
 
 }  // namespace tolmo

@@ -8,6 +8,8 @@ namespace tolmo {
 // The text without the white space at both ends.
 std::string_view trimmed(std::string_view text);
 
+bool begins_with_white_space(std::string_view text);
+
 // Where the first white space stands, or the end.
 std::size_t find_white_space(std::string_view text);
 
