@@ -26,6 +26,7 @@ public:
         add(1);
     }
     void put(std::string_view text) {
+        if (text.empty()) return;  // it may be a null pointer
         std::memcpy(room(text.size()), text.data(), text.size());
         add(text.size());
     }
