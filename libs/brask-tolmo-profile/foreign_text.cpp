@@ -1,7 +1,5 @@
 #include "brask-tolmo-profile/foreign_text.h"
 
-#include <algorithm>
-
 #include "base/base64.h"
 #include "base/white_space.h"
 
@@ -11,13 +9,8 @@ namespace {
 
 // "vmess://…"
 bool begins_with_link(std::string_view text) {
-    auto const scheme = text.substr(0, text.find("://"));
-    return scheme.size() < text.size() && !scheme.empty() &&
-           std::ranges::all_of(
-               scheme,
-               [](char c) {
-                   return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '+' || c == '-';
-               });
+    auto const scheme = text.substr(0, text.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-"));
+    return !scheme.empty() && text.substr(scheme.size()).starts_with("://");
 }
 
 // The first line may tell how much traffic is left.

@@ -49,6 +49,12 @@ TEST(SubscriptionResponse, HoldsAConfigurationWithProxies) {
     EXPECT_FALSE(parsed.extra || parsed.update_interval || parsed.file_name || parsed.home);
 }
 
+TEST(SubscriptionResponse, IsRefusedQuicklyWhateverItsLength) {
+    std::string lines;
+    while (lines.size() < 4'000'000) lines += "a\n";
+    EXPECT_FALSE(parse_subscription_response({}, {}, lines));
+}
+
 TEST(SubscriptionResponse, IsNotQuotedInItsRefusal) {
     for (auto body : {"{SECRET: 1, SECRET: 2}", "proxies: *SECRET", "no such token SECRET"})
         EXPECT_THAT(parse_subscription_response({}, {}, body).failure().full(),

@@ -69,11 +69,12 @@ private:
         std::size_t last;  // the line after the block
     };
 
-    static std::optional<std::string> find_problem(std::string_view text, bool must_be_mapping = false) {
+    static std::optional<std::string> find_problem(std::string_view text, bool must_be_mapping = false,
+                                                   std::size_t first_line = 1) {
         if (auto const invalid = find_invalid_utf8(text))
             return fmt::format("not valid UTF-8 at line {}",
-                               std::ranges::count(text.substr(0, *invalid), '\n') + 1);
-        YamlParser parser(text);
+                               std::ranges::count(text.substr(0, *invalid), '\n') + first_line);
+        YamlParser parser(text, YamlParser::After::must_end, first_line);
         YamlEvent event;
         std::vector<OpenNode> open;
         bool is_mapping = false;
@@ -200,8 +201,7 @@ private:
     }
 
     void remove(Block const& block, std::string const& where) {
-        // The lines before it are left empty, so that the message has the right number.
-        auto const problem = find_problem(std::string(block.first, '\n') + content(block));
+        auto const problem = find_problem(content(block), false, block.first + 1);
         lose(block, where, problem.value_or(fmt::format("unexpected text at line {}", block.first + 1)));
     }
     void lose(Block const& block, std::string const& where, std::string const& problem) {

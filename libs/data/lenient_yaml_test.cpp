@@ -97,7 +97,9 @@ TEST(LenientYaml, IsQuickWithAnyText) {
         for (int k = 0; k < 9; ++k) aliases += fmt::format("*a{}, ", i - 1);
         aliases += "]\n";
     }
-    for (auto const& text : {nested + "[", aliases + "port: x"}) {
+    std::string broken;
+    while (broken.size() < 200'000) broken += "|\n";
+    for (auto const& text : {nested + "[", aliases + "port: x", broken}) {
         std::vector<LostValue> lost;
         (void)read_yaml_leniently<Document>(text, lost).ok();
     }

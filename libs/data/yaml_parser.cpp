@@ -49,10 +49,11 @@ struct YamlParser::Library {
     yaml_event_t event{};
 };
 
-YamlParser::YamlParser(std::string_view text, After after)
-    : library_(std::make_unique<Library>()), text_(text), after_(after) {
+YamlParser::YamlParser(std::string_view text, After after, std::size_t first_line)
+    : library_(std::make_unique<Library>()), text_(text), after_(after), first_line_(first_line) {
     auto* parser = &library_->parser;
     if (!yaml_parser_initialize(parser)) throw std::bad_alloc();
+    parser->mark.line = first_line - 1;
     if (has_long_tag_lines(text)) failure_ = Failure("too much in %TAG lines");
     // Once it is told the encoding, the library would count a byte-order mark as a column.
     constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
@@ -76,12 +77,14 @@ bool YamlParser::fail_in_library() {
     if (parser.error == YAML_READER_ERROR) {  // which has no mark
         auto const* start = parser.input.string.start;
         auto const line =
-            1 + std::count(start, std::min(start + parser.problem_offset, parser.input.string.end), '\n');
+            first_line_ +
+            std::count(start, std::min(start + parser.problem_offset, parser.input.string.end), '\n');
         failure_ = Failure(fmt::format("{} at line {}", parser.problem, line));
         return false;
     }
+    bool const is_marked = parser.problem_mark.index > 0 || parser.problem_mark.line > 0;
     auto text = fmt::format("{} at {}", parser.problem ? parser.problem : "unreadable text",
-                            place_of(parser.problem_mark.index ? parser.problem_mark : parser.mark));
+                            place_of(is_marked ? parser.problem_mark : parser.mark));
     if (parser.context) text += fmt::format(", {} at {}", parser.context, place_of(parser.context_mark));
     failure_ = Failure(text);
     return false;

@@ -35,7 +35,8 @@ class YamlParser {
 public:
     // Whether a second document is a failure, or ignored with all that follows.
     enum class After : std::uint8_t { must_end, ignored };
-    explicit YamlParser(std::string_view text, After after = After::must_end);
+    // `first_line` is the number of the text's first line, where it is a part of a longer one.
+    explicit YamlParser(std::string_view text, After after = After::must_end, std::size_t first_line = 1);
     ~YamlParser();
 
     // False at the end of the document, and at a failure. An empty document has one event, an empty
@@ -56,6 +57,7 @@ private:
     std::unique_ptr<Library> library_;
     std::string_view const text_;
     After const after_;
+    std::size_t const first_line_;
     std::size_t depth_ = 0;
     bool has_begun_ = false;
     std::optional<Failure> failure_;

@@ -201,7 +201,7 @@ std::string read_path(std::string_view text, std::string_view separators) {
         last = text.empty();
         if (!last) text.remove_prefix(1);
 
-        auto dots = ascii_lower(segment);
+        auto dots = ascii_lower(std::string_view(segment).substr(0, 7));  // longer than "%2e%2e"
         for (auto code = dots.find("%2e"); code != dots.npos; code = dots.find("%2e"))
             dots.replace(code, 3, 1, '.');
         if (dots == ".." && !segments.empty()) segments.pop_back();

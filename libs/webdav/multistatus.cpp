@@ -38,6 +38,10 @@ Result<Document> parse(std::string_view xml) {
         *static_cast<bool*>(parser->_private) = true;
         xmlStopParser(parser);
     };
+    // It would go on to the end, and copy all of a comment for each error in it.
+    parser->sax->serror = [](void* context, auto* error) {
+        if (error->level == XML_ERR_FATAL) xmlStopParser(static_cast<xmlParserCtxt*>(context));
+    };
     constexpr int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_NOCDATA |
                             XML_PARSE_IGNORE_ENC | XML_PARSE_COMPACT;
     Document document(xmlCtxtReadMemory(parser.get(), xml.data(), xml.size(), nullptr, "UTF-8", options),

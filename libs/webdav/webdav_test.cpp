@@ -42,9 +42,12 @@ TEST(Listing, HoldsTheFilesWithTheirDates) {
 }
 
 TEST(Listing, FailsAsAWhole) {
+    std::string comments;
+    while (comments.size() < 1'000'000) comments += "<!--";
     for (auto const& [xml, why] : std::vector<std::pair<std::string, std::string>>{
              {"", "not an XML document"},
              {"<multistatus xmlns='DAV:'>", "not an XML document"},
+             {comments, "not an XML document"},  // took minutes
              {"<multistatus xmlns='other'/>", "not a multistatus"},
              {multistatus(entry("/a", "")), "no valid date"},
              {multistatus(entry("/a", dated("1994-11-06T08:49:37Z"))), "no valid date"},

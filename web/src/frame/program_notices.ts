@@ -44,7 +44,7 @@ const again = remedy("rebuild", () => attempt(t("rebuild_failed"), rebuild));
 const editorOrAgain: MakeRemedy = (report) => (/level=error|failed to read/.test(report) && !report.includes("can't download") ? editor() : again)(report);
 
 // A profile or what is laid over one, else any file; or else the profile in use, of which the configuration is built.
-const fileAtFault = (report: string) => titleIn(report) ?? /([^/"\s]+\.(?:ya?ml|js))\b/.exec(report)?.[1];
+const fileAtFault = (report: string) => titleIn(report) ?? /([^/"\s]{1,255}\.(?:ya?ml|js))\b/.exec(report)?.[1];
 const profileAtFault = (report: string) => titleIn(report) ?? (currentProfile.value && nameOf(currentProfile.value));
 function titleIn(report: string): string | undefined {
     const item = itemNamedIn(report);

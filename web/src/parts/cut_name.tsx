@@ -7,12 +7,13 @@
 const characters = new Intl.Segmenter();
 const kept = 5;
 const joinsLetters = /[\p{Script=Arabic}\p{Script=Hebrew}]/u; // or runs from the right: halves would stand in the wrong order
+const searched = 64; // a name can be as long as its author likes
 const wordBefore = /(?:\p{Nd}+|[\p{Script=Latin}\p{Script=Cyrillic}]+)$/u;
 
 // Most names end in letters of one place each. Segmenting takes longer than all else about a row.
 const plainEnd = new RegExp(`[ -~\\p{Script=Han}]{${kept}}$`, "u");
 const endOf = (name: string) => plainEnd.exec(name)?.[0]
-    ?? [...characters.segment(name.slice(-64))].slice(-kept).map(({ segment }) => segment).join("");
+    ?? [...characters.segment(name.slice(-searched))].slice(-kept).map(({ segment }) => segment).join("");
 
 export function CutName({ name, differsAt }: { name: string; differsAt?: number }) {
     let from = name.length;
@@ -25,7 +26,7 @@ export function CutName({ name, differsAt }: { name: string; differsAt?: number 
 
 function startOfWord(name: string, at: number): number {
     const start = characters.segment(name).containing(at)?.index ?? at;
-    return start - (wordBefore.exec(name.slice(0, start))?.[0].length ?? 0);
+    return start - (wordBefore.exec(name.slice(Math.max(0, start - searched), start))?.[0].length ?? 0);
 }
 
 function commonLength(a: string, b: string): number {

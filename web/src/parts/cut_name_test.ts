@@ -14,4 +14,6 @@ test("names that differ keep the part in which they do", () => {
     assert.deepEqual(halves(["Very Long Server 19", "Very Long Server 10"]), ["Very Long Serv·er 19", "Very Long Serv·er 10"]);
     assert.deepEqual(halves(["🇭🇰 Premium relay", "🇭🇺 Premium relay"]), ["·🇭🇰 Premium relay", "·🇭🇺 Premium relay"]);
     assert.deepEqual(halves(["short"]), ["short·"]);
+    const endless = "x".repeat(500_000); // took minutes
+    assert.ok(halves([`${endless}1 relay`, `${endless}2 relay`])[0]!.endsWith("1 relay"));
 });
