@@ -511,8 +511,10 @@ TEST_F(ServiceWithUsers, LetsTheCoreCreateARealTunDevice) {
     plan("tun: device");
     fs::create_directories("/run/systemd/resolve");
     fs::create_directory(stage / "tools");
-    // It remembers each device's domains. As NetworkManager does, the network's has been given all names.
+    // It remembers each device's domains. As NetworkManager does, the network's has been given all names, and the network
+    // claims others' too. Like the real one, it takes what begins with "-" for an option, does nothing and ends with 0.
     write(stage / "tools/resolvectl", R"(#!/bin/sh
+case " $*" in " -- "*) shift ;; *" -"*) exit ;; esac
 case "$*" in
 domain) cat /run/test/links/*; exit ;;
 domain*) n=$2; shift 2; echo "Link $n (x): $*" >/run/test/links/$n; set domain $n "$@" ;;
@@ -521,7 +523,7 @@ echo $* >>/run/test/asked
 )",
           0, 0755);
     fs::create_directory(stage / "links");
-    write(stage / "links/900", "Link 900 (eth0): ~. lan\n        office.example\n", 0,
+    write(stage / "links/900", "Link 900 (eth0): ~. -help co.uk\n        office.example\n", 0,
           0644);  // long lists are wrapped
     ASSERT_EQ(mount("tools", "/usr/sbin", "overlay", MS_RDONLY, "lowerdir=/run/test/tools:/usr/sbin"), 0);
 
@@ -539,10 +541,10 @@ echo $* >>/run/test/asked
     };
     address("add");
     auto asked = fmt::format(
-        "domain 900 lan office.example\ndomain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\n", link);
+        "domain 900 -help office.example\ndomain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\n", link);
     EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
     address("del");
-    asked += fmt::format("revert {}\ndomain 900 lan office.example ~.\n", link);
+    asked += fmt::format("revert {}\ndomain 900 -help office.example ~. co.uk\n", link);
     EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
 
     EXPECT_EQ(owner.ask(routes::stop).code, 0);

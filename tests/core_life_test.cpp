@@ -1053,7 +1053,7 @@ TEST_F(CoreLifeWithTun, AnAdministratorsNamesGoToTheCoreAlone) {
     create_directories(home.path() / "bin");
     auto const tool = home.path() / "bin/resolvectl";
     std::ofstream(tool)
-        << "#!/bin/sh\n[ \"$*\" = domain ] && echo 'Link 900 (eth0): ~. lan'; echo $* >>$HOME/asked\n";
+        << "#!/bin/sh\nshift\n[ \"$*\" = domain ] && echo 'Link 900 (eth0): ~. lan'; echo $* >>$HOME/asked\n";
     permissions(tool, std::filesystem::perms::owner_all);
     std::filesystem::create_directories("/run/systemd/resolve");
     start();

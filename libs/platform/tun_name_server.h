@@ -2,8 +2,9 @@
 // its addresses. The core tries both itself, but only root may: without this, names bypass the core.
 //
 // NetworkManager gives the device with the default route all names ("~."), too, and systemd-resolved would then ask both
-// servers and take the first answer. So that domain is taken from other devices meanwhile. Without it they still serve
-// names that no device claims: after a killed service, the network works as before.
+// servers and take the first answer. A network that names "com" as its domain even gets all names below that alone. So
+// such domains are taken from other devices meanwhile. Without them they still serve names that no device claims: after
+// a killed service, the network works as before.
 //
 //     TunNameServer const names(core->pid(), log);   // as long as the core runs
 //
@@ -12,7 +13,6 @@
 
 #include <functional>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -34,13 +34,13 @@ private:
     void follow(NetworkChanges& changes, Wait const& wait);
     Servers find_servers() const;
     Result<> tell_resolver(Servers const& servers, Wait const& wait);
-    Result<> set_has_all_names(unsigned device, std::vector<std::string> names, bool wanted,
-                               Wait const& wait);
+    Result<> take_claims(unsigned device, std::vector<std::string> names, Wait const& wait);
+    Result<> give_back_claims(unsigned device, std::vector<std::string> names, Wait const& wait);
 
     pid_t const core_;
     std::function<void(std::string const&)> const report_;
     Servers told_;
-    std::set<unsigned> without_all_names_;  // the other devices from which that domain has been taken
+    std::map<unsigned, std::vector<std::string>> taken_claims_;  // the domains, by the device that had them
     LoopThread thread_;
 };
 

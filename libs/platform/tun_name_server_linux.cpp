@@ -1,12 +1,15 @@
 #include "platform/tun_name_server.h"
 
 #include <algorithm>
+#include <set>
 #include <sstream>
 
 #include <fmt/ranges.h>
 #include <ifaddrs.h>
+#include <libpsl.h>
 #include <net/if.h>
 
+#include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
 #include "platform/address.h"
@@ -52,7 +55,16 @@ std::optional<std::string> address_after(sockaddr const& address) {
 using Words = std::vector<std::string>;
 constexpr char all_names[] = "~.";
 
-Result<std::string> resolvectl(Words const& arguments, Wait const& wait) {
+// Whether a device's server gets names by this domain that aren't the network's own: all, or all below "com". A network
+// can name any domain.
+bool claims_others_names(std::string const& domain) {
+    auto const name = ascii_lower(std::string_view(domain).substr(domain.starts_with('~') ? 1 : 0));
+    return name == "." ||
+           psl_is_public_suffix2(psl_builtin(), name.c_str(), PSL_TYPE_ANY | PSL_TYPE_NO_STAR_RULE);
+}
+
+Result<std::string> resolvectl(Words arguments, Wait const& wait) {
+    arguments.insert(arguments.begin(), "--");  // the network names its domains, and one can begin with "-"
     auto run = TRY(run_program({.path = "resolvectl", .arguments = arguments}, Wait(wait, 10s)));
     if (run.code != 0) return fail("resolvectl {} failed: {}", fmt::join(arguments, " "), run.err);
     return std::move(run.out);
@@ -91,6 +103,11 @@ Result<> set_servers(unsigned device, Words addresses, Wait const& wait) {
     return {};
 }
 
+Result<> revert(unsigned device, Wait const& wait) {
+    TRY(resolvectl({"revert", std::to_string(device)}, wait));
+    return {};
+}
+
 }  // namespace
 
 TunNameServer::TunNameServer(pid_t core, std::function<void(std::string const&)> report)
@@ -119,34 +136,48 @@ TunNameServer::Servers TunNameServer::find_servers() const {
 }
 
 Result<> TunNameServer::tell_resolver(Servers const& servers, Wait const& wait) {
-    if (servers.empty() && told_.empty()) return {};
+    if (servers.empty() && told_.empty() && taken_claims_.empty()) return {};
     auto domains = TRY(list_domains(wait));
+    // One device's refusal, as of those that systemd-networkd manages, must not keep the core's from its server.
+    Result<> outcome;
+    auto const go_on_after = [&](Result<> done) {
+        if (!done) outcome = done;
+        return done.ok();
+    };
     // First, since an administrator's core has set its own servers by now.
     for (auto const& [device, names] : domains) {
         if (servers.contains(device)) continue;
         if (told_.contains(device))
-            TRY(resolvectl({"revert", std::to_string(device)}, wait));
+            go_on_after(revert(device, wait));
         else
-            TRY(set_has_all_names(device, names, servers.empty(), wait));
+            go_on_after(servers.empty() ? give_back_claims(device, names, wait)
+                                        : take_claims(device, names, wait));
     }
+    auto told = servers;
     for (auto const& [device, addresses] : servers)
-        if (std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses)
-            TRY(set_servers(device, addresses, wait));
-    told_ = servers;
-    return {};
+        if ((std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses) &&
+            !go_on_after(set_servers(device, addresses, wait)))
+            told.erase(device);
+    told_ = std::move(told);
+    return outcome;
 }
 
-Result<> TunNameServer::set_has_all_names(unsigned device, std::vector<std::string> names, bool wanted,
-                                          Wait const& wait) {
-    bool const has_them = std::erase(names, all_names) > 0;
-    if (wanted) {
-        if (without_all_names_.erase(device) == 0 || has_them) return {};
-        names.emplace_back(all_names);
-    } else {
-        if (!has_them) return {};
-        without_all_names_.insert(device);
-    }
-    return set_domains(device, names, wait);
+Result<> TunNameServer::take_claims(unsigned device, Words names, Wait const& wait) {
+    auto const [claims, end] = std::ranges::stable_partition(names, std::not_fn(claims_others_names));
+    if (claims == end) return {};
+    auto& taken = taken_claims_[device];
+    for (auto claim = claims; claim != end; ++claim)
+        if (std::ranges::count(taken, *claim) == 0) taken.push_back(*claim);
+    names.erase(claims, end);
+    return set_domains(device, std::move(names), wait);
+}
+
+Result<> TunNameServer::give_back_claims(unsigned device, Words names, Wait const& wait) {
+    auto const taken = taken_claims_.extract(device);
+    if (taken.empty()) return {};
+    for (auto const& claim : taken.mapped())
+        if (std::ranges::count(names, claim) == 0) names.push_back(claim);
+    return set_domains(device, std::move(names), wait);
 }
 
 void TunNameServer::follow(NetworkChanges& changes, Wait const& wait) {
