@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/system_error.h"
 #include "brask-tolmo-service-ipc/routes.h"
 #include "platform/digest.h"
 #include "service/denial.h"
@@ -58,8 +59,13 @@ Result<std::string> ApprovedCores::digest_of(User user, std::filesystem::path co
     auto const file = TRY(open_program_file(rights, core_path));
     std::lock_guard guard(mutex_);
     if (last_.file_version == file.version()) return last_.sha256;
-    auto const bytes = TRY(file.read_all(largest_program));
-    last_ = {file.version(), sha256_hex(bytes)};
+    if (file.size() > largest_program) return SystemError(EFBIG);
+    Sha256 digest;
+    TRY(file.for_each_piece([&](std::string_view piece) -> Result<> {
+        digest.add(piece);
+        return {};
+    }));
+    last_ = {file.version(), digest.finish_hex()};
     return last_.sha256;
 }
 

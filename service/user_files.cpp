@@ -20,7 +20,7 @@ using std::filesystem::path;
 
 // Always the same, so that what a killed service has left goes with the next write.
 constexpr char draft[] = ".brask-tolmo-draft";
-constexpr std::size_t copied_at_once = 1 << 20;
+constexpr std::size_t piece_size = 1 << 20;
 
 // Finds the file without opening it. /proc's links are refused: they would lead into the service itself.
 Result<Descriptor> locate(int folder, std::string const& name, std::uint64_t flags, std::uint64_t resolve) {
@@ -103,6 +103,12 @@ Result<std::string> OpenFile::read(std::uint64_t offset, std::size_t most) const
     }
     bytes.resize(filled);
     return bytes;
+}
+
+Result<> OpenFile::for_each_piece(std::function<Result<>(std::string_view)> const& take) const {
+    for (std::uint64_t offset = 0; offset < size(); offset += piece_size)
+        TRY(take(TRY(read(offset, piece_size))));
+    return {};
 }
 
 Result<std::string> OpenFile::read_all(std::size_t limit) const {
@@ -220,8 +226,7 @@ Result<> UserFolder::write(std::string const& name, std::string_view content) co
 
 Result<> UserFolder::write(std::string const& name, OpenFile const& source) const {
     return replace(name, [&](int file) -> Result<> {
-        for (std::uint64_t offset = 0; offset < source.size(); offset += copied_at_once)
-            TRY(write_all(file, TRY(source.read(offset, copied_at_once))));
+        TRY(source.for_each_piece([&](std::string_view piece) { return write_all(file, piece); }));
         timespec const times[] = {source.status.st_atim, source.status.st_mtim};
         if (futimens(file, times) != 0) return SystemError();
         return {};

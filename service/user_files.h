@@ -32,6 +32,8 @@ struct OpenFile {
 
     // Up to `most` bytes; fewer at the end.
     Result<std::string> read(std::uint64_t offset, std::size_t most) const;
+    // Hands on all of it, whatever its size, in pieces.
+    Result<> for_each_piece(std::function<Result<>(std::string_view)> const& take) const;
     // Fails for a file larger than `limit`.
     Result<std::string> read_all(std::size_t limit) const;
     std::uint64_t size() const { return status.st_size; }
