@@ -1,9 +1,8 @@
 #include "service/core_log.h"
 
 #include "base/files.h"
-#include "base/mask.h"
 #include "base/print_error.h"
-#include "base/utf8.h"
+#include "platform/core_output.h"
 #include "service/layout.h"
 
 namespace tolmo::service {
@@ -18,7 +17,7 @@ CoreLog::CoreLog(uid_t user, LogRotation rotation)
 }
 
 void CoreLog::write(std::string_view line) {
-    auto const text = mask_urls_in_text(repair_utf8(line));  // as the program does with its own core's lines
+    auto const text = readable_core_output(line);
     last_lines_.push(text);
     std::lock_guard guard(mutex_);
     (void)file_.write(text + "\n", rotation_);  // a full disk must not stop the core

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/ascii_lower.h"
+#include "base/shortened.h"
 #include "brask-tolmo-config-render/keys.h"
+#include "data/json.h"
 
 namespace tolmo {
 
@@ -41,6 +43,10 @@ void sort_config_keys(Mapping& config) {
     }
     std::ranges::for_each(trailing_keys, put);
     config = std::move(sorted);
+}
+
+std::string describe_setting(std::string_view key, Value const& value) {
+    return fmt::format("{}: {}", key, shortened(write_json(value), 70, 30));
 }
 
 }  // namespace tolmo

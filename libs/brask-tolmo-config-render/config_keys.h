@@ -1,6 +1,8 @@
 // The top level of a core configuration: finding sections, and the form and order of the keys.
 #pragma once
 
+#include <string>
+
 #include "data/value.h"
 
 namespace tolmo {
@@ -16,5 +18,8 @@ void lowercase_config_keys(Mapping& config);
 // Puts the keys into the order in which the core's file is written: listeners and switches first,
 // proxies and rules last.
 void sort_config_keys(Mapping& config);
+
+// For a notice: `interface-name: "wlan7"`. A long value loses its middle.
+std::string describe_setting(std::string_view key, Value const& value);
 
 }  // namespace tolmo

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "data/core_boolean.h"
-#include "data/json.h"
 #include "platform/network.h"
 
 namespace tolmo {
@@ -70,8 +70,7 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
         auto const* value = profile.find(key);
         if (!value || !is_foreign(value->untagged())) continue;
         if (has_effect(value->untagged()))
-            removed.push_back(is_foreign == always ? std::string(key)
-                                                   : fmt::format("{}: {}", key, write_json(*value)));
+            removed.push_back(is_foreign == always ? std::string(key) : describe_setting(key, *value));
         profile.remove_in_order(key);
     }
     return removed;

@@ -8,7 +8,6 @@
 #include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-config-render/tun_dns.h"
 #include "data/core_boolean.h"
-#include "data/json.h"
 
 namespace tolmo {
 
@@ -39,7 +38,7 @@ std::set<std::string> top_level_keys(Mapping const& config) {
 void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
     for (auto const& [key, _] : find_tun_faults(config)) {
         auto const value = edit_section(config, "tun").remove_in_order(key);
-        left_out.push_back(fmt::format("tun.{}: {}", key, write_json(*value)));
+        left_out.push_back(describe_setting(fmt::format("tun.{}", key), *value));
     }
     if (!ensure_dns_answers(config)) left_out.emplace_back("dns.enable");
     // Without IPv6, the device would let IPv6 connections pass by it.

@@ -1,8 +1,8 @@
 #include "corelink/frames.h"
 
-#include "base/mask.h"
 #include "corelink/keys.h"
 #include "data/json.h"
+#include "platform/core_output.h"
 
 namespace tolmo::corelink {
 
@@ -26,9 +26,11 @@ Result<std::string> connections_count_body(std::string_view message) {
 }
 
 Result<std::string> log_line_body(std::string_view message) {
-    auto line = message.contains("://") ? read_json<LogLine>(message) : fail("no address");
+    // A busy core sends thousands that need no change.
+    bool const is_readable = message.size() <= 1000 && !message.contains("://");
+    auto line = is_readable ? fail("it stays as it is") : read_json<LogLine>(message);
     if (!line) return json_body_or_string(std::string(message));
-    line->payload = mask_urls_in_text(line->payload);
+    line->payload = readable_core_output(line->payload);
     return write_json(*line);
 }
 

@@ -39,7 +39,7 @@ std::string json_body_or_string(std::string message);
 // A ConnectionsCount for a list of connections; anything else as above.
 Result<std::string> connections_count_body(std::string_view message);
 
-// A LogLine with the secrets in its addresses masked, as in the lines that the program keeps.
+// A LogLine as readable as those that the program keeps.
 Result<std::string> log_line_body(std::string_view message);
 // A LogLine that says that others are missing.
 std::string dropped_log_lines();

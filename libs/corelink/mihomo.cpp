@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "base/mask.h"
 #include "data/json.h"
 #include "http/encoding.h"
+#include "platform/core_output.h"
 #include "tracing-marlow/event.h"
 
 namespace tolmo::corelink {
@@ -96,7 +96,7 @@ Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
     if (!response)
         return response.failure().context(fmt::format("Failed Response, {} failed, {}", fill(endpoint.doing),
                                                       response.failure().message()));
-    auto const message = mask_urls_in_text(response->message);
+    auto const message = readable_core_output(response->message);
     if (endpoint.refused.empty()) return fail("Failed Response, {}", message);
     log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), message);
     return "{}";

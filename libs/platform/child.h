@@ -91,7 +91,7 @@ public:
     // Stays this child's own until the object goes away.
     pid_t pid() const { return pid_; }
 
-    // Hands on each line, without its LF, as it comes; one beyond 64 KiB comes in pieces. Returns
+    // Hands on each line, without its LF, as it comes; one beyond 256 KiB has lost its middle. Returns
     // once the program has ended, without waiting for others that still hold its output. If the wait
     // ends first, kills the program and fails. To be called once: unread output makes a program wait.
     Result<End> follow(std::function<void(Stream, std::string_view line)> const& on_line, Wait const& wait);

@@ -216,7 +216,7 @@ bool remove_line(std::string& text, std::string_view line) {
     return true;
 }
 
-// Cuts output into lines.
+// Cuts output into lines. An endless one takes no more memory than a few pieces.
 class Lines {
 public:
     using Take = std::function<void(std::string_view)>;
@@ -229,7 +229,7 @@ public:
             bytes.remove_prefix(end + 1);
         }
         begun_.append(bytes);
-        if (begun_.size() >= piece) finish(take);
+        if (begun_.size() >= 4 * piece) begun_.erase(piece, begun_.size() - 2 * piece);
     }
     void finish(Take const& take) {
         if (!begun_.empty()) take(begun_);

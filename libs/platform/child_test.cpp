@@ -13,7 +13,12 @@ namespace tolmo {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::EndsWith;
+using testing::Lt;
+using testing::SizeIs;
+using testing::StartsWith;
 
 Program shell(std::string script) { return {.path = "sh", .arguments = {"-c", std::move(script)}}; }
 
@@ -145,6 +150,17 @@ TEST(Child, HandsOnLinesAndThenItsEnd) {
     EXPECT_EQ(end->signal, SIGTERM);
     EXPECT_THAT(lines, ElementsAre("a", "", "b"));
     EXPECT_TRUE(child->kill().ok()) << "one that has ended counts as killed";
+}
+
+TEST(Child, HandsOnBothEndsOfAnEndlessLine) {
+    auto const child =
+        Child::start(shell("echo; printf begin; head -c 3000000 /dev/zero; echo end; echo next")).take();
+    std::vector<std::string> lines;
+    ASSERT_TRUE(
+        child->follow([&](Child::Stream, std::string_view line) { lines.emplace_back(line); }, Wait(20s))
+            .ok());
+    EXPECT_THAT(lines,
+                ElementsAre("", AllOf(StartsWith("begin"), EndsWith("end"), SizeIs(Lt(1'000'000u))), "next"));
 }
 
 // Run by the test below as a program of its own.

@@ -5,20 +5,15 @@
 
 #include <glib.h>
 
+#include "base/shortened.h"
 #include "base/utf8.h"
 
 namespace tolmo {
 
 std::string display_line(std::string_view text) {
-    constexpr long kept_at_start = 70, kept_at_end = 30;  // characters; the end holds a node's delay
     auto line = repair_utf8(text);
     std::ranges::replace_if(line, [](char c) { return g_ascii_iscntrl(c); }, ' ');
-    auto const length = g_utf8_strlen(line.c_str(), -1);
-    if (length <= kept_at_start + kept_at_end) return line;
-    auto offset = [&](long character) {
-        return g_utf8_offset_to_pointer(line.c_str(), character) - line.c_str();
-    };
-    return line.substr(0, offset(kept_at_start)) + "…" + line.substr(offset(length - kept_at_end));
+    return shortened(line, 70, 30);  // the end holds a node's delay
 }
 
 std::string menu_label(std::string_view text) {

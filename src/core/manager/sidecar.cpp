@@ -4,8 +4,6 @@
 
 #include <fmt/ranges.h>
 
-#include "base/mask.h"
-#include "base/utf8.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/log.h"
@@ -22,6 +20,7 @@
 #include "enhance/runtime_generator.h"
 #include "platform/child.h"
 #include "platform/core_command.h"
+#include "platform/core_output.h"
 #include "platform/processes.h"
 #include "platform/sockets.h"
 #include "platform/tun_name_server.h"
@@ -205,8 +204,7 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
 // The child is killed when `wait` ends, which it does with the program.
 void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, Wait const& wait) {
     auto keep = [&](Child::Stream, std::string_view bytes) {
-        // The core quotes the address of a provider that it can't download.
-        auto line = mask_urls_in_text(repair_utf8(bytes));
+        auto line = readable_core_output(bytes);
         needs_.logs.write_sidecar_line(line);
         process.last_line = line;
         needs_.output.push(std::move(line));

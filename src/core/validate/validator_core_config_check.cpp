@@ -1,10 +1,10 @@
-#include "base/mask.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
 #include "platform/core_command.h"
+#include "platform/core_output.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -18,9 +18,8 @@ bool reports_failure(std::string_view errors) {
     return false;
 }
 
-std::string utf8_or_nothing(std::string text) {
-    if (find_invalid_utf8(text)) text.clear();
-    return text;
+std::string readable_or_nothing(std::string_view output) {
+    return find_invalid_utf8(output) ? "" : readable_core_output(output);
 }
 
 // Why the core crashed, as it does over a group's broken "filter": the standard output ends before that.
@@ -35,9 +34,9 @@ std::string_view crash_reason(std::string_view errors) {
 ValidationOutcome rejection(ProgramResult run) {
     std::string message;
     if (!run.out.empty())
-        message = utf8_or_nothing(std::move(run.out.append(crash_reason(run.err))));
+        message = readable_or_nothing(run.out.append(crash_reason(run.err)));
     else if (!run.err.empty())
-        message = utf8_or_nothing(std::move(run.err));
+        message = readable_or_nothing(run.err);
     else if (run.code)
         message = fmt::format("验证进程异常退出，退出码: {}", *run.code);
     else
@@ -76,12 +75,10 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
         return fail("failed to run validation core {} for config {} in data directory {}: {}", core, file,
                     folder, run.failure().full());
 
-    // It may quote the address of a provider, which holds its owner's token.
-    for (auto* output : {&run->out, &run->err}) *output = mask_urls_in_text(*output);
-
     log_info(category, "-------- 验证结果 --------");
     if (!run->err.empty()) {
-        auto bytes = std::span(reinterpret_cast<unsigned char const*>(run->err.data()), run->err.size());
+        auto const errors = readable_core_output(run->err);
+        auto const bytes = std::span(reinterpret_cast<unsigned char const*>(errors.data()), errors.size());
         log_info(category, "stderr输出:\n[{}]", fmt::join(bytes, ", "));
     }
     auto accepted = run->code == 0 && !reports_failure(run->err);
