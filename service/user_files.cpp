@@ -9,6 +9,7 @@
 #include <sys/syscall.h>
 
 #include "base/file_writing.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 #include "brask-tolmo-service-ipc/registration.h"
 
@@ -64,12 +65,8 @@ Result<> check_name(path const& name) {
     return {};
 }
 
-// A file or a folder with all that it holds, with the caller's rights. A link isn't followed.
 Result<> remove_anything(int folder, std::string const& name) {
-    std::error_code failed;
-    std::filesystem::remove_all(fmt::format("/proc/self/fd/{}/{}", folder, name), failed);
-    if (failed) return SystemError(failed.value());
-    return {};
+    return remove_at_any_depth(fmt::format("/proc/self/fd/{}/{}", folder, name));
 }
 
 bool exists(int folder, std::string const& name) {

@@ -144,6 +144,8 @@ TEST_F(CoreLife, LaunchChecksOnceAndStartsOneSidecar) {
     EXPECT_EQ(starts[1]["arguments"],
               Value(List::of("-d", (home / "core").string(), "-f", file.string(), "-ext-ctl-unix",
                              (home.path() / "run/brask-tolmo/core.sock").string())));
+    EXPECT_THAT(read_bytes(fmt::format("/proc/{}/environ", only_core())).take(), Not(HasSubstr("HOME=")))
+        << "a node's server can ask for it";
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
     EXPECT_EQ(state()["service"], Value("notInstalled"));
     EXPECT_EQ(chosen_node(), Value("HK 02"));

@@ -1,5 +1,9 @@
 #include "base/folder.h"
 
+#include <cstdio>
+
+#include <ftw.h>
+
 #include "base/system_error.h"
 
 namespace tolmo {
@@ -14,6 +18,14 @@ Result<std::vector<path>> list_folder(path const& folder) {
         names.push_back(at->path());
     if (failed) return SystemError{failed.value()};
     return names;
+}
+
+Result<> remove_at_any_depth(path const& place) {
+    constexpr int most_open = 16;
+    auto const remove_one = [](char const* name, struct stat const*, int, FTW*) { return ::remove(name); };
+    if (nftw(place.c_str(), remove_one, most_open, FTW_DEPTH | FTW_PHYS) != 0 && errno != ENOENT)
+        return SystemError();
+    return {};
 }
 
 bool resolves_into(path const& file, path const& folder) {

@@ -30,12 +30,12 @@ bool is_core_file(std::string_view destination) {
 }
 
 void remove_misplaced_folders(fs::path const& home) {
-    std::error_code failed;  // the core then says what is wrong
+    std::error_code unknown;
     for (std::string_view const folder : {"", "proxies/", "rules/"})
         for (auto const& entry : list_folder(home / folder).value_or({}))
             if (is_core_file(fmt::format("{}{}", folder, entry.filename().native())) &&
-                is_directory(symlink_status(entry, failed)))
-                remove_all(entry, failed);
+                is_directory(symlink_status(entry, unknown)))
+                (void)remove_at_any_depth(entry).ok();  // else the core says what is wrong
 }
 
 }  // namespace tolmo

@@ -4,6 +4,8 @@
 
 #include <fstream>
 
+#include <sys/resource.h>
+
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo {
@@ -16,10 +18,19 @@ TEST(CoreHome, LosesFoldersInThePlacesOfTheCoresFiles) {
     std::vector<std::string> const others{"tailscale", "state", "rules", "rules/mine", md5};
     for (auto const* names : {&misplaced, &others})
         for (auto const& name : *names) std::filesystem::create_directories(home.path() / name / "x");
+    std::string deep = "geoip.metadb";  // more levels than files that we may open
+    for (int i = 0; i < 200; ++i) deep += "/a";
+    std::filesystem::create_directories(home.path() / deep);
     std::ofstream(home.path() / "ASN.mmdb");
     std::ofstream(home.path() / "rules" / md5);
 
+    rlimit limit{}, low{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    low = {.rlim_cur = 100, .rlim_max = limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &low);
     remove_misplaced_folders(home.path());
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_FALSE(exists(home.path() / "geoip.metadb"));
     for (auto const& name : misplaced) EXPECT_FALSE(exists(home.path() / name)) << name;
     for (auto const& name : others) EXPECT_TRUE(exists(home.path() / name / "x")) << name;
     for (auto const& name : {std::string("ASN.mmdb"), "rules/" + md5})

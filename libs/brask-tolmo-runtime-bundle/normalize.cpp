@@ -38,12 +38,11 @@ Result<std::string> destination_of(fs::path const& root, std::string_view path, 
 }
 
 // Whether a download there would replace what the core, a dashboard or a node keeps in its folder, or fail since a folder
-// lies there. Nodes name their folders freely, as a rule without an extension.
+// lies there. A name without an extension is left to the folders of nodes, and to providers without "path".
 bool is_misplaced(fs::path const& root, std::string_view destination) {
     auto const top = destination.substr(0, destination.find('/'));
-    bool const is_at_top = top.size() == destination.size();
-    if (top == dashboard_folder || top == "tailscale" || is_core_file(top) || is_core_file(destination) ||
-        (is_at_top && !fs::path(top).has_extension()))
+    if (top == dashboard_folder || top == "tailscale" || is_core_file(top) ||
+        !fs::path(destination).has_extension())
         return true;
     std::error_code error;
     return is_directory(fs::status(root / destination, error)) || error == std::errc::not_a_directory;

@@ -112,7 +112,7 @@ TEST_F(RuntimeProviders, DoNotWriteWhereTheCoreKeepsSomethingElse) {
     auto const md5 = std::string(32, 'a');
     for (auto const& written : std::vector<std::string>{
              "path: geoip.dat", "path: ./GEOSITE.DAT", "path: .\\cache.db", "path: Country.mmdb/x.yaml",
-             "path: proxies", "path: node", "path: rules/" + md5, "path: tailscale/tailscaled.state",
+             "path: proxies", "path: nodes/state", "path: rules/" + md5, "path: tailscale/tailscaled.state",
              "path: ui/x/index.html", "path: state.yaml", "path: rules/local.yaml/x",
              "path: ../root/x/../cache.db", "Path: cache.db", "PATH: unused, path: cache.db",
              "!t path: cache.db"}) {
@@ -159,7 +159,7 @@ TEST_F(RuntimeProviders, AreNotHeldUpByAHugePath) {
     auto repeated = [](std::string_view step) {
         return fmt::format("{}", fmt::join(std::vector(200'000, step), ""));
     };
-    for (auto path : {root.string() + repeated("/a"), root.string() + repeated("/."),
+    for (auto path : {root.string() + repeated("/a") + ".yaml", root.string() + repeated("/."),
                       repeated("a/") + repeated("../") + "a.yaml"}) {
         Mapping const provider{{"type", "http"}, {"url", "u"}, {"path", path}};
         Mapping config{{"rule-providers", Mapping{{"huge", provider}}}};

@@ -107,6 +107,7 @@ TEST_F(ValidatorTest, AsksTheCore) {
              {"echo https://a/?token=hush >&2; exit 1", invalid("coreRejected", "https://a/?token=***\\n")},
              {"echo start; printf 'x\\npanic: no regexp\\n\\ngoroutine 1' >&2; exit 2",
               invalid("coreRejected", "start\\npanic: no regexp")},
+             {"echo \"knows $XDG_DATA_HOME\"; exit 1", invalid("coreRejected", "knows \\n")},
              {"exit 3", invalid("coreRejected", "验证进程异常退出，退出码: 3")},
              {"echo timeout; kill -9 $$", invalid("processTerminated", "timeout\\n")},
              {"kill -9 $$", invalid("processTerminated",
