@@ -22,9 +22,14 @@ Result<std::vector<path>> list_folder(path const& folder) {
 
 Result<> remove_at_any_depth(path const& place) {
     constexpr int most_open = 16;
-    auto const remove_one = [](char const* name, struct stat const*, int, FTW*) { return ::remove(name); };
-    if (nftw(place.c_str(), remove_one, most_open, FTW_DEPTH | FTW_PHYS) != 0 && errno != ENOENT)
-        return SystemError();
+    auto const remove_one = [](char const* name, struct stat const*, int, FTW*) {
+        return ::remove(name) == 0 || errno == ENOENT ? 0 : -1;
+    };
+    // Another program may still be writing there.
+    for (int attempt = 1; nftw(place.c_str(), remove_one, most_open, FTW_DEPTH | FTW_PHYS) != 0; ++attempt) {
+        if (errno == ENOENT) return {};
+        if (errno != ENOTEMPTY || attempt == 5) return SystemError();
+    }
     return {};
 }
 
