@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <string>
 
 #include "base/ascii_lower.h"
+#include "base/replace_all.h"
 
 namespace tolmo {
 
@@ -14,7 +14,7 @@ namespace {
 struct KeyedText {
     std::string_view key, text;
 };
-using Texts = std::array<KeyedText, 89>;
+using Texts = std::array<KeyedText, 90>;
 struct Language {
     std::string_view code;
     Texts texts;
@@ -102,6 +102,20 @@ std::optional<std::string_view> find(std::size_t language, std::string_view key)
 std::string_view translate(std::string_view key) {
     if (auto text = find(current, key)) return *text;
     return find(position("zh"), key).value_or(key);
+}
+
+// A Latin name or word at its start would turn a sentence round that runs from the right. So it begins with a mark of its
+// direction, and names are isolated.
+std::string translate_sentence(std::string_view key, std::map<std::string, std::string> const& values) {
+    auto const code = codes[current];
+    bool const right_to_left = code == "ar" || code == "fa";
+    auto const* const mark = right_to_left ? "\u200f" : "";
+    auto const* const isolate = right_to_left ? "\u2068" : "";
+    auto const* const end_isolate = right_to_left ? "\u2069" : "";
+    auto sentence = mark + std::string(translate(key));
+    for (auto const& [name, value] : values)
+        sentence = replace_all(std::move(sentence), "{" + name + "}", isolate + value + end_isolate);
+    return sentence;
 }
 
 std::optional<std::string_view> lookup_translation(std::string_view language, std::string_view key) {

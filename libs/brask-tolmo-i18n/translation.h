@@ -7,14 +7,20 @@
 // thread at any time; the texts live as long as the program.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 
 namespace tolmo {
 
 // The text of the current language, else the Chinese one, else the key itself.
 std::string_view translate(std::string_view key);
+
+// A whole sentence, with its names in braces replaced.
+//     translate_sentence("notifications.braskModeChanged.body", {{"mode", "Rule"}});
+std::string translate_sentence(std::string_view key, std::map<std::string, std::string> const& values = {});
 
 // The text of exactly this language.
 std::optional<std::string_view> lookup_translation(std::string_view language, std::string_view key);

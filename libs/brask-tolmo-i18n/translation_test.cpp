@@ -62,6 +62,13 @@ TEST(Translation, FollowsTheCurrentLanguage) {
     }
     EXPECT_EQ(translate("tray.missing"), "tray.missing");
     EXPECT_EQ(translate("_version"), "1");
+    set_language("es");
+    EXPECT_EQ(translate_sentence("notifications.profileSwitchFailed.body", {{"name", "HK"}}),
+              "No se puede usar «HK».");
+    set_language("fa");
+    EXPECT_EQ(translate_sentence("notifications.profileSwitchFailed.body", {{"name", "HK"}}),
+              "\u200f"
+              "نمی‌توان از «\u2068HK\u2069» استفاده کرد.");
     set_language("en");  // as at the program's start
 }
 

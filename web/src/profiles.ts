@@ -4,7 +4,7 @@ import { call } from "./bridge.ts";
 import { webAddress } from "./desktop.ts";
 import { live } from "./live.ts";
 import type { PrfItem } from "./program.ts";
-import { t } from "./texts.ts";
+import { joined, t } from "./texts.ts";
 
 export type Profile = PrfItem & { uid: string };
 
@@ -25,7 +25,7 @@ export function titleOf(item: Profile): string {
     if (item.uid === "Script") return t("global_script");
     const owner = profiles.value.find(({ option }) => parts.some((part) => option?.[part] === item.uid));
     const part = parts.find((part) => owner?.option?.[part] === item.uid);
-    return owner && part ? `${nameOf(owner)} · ${t(`edit_${part}`)}` : nameOf(item);
+    return owner && part ? joined(nameOf(owner), t(`edit_${part}`)) : nameOf(item);
 }
 
 // The item whose file or identifier a report names.

@@ -21,11 +21,17 @@ export async function loadLanguage(code: Language) {
     if (latest === code) current.value = { code, words };
 }
 
+// What runs from the right begins with a mark of its direction, which a Latin word or name at its start would decide
+// otherwise: in titles, tooltips and lists. A name inside is isolated, or it would reorder the sentence.
+const directed = (text: string) => language.value.rightToLeft ? `\u200f${text}` : text;
+const isolated = (name: string) => language.value.rightToLeft ? `\u2068${name}\u2069` : name;
+
 export function t(name: TextName, values: Record<string, string | number> = {}): string {
-    const { locale, rightToLeft } = language.value;
-    return current.value.words[name].replace(/\{(\w+)\}/g, (whole, key: string) => {
+    return directed(current.value.words[name].replace(/\{(\w+)\}/g, (whole, key: string) => {
         const value = values[key] ?? whole;
-        const text = typeof value === "number" ? value.toLocaleString(locale) : value;
-        return rightToLeft ? `\u2068${text}\u2069` : text; // isolated, or a Latin name would reorder the sentence
-    });
+        return isolated(typeof value === "number" ? value.toLocaleString(language.value.locale) : value);
+    }));
 }
+
+// "Work · Merge document"
+export const joined = (...parts: string[]) => directed(parts.map(isolated).join(" · "));

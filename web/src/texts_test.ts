@@ -23,7 +23,7 @@ test("texts take their values as they are, isolated where the script runs from t
     await loadLanguage("en");
     assert.equal(t("delete_question", { name: "a {name} $&" }), "Delete “a {name} $&”?");
     await loadLanguage("ar");
-    assert.match(t("delete_question", { name: "HK 01" }), /\u2068HK 01\u2069/);
+    assert.match(t("switch_failed", { name: "HK 01" }), /^\u200f.*\u2068HK 01\u2069/);
 });
 
 test("durations, speeds and times are told in a unit that fits", async () => {

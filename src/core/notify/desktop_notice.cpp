@@ -1,6 +1,5 @@
 #include "core/notify/desktop_notice.h"
 
-#include "base/replace_all.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "shell/shell.h"
 
@@ -22,6 +21,7 @@ constexpr TextKeys text_keys[] = {
     {"coreStopped.title", "coreStopped.body"},
     {"dashboardToggled.title", "dashboardToggled.body"},
     {"lightweightModeEntered.title", "lightweightModeEntered.body"},
+    {"lightweightModeEntered.title", "lightweightModeEntered.withoutTray"},
     {"systemProxyToggled.title", "mixedPortMoved.body"},
     {"systemProxyToggled.title", "noFreePort.body"},
     {"nodeSwitchFailed.title", "profileSwitchFailed.body"},
@@ -42,18 +42,13 @@ constexpr TextKeys text_keys[] = {
 };
 static_assert(std::size(text_keys) == DesktopNotice::TunModeLost + 1);
 
-std::string text_of(std::string_view key) {
-    return std::string(translate(fmt::format("notifications.{}", key)));
-}
-
 }  // namespace
 
 void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
     auto const keys = text_keys[notice.kind];
-    auto body = text_of(keys.body);
-    for (auto const& [name, value] : notice.values)
-        body = replace_all(std::move(body), fmt::format("{{{}}}", name), value);
-    shell.post([&shell, title = text_of(keys.title), body] { shell.desktop().notify(title, body); });
+    auto title = std::string(translate(fmt::format("notifications.{}", keys.title)));
+    auto body = translate_sentence(fmt::format("notifications.{}", keys.body), notice.values);
+    shell.post([&shell, title, body] { shell.desktop().notify(title, body); });
 }
 
 }  // namespace tolmo

@@ -23,6 +23,7 @@ struct DesktopNotice {
         CoreStopped,
         DashboardToggled,
         LightweightModeEntered,
+        LightweightModeWithoutTray,
         MixedPortMoved,
         NoFreePort,
         NodeSwitchFailed,

@@ -463,6 +463,8 @@ export const ar: Words = {
     lightweight_mode: "الوضع الخفيف",
     lightweight_mode_hint: "يحرر ذاكرة النافذة، ويبقى الوكيل وأيقونة شريط النظام.",
     enter_now: "الدخول الآن",
+    lightweight_question: "هل تريد الدخول إلى الوضع الخفيف دون أيقونة في شريط النظام؟",
+    lightweight_without_tray: "لا يعرض سطح المكتب هذا أيقونة في شريط النظام. لفتح النافذة مجددًا، شغّل Nimbro مرة أخرى.",
     enable_auto_light_weight_mode: "الدخول في الوضع الخفيف بعد إغلاق النافذة",
     auto_light_weight_minutes: "الدقائق قبل الدخول في الوضع الخفيف",
 
@@ -578,6 +580,7 @@ export const ar: Words = {
     own_icon: "مخصصة",
     section_hotkeys: "مفاتيح الاختصار",
     enable_global_hotkey: "تعمل مفاتيح الاختصار في جميع البرامج",
+    hotkeys_under_wayland: "يستخدم سطح المكتب هذا Wayland، ولذلك لا تعمل الاختصارات إلا عندما تكون نافذة Nimbro هي النشطة، ولا يمكنها إعادة نافذة مخفية.",
     hotkey_open_or_close_dashboard: "إظهار النافذة أو إخفاؤها",
     hotkey_brask_mode_rule: "وضع القواعد",
     hotkey_brask_mode_global: "الوضع الشامل",

@@ -463,6 +463,8 @@ export const de: Words = {
     lightweight_mode: "Leichtmodus",
     lightweight_mode_hint: "Gibt den Speicher des Fensters frei. Proxy und Symbol im Infobereich bleiben.",
     enter_now: "Jetzt aktivieren",
+    lightweight_question: "Leichtmodus ohne Symbol im Infobereich aktivieren?",
+    lightweight_without_tray: "Dieser Desktop zeigt kein Symbol im Infobereich. Um das Fenster wieder zu öffnen, starten Sie Nimbro noch einmal.",
     enable_auto_light_weight_mode: "Nach dem Schließen des Fensters in den Leichtmodus wechseln",
     auto_light_weight_minutes: "Minuten bis zum Leichtmodus",
 
@@ -578,6 +580,7 @@ export const de: Words = {
     own_icon: "Eigenes",
     section_hotkeys: "Tastenkürzel",
     enable_global_hotkey: "Tastenkürzel gelten in allen Programmen",
+    hotkeys_under_wayland: "Unter Wayland, das dieser Desktop verwendet, gelten sie nur, solange das Fenster von Nimbro den Fokus hat. Ein verborgenes können sie nicht zurückholen.",
     hotkey_open_or_close_dashboard: "Fenster anzeigen oder verbergen",
     hotkey_brask_mode_rule: "Regelmodus",
     hotkey_brask_mode_global: "Globaler Modus",

@@ -463,6 +463,8 @@ export const en = {
     lightweight_mode: "Lightweight Mode",
     lightweight_mode_hint: "Frees the window's memory. The proxy and the tray icon stay.",
     enter_now: "Enter now",
+    lightweight_question: "Enter lightweight mode without a tray icon?",
+    lightweight_without_tray: "This desktop shows no tray icon. To open the window again, start Nimbro once more.",
     enable_auto_light_weight_mode: "Enter lightweight mode after the window is closed",
     auto_light_weight_minutes: "Minutes until lightweight mode",
 
@@ -578,6 +580,7 @@ export const en = {
     own_icon: "Your own",
     section_hotkeys: "Hotkeys",
     enable_global_hotkey: "Hotkeys work in all programs",
+    hotkeys_under_wayland: "Under Wayland, which this desktop uses, they work only while Nimbro's window has the focus. They can't bring a hidden one back.",
     hotkey_open_or_close_dashboard: "Show or hide the window",
     hotkey_brask_mode_rule: "Rule Mode",
     hotkey_brask_mode_global: "Global Mode",

@@ -463,6 +463,8 @@ export const fa: Words = {
     lightweight_mode: "حالت سبک",
     lightweight_mode_hint: "حافظهٔ پنجره را آزاد می‌کند. پروکسی و نماد سینی باقی می‌مانند.",
     enter_now: "ورود همین حالا",
+    lightweight_question: "بدون نماد سینی وارد حالت سبک شوید؟",
+    lightweight_without_tray: "این میزکار نماد سینی را نشان نمی‌دهد. برای باز کردن دوبارهٔ پنجره، Nimbro را یک بار دیگر اجرا کنید.",
     enable_auto_light_weight_mode: "ورود به حالت سبک پس از بستن پنجره",
     auto_light_weight_minutes: "زمان تا حالت سبک به دقیقه",
 
@@ -578,6 +580,7 @@ export const fa: Words = {
     own_icon: "سفارشی",
     section_hotkeys: "کلیدهای میان‌بر",
     enable_global_hotkey: "میان‌برها در همهٔ برنامه‌ها کار کنند",
+    hotkeys_under_wayland: "این میزکار از Wayland استفاده می‌کند، بنابراین میان‌برها فقط زمانی کار می‌کنند که پنجرهٔ Nimbro فعال باشد و نمی‌توانند پنجرهٔ پنهان را برگردانند.",
     hotkey_open_or_close_dashboard: "نمایش یا پنهان کردن پنجره",
     hotkey_brask_mode_rule: "حالت قوانین",
     hotkey_brask_mode_global: "حالت سراسری",

@@ -463,6 +463,8 @@ export const id: Words = {
     lightweight_mode: "Mode Ringan",
     lightweight_mode_hint: "Membebaskan memori jendela. Proxy dan ikon baki tetap aktif.",
     enter_now: "Masuk sekarang",
+    lightweight_question: "Masuk ke mode ringan tanpa ikon baki?",
+    lightweight_without_tray: "Desktop ini tidak menampilkan ikon baki. Untuk membuka jendela lagi, jalankan Nimbro sekali lagi.",
     enable_auto_light_weight_mode: "Masuk ke mode ringan setelah jendela ditutup",
     auto_light_weight_minutes: "Menit sebelum masuk ke mode ringan",
 
@@ -578,6 +580,7 @@ export const id: Words = {
     own_icon: "Ikon sendiri",
     section_hotkeys: "Tombol pintasan",
     enable_global_hotkey: "Pintasan berfungsi di semua program",
+    hotkeys_under_wayland: "Di Wayland, yang dipakai desktop ini, pintasan hanya berfungsi selama jendela Nimbro mendapat fokus. Jendela yang tersembunyi tidak dapat dimunculkan kembali dengannya.",
     hotkey_open_or_close_dashboard: "Tampilkan atau sembunyikan jendela",
     hotkey_brask_mode_rule: "Mode Aturan",
     hotkey_brask_mode_global: "Mode Global",

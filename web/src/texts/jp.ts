@@ -463,6 +463,8 @@ export const jp: Words = {
     lightweight_mode: "軽量モード",
     lightweight_mode_hint: "ウィンドウのメモリを解放します。プロキシとトレイアイコンは動作し続けます。",
     enter_now: "今すぐ切り替え",
+    lightweight_question: "トレイアイコンなしで軽量モードに入りますか？",
+    lightweight_without_tray: "このデスクトップにはトレイアイコンが表示されません。ウィンドウを再び開くには、Nimbro をもう一度起動してください。",
     enable_auto_light_weight_mode: "ウィンドウを閉じた後に軽量モードへ切り替える",
     auto_light_weight_minutes: "軽量モードまでの時間（分）",
 
@@ -578,6 +580,7 @@ export const jp: Words = {
     own_icon: "カスタム",
     section_hotkeys: "ホットキー",
     enable_global_hotkey: "すべてのアプリでホットキーを有効にする",
+    hotkeys_under_wayland: "このデスクトップは Wayland を使用しているため、ホットキーは Nimbro のウィンドウにフォーカスがある間だけ有効です。非表示のウィンドウを再表示することはできません。",
     hotkey_open_or_close_dashboard: "ウィンドウの表示／非表示",
     hotkey_brask_mode_rule: "ルールモード",
     hotkey_brask_mode_global: "グローバルモード",

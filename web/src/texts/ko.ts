@@ -463,6 +463,8 @@ export const ko: Words = {
     lightweight_mode: "경량 모드",
     lightweight_mode_hint: "창의 메모리를 해제합니다. 프록시와 트레이 아이콘은 유지됩니다.",
     enter_now: "지금 전환",
+    lightweight_question: "트레이 아이콘 없이 경량 모드로 전환할까요?",
+    lightweight_without_tray: "이 데스크톱은 트레이 아이콘을 표시하지 않습니다. 창을 다시 열려면 Nimbro를 한 번 더 실행하세요.",
     enable_auto_light_weight_mode: "창을 닫은 후 경량 모드로 전환",
     auto_light_weight_minutes: "경량 모드 전환까지의 시간(분)",
 
@@ -578,6 +580,7 @@ export const ko: Words = {
     own_icon: "사용자 지정",
     section_hotkeys: "단축키",
     enable_global_hotkey: "모든 프로그램에서 단축키 사용",
+    hotkeys_under_wayland: "이 데스크톱이 사용하는 Wayland에서는 Nimbro 창에 포커스가 있을 때만 작동합니다. 숨겨진 창을 다시 표시할 수는 없습니다.",
     hotkey_open_or_close_dashboard: "창 표시 또는 숨기기",
     hotkey_brask_mode_rule: "규칙 모드",
     hotkey_brask_mode_global: "전역 모드",

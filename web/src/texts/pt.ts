@@ -463,6 +463,8 @@ export const pt: Words = {
     lightweight_mode: "Modo leve",
     lightweight_mode_hint: "Libera a memória da janela. O proxy e o ícone da bandeja continuam ativos.",
     enter_now: "Entrar agora",
+    lightweight_question: "Entrar no modo leve sem ícone na bandeja?",
+    lightweight_without_tray: "Este ambiente de trabalho não mostra nenhum ícone na bandeja. Para abrir a janela de novo, inicie o Nimbro outra vez.",
     enable_auto_light_weight_mode: "Entrar no modo leve depois de fechar a janela",
     auto_light_weight_minutes: "Minutos até o modo leve",
 
@@ -578,6 +580,7 @@ export const pt: Words = {
     own_icon: "Personalizado",
     section_hotkeys: "Atalhos de teclado",
     enable_global_hotkey: "Os atalhos funcionam em todos os programas",
+    hotkeys_under_wayland: "No Wayland, usado por este ambiente de trabalho, eles só funcionam enquanto a janela do Nimbro tem o foco. Não conseguem trazer de volta uma janela oculta.",
     hotkey_open_or_close_dashboard: "Mostrar ou ocultar a janela",
     hotkey_brask_mode_rule: "Modo de regras",
     hotkey_brask_mode_global: "Modo global",

@@ -463,6 +463,8 @@ export const ru: Words = {
     lightweight_mode: "Облегчённый режим",
     lightweight_mode_hint: "Освобождает память окна. Прокси и значок в трее остаются.",
     enter_now: "Перейти сейчас",
+    lightweight_question: "Перейти в облегчённый режим без значка в трее?",
+    lightweight_without_tray: "Эта рабочая среда не показывает значок в трее. Чтобы снова открыть окно, запустите Nimbro ещё раз.",
     enable_auto_light_weight_mode: "Переходить в облегчённый режим после закрытия окна",
     auto_light_weight_minutes: "Минут до перехода в облегчённый режим",
 
@@ -578,6 +580,7 @@ export const ru: Words = {
     own_icon: "Свой",
     section_hotkeys: "Горячие клавиши",
     enable_global_hotkey: "Горячие клавиши работают во всех программах",
+    hotkeys_under_wayland: "В Wayland, который использует эта рабочая среда, они работают, только пока окно Nimbro в фокусе. Вернуть скрытое окно они не могут.",
     hotkey_open_or_close_dashboard: "Показать или скрыть окно",
     hotkey_brask_mode_rule: "Режим правил",
     hotkey_brask_mode_global: "Глобальный режим",

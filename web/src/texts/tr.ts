@@ -463,6 +463,8 @@ export const tr: Words = {
     lightweight_mode: "Hafif Mod",
     lightweight_mode_hint: "Pencerenin belleğini boşaltır. Proxy ve tepsi simgesi çalışmaya devam eder.",
     enter_now: "Şimdi geç",
+    lightweight_question: "Tepsi simgesi olmadan hafif moda geçilsin mi?",
+    lightweight_without_tray: "Bu masaüstü tepsi simgesi göstermiyor. Pencereyi yeniden açmak için Nimbro'yu bir kez daha başlatın.",
     enable_auto_light_weight_mode: "Pencere kapatıldıktan sonra hafif moda geç",
     auto_light_weight_minutes: "Hafif moda geçiş süresi (dakika)",
 
@@ -578,6 +580,7 @@ export const tr: Words = {
     own_icon: "Özel",
     section_hotkeys: "Kısayol tuşları",
     enable_global_hotkey: "Kısayollar tüm programlarda çalışsın",
+    hotkeys_under_wayland: "Bu masaüstünün kullandığı Wayland'de yalnızca Nimbro penceresi odaktayken çalışırlar. Gizlenmiş pencereyi geri getiremezler.",
     hotkey_open_or_close_dashboard: "Pencereyi göster veya gizle",
     hotkey_brask_mode_rule: "Kural Modu",
     hotkey_brask_mode_global: "Genel Mod",

@@ -463,6 +463,8 @@ export const vi: Words = {
     lightweight_mode: "Chế độ gọn nhẹ",
     lightweight_mode_hint: "Giải phóng bộ nhớ của cửa sổ. Proxy và biểu tượng khay vẫn hoạt động.",
     enter_now: "Vào ngay",
+    lightweight_question: "Vào chế độ gọn nhẹ khi không có biểu tượng khay?",
+    lightweight_without_tray: "Hệ thống này không hiện biểu tượng khay. Để mở lại cửa sổ, hãy khởi động Nimbro một lần nữa.",
     enable_auto_light_weight_mode: "Vào chế độ gọn nhẹ sau khi đóng cửa sổ",
     auto_light_weight_minutes: "Số phút trước khi vào chế độ gọn nhẹ",
 
@@ -578,6 +580,7 @@ export const vi: Words = {
     own_icon: "Tùy chỉnh",
     section_hotkeys: "Phím tắt",
     enable_global_hotkey: "Phím tắt hoạt động trong mọi chương trình",
+    hotkeys_under_wayland: "Hệ thống này dùng Wayland, nơi phím tắt chỉ hoạt động khi cửa sổ Nimbro đang được chọn. Chúng không thể đưa cửa sổ đã ẩn trở lại.",
     hotkey_open_or_close_dashboard: "Hiện hoặc ẩn cửa sổ",
     hotkey_brask_mode_rule: "Chế độ quy tắc",
     hotkey_brask_mode_global: "Chế độ toàn cục",

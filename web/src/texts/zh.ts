@@ -463,6 +463,8 @@ export const zh: Words = {
     lightweight_mode: "轻量模式",
     lightweight_mode_hint: "释放窗口占用的内存，代理和托盘图标保持运行。",
     enter_now: "立即进入",
+    lightweight_question: "没有托盘图标，仍要进入轻量模式吗？",
+    lightweight_without_tray: "当前桌面不显示托盘图标。要重新打开窗口，请再次启动 Nimbro。",
     enable_auto_light_weight_mode: "关闭窗口后自动进入轻量模式",
     auto_light_weight_minutes: "进入轻量模式前等待（分钟）",
 
@@ -578,6 +580,7 @@ export const zh: Words = {
     own_icon: "自定义",
     section_hotkeys: "快捷键",
     enable_global_hotkey: "全局快捷键",
+    hotkeys_under_wayland: "当前桌面使用 Wayland，快捷键仅在 Nimbro 窗口拥有焦点时有效，无法用来重新显示已隐藏的窗口。",
     hotkey_open_or_close_dashboard: "显示或隐藏窗口",
     hotkey_brask_mode_rule: "规则模式",
     hotkey_brask_mode_global: "全局模式",

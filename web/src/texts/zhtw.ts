@@ -463,6 +463,8 @@ export const zhtw: Words = {
     lightweight_mode: "輕量模式",
     lightweight_mode_hint: "釋放視窗佔用的記憶體，代理與系統匣圖示會繼續運作。",
     enter_now: "立即進入",
+    lightweight_question: "沒有系統匣圖示，仍要進入輕量模式嗎？",
+    lightweight_without_tray: "目前的桌面不顯示系統匣圖示。若要重新開啟視窗，請再次啟動 Nimbro。",
     enable_auto_light_weight_mode: "關閉視窗後進入輕量模式",
     auto_light_weight_minutes: "進入輕量模式前等待（分鐘）",
 
@@ -578,6 +580,7 @@ export const zhtw: Words = {
     own_icon: "自訂",
     section_hotkeys: "快速鍵",
     enable_global_hotkey: "快速鍵在所有程式中皆有效",
+    hotkeys_under_wayland: "目前的桌面使用 Wayland，快速鍵僅在 Nimbro 視窗取得焦點時有效，無法用來重新顯示已隱藏的視窗。",
     hotkey_open_or_close_dashboard: "顯示或隱藏視窗",
     hotkey_brask_mode_rule: "規則模式",
     hotkey_brask_mode_global: "全域模式",
