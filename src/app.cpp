@@ -61,6 +61,7 @@ private:
     void on_key(std::string shortcut, bool pressed) override {
         services_.hotkey.on_shortcut(shortcut, pressed);
     }
+    void on_notification_click() override { services_.actions.on_notification_click(); }
     void on_links(std::vector<std::string> urls) override;
 
     Result<> start_logging();

@@ -154,6 +154,7 @@ InstanceServer::Needs AppServices::server_needs() {
         .app_ready = app_ready,
         .exiting = exiting,
         .core_running = run_state.core_running,
+        .accept_activation = [this](std::string token) { shell.accept_activation(std::move(token)); },
         .show_window =
             [this] {
                 hand_offs.run(

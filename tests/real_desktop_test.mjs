@@ -437,6 +437,36 @@ scenario("a second start brings the window back, and a restart gives a new progr
     await proxyIsOff();
 });
 
+// Desktops leave a window in the background that was last used before another one was.
+function lastUse(id) {
+    const holder = run("xprop", "-id", id, "_NET_WM_USER_TIME_WINDOW").match(/0x\w+/)?.[0] ?? id;
+    return Number(run("xprop", "-id", holder, "_NET_WM_USER_TIME").match(/\d+$/)[0]);
+}
+
+scenario("whatever asks for the window counts as its use, and the desktop's menu quits the program", async () => {
+    const home = newHome({ settings: { hotkeys: ["brask_mode_direct,Ctrl+F9"] } });
+    const program = home.start();
+    await windowIsUp();
+    const id = windowNamed();
+    const other = await otherWindow();
+    async function comesUp(ask) {
+        const before = lastUse(id);
+        await other.focus();
+        await ask();
+        await windowIsUp();
+        assert.ok(lastUse(id) > before);
+    }
+    await comesUp(() => home.start().ended());
+    await comesUp(async () => {
+        await until(() => (xdotool("key ctrl+F9 sleep .3"), Number(run("dunstctl", "count", "displayed")) > 0));
+        run("dunstctl", "action"); // as a click does
+    });
+
+    const name = run("xprop", "-id", id, "_GTK_UNIQUE_BUS_NAME").match(/"(.*)"/)[1];
+    busCall(name, "/Application", "org.gtk.Actions.Activate", "quit", "[]", "{}");
+    assert.equal(await program.ended(), 0);
+});
+
 scenario("a core that ends behind a closed window is told, and the tray shows that nothing is proxied", async () => {
     startPanel();
     newHome({ settings: { enable_system_proxy: true } }).start();

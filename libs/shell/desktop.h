@@ -62,6 +62,8 @@ public:
     virtual Result<> add(std::string const&) { return missing(); }
     virtual Result<> remove(std::string const&) { return missing(); }
     virtual Result<> remove_all() { return {}; }
+    // Whether they really work whichever program has the focus.
+    virtual bool work_everywhere() const { return false; }
 
 private:
     static Failure missing() { return fail("the desktop has no global shortcuts"); }

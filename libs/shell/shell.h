@@ -53,6 +53,7 @@ public:
     virtual void on_menu_open() {}   // the tray's menu is about to be shown
     virtual void on_menu_item(Text /*id*/, TrayIcon::Payload) {}
     virtual void on_key(std::string /*shortcut*/, bool /*pressed*/) {}  // false: released
+    virtual void on_notification_click() {}                             // on one that the program has sent
 
     // Links of the program's own schemes that the user opened.
     virtual void on_links(std::vector<std::string> /*urls*/) {}
@@ -84,6 +85,10 @@ public:
     // at once and is announced by on_page_loaded.
     virtual Result<Window*> create_window(WindowSettings settings) = 0;
     virtual Window* window(std::string_view label) = 0;
+
+    // The desktop's permission to bring a window to the front, which it gives to what the user has clicked:
+    // a launcher, a tray icon, a notification. The next Window::focus() uses it. From any thread.
+    virtual void accept_activation(std::string /*token*/) {}
 
     // Sends every page a named event; `json` is its payload. From any thread; never waits. Without
     // a page the event is lost.

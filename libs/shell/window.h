@@ -54,6 +54,9 @@ public:
     virtual void center() = 0;
     virtual void set_background(Color color) = 0;
 
+    // Has a screen reader say what has appeared in the page. WebKit doesn't tell it of live regions.
+    virtual void announce(std::string const& /*text*/) {}
+
     virtual bool has_devtools() const = 0;  // whether they are open
     virtual void show_devtools(bool on) = 0;
 

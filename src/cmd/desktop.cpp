@@ -88,12 +88,33 @@ void entry_lightweight_mode(Lightweight& lightweight, Wait const& wait) {
 
 void mark_unsaved_edits(Lightweight& lightweight, bool unsaved) { lightweight.mark_unsaved_edits(unsaved); }
 
+void announce(Shell& shell, std::string const& text) {
+    if (auto* window = shell.window(main_window)) window->announce(text);
+}
+
+// What not every desktop has.
+struct DesktopFacilities {
+    bool tray;         // a panel shows the icon
+    bool global_keys;  // hotkeys work whichever program has the focus
+
+    static constexpr auto fields = std::array{
+        field<&DesktopFacilities::tray>("tray"),
+        field<&DesktopFacilities::global_keys>("globalKeys"),
+    };
+};
+
+DesktopFacilities get_desktop_facilities(Shell& shell) {
+    return {.tray = shell.tray().shown(), .global_keys = shell.keys().work_everywhere()};
+}
+
 }  // namespace
 
 std::span<Command const> desktop_commands() {
     static constexpr Command rows[] = {
         command<entry_lightweight_mode>("entry_lightweight_mode").may_fail(),
         command<mark_unsaved_edits>("mark_unsaved_edits", {"unsaved"}),
+        command<announce>("announce", {"text"}),
+        command<get_desktop_facilities>("get_desktop_facilities"),
         command<choose_file<Dialog::Kind::Open>>("plugin:dialog|open", {"title", "default_path", "filters"})
             .fails_as_text(),
         command<choose_file<Dialog::Kind::Save>>("plugin:dialog|save", {"title", "default_path", "filters"})

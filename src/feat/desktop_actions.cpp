@@ -1,5 +1,6 @@
 #include "feat/desktop_actions.h"
 
+#include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/lightweight.h"
 #include "core/outage_notices.h"
@@ -47,7 +48,7 @@ private:
     void toggle_dashboard() const;
     void toggle_lightweight_mode() const;
     bool switch_mode(std::string const& name) const;
-    void switch_mode_and_notify(std::string const& name, std::string_view shown_as) const;
+    void switch_mode_and_notify(std::string const& name) const;
     void toggle_proxy_profile(std::string_view uid) const;
     void select_node(std::string const& group, std::string const& node) const;
     void close_all_connections() const;
@@ -55,6 +56,9 @@ private:
     void restart_brask_core() const;
     void reactivate_profiles() const;
     void notify(DesktopNotice const& notice) const { notify_desktop_event(shell, notice); }
+    bool has_tray() const {
+        return shell.ask([&] { return shell.tray().shown(); }).value_or(true);
+    }
 
     Wait const& wait_;
 };
@@ -114,11 +118,11 @@ void Action::execute(HotkeyFunction function) const {
             toggle_dashboard();
             return notify({DesktopNotice::DashboardToggled});
         case BraskModeRule:
-            return switch_mode_and_notify("rule", "Rule");
+            return switch_mode_and_notify("rule");
         case BraskModeGlobal:
-            return switch_mode_and_notify("global", "Global");
+            return switch_mode_and_notify("global");
         case BraskModeDirect:
-            return switch_mode_and_notify("direct", "Direct");
+            return switch_mode_and_notify("direct");
         case ToggleSystemProxy:
             if (auto on = toggles.toggle_system_proxy(wait_))
                 notify({*on ? DesktopNotice::SystemProxyEnabled : DesktopNotice::SystemProxyDisabled});
@@ -129,7 +133,9 @@ void Action::execute(HotkeyFunction function) const {
             return;
         case EntryLightweightMode:
             lightweight.entry_lightweight_mode_internal(wait_);
-            if (!lightweight.has_unsaved_edits()) notify({DesktopNotice::LightweightModeEntered});
+            if (!lightweight.has_unsaved_edits())
+                notify({has_tray() ? DesktopNotice::LightweightModeEntered
+                                   : DesktopNotice::LightweightModeWithoutTray});
             return;
         case ReactivateProfiles:
             return reactivate_profiles();
@@ -172,8 +178,9 @@ bool Action::switch_mode(std::string const& name) const {
 }
 
 // No notice after a refusal: "Switched to Direct." would mislead the user about where the traffic goes.
-void Action::switch_mode_and_notify(std::string const& name, std::string_view shown_as) const {
-    if (switch_mode(name)) notify({DesktopNotice::BraskModeChanged, {{"mode", std::string(shown_as)}}});
+void Action::switch_mode_and_notify(std::string const& name) const {
+    if (!switch_mode(name)) return;
+    notify({DesktopNotice::BraskModeChanged, {{"mode", std::string(translate("tray." + name))}}});
 }
 
 void Action::toggle_proxy_profile(std::string_view uid) const {
@@ -247,6 +254,10 @@ void DesktopActions::on_tray_click() {
 
 void DesktopActions::on_hotkey(HotkeyFunction function) {
     tasks_.run([=, this](Wait const& wait) { Action(needs_, wait).execute(function); });
+}
+
+void DesktopActions::on_notification_click() {
+    tasks_.run([this](Wait const& wait) { needs_.lightweight.show_window(wait); });
 }
 
 }  // namespace tolmo

@@ -1,4 +1,4 @@
-// What the tray's menu, a click on its icon and the hotkeys do. Each event starts a task and returns at once.
+// What the tray's menu, a click on its icon or on a notification, and the hotkeys do. Each event starts a task and returns at once.
 // An action reports its own failures; only hotkeys confirm what they did with a desktop notification.
 //
 //     actions.on_menu_item("tray_rule_mode", {});
@@ -56,6 +56,7 @@ public:
     void on_menu_item(Text id, TrayIcon::Payload payload);
     void on_tray_click();  // a double click acts once
     void on_hotkey(HotkeyFunction function);
+    void on_notification_click();
 
 private:
     Needs const needs_;

@@ -56,6 +56,7 @@ export interface Commands {
     "plugin:opener|open_url"(args: { url: string }): null;
     "plugin:updater|check"(): AvailableUpdate | null;
     "plugin:window|set_theme"(args: { value?: ChosenTheme | null }): null;
+    announce(args: { text: string }): null;
     answer_link_question(args: { id: number; import: boolean }): null;
     apply_dns_config(args: { apply: boolean }): null;
     cancel_update_download(): null;
@@ -87,6 +88,7 @@ export interface Commands {
     /** Reads the saved mode without depending on strict mihomo `/configs` deserialization. */
     get_brask_mode(): string | null;
     get_core_startup_error(): CoreFailure | null;
+    get_desktop_facilities(): DesktopFacilities;
     get_dns_config_content(): string | null;
     get_embedded_server_port(): number;
     get_group_choices(): GroupChoices;
@@ -655,6 +657,11 @@ export type CoreVehicleType = "File" | "HTTP" | "Compatible" | "Inline";
 export interface DelayHistory {
     time: string;
     delay: number;
+}
+
+export interface DesktopFacilities {
+    tray: boolean;
+    globalKeys: boolean;
 }
 
 export interface DialogFilter {

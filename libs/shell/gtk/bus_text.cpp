@@ -10,10 +10,11 @@
 
 namespace tolmo {
 
-std::string display_line(std::string_view text) {
+std::string display_line(std::string_view text, long longest) {
+    constexpr long kept_at_end = 30;  // which holds a node's delay
     auto line = repair_utf8(text);
     std::ranges::replace_if(line, [](char c) { return g_ascii_iscntrl(c); }, ' ');
-    return shortened(line, 70, 30);  // the end holds a node's delay
+    return shortened(line, longest - kept_at_end, kept_at_end);
 }
 
 std::string menu_label(std::string_view text) {
@@ -22,10 +23,10 @@ std::string menu_label(std::string_view text) {
     return label;
 }
 
-std::string markup_lines(std::string_view text) {
+std::string markup_lines(std::string_view text, long longest) {
     std::string markup;
     for (auto line : std::views::split(text, '\n')) {
-        auto* escaped = g_markup_escape_text(display_line(std::string_view(line)).c_str(), -1);
+        auto* escaped = g_markup_escape_text(display_line(std::string_view(line), longest).c_str(), -1);
         markup.append(escaped).push_back('\n');
         g_free(escaped);
     }

@@ -4,22 +4,15 @@
 
 namespace tolmo {
 
-namespace {
-
-void tell_later(GtkShell& shell, std::move_only_function<void(ShellEvents&)> what) {
-    shell.post([&shell, what = std::move(what)]() mutable { shell.tell(std::move(what)); });
-}
-
-}  // namespace
-
 BusTray::BusTray(GtkShell& shell)
     : item_(shell.settings().tray_id, shell.settings().title,
-            [&shell] { tell_later(shell, [](ShellEvents& events) { events.on_tray_click(); }); }),
+            {.clicked = [&shell] { shell.tell_later([](ShellEvents& events) { events.on_tray_click(); }); },
+             .activation = [&shell](std::string token) { shell.accept_activation(std::move(token)); }}),
       menu_(
           [&shell](Item const& item) {
-              tell_later(shell, [item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
+              shell.tell_later([item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
           },
-          [&shell] { tell_later(shell, [](ShellEvents& events) { events.on_menu_open(); }); }) {}
+          [&shell] { shell.tell_later([](ShellEvents& events) { events.on_menu_open(); }); }) {}
 
 Result<> BusTray::create(Icon icon) {
     if (std::exchange(exists_, true)) return fail("there is a tray icon already");

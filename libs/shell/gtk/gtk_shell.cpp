@@ -8,6 +8,7 @@
 #include <webkit2/webkit2.h>
 
 #include "base/threads.h"
+#include "shell/gtk/app_actions.h"
 #include "shell/gtk/bus_tray.h"
 #include "shell/gtk/notifications.h"
 #include "shell/gtk/page_window.h"
@@ -47,15 +48,21 @@ Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
 GtkShell::GtkShell(GtkShellSettings settings)
     : settings_(std::move(settings)),
       loop_(g_main_loop_new(nullptr, false)),
+      notifications_(std::make_unique<Notifications>(ClickEvents{
+          .clicked = [this] { tell_later([](ShellEvents& events) { events.on_notification_click(); }); },
+          .activation = [this](std::string token) { accept_activation(std::move(token)); }})),
+      actions_(std::make_unique<AppActions>(
+          [this] { tell_later([](ShellEvents& events) { events.on_quit([] {}); }); })),
       tray_(std::make_unique<BusTray>(*this)),
       keys_(std::make_unique<X11Keys>([this](std::string const& shortcut, bool pressed) {
           tell([&](ShellEvents& events) { events.on_key(shortcut, pressed); });
       })),
       desktop_([this](std::string title, std::string body) {
-          send_notification(tray_->bus(), settings_.title, std::move(title), std::move(body));
+          notifications_->send(tray_->bus(), settings_.title, std::move(title), std::move(body));
       }) {
     use_icon(settings_.icon);
     follow_end_of_session();
+    export_actions();
 }
 
 GtkShell::~GtkShell() {
@@ -81,6 +88,13 @@ void GtkShell::follow_end_of_session() {
     XSetIOErrorHandler([](Display*) -> int {
         shell->report_exit();
         std::_Exit(0);
+    });
+}
+
+void GtkShell::export_actions() {
+    tray_->bus().post([this](GDBusConnection* connection) {
+        actions_->export_on(connection);
+        post([this, name = std::string(g_dbus_connection_get_unique_name(connection))] { bus_name_ = name; });
     });
 }
 
@@ -154,6 +168,10 @@ void GtkShell::tell(std::move_only_function<void(ShellEvents&)> what) {
     }
 }
 
+void GtkShell::tell_later(std::move_only_function<void(ShellEvents&)> what) {
+    post([this, what = std::move(what)]() mutable { tell(std::move(what)); });
+}
+
 Result<Window*> GtkShell::create_window(WindowSettings settings) {
     auto label = settings.label;
     if (windows_.contains(label)) return fail("a window labelled \"{}\" exists already", label);
@@ -165,6 +183,22 @@ Result<Window*> GtkShell::create_window(WindowSettings settings) {
 Window* GtkShell::window(std::string_view label) {
     auto found = windows_.find(label);
     return found == windows_.end() ? nullptr : found->second.get();
+}
+
+// Until a token is used the desktop shows that something is starting. But most picks in the tray's menu show no window,
+// and a panel gives a token with each.
+void GtkShell::accept_activation(std::string token) {
+    constexpr guint until_used_ms = 1000;
+    auto give_back = [](gpointer shell) -> gboolean {
+        auto const unused = static_cast<GtkShell*>(shell)->take_activation();
+        if (!unused.empty()) gdk_notify_startup_complete_with_id(unused.c_str());
+        return G_SOURCE_REMOVE;
+    };
+    post([=, this, token = std::move(token)]() mutable {
+        give_back(this);
+        activation_ = std::move(token);
+        g_timeout_add(until_used_ms, give_back, this);
+    });
 }
 
 void GtkShell::remove(PageWindow& window) {

@@ -17,7 +17,9 @@ struct _WebKitWebView;
 
 namespace tolmo {
 
+class AppActions;
 class BusTray;
+class Notifications;
 class PageWindow;
 class X11Keys;
 
@@ -45,6 +47,7 @@ public:
     void post(std::move_only_function<void()> task) override;
     Result<Window*> create_window(WindowSettings settings) override;
     Window* window(std::string_view label) override;
+    void accept_activation(std::string token) override;
     void emit(std::string event, std::string json) override;
     TrayIcon& tray() override;
     GlobalKeys& keys() override;
@@ -54,7 +57,10 @@ public:
 
     // Calls the program. An exception must not reach the toolkit, so it ends here.
     void tell(std::move_only_function<void(ShellEvents&)> what);
+    void tell_later(std::move_only_function<void(ShellEvents&)> what);  // from any thread
     void remove(PageWindow& window);
+    std::string take_activation() { return std::exchange(activation_, {}); }
+    std::string const& bus_name() const { return bus_name_; }  // empty until there is a connection
     GtkShellSettings const& settings() const { return settings_; }
     // Created with the first window.
     _WebKitWebContext* web_context();
@@ -67,6 +73,7 @@ private:
     void end(int code);
     void report_exit();
     void follow_end_of_session();
+    void export_actions();
 
     GtkShellSettings const settings_;
     _GMainLoop* const loop_;
@@ -74,13 +81,17 @@ private:
     _WebKitWebContext* web_context_ = nullptr;
     std::map<std::string, std::unique_ptr<PageWindow>, std::less<>> windows_;
     std::optional<int> exit_code_;
+    std::string activation_;  // a token
+    std::string bus_name_;
 
     std::mutex mutex_;
     std::deque<std::move_only_function<void()>> tasks_;
     bool awake_ = false;  // the loop knows of the tasks
     bool ended_ = false;
 
-    std::unique_ptr<BusTray> const tray_;  // its thread posts tasks, so it goes before them
+    std::unique_ptr<Notifications> const notifications_;
+    std::unique_ptr<AppActions> const actions_;
+    std::unique_ptr<BusTray> const tray_;  // its thread uses what stands above, so it goes first
     std::unique_ptr<X11Keys> const keys_;
     GtkDesktop desktop_;
 };

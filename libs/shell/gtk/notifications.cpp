@@ -1,20 +1,61 @@
 #include "shell/gtk/notifications.h"
 
+#include <utility>
+
 #include "shell/gtk/bus_text.h"
+#include "shell/gtk/owned_variant.h"
 
 namespace tolmo {
 
-void send_notification(SessionBus& bus, std::string sender, std::string title, std::string body) {
-    bus.post([=](GDBusConnection* connection) {
-        constexpr char service[] = "org.freedesktop.Notifications";
+namespace {
+constexpr char service[] = "org.freedesktop.Notifications";
+constexpr char path[] = "/org/freedesktop/Notifications";
+}  // namespace
+
+void Notifications::send(SessionBus& bus, std::string sender, std::string title, std::string body) {
+    bus.post([=, this](GDBusConnection* connection) {
         constexpr guint32 replaces_none = 0;
         constexpr gint32 usual_time = -1;
-        auto* arguments = g_variant_new("(susssasa{sv}i)", sender.c_str(), replaces_none, /* icon */ "",
-                                        display_line(title).c_str(), markup_lines(body).c_str(),
-                                        /* actions */ nullptr, /* hints */ nullptr, usual_time);
-        g_dbus_connection_call(connection, service, "/org/freedesktop/Notifications", service, "Notify",
-                               arguments, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+        constexpr long longest_body = 300;
+        // A click on the notification itself.
+        char const* const actions[] = {"default", sender.c_str(), nullptr};
+        auto* arguments =
+            g_variant_new("(susss^asa{sv}i)", sender.c_str(), replaces_none, /* icon */ "",
+                          display_line(title).c_str(), markup_lines(body, longest_body).c_str(), actions,
+                          /* hints */ nullptr, usual_time);
+        auto shown = [](GObject* connection, GAsyncResult* result, gpointer self) {
+            OwnedVariant const answer(
+                g_dbus_connection_call_finish(G_DBUS_CONNECTION(connection), result, nullptr));
+            guint32 id = 0;
+            if (!answer) return;
+            g_variant_get(answer.get(), "(u)", &id);
+            static_cast<Notifications*>(self)->shown_.insert(id);
+        };
+        if (!std::exchange(follows_clicks_, true)) follow_clicks(connection);
+        g_dbus_connection_call(connection, service, path, service, "Notify", arguments, G_VARIANT_TYPE("(u)"),
+                               G_DBUS_CALL_FLAGS_NONE, -1, nullptr, shown, this);
     });
+}
+
+void Notifications::follow_clicks(GDBusConnection* connection) {
+    auto told = [](GDBusConnection*, char const*, char const*, char const*, char const* name,
+                   GVariant* arguments,
+                   gpointer self) { static_cast<Notifications*>(self)->on_signal(name, arguments); };
+    g_dbus_connection_signal_subscribe(connection, service, service, nullptr, path, nullptr,
+                                       G_DBUS_SIGNAL_FLAGS_NONE, told, this, nullptr);
+}
+
+void Notifications::on_signal(std::string_view name, GVariant* arguments) {
+    guint32 id = 0;
+    char const* text = nullptr;  // the action, or the token
+    if (g_variant_is_of_type(arguments, G_VARIANT_TYPE("(uu)")))
+        g_variant_get(arguments, "(uu)", &id, nullptr);
+    if (g_variant_is_of_type(arguments, G_VARIANT_TYPE("(us)")))
+        g_variant_get(arguments, "(u&s)", &id, &text);
+    if (!shown_.contains(id)) return;
+    if (name == "ActivationToken" && text) events_.activation(text);
+    if (name == "ActionInvoked") events_.clicked();
+    if (name == "NotificationClosed") shown_.erase(id);
 }
 
 }  // namespace tolmo

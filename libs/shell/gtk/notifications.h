@@ -1,13 +1,28 @@
-// Desktop notifications, through org.freedesktop.Notifications.
+// Desktop notifications, through org.freedesktop.Notifications. A click on one is told.
 #pragma once
 
-#include <string>
+#include <set>
 
+#include "shell/gtk/click_events.h"
 #include "shell/gtk/session_bus.h"
 
 namespace tolmo {
 
-// Returns at once. Without a notification daemon nothing is shown.
-void send_notification(SessionBus& bus, std::string sender, std::string title, std::string body);
+class Notifications {
+public:
+    explicit Notifications(ClickEvents events) : events_(std::move(events)) {}
+
+    // From any thread; returns at once. Without a notification daemon nothing is shown. The object must outlive the bus.
+    void send(SessionBus& bus, std::string sender, std::string title, std::string body);
+
+private:
+    void follow_clicks(GDBusConnection* connection);
+    void on_signal(std::string_view name, GVariant* arguments);
+
+    ClickEvents const events_;
+    // The rest is only used on the bus's thread.
+    bool follows_clicks_ = false;
+    std::set<guint32> shown_;  // ours, since the daemon tells of every program's
+};
 
 }  // namespace tolmo

@@ -4,6 +4,8 @@
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
+#include "shell/gtk/app_actions.h"
+
 namespace tolmo {
 
 namespace {
@@ -26,13 +28,15 @@ PageWindow::PageWindow(GtkShell& shell, WindowSettings settings)
     : shell_(shell),
       settings_(std::move(settings)),
       view_(shell, settings_),
-      window_(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))) {
-    auto* content = GTK_WIDGET(view_.widget());
+      window_(GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL))),
+      content_(GTK_OVERLAY(gtk_overlay_new())) {
+    auto* page = GTK_WIDGET(view_.widget());
     gtk_window_set_title(window_, settings_.title.c_str());
     gtk_window_set_default_size(window_, settings_.size.width, settings_.size.height);
-    gtk_widget_set_size_request(content, settings_.least_size.width, settings_.least_size.height);
-    gtk_container_add(GTK_CONTAINER(window_), content);
-    gtk_widget_show(content);
+    gtk_widget_set_size_request(page, settings_.least_size.width, settings_.least_size.height);
+    gtk_container_add(GTK_CONTAINER(content_), page);
+    gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(content_));
+    gtk_widget_show_all(GTK_WIDGET(content_));
     state_.emplace(window_, shell.settings().window_state, settings_.label);
     follow_desktop();
     if (settings_.visible) show();
@@ -88,9 +92,22 @@ Size PageWindow::outer_size() const {
     return {frame.width * scale, frame.height * scale};
 }
 
+// Desktops leave a window in the background that was last used before another program was. The toolkit notes that time
+// at clicks and keys in its own windows, but not when the user asks for the window elsewhere, as in the tray.
+std::uint32_t PageWindow::mark_as_used() {
+    gtk_widget_realize(GTK_WIDGET(window_));
+    auto* shown = surface(window_);
+    if (!GDK_IS_X11_WINDOW(shown)) return GDK_CURRENT_TIME;
+    auto const now = gdk_x11_get_server_time(shown);
+    gdk_x11_window_set_user_time(shown, now);
+    return now;
+}
+
 void PageWindow::show() {
     view_.revive();
     if (!visible()) state_->restore();
+    mark_as_used();
+    AppActions::link(surface(window_), shell_.bus_name());
     gtk_widget_show(GTK_WIDGET(window_));
 }
 
@@ -104,7 +121,10 @@ void PageWindow::hide() {
 }
 
 void PageWindow::focus() {
-    if (visible()) gtk_window_present(window_);
+    if (!visible()) return;
+    if (auto const token = shell_.take_activation(); !token.empty())
+        gtk_window_set_startup_id(window_, token.c_str());
+    gtk_window_present_with_time(window_, mark_as_used());
 }
 
 void PageWindow::minimize(bool on) { on ? gtk_window_iconify(window_) : gtk_window_deiconify(window_); }
@@ -125,6 +145,24 @@ void PageWindow::center() {
 }
 
 void PageWindow::set_background(Color color) { view_.set_background(color); }
+
+// Screen readers say what a notification holds as soon as it is shown. Nobody sees this one.
+void PageWindow::announce(std::string const& text) {
+    constexpr guint until_read_s = 10;
+    auto* label = gtk_label_new(text.c_str());
+    atk_object_set_role(gtk_widget_get_accessible(label), ATK_ROLE_NOTIFICATION);
+    gtk_widget_set_opacity(label, 0);
+    gtk_widget_set_halign(label, GTK_ALIGN_START);
+    gtk_widget_set_valign(label, GTK_ALIGN_START);
+    gtk_overlay_add_overlay(content_, label);
+    gtk_overlay_set_overlay_pass_through(content_, label, true);
+    gtk_widget_show(label);
+    auto remove = [](gpointer label) -> gboolean {
+        gtk_widget_destroy(GTK_WIDGET(label));
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add_seconds_full(G_PRIORITY_DEFAULT, until_read_s, remove, g_object_ref(label), g_object_unref);
+}
 
 bool PageWindow::has_devtools() const {
     return webkit_web_inspector_get_web_view(webkit_web_view_get_inspector(view_.widget())) != nullptr;

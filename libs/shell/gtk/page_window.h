@@ -4,6 +4,7 @@
 #include "shell/gtk/page_view.h"
 #include "shell/gtk/window_state.h"
 
+struct _GtkOverlay;
 struct _GtkWindow;
 
 namespace tolmo {
@@ -29,6 +30,7 @@ public:
     void resize(Size inner) override;
     void center() override;
     void set_background(Color color) override;
+    void announce(std::string const& text) override;
     bool has_devtools() const override;
     void show_devtools(bool on) override;
     void close() override;
@@ -37,11 +39,13 @@ public:
 private:
     void follow_desktop();
     void report_focus();
+    std::uint32_t mark_as_used();
 
     GtkShell& shell_;
     WindowSettings const settings_;
     PageView view_;
     _GtkWindow* const window_;
+    _GtkOverlay* const content_;              // the page, and over it what is being announced
     std::optional<WindowStateKeeper> state_;  // goes before the window
     bool reported_focus_ = false;
 };

@@ -28,6 +28,7 @@ constexpr char description[] = R"xml(<node><interface name="org.kde.StatusNotifi
     <method name="Activate"><arg name="x" type="i"/><arg name="y" type="i"/></method>
     <method name="SecondaryActivate"><arg name="x" type="i"/><arg name="y" type="i"/></method>
     <method name="Scroll"><arg name="delta" type="i"/><arg name="orientation" type="s"/></method>
+    <method name="ProvideXdgActivationToken"><arg name="token" type="s"/></method>
     <signal name="NewIcon"/>
     <signal name="NewToolTip"/>
 </interface></node>)xml";
@@ -69,9 +70,9 @@ StatusItem::~StatusItem() {
 }
 
 void StatusItem::export_on(GDBusConnection* connection) {
-    auto call = [](GDBusConnection*, char const*, char const*, char const*, char const* method, GVariant*,
-                   GDBusMethodInvocation* invocation,
-                   gpointer self) { static_cast<StatusItem*>(self)->answer(method, invocation); };
+    auto call = [](GDBusConnection*, char const*, char const*, char const*, char const* method,
+                   GVariant* arguments, GDBusMethodInvocation* invocation,
+                   gpointer self) { static_cast<StatusItem*>(self)->answer(method, arguments, invocation); };
     auto get = [](GDBusConnection*, char const*, char const*, char const*, char const* name, GError**,
                   gpointer self) { return static_cast<StatusItem*>(self)->property(name); };
     connection_ = connection;
@@ -98,12 +99,18 @@ void StatusItem::register_with_watcher() {
                            G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, answered, this);
 }
 
-void StatusItem::answer(std::string_view method, GDBusMethodInvocation* invocation) const {
+void StatusItem::answer(std::string_view method, GVariant* arguments,
+                        GDBusMethodInvocation* invocation) const {
     // Panels that don't read ItemIsMenu open the menu when Activate is refused.
     if (method == "Activate" && is_menu_)
         return g_dbus_method_invocation_return_error_literal(
             invocation, G_DBUS_ERROR, G_DBUS_ERROR_UNKNOWN_METHOD, "the icon only has a menu");
-    if (method == "Activate") clicked_();
+    if (method == "Activate") events_.clicked();
+    if (method == "ProvideXdgActivationToken") {
+        char const* token = nullptr;
+        g_variant_get(arguments, "(&s)", &token);
+        events_.activation(token);
+    }
     g_dbus_method_invocation_return_value(invocation, nullptr);
 }
 

@@ -7,14 +7,15 @@
 #include <atomic>
 
 #include "shell/desktop.h"
+#include "shell/gtk/click_events.h"
 #include "shell/gtk/session_bus.h"
 
 namespace tolmo {
 
 class StatusItem {
 public:
-    StatusItem(std::string id, std::string title, std::function<void()> clicked)
-        : id_(std::move(id)), title_(std::move(title)), clicked_(std::move(clicked)) {}
+    StatusItem(std::string id, std::string title, ClickEvents events)
+        : id_(std::move(id)), title_(std::move(title)), events_(std::move(events)) {}
     ~StatusItem();
 
     // From now on it registers with every panel that is there or comes later.
@@ -27,12 +28,12 @@ public:
 
 private:
     void register_with_watcher();
-    void answer(std::string_view method, GDBusMethodInvocation* invocation) const;
+    void answer(std::string_view method, GVariant* arguments, GDBusMethodInvocation* invocation) const;
     GVariant* property(std::string_view name) const;
     void emit(char const* signal) const;
 
     std::string const id_, title_;
-    std::function<void()> const clicked_;
+    ClickEvents const events_;
     GDBusConnection* connection_ = nullptr;
     guint watch_ = 0;
     std::atomic<bool> registered_ = false;

@@ -106,6 +106,9 @@ Result<> X11Keys::remove_all() {
     return {};
 }
 
+// Under Wayland the X server gets only those keys that are meant for an X11 window.
+bool X11Keys::work_everywhere() const { return has_x() && !std::getenv("WAYLAND_DISPLAY"); }
+
 // A release counts whatever the modifiers are by then: they are often released first.
 bool X11Keys::on_key_event(unsigned keycode, unsigned modifiers, bool pressed) {
     std::vector<std::string> shortcuts;  // collected first, since the callback may remove them

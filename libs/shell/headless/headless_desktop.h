@@ -40,6 +40,7 @@ public:
     Result<> add(std::string const& shortcut) override;
     Result<> remove(std::string const& shortcut) override;
     Result<> remove_all() override;
+    bool work_everywhere() const override { return true; }
 
     Value state() const;
 

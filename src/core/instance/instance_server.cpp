@@ -63,6 +63,8 @@ http::Answer InstanceServer::answer(http::Incoming const& request) {
     auto const* token = http::find(request.headers, hand_off::token_header);
     if (token && !is_visible_ascii(*token)) return {.status = 400};
     if (!token || !is_same_secret(*token, needs_.instance.record.token)) return {.status = 404};
+    if (auto const* activation = http::find(request.headers, hand_off::activation_header))
+        needs_.accept_activation(*activation);
     if (path == hand_off::show_window_path) return visible_route();
     if (path == hand_off::open_link_path) return scheme_route(request, query);
     return {.status = 404};

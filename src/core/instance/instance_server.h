@@ -22,7 +22,8 @@ public:
         std::atomic<bool> const& app_ready;
         std::atomic<bool> const& exiting;
         std::atomic<bool> const& core_running;
-        // Both are called on the server's threads and must not wait.
+        // All are called on the server's threads and must not wait.
+        std::function<void(std::string token)> accept_activation;  // comes before the other two
         std::function<void()> show_window;
         std::function<void(std::string link)> open_link;
     };

@@ -25,8 +25,8 @@ struct RunningInstance {
     std::atomic<bool> const ready = true;
     std::atomic<bool> exiting = false, core_running = false;
     std::atomic<int> actions = 0;
-    InstanceServer server{
-        {instance, config, ready, exiting, core_running, [this] { ++actions; }, [this](auto) { ++actions; }}};
+    InstanceServer server{{instance, config, ready, exiting, core_running, [](auto) {}, [this] { ++actions; },
+                           [this](auto) { ++actions; }}};
 };
 
 std::string exchange(std::string const& path, std::string_view request) {

@@ -9,6 +9,7 @@
 #include "base/print_error.h"
 #include "base/secret.h"
 #include "base/system_error.h"
+#include "base/text_checks.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/instance/hand_off.h"
 #include "core/owner_identity/private_files.h"
@@ -70,6 +71,17 @@ Result<Descriptor> try_lock(path const& file) {
     return SystemError().context("failed to lock singleton file").context("failed to acquire singleton lock");
 }
 
+http::Headers hand_off_headers(std::string const& instance_token, std::string const& start_id) {
+    http::Headers headers{{hand_off::token_header, instance_token}, {hand_off::start_id_header, start_id}};
+    for (auto const* variable : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"}) {
+        auto const* activation = std::getenv(variable);
+        if (!activation || !*activation || !is_visible_ascii(activation)) continue;
+        headers.emplace_back(hand_off::activation_header, activation);
+        break;
+    }
+    return headers;
+}
+
 // Returns whether the running instance has accepted the request. Fails if there is no way to ask it.
 Result<bool> probe_running_instance(path const& record_file, std::string_view first_argument,
                                     std::string const& start_id, Wait const& wait) {
@@ -81,7 +93,7 @@ Result<bool> probe_running_instance(path const& record_file, std::string_view fi
                       : std::string(hand_off::show_window_path);
     auto reply = http::send(
         {.url = fmt::format("http://127.0.0.1:{}{}", record.port, target),
-         .headers = {{hand_off::token_header, record.token}, {hand_off::start_id_header, start_id}},
+         .headers = hand_off_headers(record.token, start_id),
          .check_peer =
              [&](pid_t, uid_t) { return check_own_server({*IpAddress::parse("127.0.0.1"), record.port}); }},
         Wait(wait, 500ms));
