@@ -361,6 +361,25 @@ test("a killed core has a banner, whose button brings it back", async () => {
     await window.has(".banners > *", false);
 });
 
+test("a profile is deleted by keyboard: the focused button is described by the question, and the focus goes to its neighbour", async () => {
+    for (const name of ["A", "B", "C"]) await window.call("create_profile", { item: { type: "local", name }, fileData: subscription });
+    await window.run(() => __TOLMO_SHELL__.take(JSON.stringify([{ event: "tolmo://refresh-profiles", payload: null }])));
+    await visit("Profiles");
+    await window.has("[title='More for “C”']");
+    await window.run(() => document.querySelector("[title='More for “B”']").focus());
+    await window.press(keys.enter);
+    await window.has(".menu :focus");
+    await window.press(keys.end);
+    await window.press(keys.enter);
+    await window.has("footer :focus");
+    const description = () => document.activeElement.getAttribute("aria-describedby").split(" ").map((id) => document.getElementById(id).textContent).join(" ");
+    assert.equal(await window.run(description), "Delete “B”? This cannot be undone.");
+    await window.press(keys.tab);
+    await window.press(keys.enter);
+    await window.has("[title='More for “C”']:focus");
+    for (const { uid, name } of (await window.call("get_profiles")).ok.items) if (["A", "C"].includes(name)) await window.call("delete_profile", { index: uid });
+});
+
 test("a backup is made, and brings back a deleted profile and the theme", async () => {
     await visit("Settings");
     await window.click("Backups on this machine");

@@ -6,6 +6,8 @@ import { coreChanges } from "./run_state.ts";
 // The core looks for its data there too. Asked for at the page's start, since a notice needs it at once.
 export const dataFolder = live(() => call("get_app_dir"));
 
+export const desktopFacilities = live(() => call("get_desktop_facilities"));
+
 export const programVersion = live(() => call("plugin:app|version"));
 export const coreVersion = live(async () => (await call("plugin:mihomo|get_version")).version, "tolmo://run-state-changed", "tolmo://refresh-brask-config");
 // Another than the stored one if that was taken. A core that has only just started reports 0.

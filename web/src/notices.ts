@@ -3,6 +3,7 @@ import { signal } from "@preact/signals";
 import { explain, type Explanation, type Remedy } from "./failure.ts";
 import { itemNamedIn, titleOf } from "./profiles.ts";
 import { go } from "./route.ts";
+import { announce } from "./speech.ts";
 import { t } from "./texts.ts";
 
 export interface Notice extends Partial<Explanation> {
@@ -21,6 +22,7 @@ export const identityOf = ({ text, about }: Notice) => `${about?.() ?? ""}\n${te
 export function tell(notice: Notice): Notice {
     const identity = identityOf(notice);
     notices.value = [...notices.peek().filter((other) => identityOf(other) !== identity), notice].slice(-most);
+    announce(notice);
     if (notice.tone === "success") setTimeout(() => dismiss(notice), fadesAfter);
     return notice;
 }

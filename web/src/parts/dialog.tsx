@@ -12,6 +12,7 @@ import { type ComponentChildren, createContext, type VNode } from "preact";
 import { useContext, useEffect, useId, useLayoutEffect, useRef } from "preact/hooks";
 import { useAction } from "../action.ts";
 import { type Notice, notices } from "../notices.ts";
+import { announce } from "../speech.ts";
 import { t } from "../texts.ts";
 import { Button, type ButtonProps } from "./button.tsx";
 import { Failure } from "./message.tsx";
@@ -98,6 +99,15 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), canc
     const saving = useAction(failure);
     const titleId = useId();
 
+    // Screen readers say only the control that has the focus at first. So the title is announced; and of a question, where
+    // that is a button, everything describes it. Piece by piece, since WebKit leaves out a list within a larger one.
+    useLayoutEffect(() => {
+        const first = element.current!.querySelector(":focus");
+        if (size !== "small" || !first?.closest("footer")) return announce({ text: title });
+        const pieces = [...element.current!.querySelectorAll("h2, p, dt, dd")];
+        first.setAttribute("aria-describedby", pieces.map((piece, index) => piece.id ||= `${titleId}-${index}`).join(" "));
+    }, []);
+
     useEffect(() => {
         if (!edited) return;
         editedDialogs.value++;
@@ -143,9 +153,9 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), canc
 }
 
 // Resolves with whether the user agrees. The focus begins on Cancel.
-export function confirm({ title, text, action }: { title: string; text: string; action: string }): Promise<boolean> {
+export function confirm({ title, text, action, danger = true }: { title: string; text: string; action: string; danger?: boolean }): Promise<boolean> {
     return new Promise((answer) => openDialog(
-        <Dialog size="small" danger title={title} submit={action} onSubmit={() => answer(true)}><p>{text}</p></Dialog>,
+        <Dialog size="small" danger={danger} title={title} submit={action} onSubmit={() => answer(true)}><p>{text}</p></Dialog>,
         { onClosed: () => answer(false) },
     ));
 }

@@ -6,7 +6,8 @@
 // A control outside a row, or the second one in a row, needs a `label` of its own.
 import { useSignal } from "@preact/signals";
 import { type ComponentChildren, type ComponentProps, createContext } from "preact";
-import { useContext, useId, useRef } from "preact/hooks";
+import { useContext, useEffect, useId, useRef } from "preact/hooks";
+import { announce } from "../speech.ts";
 import { t } from "../texts.ts";
 import { Button, ItemName } from "./button.tsx";
 import { CutName } from "./cut_name.tsx";
@@ -52,12 +53,13 @@ interface RowProps {
 
 export function FormRow({ label, hint, error, stacked, children }: RowProps) {
     const id = useId();
+    useEffect(() => error ? announce({ text: error }) : undefined, [error]);
     return (
         <div class="form-row" data-stacked={stacked} role="group" aria-labelledby={`${id}-label`}>
             <div class="form-label">
                 <label id={`${id}-label`} for={id}>{label}</label>
                 {hint && <p class="hint" id={`${id}-hint`}>{hint}</p>}
-                {error && <p class="error" role="alert">{error}</p>}
+                {error && <p class="error">{error}</p>}
             </div>
             <div class="form-control">
                 <RowId.Provider value={id}><ItemName.Provider value={label}>{children}</ItemName.Provider></RowId.Provider>

@@ -1,19 +1,23 @@
 // A message with its reason and remedies: as a banner, in a dialog, or as a notice.
 import type { ComponentChildren } from "preact";
+import { useEffect } from "preact/hooks";
 import { explain } from "../failure.ts";
 import type { Notice } from "../notices.ts";
+import { announce } from "../speech.ts";
 import { t } from "../texts.ts";
 import { Icon } from "./icon.tsx";
 import "./message.css";
 
 interface Props extends Omit<Notice, "remedy"> {
+    isAnnounced?: boolean; // already
     corner?: ComponentChildren;
     children?: ComponentChildren; // buttons
 }
 
-export function Message({ tone, text, about, reason, whole, advice, corner, children }: Props) {
+export function Message({ tone, text, about, reason, whole, advice, isAnnounced, corner, children }: Props) {
+    useEffect(() => isAnnounced ? undefined : announce({ about, text, reason, advice }), [text, reason, advice]);
     return (
-        <div class="message" data-tone={tone} role={tone === "success" ? "status" : "alert"}>
+        <div class="message" data-tone={tone}>
             <Icon name={tone === "success" ? "check" : "warning"} />
             <div class="message-body">
                 <div class="message-text">

@@ -19,7 +19,7 @@ export function Notices({ shown = () => true }: { shown?(notice: Notice): boolea
 function OneNotice({ notice }: { notice: Notice }) {
     const { remedy } = notice;
     return (
-        <Message {...notice} corner={<Button icon="close" title={t("dismiss")} onClick={() => dismiss(notice)} />}>
+        <Message {...notice} isAnnounced corner={<Button icon="close" title={t("dismiss")} onClick={() => dismiss(notice)} />}>
             {remedy && <Button onClick={() => (dismiss(notice), remedy.run())}>{remedy.label}</Button>}
         </Message>
     );

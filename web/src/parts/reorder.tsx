@@ -5,6 +5,7 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import { t } from "../texts.ts";
 import { ItemName } from "./button.tsx";
 import { Icon } from "./icon.tsx";
+import { useKeptFocus } from "./kept_focus.ts";
 
 export function moved<T>(items: readonly T[], from: number, to: number): T[] {
     const result = [...items];
@@ -22,6 +23,7 @@ interface Props<T> {
 
 export function Reorder<T>({ items, keyOf, nameOf, onMove, children }: Props<T>) {
     const list = useRef<HTMLUListElement>(null);
+    useKeptFocus(list);
     const drag = useSignal<{ from: number; to: number } | undefined>(undefined);
 
     // The focus follows an item that was moved with the keys, once the list shows it in its new place.

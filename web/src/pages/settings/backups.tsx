@@ -1,7 +1,7 @@
 // Backups on this machine and on a WebDAV server, in the same list.
 import { signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
-import { useMemo } from "preact/hooks";
+import { useMemo, useRef } from "preact/hooks";
 import { call } from "../../bridge.ts";
 import { chooseFile, chooseNewFile, webAddress } from "../../desktop.ts";
 import { dateAndTime, size } from "../../format.ts";
@@ -10,6 +10,7 @@ import { tellSuccess } from "../../notices.ts";
 import { Button, ItemName } from "../../parts/button.tsx";
 import { confirm, confirmDeletion, Dialog, DialogButton } from "../../parts/dialog.tsx";
 import { FormRow, SecretField, TextField, useDraft } from "../../parts/form.tsx";
+import { useKeptFocus } from "../../parts/kept_focus.ts";
 import { Empty, Loaded } from "../../parts/layout.tsx";
 import { profileList } from "../../profiles.ts";
 import { inTurn, settings, storedSettings } from "../../settings.ts";
@@ -77,6 +78,8 @@ function useBackups(place: Place) {
 
 function Backups({ title, place, children }: { title: string; place: Place; children?: ComponentChildren }) {
     const { backups, refresh } = useBackups(place);
+    const list = useRef<HTMLDivElement>(null);
+    useKeptFocus(list);
     async function restore(filename: string) {
         if (!await confirm({ title: t("restore_question", { name: filename }), text: t("restore_hint"), action: t("restore") })) return;
         await inTurn(() => place.restore({ filename })).finally(() => Promise.all([storedSettings.refresh(), profileList.refresh()]));
@@ -106,7 +109,7 @@ function Backups({ title, place, children }: { title: string; place: Place; chil
     );
     return (
         <Dialog title={title} buttons={buttons}>
-            <div class="panel lines">
+            <div class="panel lines" ref={list}>
                 <Loaded from={backups.value}>{(all) => all.length === 0 ? <Empty text={t("no_backups")} /> : all.map(entry)}</Loaded>
             </div>
         </Dialog>

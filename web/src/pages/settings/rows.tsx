@@ -13,6 +13,7 @@ import { t, type TextName } from "../../texts.ts";
 export interface Row {
     name: TextName;
     Control: ComponentType;
+    hint?(): string | undefined; // in place of `${name}_hint`
     holds?(): string; // what else the search finds it by: its options, or what is in its dialog
 }
 

@@ -1,8 +1,9 @@
 // Every setting and command of the page, in its place.
 import { call } from "../../bridge.ts";
+import { desktopFacilities } from "../../facts.ts";
 import { inUnit } from "../../format.ts";
 import { languages, resolveLanguage } from "../../languages.ts";
-import { openDialog } from "../../parts/dialog.tsx";
+import { confirm, openDialog } from "../../parts/dialog.tsx";
 import { Select } from "../../parts/form.tsx";
 import { routes } from "../../route.ts";
 import { restartCore } from "../../run_state.ts";
@@ -27,6 +28,12 @@ const LanguageChoice = () => (
         onChange={(language: string) => changing("language", () => changeSettings({ language }))} />
 );
 
+async function enterLightweightMode() {
+    const { tray } = await call("get_desktop_facilities");
+    const question = { title: t("lightweight_question"), text: t("lightweight_without_tray"), action: t("enter_now"), danger: false };
+    if (tray || await confirm(question)) await call("entry_lightweight_mode");
+}
+
 const logAges = () => [[0, t("never")] as const, ...[1, 7, 30, 90].map((days, index) => [index + 1, inUnit(days, "day")] as const)];
 const columnCounts = () => [[6, t("automatic")] as const, ...[1, 2, 3, 4, 5].map((count) => [count, String(count)] as const)];
 
@@ -49,7 +56,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
         toggle("enable_auto_launch"),
         toggle("enable_silent_start"),
         custom("startup_script", StartupScript),
-        command("lightweight_mode", "enter_now", () => call("entry_lightweight_mode")),
+        command("lightweight_mode", "enter_now", enterLightweightMode),
         toggle("enable_auto_light_weight_mode"),
         number("auto_light_weight_minutes", 1, 1440),
     ]],
@@ -111,7 +118,10 @@ export const sections: [name: TextName, rows: Row[]][] = [
         trayIcon("sysproxy"),
         trayIcon("tun"),
     ]],
-    ["section_hotkeys", [toggle("enable_global_hotkey"), ...hotkeyRows]],
+    ["section_hotkeys", [
+        { ...toggle("enable_global_hotkey"), hint: () => desktopFacilities.value.answer?.globalKeys === false ? t("hotkeys_under_wayland") : undefined },
+        ...hotkeyRows,
+    ]],
     ["section_backups", [
         opener("local_backups", "manage", () => openDialog(<LocalBackups />), "back_up_now", "restore", "import", "export"),
         toggle("enable_auto_backup_schedule"),

@@ -10,9 +10,9 @@ import "./settings.css";
 
 const filter = signal("");
 
-function hintOf({ name }: Row): string | undefined {
-    const hint = `${name}_hint`;
-    return isTextName(hint) ? t(hint) : undefined;
+function hintOf(row: Row): string | undefined {
+    const hint = `${row.name}_hint`;
+    return row.hint ? row.hint() : isTextName(hint) ? t(hint) : undefined;
 }
 
 function matching(section: TextName, rows: Row[]): Row[] {
