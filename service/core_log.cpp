@@ -1,14 +1,14 @@
 #include "service/core_log.h"
 
-#include "base/files.h"
 #include "base/print_error.h"
 #include "platform/core_output.h"
 #include "service/layout.h"
+#include "service/user_files.h"
 
 namespace tolmo::service {
 
 namespace {
-constexpr std::size_t largest_snapshot = 4 << 20;
+constexpr std::size_t largest_snapshot = 1 << 20;  // several can be on their way at once
 }
 
 CoreLog::CoreLog(uid_t user, LogRotation rotation)
@@ -30,11 +30,13 @@ void CoreLog::set_rotation(LogRotation rotation) {
 
 Result<std::string> CoreLog::snapshot() const {
     std::lock_guard guard(mutex_);
-    auto text =
-        TRY(read_bytes(log_folder() / (name_ + "_latest.log")).context("failed to read the core's log"));
-    if (text.size() <= largest_snapshot) return text;
-    auto const end = std::string_view(text).substr(text.size() - largest_snapshot);
-    return std::string(end.substr(end.find('\n') + 1));
+    auto const log =
+        TRY(open_regular_file(TRY(UserRights::take(root)), log_folder() / (name_ + "_latest.log"))
+                .context("failed to read the core's log"));
+    auto const skipped = log.size() - std::min<std::uint64_t>(log.size(), largest_snapshot);
+    auto text = TRY(log.read(skipped, largest_snapshot));
+    if (skipped > 0) text.erase(0, text.find('\n') + 1);
+    return text;
 }
 
 }  // namespace tolmo::service

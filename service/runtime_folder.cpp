@@ -17,7 +17,8 @@ using std::filesystem::path;
 
 constexpr char config_name[] = "brask-tolmo.yaml";
 constexpr char origins_name[] = ".brask-tolmo-origins.json";
-constexpr std::size_t largest_origins = 16 << 20;
+constexpr std::size_t largest_origins = 4 << 20;
+constexpr std::size_t most_files = 10'000;  // the service keeps more about each than the request holds
 constexpr std::uint64_t largest_asset = 1 << 30;
 constexpr std::size_t chunk_size = 1 << 20;
 
@@ -42,6 +43,8 @@ Result<OpenFile> open_source(UserFolder const& data, Caller const& caller, std::
 std::string in_core_home(std::string const& destination) { return path(core_folder) / destination; }
 
 Result<> check_paths(Caller const& caller, StageRuntimeRequest const& runtime) {
+    if (runtime.assets.size() + runtime.remote_providers.size() > most_files)
+        return fail("the configuration has more than {} files", most_files);
     auto const rights = TRY(UserRights::take(caller.user));
     auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
     auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/print_error.h"
 #include "platform/digest.h"
+#include "platform/memory.h"
 #include "platform/sockets.h"
 #include "service/layout.h"
 #include "service/servers.h"
@@ -42,6 +43,7 @@ Result<> serve() {
 }  // namespace tolmo::service
 
 int main() {
+    tolmo::keep_no_freed_memory();
     auto const served = tolmo::service::serve();
     if (!served) tolmo::print_error("{}\n", served.failure().full());
     return served ? 0 : 1;

@@ -500,6 +500,23 @@ TEST_F(ServiceWithUsers, RunsTheCoreAsItsOwnerWithOnlyWhatTunNeeds) {
     EXPECT_TRUE(eventually([&] { return has_ended(core); }));
 }
 
+TEST_F(Service, NeedsLittleMemoryWhateverItIsHanded) {
+    ASSERT_EQ(install(0).code, 0);
+    Owner owner(0);
+    auto const files = owner.runtime;
+    owner.runtime.core_path = owner.data / "tolmo-mihomo";
+    write(owner.runtime.core_path, "", 0, 0755);
+    fs::resize_file(owner.runtime.core_path, 512 << 20);  // takes no room on the disk
+    EXPECT_EQ(owner.start(), 1003);
+    owner.runtime = files;
+    for (int i = 0; i < 300'000; ++i) owner.runtime.remote_providers.push_back({std::to_string(i), ""});
+    EXPECT_EQ(owner.start(), 1005);
+
+    auto const status = content(fmt::format("/proc/{}/status", service()));
+    constexpr std::string_view peak = "VmHWM:";
+    EXPECT_LT(std::stoi(status.substr(status.find(peak) + peak.size())), 400'000) << "KB";
+}
+
 TEST_F(ServiceWithUsers, LetsTheCoreCreateARealTunDevice) {
     // Distributions open the device to everyone; some containers don't.
     struct stat device{};

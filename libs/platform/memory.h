@@ -13,4 +13,7 @@ void use_one_heap();
 // Returns freed memory to the system. Takes a few milliseconds.
 void trim_memory();
 
+// For a process that seldom needs much: each large piece goes back to the system as soon as it is freed.
+void keep_no_freed_memory();
+
 }  // namespace tolmo

@@ -16,4 +16,10 @@ void use_one_heap() {
 
 void trim_memory() { malloc_trim(0); }
 
+// By itself malloc raises both limits after the first large piece.
+void keep_no_freed_memory() {
+    mallopt(M_MMAP_THRESHOLD, 128 << 10);
+    mallopt(M_TRIM_THRESHOLD, 1 << 20);
+}
+
 }  // namespace tolmo
