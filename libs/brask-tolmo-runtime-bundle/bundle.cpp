@@ -1,6 +1,7 @@
 #include "brask-tolmo-runtime-bundle/bundle.h"
 
 #include <algorithm>
+#include <map>
 
 #include <unistd.h>
 
@@ -80,11 +81,6 @@ public:
     std::vector<RemoteRuntimeProvider> remote_providers;
 
 private:
-    RemoteRuntimeProvider const* remote_at(std::string_view destination) const {
-        auto found = std::ranges::find(remote_providers, destination, &RemoteRuntimeProvider::destination);
-        return found == remote_providers.end() ? nullptr : &*found;
-    }
-
     Result<std::optional<std::string>> add_remote_provider(std::string_view section, Value const& key,
                                                            std::string_view path, std::string_view url) {
         auto destination = TRY(resolve_remote_destination(root_, path));
@@ -92,11 +88,12 @@ private:
             auto* name = key.untagged().text();
             remote_providers.push_back(
                 {name ? name->str() : "", std::string(url), std::string(section), destination});
+            remote_urls_.emplace(destination, url);
             return destination;
         }
-        auto* other = remote_at(destination);
-        if (!other) return RuntimeBundleError{Kind::DestinationClaimed, destination};
-        if (other->url != url) return RuntimeBundleError{Kind::DestinationConflict, destination};
+        auto const other = remote_urls_.find(destination);
+        if (other == remote_urls_.end()) return RuntimeBundleError{Kind::DestinationClaimed, destination};
+        if (other->second != url) return RuntimeBundleError{Kind::DestinationConflict, destination};
         return destination;
     }
 
@@ -111,13 +108,14 @@ private:
         auto destination = TRY(destination_below(root_, *file));
         if (claimed_.insert(destination).second)
             assets.push_back({shown(*file), destination});
-        else if (remote_at(destination))
+        else if (remote_urls_.contains(destination))
             return RuntimeBundleError{Kind::DestinationClaimed, destination};
         return destination;
     }
 
     fs::path const root_;
     ClaimedDestinations claimed_;
+    std::map<std::string, std::string> remote_urls_;  // by destination
 };
 
 void add_private_keys(Collector& collector, Value* proxies) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/shortened.h"
 #include "base/utf8.h"
 
 namespace tolmo {
@@ -91,7 +92,7 @@ bool YamlParser::fail_in_library() {
 }
 
 Failure YamlParser::failure_here(std::string_view problem) const {
-    return Failure(fmt::format("{} at {}", problem, place()));
+    return Failure(fmt::format("{} at {}", shortened(problem, 700, 300), place()));  // it may quote the text
 }
 
 std::string YamlParser::place() const { return place_of(library_->event.start_mark); }

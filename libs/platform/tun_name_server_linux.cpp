@@ -184,7 +184,7 @@ void TunNameServer::follow(NetworkChanges& changes, Wait const& wait) {
     auto const tell = [&](Servers const& servers, Wait const& wait) {
         if (is_missing("/run/systemd/resolve"))
             return;  // another resolver, which sends its queries to the device
-        if (auto const told = tell_resolver(servers, wait); !told && !wait.ended())
+        if (auto const told = tell_resolver(servers, wait); !told && !told.failure().find<Stopped>())
             report_(fmt::format("failed to tell systemd-resolved of the core's DNS server: {}",
                                 told.failure().full()));
     };

@@ -1,5 +1,6 @@
 #include "core/notify/desktop_notice.h"
 
+#include "base/shortened.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "shell/shell.h"
 
@@ -46,8 +47,10 @@ static_assert(std::size(text_keys) == DesktopNotice::TunModeLost + 1);
 
 void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
     auto const keys = text_keys[notice.kind];
+    auto values = notice.values;
+    for (auto& [name, value] : values) value = shortened(value, 200, 100);  // such as names from a profile
     auto title = std::string(translate(fmt::format("notifications.{}", keys.title)));
-    auto body = translate_sentence(fmt::format("notifications.{}", keys.body), notice.values);
+    auto body = translate_sentence(fmt::format("notifications.{}", keys.body), values);
     shell.post([&shell, title, body] { shell.desktop().notify(title, body); });
 }
 
