@@ -28,6 +28,7 @@ bool is_missing_interface(Value const& value) {
 struct ForeignKey {
     KeyName key;
     bool (*is_foreign)(Value const&);
+    std::string_view section = "";
 };
 constexpr ForeignKey foreign_keys[] = {
     {"external-controller-tls", always},
@@ -38,10 +39,19 @@ constexpr ForeignKey foreign_keys[] = {
     {"tuic-server", always},
     {"iptables", always},
     {"external-ui-name", is_no_plain_name},
+    // Takes the place of the controller's own answers, or ends the core if that path is taken.
+    {"external-doh-server", always},
     {"interface-name", is_missing_interface},
-    // It needs a right that only the service's core has, and which core will run isn't known yet. Without the
-    // right, every connection fails.
+    // Marks need a right that only the service's core has, and which core will run isn't known yet. Without the
+    // right, every connection fails, and so does opening these two.
     {"routing-mark", always},
+    {"external-controller-routing-mark", always},
+    {"listen-routing-mark", always, "dns"},
+    // When TUN mode ends, the core removes the routing rules with these numbers, even the main table's.
+    {"iproute2-rule-index", always, "tun"},
+    {"auto-redirect-iproute2-fallback-rule-index", always, "tun"},
+    // Sets the machine's clock, if root runs the core.
+    {"write-to-system", always, "ntp"},
 };
 
 bool has_effect(Value const& value) {
@@ -64,14 +74,19 @@ void untag_keys(Mapping& config, std::string_view section) {
 }  // namespace
 
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
-    for (auto section : {"dns", "tun"}) untag_keys(profile, section);
+    // All profiles share the core's geo data, so none may replace them by others. Missing ones are still downloaded, and
+    // the program brings newer ones. Nobody needs to be told.
+    profile.remove_in_order("geo-auto-update");
+    for (auto section : {"dns", "tun", "ntp"}) untag_keys(profile, section);
     std::vector<std::string> removed;
-    for (auto const& [key, is_foreign] : foreign_keys) {
-        auto const* value = profile.find(key);
+    for (auto const& [key, is_foreign, section] : foreign_keys) {
+        auto const* inside = section.empty() ? &profile : profile[section].untagged().mapping();
+        auto const* value = inside ? inside->find(key) : nullptr;
         if (!value || !is_foreign(value->untagged())) continue;
+        auto const name = section.empty() ? std::string(key) : fmt::format("{}.{}", section, key);
         if (has_effect(value->untagged()))
-            removed.push_back(is_foreign == always ? std::string(key) : describe_setting(key, *value));
-        profile.remove_in_order(key);
+            removed.push_back(is_foreign == always ? name : describe_setting(name, *value));
+        (section.empty() ? profile : edit_section(profile, section)).remove_in_order(key);
     }
     return removed;
 }

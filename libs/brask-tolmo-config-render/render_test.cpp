@@ -93,22 +93,41 @@ TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
 }
 
 TEST(Render, AProfilesTextOpensNothingAndNamesNothingThatIsMissing) {
-    constexpr auto text =
-        "{Listeners: [{type: http}], !t tunnels: [x], iptables: {enable: true}, ss-config: x, vmess-config: "
-        "'',"
-        " tuic-server: {enable: false, listen: x}, external-ui-name: ../profiles, interface-name: no-such0,"
-        " routing-mark: 1, !!binary bGlzdGVuZXJz: [{type: socks}], dns: {!t listen: ':53'}}";
+    constexpr auto text = R"(
+Listeners: [{type: http}]
+!!binary bGlzdGVuZXJz: [{type: socks}]
+!t tunnels: [x]
+iptables: {enable: true}
+ss-config: x
+vmess-config: ''
+tuic-server: {enable: false, listen: x}
+external-ui-name: ../profiles
+external-doh-server: /configs
+external-controller-routing-mark: 1
+interface-name: no-such0
+routing-mark: 1
+geo-auto-update: true
+dns: {!t listen: ':53', listen-routing-mark: 1}
+ntp: {write-to-system: true, server: x}
+tun: {!t iproute2-rule-index: 32758, auto-redirect-iproute2-fallback-rule-index: 32766}
+)";
     RenderInputs inputs;
     inputs.base_config = from_yaml("{external-controller: ':9097', allow-lan: false}");
     inputs.listeners.external_controller = true;
     inputs.profile.config = from_yaml(text);
     auto result = render_config(inputs, Wait());
-    EXPECT_THAT(result.left_out_keys, ElementsAre("listeners", "tunnels", "ss-config", "iptables",
-                                                  R"(external-ui-name: "../profiles")",
-                                                  R"(interface-name: "no-such0")", "routing-mark"));
+    EXPECT_THAT(
+        result.left_out_keys,
+        ElementsAre("listeners", "tunnels", "ss-config", "iptables", R"(external-ui-name: "../profiles")",
+                    "external-doh-server", R"(interface-name: "no-such0")", "routing-mark",
+                    "external-controller-routing-mark", "dns.listen-routing-mark", "tun.iproute2-rule-index",
+                    "tun.auto-redirect-iproute2-fallback-rule-index", "ntp.write-to-system"));
     for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
-                     "external-ui-name", "interface-name", "routing-mark"})
+                     "external-ui-name", "external-doh-server", "interface-name", "routing-mark",
+                     "external-controller-routing-mark", "geo-auto-update"})
         EXPECT_FALSE(result.config.contains(key)) << key;
+    EXPECT_EQ(result.config["ntp"], Value(Mapping{{"server", "x"}}));
+    EXPECT_EQ(result.config["tun"], Value(Mapping{{"enable", false}, {"mtu", 1500}}));
     EXPECT_EQ(result.config["dns"], Value(Mapping{{"listen", "127.0.0.1:53"}}));
 
     inputs.profile.config = from_yaml("{interface-name: lo, external-ui-name: board}");
