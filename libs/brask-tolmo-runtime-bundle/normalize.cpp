@@ -24,11 +24,8 @@ struct Provider {
     Value key;
 };
 
-// The providers that use one file.
-struct SharedFile {
-    std::map<std::string, std::vector<Provider>> by_url;
-    bool also_local = false;
-};
+// The providers that use one file, by their address; those that only read it have none.
+using SharedFile = std::map<std::string, std::vector<Provider>>;
 
 Result<std::string> destination_of(fs::path const& root, std::string_view path, bool remote) {
     if (!remote)
@@ -99,6 +96,23 @@ void keep_dashboard_apart(Mapping& config, Mapping& origins, ClaimedDestinations
     config.set("external-ui", place);
 }
 
+// Which of its users' addresses a file belongs to: an empty one if to none, and nothing if to another profile's. What
+// nobody has downloaded is the user's own. A missing file goes to the only address that asks for it.
+std::optional<std::string> find_owner(Mapping& origins, fs::path const& root, std::string const& destination,
+                                      SharedFile const& users) {
+    auto const* known = origins.find(destination);
+    std::error_code unknown;
+    if (auto const& last = users.rbegin()->first;
+        !known && users.size() == 1 + users.count("") && !fs::exists(root / destination, unknown)) {
+        origins.set(destination, sha256_hex(last));
+        return last;
+    }
+    if (!known) return "";
+    for (auto const& [url, _] : users)
+        if (*known == Value(sha256_hex(url))) return url;
+    return std::nullopt;
+}
+
 void move_provider(Mapping& config, Provider const& provider, std::string_view from, std::string const& to) {
     auto* section = config.edit(provider.section)->edit_untagged().mapping();
     section->edit_or_add(provider.key).edit_untagged().mapping()->set("path", to);
@@ -130,24 +144,20 @@ Result<> normalize_runtime_providers(Mapping& config, fs::path const& config_roo
                     resolve_remote_destination(root, (root / path->view()).lexically_normal().native());
             if (!destination) continue;
             claimed.insert(*destination);
-            auto& file = files[*destination];
-            if (remote && url)
-                file.by_url[url->str()].push_back({section, key});
-            else
-                file.also_local = true;
+            // The core tests nodes through any other that the profile names, which then sees their passwords.
+            if (remote || section == "proxy-providers")
+                files[*destination][remote && url ? url->str() : ""].push_back({section, key});
         }
     }
 
-    for (auto const& [destination, file] : files) {
+    for (auto const& [destination, users] : files) {
         bool const misplaced = is_misplaced(root, destination);
-        if (!misplaced && (file.also_local ||
-                           (file.by_url.size() == 1 &&
-                            !belongs_to_other_address(origins, destination, file.by_url.begin()->first))))
-            continue;
+        auto const owner = misplaced ? "" : find_owner(origins, root, destination, users);
         // Move it to the top level, since a folder on its way can be in the wrong place, too.
         auto const name = misplaced ? destination.substr(destination.rfind('/') + 1) : destination;
-        for (auto const& [url, providers] : file.by_url) {
-            auto own_file = hashed_destination(name, url, claimed);
+        for (auto const& [url, providers] : users) {
+            if (url.empty() ? owner.has_value() : url == owner) continue;
+            auto const own_file = hashed_destination(name, url, claimed);
             for (auto const& provider : providers) move_provider(config, provider, destination, own_file);
         }
     }

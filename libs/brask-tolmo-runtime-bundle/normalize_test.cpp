@@ -78,7 +78,7 @@ proxy-providers:
   same-2: {{type: http, url: u1, path: same.yaml}}
   contested-1: {{type: http, url: u1, path: p/contested.yaml, interval: 5}}
   contested-2: {{type: http, url: u2, path: '{0}/p/contested.yaml'}}
-  guarded: {{type: http, url: u1, path: rules/local.yaml}}
+  users-own: {{type: http, url: u1, path: rules/local.yaml}}
   no-path: {{type: http, url: u1}}
   reads: {{type: file, path: geoip.dat}}
   climbs: {{type: http, url: u1, path: ../x.yaml}}
@@ -95,9 +95,11 @@ rule-providers:
     auto path = [&](std::string_view section, std::string_view name) {
         return config[section][name].untagged()["path"].text()->str();
     };
-    for (auto name : {"same-1", "same-2", "guarded", "no-path", "reads", "climbs"})
+    for (auto name : {"same-1", "same-2", "no-path", "reads", "climbs"})
         EXPECT_EQ(config["proxy-providers"][name], before["proxy-providers"][name]) << name;
-    EXPECT_EQ(config["rule-providers"]["contested-4"], before["rule-providers"]["contested-4"]);
+    EXPECT_EQ(config["rule-providers"]["local"], before["rule-providers"]["local"]);
+    EXPECT_THAT(path("proxy-providers", "users-own"), MatchesRegex("rules/btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_NE(path("rule-providers", "contested-4"), path("proxy-providers", "users-own"));
     EXPECT_THAT(path("proxy-providers", "contested-1"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_THAT(path("proxy-providers", "contested-2"), MatchesRegex("p/btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_NE(path("proxy-providers", "contested-1"), path("proxy-providers", "contested-2"));
@@ -133,12 +135,28 @@ TEST_F(RuntimeProviders, DoNotShareAFileWithOtherAddressesInAnotherProfile) {
         EXPECT_TRUE(normalize_runtime_providers(config, root, origins));
         return config["proxy-providers"]["sub"]["path"].text()->str();
     };
-    EXPECT_EQ(path("a"), "./sub.yaml") << "the first one takes over what is there";
+    EXPECT_EQ(path("a"), "./sub.yaml");
     auto const other = path("b");
     EXPECT_THAT(other, MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_EQ(path("a"), "./sub.yaml");
     EXPECT_EQ(path("b"), other);
     EXPECT_NE(path("c"), other);
+}
+
+TEST_F(RuntimeProviders, DoNotReadAnotherProfilesNodes) {
+    auto const path = [&](std::string_view providers) {
+        Mapping config{{"proxy-providers", read_yaml(providers).take()}};
+        EXPECT_TRUE(normalize_runtime_providers(config, root, origins));
+        return config["proxy-providers"]["local"]["path"].text()->str();
+    };
+    constexpr auto local = "local: {type: file, path: ./sub.yaml}";
+    EXPECT_EQ(path(fmt::format("{{{}}}", local)), "./sub.yaml") << "the user's own";
+    auto const both = fmt::format("{{{}, sub: {{type: http, url: u, path: sub.yaml}}}}", local);
+    EXPECT_EQ(path(both), "./sub.yaml");
+    EXPECT_THAT(path(fmt::format("{{{}}}", local)), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_THAT(path(fmt::format("{{{}, sub: {{type: http, url: other, path: sub.yaml}}}}", local)),
+                MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
+    EXPECT_EQ(path(both), "./sub.yaml");
 }
 
 TEST_F(RuntimeProviders, ShareNoFolderWithADashboard) {
