@@ -33,7 +33,8 @@ Program core_program(User user, std::string const& name) {
                     .arguments = core_arguments(core_home(user.uid), runtime_config_file(user.uid),
                                                 service_core_socket(user.uid)),
                     .environment = core_environment(),
-                    .knows_our_environment = false};
+                    .knows_our_environment = false,
+                    .limits = core_limits};
     if (user.uid == 0) return program;
     constexpr auto capabilities = "-all,+net_admin,+net_raw,+net_bind_service";
     // The change of user clears the signal that Child has asked for.

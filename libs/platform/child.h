@@ -40,6 +40,13 @@ Result<std::filesystem::path> sibling_program(std::string_view name);
 // that fails.
 Failure replace_own_process(std::vector<std::string> arguments);
 
+// For the program and each that it starts; 0: none.
+struct Limits {
+    std::chrono::seconds processor_time{0};  // after which it is killed
+    std::size_t memory = 0;                  // in bytes, of which it gets no more
+    std::size_t file_size = 0;               // in bytes; more can't be written
+};
+
 struct Program {
     std::filesystem::path path;  // a name without "/" is searched for in PATH
     std::vector<std::string> arguments{};
@@ -49,7 +56,8 @@ struct Program {
     std::string input{};                               // what it finds on its standard input
     bool keeps_input_open = false;                     // which then ends with the Child
     bool drops_output = false;                         // both streams go to /dev/null
-    bool shares_our_streams = false;                   // it reads our input and writes to our output
+    Limits limits{};
+    bool shares_our_streams = false;  // it reads our input and writes to our output
     // It isn't killed when our process ends. Its standard input is then a pipe, without `input`, that reaches
     // its end at that time.
     bool outlives_us = false;

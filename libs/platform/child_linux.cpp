@@ -9,6 +9,7 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -35,8 +36,14 @@ struct Launch {
     int streams[3];      // all above 2
     int failed;          // receives an errno if its program can't be started
     pid_t parent;
+    Limits limits;
     bool outlives_parent = false;
 };
+
+void limit(__rlimit_resource resource, rlim_t most) {
+    rlimit const both{most, most};
+    if (most) setrlimit(resource, &both);
+}
 
 [[noreturn]] void become(Launch const& launch) {
     struct sigaction usual = {};
@@ -54,6 +61,9 @@ struct Launch {
         if (getppid() != launch.parent) _exit(127);  // it was gone before we asked for its signal
     }
 
+    limit(RLIMIT_CPU, launch.limits.processor_time.count());
+    limit(RLIMIT_DATA, launch.limits.memory);
+    limit(RLIMIT_FSIZE, launch.limits.file_size);
     for (int stream = 0; stream < 3; ++stream) dup2(launch.streams[stream], stream);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);  // also what some library has opened carelessly
     if (!launch.folder || chdir(launch.folder) == 0)
@@ -195,6 +205,7 @@ Result<pid_t> spawn(Program const& program, std::array<int, 3> streams) {
         .streams = {streams[0], streams[1], streams[2]},
         .failed = failed.write.get(),
         .parent = getpid(),
+        .limits = program.limits,
         .outlives_parent = program.outlives_us,
     });
     if (pid < 0) return SystemError(-pid);

@@ -8,6 +8,7 @@
 #include <sys/syscall.h>
 
 #include "base/system_error.h"
+#include "tests/support/temporary_folder.h"
 
 namespace tolmo {
 namespace {
@@ -60,6 +61,25 @@ TEST(RunProgram, KeepsOurEnvironmentFromWhoNeedsNone) {
         Wait(20s));
     ASSERT_TRUE(result.ok()) << result.failure().full();
     EXPECT_EQ(result->out, "NAME=value\n");
+}
+
+TEST(RunProgram, LimitsWhatAProgramMayUse) {
+    auto endless = shell("while :; do :; done");
+    endless.limits.processor_time = 1s;
+    auto const ended = run_program(endless, Wait(20s));
+    ASSERT_TRUE(ended.ok()) << ended.failure().full();
+    EXPECT_FALSE(ended->code);
+
+    auto greedy = shell("head -c 30000000 /dev/zero | tail -c 20000000 | wc -c");
+    EXPECT_EQ(run_program(greedy, Wait(20s))->out, "20000000\n");
+    greedy.limits.memory = 10'000'000;
+    EXPECT_EQ(run_program(greedy, Wait(20s))->out, "0\n");
+
+    TemporaryFolder const folder;
+    auto writing = shell("trap '' XFSZ; head -c 5000 /dev/zero >file; wc -c <file");
+    writing.folder = folder.path();
+    writing.limits.file_size = 4000;
+    EXPECT_EQ(run_program(writing, Wait(20s))->out, "4000\n");
 }
 
 TEST(RunProgram, HandsOnNeitherOpenFilesNorSignalSettings) {

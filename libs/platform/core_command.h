@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/child.h"
+
 namespace tolmo {
 
 // The core's option that names its socket. Always pass it: it overrides "external-controller-unix", with
@@ -22,5 +24,13 @@ inline std::vector<std::string> core_arguments(std::string home, std::string con
 // The core gives its TUN device an IPv6 address only if the machine has one at that moment, and then lets IPv6 that comes
 // later pass by TUN mode. So it is told not to look, unless new devices can't have IPv6.
 std::map<std::string, std::string> core_environment();
+
+// Several times what large profiles need. A provider's list or geo data of a few megabytes can unpack to many gigabytes.
+inline constexpr Limits core_limits{.memory = 2UL << 30, .file_size = 256UL << 20};
+// For the check of a configuration, whose patterns and references can keep the core busy for ever. A profile of 10 MB takes
+// 3 seconds, and downloads next to nothing.
+inline constexpr Limits core_check_limits{.processor_time = std::chrono::seconds(20),
+                                          .memory = core_limits.memory,
+                                          .file_size = core_limits.file_size};
 
 }  // namespace tolmo

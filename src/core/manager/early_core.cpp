@@ -88,7 +88,8 @@ Result<LaunchedCore> launch_core(std::string_view build, std::filesystem::path c
                           .arguments = core_arguments(TRY(path_to_string(home)), TRY(path_to_string(file)),
                                                       TRY(path_to_string(TRY(sidecar_socket())))),
                           .environment = core_environment(),
-                          .knows_our_environment = false})
+                          .knows_our_environment = false,
+                          .limits = core_limits})
                 .context("failed to start sidecar core {} with config {} and data directory {}", build,
                          shown(file), shown(home)));
     return LaunchedCore{std::string(build), config, std::move(lock), std::move(child)};

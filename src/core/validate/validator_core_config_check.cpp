@@ -68,7 +68,8 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     auto run = run_program({.path = *program,
                             .arguments = {"-t", "-d", folder, "-f", file},
                             .environment = core_environment(),
-                            .knows_our_environment = false},
+                            .knows_our_environment = false,
+                            .limits = core_check_limits},
                            wait);
     if (wait.ended() && !run) return wait.failure();
     if (!run)
