@@ -301,6 +301,14 @@ TEST_F(CoreLife, OneThatHangsIsReplacedByAnUpdateThatChangesNothing) {
     EXPECT_NE(only_core(), frozen);
 }
 
+TEST_F(CoreLife, OneThatIsLostInItsGroupsIsReplacedAtASwitch) {
+    start();
+    home.plan_core("answers: [{request: GET /group, silent: true}]");
+    Mapping const other{{"profiles", Mapping{{"current", "L2"}}}};
+    program->begin({{"cmd", "patch_profiles_config"}, {"args", other}});
+    EXPECT_TRUE(eventually([&] { return has_started(2); }));
+}
+
 TEST_F(CoreLife, EndsWithAKilledProgram) {
     start();
     program->kill();

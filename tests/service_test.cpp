@@ -8,6 +8,7 @@
 #include "brask-tolmo-service-ipc/installer.h"
 #include "data/json.h"
 #include "platform/core_command.h"
+#include "platform/digest.h"
 #include "platform/processes.h"
 #include "tests/agreement.h"
 #include "tests/program_home.h"
@@ -261,6 +262,7 @@ TEST_F(ServiceMode, AProfileThatTheServiceCannotRunLeavesTheCoreAlone) {
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
     home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
     home.write("core/shared.yaml", "payload: []");
+    home.write(".provider-origins.json", write_json(Mapping{{"shared.yaml", sha256_hex("u")}}));
     launch_in_service_mode();
     auto const core = the_core();
     home.write("profiles/L1.yaml",

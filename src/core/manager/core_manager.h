@@ -155,6 +155,7 @@ private:
     Result<> reload_running_core(Wait const& wait);
     Duration reload_limit() const;
     bool core_hangs(Wait const& wait) const;
+    bool is_lost_in_its_groups(Wait const& wait) const;
     Result<> reload_unless_core_hangs(Wait const& wait);
     Result<> reload_or_restart(Wait const& wait);
     Result<> check_service_answers(Wait const& wait) const;

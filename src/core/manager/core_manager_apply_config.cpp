@@ -129,6 +129,9 @@ Result<> CoreManager::apply_config_to_core(Wait const& wait) {
     if (update == CoreUpdate::Patch && !try_patch(patch_between(*running, next), wait))
         update = CoreUpdate::Reload;
     if (update == CoreUpdate::None && core_hangs(wait)) update = CoreUpdate::Restart;
+    if (update == CoreUpdate::Reload && !same_in_order((*running)["proxy-groups"], next["proxy-groups"]) &&
+        is_lost_in_its_groups(wait))
+        update = CoreUpdate::Restart;
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
         // Before the core is touched: a full disk must not cost a working one.
@@ -211,6 +214,12 @@ bool CoreManager::core_hangs(Wait const& wait) const {
     auto const version =
         retry({.attempts = 2}, wait, [&](Attempt&) { return needs_.core.get_version(wait); });
     return !version && !wait.ended();
+}
+
+// The pattern by which a group chooses its nodes can keep the core busy for ever. A reload doesn't end that.
+bool CoreManager::is_lost_in_its_groups(Wait const& wait) const {
+    Wait const soon(wait, std::chrono::seconds(2));
+    return !needs_.core.get_groups(soon) && soon.timed_out();
 }
 
 // A core that hangs mostly answers nothing else either, which shows sooner than a reload that takes too long.
