@@ -220,7 +220,7 @@ struct AppServices {
                                             {config, downloader, changes, profile_timer, events, core}};
     Registered<BackupRestore> restore{registry,
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
-                                       port_fallback, auto_backup, profile_timer, events}};
+                                       port_fallback, node_activator, profile_timer, events}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{

@@ -8,6 +8,7 @@
 #include "config/update_interval.h"
 #include "enhance/dns_override.h"
 #include "feat/startup_script.h"
+#include "platform/desktop_entry.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 #include "utils/resources.h"
@@ -119,13 +120,29 @@ private:
         spawn([this] { app_.hotkey.setup(); });
         spawn([this] { app_.lightweight.setup_lightweight_mode(); });
         spawn([this] { init_auto_backup(); });
+        spawn([this] { follow_autostart_entry(); });
         // Without a limit: they use this object, and each ends with `wait_`.
         for (auto& step : spawned_) step.get(Wait());
     }
 
     void init_auto_backup() {
         if (auto const change = app_.config.begin_change(wait_, ChangeKind::Settings))
-            app_.auto_backup.update_settings(AutoBackupSettings::from(*app_.config.settings.latest()));
+            app_.auto_backup.resume_schedule(AutoBackupSettings::from(*app_.config.settings.latest()));
+    }
+
+    // Since the last run, the program may have been moved, or its entry removed in the desktop's settings.
+    void follow_autostart_entry() {
+        if (!app_.config.settings.data()->enable_auto_launch.value_or(false)) return;
+        switch (autostarted_program()) {
+            case AutostartedProgram::This:
+                return;
+            case AutostartedProgram::Other:
+                return log_if_failed(add_autostart_entry(app_.context.product.name));
+            case AutostartedProgram::None:
+                ITolmo patch;
+                patch.enable_auto_launch = false;
+                return log_if_failed(app_.patcher.patch_tolmo(patch, wait_));
+        }
     }
 
     void announce_core_config() { app_.events.announce_refresh(TolmoEvent::RefreshBrask); }

@@ -61,7 +61,7 @@ TEST(Backup, IsRestoredOnAnotherMachine) {
         EXPECT_EQ(settings["default_latency_test"], "123");
         EXPECT_EQ(settings["profile_dns_settings"]["LThere"]["enabled"], true);
         EXPECT_EQ(settings["webdav_url"], "http://here");
-        EXPECT_EQ(settings["tray_event"], "tun_mode") << "the archive doesn't have this setting";
+        EXPECT_EQ(settings["tray_event"], Value()) << "the archive doesn't have this setting";
         EXPECT_EQ(node_of_running_core(program), "There");
     };
     {
@@ -91,6 +91,31 @@ TEST(Backup, IsRestoredOnAnotherMachine) {
     }
 }
 
+TEST(Backup, BringsBackWhateverThereWas) {
+    ProgramHome home;
+    auto const file = std::string(250, 'n') + ".yaml";
+    home.write("profiles.yaml", fmt::format("current: L\nitems: [{{uid: L, type: local, name: P, file: {}, "
+                                            "selected: [{{name: Main, now: B}}]}}]\n",
+                                            file));
+    home.write("profiles/" + file,
+               "proxies: [{name: A, type: socks5, server: a, port: 1}, {name: B, type: socks5, server: a, "
+               "port: 1}]\nproxy-groups: [{name: Main, type: select, proxies: [A, B]}]\n");
+    std::string const picture(6 << 20, 'x');
+    home.write("tolmo.yaml", "theme_setting: {css_injection: \"" + picture + "\"}\n");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.call("create_local_backup");
+
+    program.call("patch_tolmo_config",
+                 {{"payload", Mapping{{"theme_setting", Mapping()},
+                                      {"hotkeys", List::of("entry_lightweight_mode,Ctrl+Q")}}}});
+    program.call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "A"}, {"unfix", false}});
+    program.call("restore_local_backup", {{"filename", listed(program).at(0)}});
+    EXPECT_TRUE(eventually([&] { return node_of_running_core(program) == Value("B"); }));
+    EXPECT_EQ(program.call("get_tolmo_config")["theme_setting"]["css_injection"], Value(picture));
+    EXPECT_EQ(program.shell("state")["keys"], Value(List::of()));
+}
+
 TEST(Backup, ABrokenArchiveChangesNothing) {
     ProgramHome home;
     write_profile(home, "Here");
@@ -113,7 +138,7 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
              {"echo '[' > config.yaml; zip -m b.zip config.yaml", "config.yaml is unreadable"},
              {"echo '[]' > tolmo.yaml; zip -m b.zip tolmo.yaml", "tolmo.yaml is unreadable"},
              {"echo 'items' > profiles.yaml; zip -m b.zip profiles.yaml", "profiles.yaml is unreadable"},
-             {"yes '#' | head -c 5M > profiles.yaml; zip -m b.zip profiles.yaml", "too large"},
+             {"yes -- '- a' | head -c 18M > profiles.yaml; zip -m b.zip profiles.yaml", "too large"},
              {"mkdir ../mine; echo x > mine; zip -m b.zip mine", "doesn't fit"},
              {"ln -s ../.. ../out; mkdir -p out/a; echo x > out/a/x; zip -m b.zip out/a/x", "through a link"},
          }) {
@@ -134,7 +159,7 @@ TEST(Backup, ABrokenArchiveChangesNothing) {
         write_archive(name, "x");
         expect_refusal("leads out");
     }
-    write_archive(std::string(250, 'n'), "x");
+    write_archive(std::string(300, 'n'), "x");
     expect_refusal("too long");
     write_archive("huge", "x");
     expect_refusal("more than 1 GiB");
@@ -316,15 +341,16 @@ TEST(Backup, IsMadeAfterASaveAndOnScheduleAndTwentyAreKept) {
     home.write("backup_staging/of-a-killed-run/a.zip", "");
     sh(home / backups,
        "touch -d 2000-01-01 *; for n in $(seq 10 29); do touch -d 2001-01-$n $n-auto-old.zip; done;"
-       "touch -d 2199-01-01 10-auto-old.zip");  // the clock was wrong
+       "touch -d 2199-01-01 29-auto-old.zip");  // from before the clock fell behind
     DrivenProgram program(home.path());
     program.shell("started");
     EXPECT_FALSE(exists(home / "backup_staging"));
 
     program.call("save_profile_file", {{"index", "Merge"}, {"fileData", "a: 1\n"}});
     ASSERT_TRUE(eventually([&] { return !exists(home / (backups + "10-auto-old.zip")); }));
-    EXPECT_THAT(listed(program), testing::AllOf(testing::SizeIs(21), Contains(EndsWith("-auto-merge.zip")),
-                                                testing::Contains("manual.zip")));
+    EXPECT_THAT(listed(program),
+                testing::AllOf(testing::SizeIs(21), Contains(EndsWith("-auto-merge.zip")),
+                               testing::Contains("manual.zip"), testing::Contains("29-auto-old.zip")));
 
     program.call(
         "patch_tolmo_config",

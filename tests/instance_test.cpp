@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include <netinet/in.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 
@@ -173,6 +174,17 @@ TEST_F(SingleInstance, StartsOnAFullDiskAndOnAReadOnlyOne) {
         program.shell("close-window");
         EXPECT_EQ(second_start(), 0);
         EXPECT_TRUE(eventually([&] { return shows_window(program); }));
+    }
+}
+
+TEST_F(SingleInstance, IsFoundThoughItHadNoRoomForItsLockFile) {
+    create_directories(home / "");
+    for (auto const& folder :
+         {home / "", home.path() / ".local"}) {  // the latter if nothing was there at its start
+        Descriptor const held(open(folder.c_str(), O_RDONLY | O_DIRECTORY));
+        ASSERT_EQ(flock(held.get(), LOCK_EX | LOCK_NB), 0);
+        EXPECT_EQ(second_start(), 1);
+        EXPECT_THAT(home.read("logs/startup.log"), HasSubstr("the program runs already"));
     }
 }
 
@@ -420,6 +432,20 @@ TEST_F(Start, WithTheSessionIsAnEntryThatStartsTheProgram) {
     for (int twice = 0; twice < 2; ++twice)
         program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_auto_launch", false}}}});
     EXPECT_TRUE(is_missing(entry));
+}
+
+TEST_F(Start, RenewsTheEntryOfAMovedProgramAndTakesARemovedOneForSwitchedOff) {
+    auto const entry = home.path() / ".config/autostart/brask-tolmo.desktop";
+    create_directories(entry.parent_path());
+    home.write("tolmo.yaml", "enable_auto_launch: true");
+    auto const start_with = [&](std::string const& content) {
+        std::ofstream(entry) << content;
+        DrivenProgram(home.path()).shell("started");
+        return home.document("tolmo.yaml")["enable_auto_launch"];
+    };
+    EXPECT_EQ(start_with("[Desktop Entry]\nExec=\"/moved/brask-tolmo\"\n"), Value(true));
+    EXPECT_THAT(read_bytes(entry).take(), testing::Not(HasSubstr("moved")));
+    EXPECT_EQ(start_with("[Desktop Entry]\nExec=\"/moved/brask-tolmo\"\nHidden=true\n"), Value(false));
 }
 
 TEST_F(Start, CutShortByTheEndOfTheSessionLeavesNoCopyOfTheCheckedConfiguration) {

@@ -230,7 +230,7 @@ TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {
     server.answer({{.status = 503}, with_node("new")});
     start_with_subscription("home: 'http://old.example/'");
     program->call("update_profile", {{"index", "R1"}});
-    EXPECT_EQ(notice(), "update_with_brask_proxy ***");
+    EXPECT_EQ(notice(), "update_with_brask_proxy SECRET0123456789abcdef");
     EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("new").body);
     EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"new\""));
     EXPECT_TRUE(core_has("new"));
@@ -264,7 +264,8 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
     start_with_subscription();
     EXPECT_EQ(write_json(program->call_in_vain("update_profile", {{"index", "R1"}})),
               R"({"code":"PROFILE_UPDATE_FAILED","detail":"this is a web page, not a profile"})");
-    EXPECT_EQ(notice(), "update_failed_even_with_brask *** - this is a web page, not a profile");
+    EXPECT_EQ(notice(),
+              "update_failed_even_with_brask SECRET0123456789abcdef - this is a web page, not a profile");
     EXPECT_EQ(server.requests().size(), 3u);
     EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
 
@@ -289,7 +290,7 @@ TEST_F(SubscriptionsTest, FailWithAWordAboutTheChosenNodeIfItIsDead) {
         server.answer({answer});
         auto const detail =
             program->call_in_vain("update_profile", {{"index", "R1"}})["detail"].text()->str();
-        EXPECT_EQ(notice(), "update_failed_even_with_brask *** - " + detail);
+        EXPECT_EQ(notice(), "update_failed_even_with_brask SECRET0123456789abcdef - " + detail);
         return detail;
     };
     http::Answer const unreachable{.status = 502};

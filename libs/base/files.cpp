@@ -1,6 +1,7 @@
 #include "base/files.h"
 
 #include <algorithm>
+#include <climits>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -35,11 +36,21 @@ struct Draft {
     }
 };
 
+// The start of a file's name that leaves room for an extension of a draft. Cut between characters.
+std::string short_stem(path const& file) {
+    constexpr std::size_t longest = NAME_MAX - 40;
+    auto stem = file.stem().string();
+    if (stem.size() <= longest) return stem;
+    auto end = longest;
+    while (end > 0 && (stem[end] & 0xC0) == 0x80) --end;
+    return stem.substr(0, end);
+}
+
 Result<Draft> create_beside(path const& target) {
     constexpr std::string_view alphabet = "_-0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
     for (;;) {
-        auto name = target;
-        name.replace_extension(fmt::format("tmp-{}-{}", getpid(), random_text(21, alphabet)));
+        auto const name = target.parent_path() / fmt::format("{}.tmp-{}-{}", short_stem(target), getpid(),
+                                                             random_text(21, alphabet));
         Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (file) return Draft(std::move(name), std::move(file));
         if (errno == EEXIST) continue;

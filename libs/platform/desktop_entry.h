@@ -19,6 +19,9 @@ namespace tolmo {
 Result<> add_autostart_entry(std::string_view name);
 // Returns whether there was one.
 Result<bool> remove_autostart_entry();
+// Which program the desktop starts at login. None also if the user has switched the entry off in the desktop's settings.
+enum class AutostartedProgram { None, This, Other };
+AutostartedProgram autostarted_program();
 
 // Makes this program the default handler of these schemes.
 Result<> register_url_scheme(std::string_view name, std::span<std::string_view const> schemes,

@@ -75,6 +75,18 @@ Result<bool> remove_autostart_entry() {
     return SystemError();
 }
 
+AutostartedProgram autostarted_program() {
+    using enum AutostartedProgram;
+    auto const file = autostart_entry();
+    auto const entry = "\n" + (file ? read_bytes(*file).value_or("") : "");
+    bool const is_off =
+        entry.contains("\nHidden=true\n") || entry.contains("\nX-GNOME-Autostart-enabled=false\n");
+    if (is_off || !entry.contains("\nExec=")) return None;
+    auto const program = own_program();
+    auto const ours = program ? exec_value(*program) : program.failure();
+    return ours && entry.contains("\nExec=" + *ours) ? This : Other;
+}
+
 Result<> register_url_scheme(std::string_view name, std::span<std::string_view const> schemes,
                              Wait const& wait) {
     std::vector<std::string> types;

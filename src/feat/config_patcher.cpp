@@ -38,9 +38,8 @@ Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapp
 }  // namespace
 
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
-    return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait, [&](Change& change) {
-        return run_settings_update(change, patch, /*are_stored=*/false, wait);
-    });
+    return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait,
+                               [&](Change& change) { return run_settings_update(change, patch, wait); });
 }
 
 Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait const& wait) {
@@ -49,29 +48,32 @@ Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait cons
                                    ITolmo patch;
                                    patch.*flag =
                                        !(needs_.config.settings.data().get()->*flag).value_or(false);
-                                   TRY(run_settings_update(change, patch, /*are_stored=*/false, wait));
+                                   TRY(run_settings_update(change, patch, wait));
                                    return *(patch.*flag);
                                });
 }
 
-Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& patch, Wait const& wait) {
-    return run_settings_update(change, patch, /*are_stored=*/true, wait);
+Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait) {
+    auto const settings = with_substitutes(*needs_.config.settings.data());
+    auto const wanted = marks_of(earlier) | marks_of(settings);
+    // These settings can't be taken back, so no effect may keep the later ones off.
+    auto const applied = apply_effects(change,
+                                       {.wanted = wanted,
+                                        .tolerated = effects(TrayMenu, TrayIcon, TrayClickEvent),
+                                        .goes_on_after_failure = true},
+                                       settings, wait);
+    needs_.shell_effects.set_up_hotkeys();
+    finish_settings_change(wanted, settings);
+    return applied;
 }
 
-Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch, bool are_stored,
-                                            Wait const& wait) {
+Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch, Wait const& wait) {
     auto const wanted = marks_of(patch);
-    // Settings that are stored already can't be taken back, so no effect may keep the later ones off.
-    EffectsRequest const request{
-        .wanted = wanted,
-        .tolerated = are_stored ? effects(TrayMenu, TrayIcon, TrayClickEvent) : effects(),
-        .goes_on_after_failure = are_stored};
-    // They come with a base configuration of their own.
-    auto const ports = are_stored ? Mapping() : base_config_ports(patch);
+    auto const ports = base_config_ports(patch);
     auto const make = [&]() -> Result<> {
         if (!ports.empty()) TRY(patch_base_config_draft(needs_.config, needs_.run_state, ports, wait));
         needs_.config.settings.draft_mut([&](ITolmo& draft) { merge(draft, patch); });
-        TRY(apply_effects(change, request, patch, wait));
+        TRY(apply_effects(change, {.wanted = wanted}, patch, wait));
         return change.commit();
     };
     auto const changed = make();
@@ -81,13 +83,18 @@ Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch,
     }
     if (patch.enable_global_hotkey) needs_.shell_effects.set_up_hotkeys();
     TRY(changed);
+    if (!ports.empty()) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+    finish_settings_change(wanted, patch);
+    return {};
+}
+
+void ConfigPatcher::finish_settings_change(std::uint32_t effects_of_change, ITolmo const& patch) {
     if (patch.auto_check_update == false) needs_.updates.cancel_silent_update();
-    if ((wanted & effects(UpdateCoreConfig)) || !ports.empty())
+    if (effects_of_change & effects(UpdateCoreConfig))
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (wanted & effects(AutoBackup))
+    if (effects_of_change & effects(AutoBackup))
         needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
-    return {};
 }
 
 Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wait) {

@@ -44,23 +44,26 @@ public:
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
     // Flips a switch once the change under way has ended, and returns its new state.
     Result<bool> toggle(std::optional<bool> ITolmo::* flag, Wait const& wait);
-    // As a step of a larger change, which has stored the settings already.
-    Result<> apply_stored_settings(Change& change, ITolmo const& patch, Wait const& wait);
+    // Makes the program follow the committed settings, which a larger change has put in the place of `earlier`.
+    Result<> apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait);
     // Refuses while another change is under way.
     Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
 
 private:
-    Result<> run_settings_update(Change& change, ITolmo const& patch, bool are_stored, Wait const& wait);
+    Result<> run_settings_update(Change& change, ITolmo const& patch, Wait const& wait);
+    void finish_settings_change(std::uint32_t effects_of_change, ITolmo const& patch);
 
     // In config_patcher_effects.cpp. The numbers are sets made by `effects()`.
     struct EffectsRequest {
         std::uint32_t wanted;
-        std::uint32_t tolerated;  // tray effects whose failure is only logged
+        std::uint32_t tolerated = 0;  // tray effects whose failure is only logged
         bool goes_on_after_failure = false;
     };
     // Returns the first failure, if there was one.
     Result<> apply_effects(Change const& change, EffectsRequest const& request, ITolmo const& patch,
                            Wait const& wait);
+    // With what the effects take for a language and hotkeys that aren't set.
+    static ITolmo with_substitutes(ITolmo settings);
     void follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait);
     Result<> apply_settings_effect(Change const& change, SettingsEffect effect, ITolmo const& patch,
                                    Wait const& wait);

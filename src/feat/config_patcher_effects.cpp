@@ -54,13 +54,17 @@ Result<> ConfigPatcher::apply_effects(Change const& change, EffectsRequest const
     return first_failure;
 }
 
+ITolmo ConfigPatcher::with_substitutes(ITolmo settings) {
+    auto const language = settings.language.value_or(Text());
+    settings.language = Text(resolve_supported_language(language).value_or(system_language()));
+    if (!settings.hotkeys) settings.hotkeys.emplace();
+    return settings;
+}
+
 // The draft is gone by now, so applying an effect again brings the program back to the committed value. The core and
 // the desktop's proxy follow at the end of the change, and the tray's pictures and texts by themselves.
 void ConfigPatcher::follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait) {
-    auto committed = *needs_.config.settings.data();
-    auto const language = committed.language.value_or(Text());
-    committed.language = Text(resolve_supported_language(language).value_or(system_language()));
-    if (!committed.hotkeys) committed.hotkeys.emplace();
+    auto const committed = with_substitutes(*needs_.config.settings.data());
     EffectsRequest const all{.wanted = wanted & effects(AutoLaunch, Language, Hotkeys, TrayClickEvent,
                                                         LightweightMode, AppLogLevel, LogFiles),
                              .tolerated = effects(TrayClickEvent),  // fails only without a tray

@@ -2,7 +2,6 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
-#include "core/backup/auto_backup.h"
 #include "core/backup/staged_archive.h"
 #include "core/manager/changes.h"
 #include "core/manager/mixed_port_fallback.h"
@@ -10,6 +9,7 @@
 #include "core/manager/usable_runtime.h"
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "feat/backup.h"
 #include "feat/config_patcher.h"
 #include "ipc/system_proxy_error.h"
@@ -48,14 +48,13 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
 }
 
 Result<> BackupRestore::restore_within(Change& change, StagedArchive const& staged, Wait const& wait) {
-    auto restored = TRY(replace_store(change, staged, wait));
+    auto const earlier = needs_.config.settings.data();
+    TRY(replace_store(change, staged, wait));
     needs_.timer.refresh();
-    needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
     needs_.reconciler.drop_impossible_tun(change);
-    restored.enable_tun_mode = needs_.config.settings.data()->enable_tun_mode;
     needs_.port_fallback.choose_free_mixed_port(change, wait);
     TRY(change.commit());  // the port stays, whatever becomes of the effects
-    auto const applied = tolerate(needs_.patcher.apply_stored_settings(change, restored, wait),
+    auto const applied = tolerate(needs_.patcher.apply_stored_settings(change, *earlier, wait),
                                   "Failed to apply restored tolmo config");
     // Also for restored settings that don't concern the core, or whose effect on it has failed.
     auto updated = needs_.updater.follow_settings(change, wait);
@@ -66,14 +65,14 @@ Result<> BackupRestore::restore_within(Change& change, StagedArchive const& stag
     }
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.port_fallback.announce_mixed_port_fallback();
+    needs_.activator.submit({});  // the core still uses the nodes that were chosen before
     if (!updated)
         return updated.failure().context(
             "the backup's files are restored, but the core doesn't run with them");
     return applied;
 }
 
-// Returns the restored settings.
-Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& staged, Wait const& wait) {
+Result<> BackupRestore::replace_store(Change const&, StagedArchive const& staged, Wait const& wait) {
     auto& config = needs_.config;
     // Small edits of the list take only this lock, and would save the old list over the restored one.
     auto const edits = TRY(config.profiles.lock_edits(wait));
@@ -98,18 +97,15 @@ Result<ITolmo> BackupRestore::replace_store(Change const&, StagedArchive const& 
     // The port that stood in for a taken one must not hide another.
     if (config.core_config.data()->mixed_port() != port_before) config.runtime_mixed_port_override = 0;
     commit(config.profiles, load_profiles(config.documents));
-    auto settings = *ours;  // what the backup leaves unset stays, in the file as in the store
-    merge(settings, restored);
-    settings.profile_dns_settings = restored.profile_dns_settings;  // no patch copies these
-    TRY(save_settings(settings));
+    TRY(save_settings(restored));
     if (!staged.lost_settings().empty())
         config.documents.add(
             DocumentNotice::of_lost_values(TRY(tolmo_config_path()), staged.lost_settings()));
-    commit(config.settings, std::move(settings));
+    commit(config.settings, std::move(restored));
     if (auto const& missing = staged.missing_files(); !missing.empty())
         needs_.events.post_notice(NoticeStatus::BackupLacksFiles,
                                   fmt::format("{}", fmt::join(missing, "\n")));
-    return restored;
+    return {};
 }
 
 }  // namespace tolmo

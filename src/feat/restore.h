@@ -15,7 +15,6 @@
 
 namespace tolmo {
 
-class AutoBackupManager;
 class ConfigPatcher;
 class Changes;
 class MixedPortFallback;
@@ -23,6 +22,7 @@ class PageEvents;
 class ProfileTimer;
 class Reconciler;
 class RuntimeUpdater;
+class SelectedNodesActivator;
 class StagedArchive;
 class UsableRuntime;
 
@@ -36,7 +36,7 @@ public:
         Reconciler& reconciler;
         ConfigPatcher& patcher;
         MixedPortFallback& port_fallback;
-        AutoBackupManager& auto_backup;
+        SelectedNodesActivator& activator;
         ProfileTimer& timer;
         PageEvents& events;
     };
@@ -47,7 +47,7 @@ public:
 
 private:
     Result<> restore_within(Change& change, StagedArchive const& staged, Wait const& wait);
-    Result<ITolmo> replace_store(Change const&, StagedArchive const& staged, Wait const& wait);
+    Result<> replace_store(Change const&, StagedArchive const& staged, Wait const& wait);
 
     Needs const needs_;
 };

@@ -213,15 +213,6 @@ Result<bool> check_update_source(PrfItem const& item, UpdateKind kind) {
     return true;
 }
 
-// A profile may have been named after the last segment of its address, which can be the token.
-std::string name_for_notices(PrfItem const& item) {
-    if (!item.name) return "UnKnown Profile";
-    auto const segment = fmt::format("/{}", *item.name);
-    bool const is_secret = http::percent_decode(*item.url).contains(segment) &&
-                           !http::percent_decode(mask_subscription_url(*item.url)).contains(segment);
-    return is_secret ? "***" : item.name->str();
-}
-
 }  // namespace
 
 Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
@@ -267,6 +258,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     Span span("perform_profile_update");
     span.record("uid", *item.uid);
     auto const option = merge_options(item.option, given).value_or(PrfOption());
+    auto const name = item.name.value_or("UnKnown Profile");
     bool used_fallback = false;
     auto const attempt = [&](Strategy const& strategy) {
         used_fallback = strategy.route.has_value();
@@ -281,7 +273,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
                 is_chosen_node_dead(needs_.config, needs_.core, wait))
                 message += ": the chosen node doesn't answer";
             needs_.events.post_notice(NoticeStatus::UpdateFailedEvenWithBrask,
-                                      fmt::format("{} - {}", name_for_notices(item), message));
+                                      fmt::format("{} - {}", name, message));
         }
         return Failure(message);
     }
@@ -291,7 +283,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
         return true;
     }));
     needs_.timer.refresh();  // the server may have named a first interval; a running countdown stays
-    if (used_fallback) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name_for_notices(item));
+    if (used_fallback) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name);
     return {};
 }
 

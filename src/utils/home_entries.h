@@ -37,6 +37,7 @@ enum class HomeEntry : std::uint8_t {
     UpdateCache,
     UpdateInstaller,
     Backups,
+    BackupSchedule,
     BackupStaging,
 };
 constexpr auto words(HomeEntry) {
@@ -68,6 +69,7 @@ constexpr auto words(HomeEntry) {
         word(UpdateCache, "update_cache"),
         word(UpdateInstaller, "update_installer"),
         word(Backups, "brask-tolmo-nox-backup"),
+        word(BackupSchedule, ".backup-schedule"),
         word(BackupStaging, "backup_staging"),
     };
 }

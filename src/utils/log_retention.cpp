@@ -83,10 +83,9 @@ Result<> delete_snapshots(path const& logs) {
 Result<> delete_older_than(int days, path const& folder, std::string_view kind) {
     for (auto const& file : TRY(files_in(folder, kind))) {
         auto date = date_in_name(file.filename().native());
-        // A date ahead of now comes from a clock that was wrong, and counts as old.
+        // A date ahead of now stays too: it is the clock that may be behind.
         constexpr std::time_t day = 24 * 60 * 60;
-        if (!date || (*date <= std::time(nullptr) + day && (std::time(nullptr) - *date) / day <= days))
-            continue;
+        if (!date || (std::time(nullptr) - *date) / day <= days) continue;
         (void)remove_file_if_exists(file).ok();
         log_debug(LogCategory::Setup, "delete log file: {}", shown(file.filename()));
     }

@@ -26,7 +26,7 @@ TEST(LogRetention, DeletesWhatIsOlderThanAllowed) {
     create_directories(logs / "temp");
     create_directories(logs / "service");
     create_directories(logs / "sidecar");
-    std::vector<std::string> const stay{dated(1), "logs/latest.log", "logs/2020-13-01-core.log",
+    std::vector<std::string> const stay{dated(1), dated(-300), "logs/latest.log", "logs/2020-13-01-core.log",
                                         "logs/temp/b.txt"};
     std::vector<std::string> const go{dated(2),
                                       dated(9),
@@ -34,8 +34,7 @@ TEST(LogRetention, DeletesWhatIsOlderThanAllowed) {
                                       "logs/service/2020-01-01-x.log",
                                       "logs/temp/a.log",
                                       "logs/2020-01-01_08-05-09.log",
-                                      "logs/sidecar/sidecar_2020-01-01_08-05-09.log",
-                                      dated(-3)};
+                                      "logs/sidecar/sidecar_2020-01-01_08-05-09.log"};
     for (auto const& names : {stay, go})
         for (auto const& name : names) home.write(name, "");
 

@@ -1,13 +1,14 @@
 #include "core/backup/auto_backup.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/files.h"
 #include "base/folder.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/tolmo.h"
 #include "core/backup/archive.h"
-#include "utils/dirs.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -15,6 +16,7 @@ namespace {
 
 constexpr std::size_t archives_kept = 20;
 constexpr std::chrono::seconds min_interval{60};
+constexpr std::chrono::minutes after_start{5};
 constexpr std::string_view auto_mark = "-auto-";
 
 bool schedules_differ(AutoBackupSettings const& a, AutoBackupSettings const& b) {
@@ -28,43 +30,54 @@ std::string auto_backup_file_name(std::string name, AutoBackupReason reason) {
                        fmt::format("{}{}", auto_mark, tags[std::to_underlying(reason)]));
 }
 
-// Times ahead of now come from a clock that was wrong, and count as the oldest.
-Result<> prune_auto_backups(std::string_view just_made) {
-    auto files = list_folder(TRY(local_backup_dir()));
-    if (!files) {
-        log_warn(LogCategory::Backup, "Failed to read backup directory: {}", files.failure().full());
-        return {};
-    }
-    auto const now = std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
-    struct Archive {
-        std::filesystem::path file;
-        std::int64_t written;
-    };
-    std::vector<Archive> archives;
-    for (auto const& file : *files)
-        if (std::error_code unknown;
-            file.filename().string().contains(auto_mark) && is_regular_file(file, unknown)) {
-            auto const written = stamp_of(file).value_or({}).changed;
-            archives.push_back({file, file.filename() == just_made ? INT64_MAX
-                                      : written > now              ? 0
-                                                                   : written});
-        }
+struct Archive {
+    std::filesystem::path file;
+    std::int64_t written;  // in nanoseconds since 1970
+};
 
-    std::ranges::stable_sort(archives, {}, &Archive::written);
-    archives.resize(archives.size() - std::min(archives.size(), archives_kept));
-    for (auto const& old : archives)
+Result<std::vector<Archive>> auto_backups() {
+    std::vector<Archive> archives;
+    for (auto const& file : TRY(list_folder(TRY(local_backup_dir()))))
+        if (std::error_code unknown;
+            file.filename().string().contains(auto_mark) && is_regular_file(file, unknown))
+            archives.push_back({file, stamp_of(file).value_or({}).changed});
+    return archives;
+}
+
+// The new one stays even if the clock is behind.
+void prune_auto_backups(std::string_view just_made) {
+    auto archives = auto_backups();
+    if (!archives)
+        return log_warn(LogCategory::Backup, "Failed to read backup directory: {}",
+                        archives.failure().full());
+    std::erase_if(*archives, [&](Archive const& archive) { return archive.file.filename() == just_made; });
+    std::ranges::stable_sort(*archives, std::greater(), &Archive::written);
+    for (auto const& old : *archives | std::views::drop(archives_kept - 1))
         if (auto removed = remove_file_if_exists(old.file); !removed)
             log_warn(LogCategory::Backup, "Failed to remove auto backup {}: {}", shown(old.file),
                      removed.failure().full());
-    return {};
+}
+
+// Its time is when the schedule was switched on.
+Result<> mark_schedule() {
+    return save_file_atomically(TRY(home_path(HomeEntry::BackupSchedule)), "", {.lasting = false});
+}
+
+Duration time_since_last_backup() {
+    auto const mark = home_path(HomeEntry::BackupSchedule);
+    if (!mark) return {};
+    if (is_missing(*mark)) (void)mark_schedule().ok();
+    auto last = stamp_of(*mark).value_or({}).changed;
+    for (auto const& archive : auto_backups().value_or({})) last = std::max(last, archive.written);
+    std::chrono::nanoseconds const now = std::chrono::system_clock::now().time_since_epoch();
+    return std::max(Duration(), std::chrono::duration_cast<Duration>(now - std::chrono::nanoseconds(last)));
 }
 
 Result<Instant> run_auto_backup(Config& config, AutoBackupReason reason, Wait const& wait) {
     auto name = TRY(store_local_backup(
         config, [&](std::string plain) { return auto_backup_file_name(plain, reason); }, wait));
     auto const stored = Clock::now();
-    if (auto pruned = prune_auto_backups(name); !pruned)
-        log_warn(LogCategory::Backup, "Failed to cleanup old auto backups: {}", pruned.failure().full());
+    prune_auto_backups(name);
     log_info(LogCategory::Backup, "Auto backup created ({}): {}", text_of(reason), name);
     return stored;
 }
@@ -104,6 +117,8 @@ void AutoBackupPolicy::absorb(Requests const& requests, Instant now) {
     if (requests.settings) {
         auto const old = std::exchange(settings_, *requests.settings);
         if (requests.schedule_changed || schedules_differ(old, settings_)) restart_schedule(now);
+        if (requests.waited > Duration() && settings_.schedule_enabled)
+            deadline_ = std::max(now + after_start, deadline_ - requests.waited);
     }
     if (!settings_.on_change) pending_.reset();
 }
@@ -138,7 +153,19 @@ void AutoBackupPolicy::restart_schedule(Instant now) {
 AutoBackupManager::AutoBackupManager(Config& config)
     : scheduler_("auto_backup_scheduler", {}, std::bind_front(run_auto_backup, std::ref(config))) {}
 
+void AutoBackupManager::resume_schedule(AutoBackupSettings const& settings) {
+    settings_ = settings;
+    auto const waited = settings.schedule_enabled ? time_since_last_backup() : Duration();
+    scheduler_.request([&](AutoBackupPolicy::Requests& requests) {
+        requests.waited = waited;
+        return requests.add(settings);
+    });
+}
+
 void AutoBackupManager::update_settings(AutoBackupSettings const& settings) {
+    // Without the mark, the interval would only begin anew with the next start.
+    if (settings.schedule_enabled && schedules_differ(settings_, settings)) (void)mark_schedule().ok();
+    settings_ = settings;
     scheduler_.request([&](AutoBackupPolicy::Requests& requests) { return requests.add(settings); });
 }
 

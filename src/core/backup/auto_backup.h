@@ -4,7 +4,8 @@
 //     auto_backup.update_settings(AutoBackupSettings::from(*config.settings.data()));
 //     auto_backup.request_backup(AutoBackupReason::GlobalMerge);
 //
-// Neither call waits. The schedule isn't stored: it begins anew with each start.
+// Neither call waits. The interval goes on over starts: it counts from the newest automatic backup that is there, or
+// from the moment at which the schedule was switched on. What is overdue is made a few minutes after the start.
 #pragma once
 
 #include "brask-tolmo-task/scheduled_task.h"
@@ -39,6 +40,7 @@ public:
         // Requests count under the settings that held when they were made.
         std::optional<AutoBackupReason> before_settings, after_settings;
         bool schedule_changed = false;  // by settings that later ones have replaced
+        Duration waited{};              // the part of the interval that had passed before this start
         bool drop_requests = false;
     };
     using Argument = AutoBackupReason;
@@ -61,10 +63,14 @@ class AutoBackupManager {
 public:
     explicit AutoBackupManager(Config& config);
 
+    // For the settings that the program starts with.
+    void resume_schedule(AutoBackupSettings const& settings);
+    // For changed ones. Both are called within a change.
     void update_settings(AutoBackupSettings const& settings);
     void request_backup(AutoBackupReason reason);
 
 private:
+    AutoBackupSettings settings_;
     ScheduledTask<AutoBackupPolicy> scheduler_;
 };
 

@@ -33,6 +33,18 @@ TEST_F(AutoBackupPolicyTest, OnlyAChangedScheduleMovesTheDeadline) {
     EXPECT_EQ(pass_at(100h, AutoBackupSettings{2, false, true}), std::nullopt);
 }
 
+TEST_F(AutoBackupPolicyTest, TheIntervalGoesOnOverStarts) {
+    for (auto const& [waited, due] : std::initializer_list<std::pair<Duration, Duration>>{
+             {20h, 4h}, {23h + 59min, 5min}, {9000h, 5min}}) {
+        AutoBackupPolicy::Requests start;
+        start.waited = waited;
+        start.add(AutoBackupSettings{24, true, true});
+        policy = {};
+        policy.absorb(start, Instant());
+        EXPECT_EQ(policy.next_step(Instant()).look_again, Instant() + due);
+    }
+}
+
 TEST_F(AutoBackupPolicyTest, MakesOneBackupInAMinute) {
     pass_at(0h, AutoBackupSettings{1, true, true});
     EXPECT_EQ(pass_at(1h - 30s, GlobalScript, GlobalMerge), GlobalScript);

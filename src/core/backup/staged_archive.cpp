@@ -17,16 +17,11 @@ using std::filesystem::path;
 
 namespace {
 
-// The temporary name of an atomic save is up to 34 bytes longer, and file systems allow 255. A save that fails
-// for that would stop the restore halfway.
-constexpr std::size_t longest_name = 220;
-
 Result<> check_entries(std::vector<zip::Entry> const& entries) {
     std::uint64_t room = largest_backup;
     for (auto const& entry : entries) {
         if (entry.kind == zip::Entry::Kind::special)
             return fail("\"{}\" is a link or a device", repair_utf8(entry.name));
-        if (entry.name.size() > longest_name) return fail("the name of an entry is too long");
         if (entry.size > room) return fail("the archive unpacks to more than 1 GiB");
         room -= entry.size;
     }
@@ -43,8 +38,15 @@ bool is_state_of_this_machine(path const& top_name) {
                               *entry) == 0;
 }
 
-// These are read as a whole, and take some forty times their size while that lasts.
-constexpr std::uint64_t largest_document = 4 << 20;
+// The documents are read as a whole. A long text, such as a picture in a style sheet, takes a few times its size
+// then, but many small values take some forty times theirs.
+constexpr std::uint64_t largest_document = 64 << 20;
+constexpr std::ptrdiff_t most_values = 4 << 20;
+
+bool is_costly(std::string_view yaml) {
+    constexpr std::string_view before_values = "\n,:[{";
+    return std::ranges::count_if(yaml, [&](char c) { return before_values.contains(c); }) > most_values;
+}
 
 bool is_document(path const& name) {
     using enum HomeEntry;
@@ -129,6 +131,7 @@ Result<> StagedArchive::read_documents() {
         auto const name = text_of(document);
         if (!files_.contains(name)) return {};
         auto text = read_bytes(folder_.path() / name);
+        if (text && is_costly(*text)) return fail("the archive's {} is too large", name);
         return (text ? read(*text) : text.failure()).context("the archive's {} is unreadable", name);
     };
     // Of what is only partly readable, the user is told when it has been loaded.

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/files.h"
 #include "base/print_error.h"
@@ -46,11 +48,25 @@ Result<Lock> open_lock(path const& file) {
     return Lock{std::move(folder), std::move(instead)};
 }
 
+// Whether an instance that had no room for the file has locked this folder, or one above it that was there already.
+bool is_locked_by_folder(path folder) {
+    for (;; folder = folder.parent_path()) {
+        Descriptor const opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        struct stat status{};
+        if (!opened || fstat(opened.get(), &status) != 0 || status.st_uid != getuid()) return false;
+        if (flock(opened.get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) return true;
+        if (folder == folder.root_path()) return false;
+    }
+}
+
 // Returns a closed descriptor while another process has the lock.
 Result<Descriptor> try_lock(path const& file) {
     auto lock = TRY(open_lock(file).context("failed to initialize singleton lock"));
-    if (flock(lock.opened.get(), LOCK_EX | LOCK_NB) == 0)
-        return is_file_at(lock.opened, lock.place) ? std::move(lock.opened) : Descriptor();
+    if (flock(lock.opened.get(), LOCK_EX | LOCK_NB) == 0) {
+        bool const is_ours = is_file_at(lock.opened, lock.place) &&
+                             (lock.place != file || !is_locked_by_folder(file.parent_path()));
+        return is_ours ? std::move(lock.opened) : Descriptor();
+    }
     if (errno == EWOULDBLOCK) return Descriptor();
     return SystemError().context("failed to lock singleton file").context("failed to acquire singleton lock");
 }

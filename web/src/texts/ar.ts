@@ -612,7 +612,7 @@ export const ar: Words = {
     restore: "استعادة",
     restore_question: "هل تريد استعادة «{name}»؟",
     restore_hint: "ستحل ملفات التعريف والإعدادات الموجودة في النسخة الاحتياطية محل الحالية.",
-    restored: "تمت استعادة النسخة الاحتياطية.",
+    restored: "تمت استعادة النسخة الاحتياطية. بقي كما كان على هذا الجهاز: {kept}.",
     restore_failed: "تعذّرت استعادة «{name}».",
 
     // Settings: about

@@ -612,7 +612,7 @@ export const de: Words = {
     restore: "Wiederherstellen",
     restore_question: "„{name}“ wiederherstellen?",
     restore_hint: "Ihre Profile und Einstellungen werden durch die aus der Sicherung ersetzt.",
-    restored: "Die Sicherung wurde wiederhergestellt.",
+    restored: "Die Sicherung wurde wiederhergestellt. Auf diesem Rechner unverändert: {kept}.",
     restore_failed: "„{name}“ konnte nicht wiederhergestellt werden.",
 
     // Settings: about

@@ -612,7 +612,7 @@ export const en = {
     restore: "Restore",
     restore_question: "Restore “{name}”?",
     restore_hint: "Your profiles and settings are replaced by those in the backup.",
-    restored: "The backup was restored.",
+    restored: "The backup was restored. Unchanged on this machine: {kept}.",
     restore_failed: "“{name}” could not be restored.",
 
     // Settings: about

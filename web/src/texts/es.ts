@@ -612,7 +612,7 @@ export const es: Words = {
     restore: "Restaurar",
     restore_question: "¿Restaurar «{name}»?",
     restore_hint: "Tus perfiles y ajustes se reemplazarán por los de la copia.",
-    restored: "Se restauró la copia de seguridad.",
+    restored: "Se restauró la copia de seguridad. Sin cambios en este equipo: {kept}.",
     restore_failed: "No se pudo restaurar «{name}».",
 
     // Settings: about

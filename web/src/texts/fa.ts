@@ -612,7 +612,7 @@ export const fa: Words = {
     restore: "بازیابی",
     restore_question: "«{name}» بازیابی شود؟",
     restore_hint: "پروفایل‌ها و تنظیمات شما با محتوای نسخهٔ پشتیبان جایگزین می‌شوند.",
-    restored: "نسخهٔ پشتیبان بازیابی شد.",
+    restored: "نسخهٔ پشتیبان بازیابی شد. در این رایانه بدون تغییر ماند: {kept}.",
     restore_failed: "بازیابی «{name}» ممکن نشد.",
 
     // Settings: about

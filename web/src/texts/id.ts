@@ -612,7 +612,7 @@ export const id: Words = {
     restore: "Pulihkan",
     restore_question: "Pulihkan “{name}”?",
     restore_hint: "Profil dan pengaturan Anda akan diganti dengan isi cadangan.",
-    restored: "Cadangan telah dipulihkan.",
+    restored: "Cadangan telah dipulihkan. Tidak berubah di komputer ini: {kept}.",
     restore_failed: "“{name}” tidak dapat dipulihkan.",
 
     // Settings: about

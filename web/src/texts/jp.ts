@@ -612,7 +612,7 @@ export const jp: Words = {
     restore: "復元",
     restore_question: "「{name}」を復元しますか？",
     restore_hint: "現在のプロファイルと設定は、バックアップの内容に置き換えられます。",
-    restored: "バックアップを復元しました。",
+    restored: "バックアップを復元しました。このコンピューターで変わらないもの：{kept}。",
     restore_failed: "「{name}」を復元できませんでした。",
 
     // Settings: about

@@ -612,7 +612,7 @@ export const ko: Words = {
     restore: "복원",
     restore_question: "“{name}” 백업을 복원할까요?",
     restore_hint: "현재 프로필과 설정이 백업의 내용으로 바뀝니다.",
-    restored: "백업을 복원했습니다.",
+    restored: "백업을 복원했습니다. 이 컴퓨터에서 그대로인 항목: {kept}.",
     restore_failed: "“{name}” 백업을 복원하지 못했습니다.",
 
     // Settings: about

@@ -612,7 +612,7 @@ export const pt: Words = {
     restore: "Restaurar",
     restore_question: "Restaurar “{name}”?",
     restore_hint: "Seus perfis e configurações serão substituídos pelos do backup.",
-    restored: "O backup foi restaurado.",
+    restored: "O backup foi restaurado. Sem alteração neste computador: {kept}.",
     restore_failed: "Não foi possível restaurar “{name}”.",
 
     // Settings: about

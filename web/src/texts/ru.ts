@@ -612,7 +612,7 @@ export const ru: Words = {
     restore: "Восстановить",
     restore_question: "Восстановить «{name}»?",
     restore_hint: "Ваши профили и настройки будут заменены данными из копии.",
-    restored: "Резервная копия восстановлена.",
+    restored: "Резервная копия восстановлена. На этом компьютере не изменилось: {kept}.",
     restore_failed: "Не удалось восстановить «{name}».",
 
     // Settings: about

@@ -612,7 +612,7 @@ export const tr: Words = {
     restore: "Geri yükle",
     restore_question: "“{name}” geri yüklensin mi?",
     restore_hint: "Profilleriniz ve ayarlarınız yedektekilerle değiştirilir.",
-    restored: "Yedek geri yüklendi.",
+    restored: "Yedek geri yüklendi. Bu bilgisayarda değişmeyenler: {kept}.",
     restore_failed: "“{name}” geri yüklenemedi.",
 
     // Settings: about

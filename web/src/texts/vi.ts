@@ -612,7 +612,7 @@ export const vi: Words = {
     restore: "Khôi phục",
     restore_question: "Khôi phục “{name}”?",
     restore_hint: "Hồ sơ và cài đặt của bạn sẽ được thay bằng nội dung trong bản sao lưu.",
-    restored: "Đã khôi phục bản sao lưu.",
+    restored: "Đã khôi phục bản sao lưu. Giữ nguyên trên máy này: {kept}.",
     restore_failed: "Không thể khôi phục “{name}”.",
 
     // Settings: about

@@ -612,7 +612,7 @@ export const zh: Words = {
     restore: "恢复",
     restore_question: "恢复“{name}”？",
     restore_hint: "当前的订阅和设置将被备份中的内容替换。",
-    restored: "备份已恢复。",
+    restored: "备份已恢复。此计算机上保持不变：{kept}。",
     restore_failed: "无法恢复“{name}”。",
 
     // Settings: about

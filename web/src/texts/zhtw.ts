@@ -612,7 +612,7 @@ export const zhtw: Words = {
     restore: "還原",
     restore_question: "要還原「{name}」嗎？",
     restore_hint: "目前的訂閱與設定將由備份中的內容取代。",
-    restored: "已還原備份。",
+    restored: "已還原備份。此電腦上維持不變：{kept}。",
     restore_failed: "無法還原「{name}」。",
 
     // Settings: about

@@ -83,7 +83,8 @@ function Backups({ title, place, children }: { title: string; place: Place; chil
     async function restore(filename: string) {
         if (!await confirm({ title: t("restore_question", { name: filename }), text: t("restore_hint"), action: t("restore") })) return;
         await inTurn(() => place.restore({ filename })).finally(() => Promise.all([storedSettings.refresh(), profileList.refresh()]));
-        tellSuccess(t("restored"));
+        const kept = [t("startup_script"), t("enable_external_controller"), t("webdav_server")].join(", ");
+        tellSuccess(t("restored", { kept }));
     }
     const remove = async (filename: string) => await confirmDeletion(filename) && place.remove({ filename }).finally(refresh);
     const buttons = (
