@@ -271,9 +271,10 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
 
     program->call("restart_core");
     EXPECT_TRUE(tray_says("sysproxy", "System Proxy: on"));
+    auto const before = Clock::now();
     desktop.set("mode", "'none'");
-    program->pass(60s);
     EXPECT_THAT(next_notification(), HasSubstr("no longer uses Nimbro"));
+    EXPECT_LT(Clock::now() - before, 1s * slowness);
     EXPECT_TRUE(tray_says("common", "System Proxy: off"));
 
     click();
@@ -374,6 +375,39 @@ TEST_F(SystemProxy, OfAnotherProgramOutlastsAQuitAndAKill) {
         sleep_for(quits ? 0s : 1s, Wait());  // the cleanup begins after the kill
         EXPECT_EQ(desktop.get("mode"), "'manual'") << quits;
     }
+}
+
+TEST_F(SystemProxy, OfTheUserIsLeftAloneWhileTheSwitchIsOff) {
+    ends_with_a_fault = true;
+    desktop.set("http host", "'proxy.company.example'");
+    desktop.set("http port", "8080");
+    desktop.set("mode", "'manual'");
+    start();
+    patch({{"system_proxy_bypass", "a"}});
+    program->call("restart_core");
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+    patch({{"enable_system_proxy", true}});
+    EXPECT_EQ(desktop.get("http port"), "7897");
+    patch({{"enable_system_proxy", false}});
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(SystemProxy, OfASilentDesktopHoldsUpAStartOnceAndNoOtherSetting) {
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    desktop.break_gsettings("sleep 1000");
+    auto const duration = [](auto const& act) {
+        auto const before = Clock::now();
+        act();
+        return Clock::now() - before;
+    };
+    EXPECT_LT(duration([&] { start(); }), 8s * slowness);
+    EXPECT_LT(duration([&] { patch({{"theme_mode", "dark"}}); }), 1s * slowness);
+    EXPECT_LT(duration([&] { patch({{"tolmo_mixed_port", 7898}}); }), 2s * slowness);
+    desktop.break_gsettings("");
+    EXPECT_TRUE(eventually([&] {
+        program->pass(10s);
+        return desktop.get("http port") == "7898" && desktop.get("mode") == "'manual'";
+    }));
 }
 
 TEST_F(SystemProxy, ThatCannotBeClearedCallsOffOnlyOneQuitOrRestart) {

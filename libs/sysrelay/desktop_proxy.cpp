@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/ascii_lower.h"
+#include "platform/folders.h"
 #include "sysrelay/proxy_store.h"
 
 namespace tolmo {
@@ -28,6 +29,11 @@ struct Progress {
     bool changed = false;
 };
 
+ProxySettingsError write_failure(Failure const& cause, Progress const& progress) {
+    auto const* error = cause.find<ProxySettingsError>();
+    return {cause.full(), progress.changed, error && error->is_silent};
+}
+
 Result<> write_keys(ProxyStore const& store, std::vector<ProxyKey> const& keys, Wait const& wait) {
     for (auto const& key : keys) {
         if (key.value.contains('\0')) return fail("the value of \"{}\" contains NUL", key.name);
@@ -45,9 +51,15 @@ Result<> write_store(ProxyStore const& store, ProxySetting const& setting, Progr
     auto const to_write = differing(wanted, *before);
     if (to_write.empty()) return {};
 
-    auto const written = write_keys(store, to_write, wait);
+    auto written = write_keys(store, to_write, wait);
     // Without a session bus gsettings exits with 0 and stores nothing: only reading back tells.
-    auto const after = store.read(wanted, wait);
+    auto after = store.read(wanted, wait);
+    bool const turns_off = std::holds_alternative<ProxyOff>(setting);
+    if (turns_off && written && after && *after == before) {
+        // The next session must not find a proxy that has ended with this one.
+        written = store.write_without_session(to_write.back(), wait);
+        after = store.read(wanted, wait);
+    }
     if (!after || *after != before) {
         progress.changed = true;
         store.announce_change(wait);
@@ -89,6 +101,13 @@ Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait
     return true;
 }
 
+Result<FileChanges> follow_desktop_proxy() {
+    auto const root = TRY(config_root());
+    std::vector<std::filesystem::path> files;
+    for (auto const* store : stores()) std::ranges::copy(store->files(root), std::back_inserter(files));
+    return FileChanges::follow(files);
+}
+
 Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait) {
     bool const turns_off = std::holds_alternative<ProxyOff>(setting);
     Progress progress;
@@ -99,25 +118,26 @@ Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait) {
         // Turning off goes on, so that as few clients as possible keep using the proxy.
         if (!written && !turns_off) break;
     }
-    if (first_failure) return ProxySettingsError{first_failure->full(), progress.changed};
+    if (first_failure) return write_failure(*first_failure, progress);
     if (!progress.has_store && !turns_off)
         return ProxySettingsError{"this desktop has no proxy setting that Nimbro can change"};
     return {};
 }
 
 Result<> turn_off_desktop_proxy_at(std::vector<std::string> const& addresses, Wait const& wait) {
-    Result<> first_failure;
+    Progress progress;
+    Result<> first_result;
     for (auto const* store : stores()) {
         auto const off = [&]() -> Result<> {
             auto const proxy = TRY(read_store(*store, wait));
             auto const address = proxy ? proxy_address(proxy->in_use()) : "";
             if (address.empty() || std::ranges::count(addresses, address) == 0) return {};
-            Progress ignored;
-            return write_store(*store, ProxyOff{}, ignored, wait);
+            return write_store(*store, ProxyOff{}, progress, wait);
         }();
-        if (first_failure) first_failure = off;
+        if (first_result) first_result = off;
     }
-    return first_failure;
+    if (!first_result) return write_failure(first_result.failure(), progress);
+    return {};
 }
 
 }  // namespace tolmo

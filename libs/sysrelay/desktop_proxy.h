@@ -17,6 +17,7 @@
 
 #include "base/wait.h"
 #include "data/record.h"
+#include "platform/file_changes.h"
 
 namespace tolmo {
 
@@ -66,11 +67,15 @@ struct DesktopProxy {
     }
 };
 
-// In the chain of every failed write.
+// In the chain of every failed write, and of every failure of a desktop that doesn't answer.
 struct ProxySettingsError {
     std::string detail;
-    bool partial = false;  // some keys had already changed
+    bool partial = false;    // some keys had already changed
+    bool is_silent = false;  // the desktop doesn't answer, so another try would take as long
 
+    static ProxySettingsError silent_desktop() {
+        return {.detail = "the desktop does not answer", .is_silent = true};
+    }
     std::string const& message() const { return detail; }
 };
 
@@ -83,8 +88,12 @@ Result<DesktopProxy> read_desktop_proxy(Wait const& wait);
 // Whether `write_desktop_proxy` would have nothing to change.
 Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait);
 
+// Wakes for each change of the setting, and now and then for another of the desktop's settings. A desktop that keeps them
+// elsewhere tells nothing.
+Result<FileChanges> follow_desktop_proxy();
+
 // Writes the keys that differ, the mode last, and reads them back. ProxyOff changes only the mode, and
-// succeeds on a desktop without a proxy setting.
+// succeeds on a desktop without a proxy setting, and after the end of the session's bus.
 Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait);
 
 // Turns the proxy off unless it sends clients elsewhere than to these addresses: another program may have set its own

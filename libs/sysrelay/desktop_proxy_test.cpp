@@ -131,6 +131,20 @@ TEST_F(DesktopProxyTest, ALostWriteIsAFailure) {
     EXPECT_FALSE(error.partial);
 }
 
+// All of the user's processes may end at once, the session's bus among them.
+TEST_F(DesktopProxyTest, IsTurnedOffAlsoAfterTheEndOfTheSession) {
+    TemporaryEnvironment dconf{{"GSETTINGS_BACKEND", "dconf"}};
+    auto const on = run_program({.path = "dbus-run-session",
+                                 .arguments = {"--", "sh", "-c",
+                                               "gsettings set org.gnome.system.proxy.http host 127.0.0.1; "
+                                               "gsettings set org.gnome.system.proxy.http port 7897; "
+                                               "gsettings set org.gnome.system.proxy mode manual"}},
+                                wait);
+    ASSERT_TRUE(on && read_desktop_proxy(wait)->fixed.enable);
+    EXPECT_TRUE(turn_off_desktop_proxy_at({"127.0.0.1:7897"}, wait));
+    EXPECT_FALSE(read_desktop_proxy(wait)->fixed.enable);
+}
+
 TEST_F(DesktopProxyTest, AFailureAfterAChangedKeyIsPartialAndLeavesTheMode) {
     desktop.break_gsettings("[ \"$3\" = ignore-hosts ] && echo locked >&2 && exit 1");
     auto error = failed_write(fixed);

@@ -137,10 +137,26 @@ class GSettingsStore final : public ProxyStore {
     }
 
     Result<> write(ProxyKey const& key, Wait const& wait) const override {
-        auto blank = key.name.find(' ');
-        TRY(run_tool("gsettings", {"set", key.name.substr(0, blank), key.name.substr(blank + 1), key.value},
-                     wait));
+        TRY(run_tool("gsettings", arguments_to_set(key), wait));
         return {};
+    }
+
+    // dconf stores a value only with the help of a bus.
+    Result<> write_without_session(ProxyKey const& key, Wait const& wait) const override {
+        auto arguments = arguments_to_set(key);
+        arguments.insert(arguments.begin(), {"--", "gsettings"});
+        TRY(run_tool("dbus-run-session", std::move(arguments), wait));
+        return {};
+    }
+
+    // Of dconf, and of the backend that does without it.
+    std::vector<std::filesystem::path> files(std::filesystem::path const& config_root) const override {
+        return {config_root / "dconf/user", config_root / "glib-2.0/settings/keyfile"};
+    }
+
+    static std::vector<std::string> arguments_to_set(ProxyKey const& key) {
+        auto const blank = key.name.find(' ');
+        return {"set", key.name.substr(0, blank), key.name.substr(blank + 1), key.value};
     }
 };
 

@@ -82,6 +82,10 @@ class KdeStore final : public ProxyStore {
         return {};
     }
 
+    std::vector<std::filesystem::path> files(std::filesystem::path const& config_root) const override {
+        return {config_root / "kioslaverc"};
+    }
+
     // Without a session bus there is no client to tell.
     void announce_change(Wait const& wait) const override {
         (void)run_tool("gdbus",

@@ -26,6 +26,12 @@ public:
     virtual Result<std::optional<StoredKeys>> read(std::vector<ProxyKey> const& wanted,
                                                    Wait const& wait) const = 0;
     virtual Result<> write(ProxyKey const& key, Wait const& wait) const = 0;
+    // The same without the session, whose end may have come first.
+    virtual Result<> write_without_session(ProxyKey const& key, Wait const& wait) const {
+        return write(key, wait);
+    }
+    // The files that hold it.
+    virtual std::vector<std::filesystem::path> files(std::filesystem::path const& config_root) const = 0;
     // Tells running clients, if they don't notice by themselves.
     virtual void announce_change(Wait const&) const {}
 

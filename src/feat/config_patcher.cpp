@@ -38,8 +38,12 @@ Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapp
 }  // namespace
 
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
-    return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait,
-                               [&](Change& change) { return run_settings_update(change, patch, wait); });
+    auto change = TRY(needs_.config.begin_settings_change(wait));
+    auto const update = [&](Change& change) { return run_settings_update(change, patch, wait); };
+    // With the rest, such as the colours, core and desktop have nothing to do, and either may be slow to answer.
+    constexpr auto followed = effects(RestartCore, UpdateCoreConfig, SystemProxy);
+    if (!(marks_of(patch) & followed)) return update(change);
+    return needs_.changes.make(std::move(change), wait, update);
 }
 
 Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait const& wait) {

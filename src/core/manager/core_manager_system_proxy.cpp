@@ -62,24 +62,33 @@ Result<> CoreManager::apply_proxy_settings(Wait const& wait, FailedOperation ope
 
 Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
     auto& proxy = needs_.proxy;
-    if (core_is_ready()) {
-        if (proxy.is_applied(wait)) return {};
-        auto const applied = apply_proxy_settings(wait);
-        if (applied || wait.ended()) return applied;
+    bool const is_wanted = needs_.config.settings.data()->enable_system_proxy == true;
+    if (!core_is_ready()) {
+        // A killed run may have left it on.
+        if (proxy.is_off() || (!is_wanted && !proxy.may_be_on())) return {};
+        auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+        return core_is_ready() ? Result<>() : proxy.clear_with_retry(wait);
+    }
+    if (proxy.is_applied(wait)) return {};
+    auto const applied = proxy.desktop_is_silent() ? Result<>(ProxySettingsError::silent_desktop())
+                                                   : apply_proxy_settings(wait);
+    if (applied || wait.ended()) return applied;
+    if (!is_wanted && !proxy.may_be_on()) {
+        proxy.keep_applying(wait);
+        return {};
+    }
+    bool is_told = false;
+    if (!proxy.desktop_is_silent()) {
         // The desktop must not keep pointing at a port that the core has left.
         auto const cleared = proxy.clear_with_retry(wait);
         if (cleared && proxy.is_applied(wait)) return {};
-        if (cleared)  // else it has recorded that
-            needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
-        if (!applied.failure().find<ProxySettingsError>()) return applied;
-        proxy.keep_turning_on(wait);
-        return applied.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
+        is_told = !cleared;
     }
-    // A killed run may have left it on.
-    bool const may_be_on = proxy.may_be_on() || needs_.config.settings.data()->enable_system_proxy == true;
-    if (!may_be_on || proxy.is_off()) return {};
-    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    return core_is_ready() ? Result<>() : proxy.clear_with_retry(wait);
+    if (!is_told)
+        needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
+    if (!applied.failure().find<ProxySettingsError>()) return applied;
+    proxy.keep_applying(wait);
+    return applied.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
 }
 
 Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait const& wait,

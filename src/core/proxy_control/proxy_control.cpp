@@ -15,7 +15,13 @@ namespace {
 
 constexpr auto category = LogCategory::Core;
 constexpr RetryPolicy write_policy{.attempts = 3, .delay = std::chrono::milliseconds(100)};
-constexpr auto retry_limit = std::chrono::seconds(5);  // a desktop that hangs is asked only once
+
+using Addresses = std::optional<std::vector<std::string>>;
+
+bool is_silent(Failure const& failure) {
+    auto const* error = failure.find<ProxySettingsError>();
+    return error && error->is_silent;
+}
 
 Result<> turn_proxy_off(Wait const& wait) {
     auto written = write_desktop_proxy(ProxyOff{}, wait);
@@ -23,9 +29,11 @@ Result<> turn_proxy_off(Wait const& wait) {
     return written;
 }
 
-// If the addresses are unknown, wherever it sends clients.
-Result<> turn_proxy_off_at(std::optional<std::vector<std::string>> const& addresses, Wait const& wait) {
-    return addresses ? turn_off_desktop_proxy_at(*addresses, wait) : turn_proxy_off(wait);
+// Off only where clients are sent to these addresses, if they are known.
+Result<> write_proxy(ProxySetting const& setting, Addresses const& own_addresses, Wait const& wait) {
+    bool const turns_off = std::holds_alternative<ProxyOff>(setting);
+    if (turns_off && own_addresses) return turn_off_desktop_proxy_at(*own_addresses, wait);
+    return turns_off ? turn_proxy_off(wait) : write_desktop_proxy(setting, wait);
 }
 
 }  // namespace
@@ -43,10 +51,14 @@ std::string ProxyControl::usual_address() const {
         desired_proxy_target(settings, needs_.config.get_effective_mixed_port(), needs_.server_port).setting);
 }
 
-bool ProxyControl::is_applied(Wait const& wait) const {
+bool ProxyControl::is_applied(Wait const& wait) {
     auto const target = latest_target();
-    return applied() == target &&
-           (!target.is_on() || desktop_proxy_matches(target.setting, wait).value_or(false));
+    if (applied() != target) return false;
+    if (!target.is_on() || desktop_is_silent_) return true;
+    auto const matches = desktop_proxy_matches(target.setting, wait);
+    // The guard goes on asking a silent one, and tells if it holds something else by then.
+    desktop_is_silent_ = !matches && is_silent(matches.failure());
+    return matches ? *matches : desktop_is_silent_.load();
 }
 
 Result<> ProxyControl::apply(Wait const& wait, FailedOperation operation) {
@@ -71,16 +83,19 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
                                 before->is_on() && before->mixed_port != target.mixed_port;
     if (has_new_script) (void)turn_proxy_off(wait).ok();
     if (target.is_on()) cleanup_.prepare(proxy_address(target.setting), wait);
+    auto const own_addresses = possible_addresses(held);
     bool has_changed = false;
-    auto const written = retry(write_policy, Wait(wait, retry_limit), [&](Attempt&) {
-        auto once = write_desktop_proxy(target.setting, wait);
+    auto const written = retry(write_policy, wait, [&](Attempt& attempt) {
+        auto once = write_proxy(target.setting, own_addresses, wait);
         if (!once) has_changed |= once.failure().find<ProxySettingsError>()->partial;
+        attempt.give_up = !once && is_silent(once.failure());
         return once;
     });
     if (written) {
         set_written(held, target);
         return {};
     }
+    desktop_is_silent_ = is_silent(written.failure());
     if (!has_changed) {
         if (!may_be_on_) cleanup_.cancel();
         if (guard_was_running && before && before->is_on()) start_guard(held, *before);
@@ -88,7 +103,7 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     }
     set_applied(held, std::nullopt);
     auto const off = turn_proxy_off(wait);
-    written_address_ = off ? std::optional("") : std::nullopt;
+    own_addresses_ = off ? Addresses(std::in_place) : std::nullopt;
     set_may_be_on(held, !off);
     if (!off)
         log_warn(category, "failed to force the system proxy off after a partial write: {}",
@@ -96,33 +111,45 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     return written.failure().context(SystemProxyPartlyApplied{});
 }
 
-void ProxyControl::keep_turning_on(Wait const& wait) {
+void ProxyControl::keep_applying(Wait const& wait) {
     auto const held = write_lock_.lock(wait);
     auto const target = latest_target();
-    if (!held || needs_.exiting || !target.is_on()) return;
+    if (!held || (needs_.exiting && target.is_on())) return;
     guard_.reset();
-    // From now on it may be on at any time.
-    cleanup_.prepare(proxy_address(target.setting), wait);
-    may_be_on_ = true;
-    written_address_ = std::nullopt;
     set_applied(*held, std::nullopt);
     needs_.run_state.set_system_proxy_active(false);
-    // The lock isn't held during the write, so that it holds up nobody.
-    start_guard(*held, target, [this, target](Wait const& wait) -> Result<> {
-        if (auto written = write_desktop_proxy(target.setting, wait); !written) {
-            if (written.failure().find<ProxySettingsError>()->partial) (void)turn_proxy_off(wait).ok();
-            return written;
+    if (target.is_on()) {  // it may be at any time from now on
+        auto const address = proxy_address(target.setting);
+        cleanup_.prepare(address, wait);
+        may_be_on_ = true;
+        if (own_addresses_) own_addresses_->push_back(address);
+    }
+    write_in_background(*held, target);
+}
+
+// The lock isn't held during the write, so that it holds up nobody.
+void ProxyControl::write_in_background(WriteLock::Held const& held, ProxyTarget const& target) {
+    auto const write = [this, target,
+                        own_addresses = possible_addresses(held)](Wait const& wait) -> Result<> {
+        auto const written = write_proxy(target.setting, own_addresses, wait);
+        if (!written && target.is_on() && written.failure().find<ProxySettingsError>()->partial &&
+            !turn_proxy_off(wait)) {
+            auto const held = TRY(write_lock_.lock(wait));
+            own_addresses_ = std::nullopt;
         }
+        TRY(written);
         set_written(TRY(write_lock_.lock(wait)), target);
         needs_.failures.resolve_operation_failures(FailedOperation::SystemProxyRestore);
         return {};
-    });
+    };
+    start_guard(held, target, write);
 }
 
 Result<> ProxyControl::clear_with_retry(Wait const& wait, FailedOperation operation) {
-    auto cleared = retry(write_policy, Wait(wait, retry_limit), [&](Attempt& attempt) {
+    auto cleared = retry(write_policy, wait, [&](Attempt& attempt) {
         auto result = clear_inner(wait);
-        if (!result && !wait.ended() && attempt.index + 1 < write_policy.attempts)
+        attempt.give_up = !result && is_silent(result.failure());
+        if (!result && !wait.ended() && !attempt.give_up && attempt.index + 1 < write_policy.attempts)
             log_warn(category, "clearing the system proxy failed (attempt {}/{}); retrying: {}",
                      attempt.index + 1, write_policy.attempts, result.failure().full());
         return result;
@@ -138,15 +165,14 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     auto const held = TRY(write_lock_.lock(wait));
     guard_.reset();
     set_applied(held, std::nullopt);  // so that a late refresh starts no guard
-    auto const addresses = possible_addresses(held);
-    if (auto const off = turn_proxy_off_at(addresses, wait); !off) {
-        start_guard(held, ProxyTarget(), [this, addresses](Wait const& wait) -> Result<> {
-            TRY(turn_proxy_off_at(addresses, wait));
-            set_written(TRY(write_lock_.lock(wait)), ProxyTarget());
-            needs_.failures.resolve_operation_failures(FailedOperation::SystemProxyRestore);
-            return {};
-        });
-        // A desktop whose setting can't even be read must not keep a core from stopping that it was never pointed at.
+    // A desktop that can't even be asked must not keep a core from stopping that it was never pointed at.
+    if (!may_be_on_ && desktop_is_silent_) {
+        write_in_background(held, ProxyTarget());
+        return {};
+    }
+    if (auto const off = write_proxy(ProxyOff{}, possible_addresses(held), wait); !off) {
+        desktop_is_silent_ = is_silent(off.failure());
+        write_in_background(held, ProxyTarget());
         if (!may_be_on_) return {};
         return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
     }
@@ -155,13 +181,16 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
 }
 
 ProxyControl::Addresses ProxyControl::possible_addresses(WriteLock::Held const&) const {
-    if (!written_address_) return std::nullopt;
-    return {{*written_address_, usual_address()}};
+    auto addresses = own_addresses_;
+    if (addresses) addresses->push_back(usual_address());
+    return addresses;
 }
 
 void ProxyControl::set_written(WriteLock::Held const& held, ProxyTarget const& target) {
     if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
-    written_address_ = proxy_address(target.setting);
+    own_addresses_.emplace();
+    if (target.is_on()) own_addresses_->push_back(proxy_address(target.setting));
+    desktop_is_silent_ = false;
     set_may_be_on(held, target.is_on());
     set_applied(held, target);
 }
@@ -186,19 +215,25 @@ void ProxyControl::refresh_proxy_guard(Wait const& wait) {
 
 void ProxyControl::start_guard(WriteLock::Held const&, ProxyTarget const& target,
                                std::function<Result<>(Wait const&)> unfinished_write) {
-    guard_.emplace(ProxyGuard::Needs{
-        .expected = target.setting,
-        .interval = target.guard_interval(),
-        .repairs = target.guard_seconds.has_value(),
-        .on_checked = [this](bool holds) { needs_.run_state.set_system_proxy_active(holds); },
-        .unfinished_write = std::move(unfinished_write)});
+    guard_.emplace(ProxyGuard::Needs{.expected = target.setting,
+                                     .interval = target.guard_interval(),
+                                     .repairs = target.guard_seconds.has_value(),
+                                     .on_checked =
+                                         [this](bool holds) {
+                                             desktop_is_silent_ = false;
+                                             needs_.run_state.set_system_proxy_active(holds);
+                                         },
+                                     .unfinished_write = std::move(unfinished_write)});
 }
 
 Result<DesktopProxy> ProxyControl::current(Wait const& wait) {
-    auto const held = TRY(write_lock_.lock(wait));
+    auto const written_bypass = [&]() -> Result<std::string> {
+        auto const held = TRY(write_lock_.lock(wait));
+        return written_bypass_;
+    };
+    auto const written = TRY(written_bypass());
     auto desktop = TRY(read_desktop_proxy(wait));
-    if (bypass_entries(desktop.fixed.bypass) == bypass_entries(written_bypass_))
-        desktop.fixed.bypass = written_bypass_;
+    if (bypass_entries(desktop.fixed.bypass) == bypass_entries(written)) desktop.fixed.bypass = written;
     return desktop;
 }
 

@@ -32,17 +32,18 @@ public:
     };
     explicit ProxyControl(Needs needs) : needs_(needs) {}
 
-    // Writes what the latest settings ask for, off included, and leaves the guard stopped. A write that fails
-    // halfway is turned off, and its failure has SystemProxyPartlyApplied. Success resolves the pending
-    // failures of `operation`; a failure records none. While the program exits, nothing is turned on.
+    // Writes what the latest settings ask for, and leaves the guard stopped. Off is written only over an address of ours:
+    // the user may have another proxy. A write that fails halfway is turned off, and its failure has
+    // SystemProxyPartlyApplied. Success resolves the pending failures of `operation`; a failure records none. While the
+    // program exits, nothing is turned on.
     Result<> apply(Wait const& wait, FailedOperation operation = FailedOperation::SystemProxyRestore);
 
-    // For the end of a change, after an apply that the desktop has refused: the proxy is turned on in the background as
-    // soon as the desktop takes it. The next write here ends that.
-    void keep_turning_on(Wait const& wait);
+    // For the end of a change, after an apply that the desktop has refused: it is carried out in the background as soon as
+    // the desktop takes it. The next write here ends that.
+    void keep_applying(Wait const& wait);
 
-    // Stops the guard and turns the proxy off, in up to three attempts, unless it is another program's by now. A
-    // lasting failure becomes a pending failure of `operation`, and is tried again in the background until the next write.
+    // Stops the guard and turns the proxy off, in up to three attempts, unless it is another program's by now. A lasting
+    // failure becomes a pending failure of `operation`, and is tried again in the background until the next write.
     Result<> clear_with_retry(Wait const& wait,
                               FailedOperation operation = FailedOperation::SystemProxyRestore);
 
@@ -51,8 +52,10 @@ public:
 
     // Whether the desktop holds what the latest settings ask for. Off counts as what was written last: the user may
     // have a proxy of another program.
-    bool is_applied(Wait const& wait) const;
+    bool is_applied(Wait const& wait);
     bool is_off() const { return applied() == ProxyTarget(); }
+    // A desktop that hangs holds up each question for seconds. Once it is known, only the background should ask.
+    bool desktop_is_silent() const { return desktop_is_silent_; }
 
     // What the desktop holds, after a write that is under way. The bypass list is the text last written, as
     // long as the desktop holds its translation.
@@ -64,13 +67,15 @@ public:
 private:
     using WriteLock = TaskLock<LockRank::ProxyWrite>;
 
-    // Where clients may have been sent by this run or by a killed one; nothing if that is unknown.
+    // Unknown after a write that failed halfway and could not be turned off.
     using Addresses = std::optional<std::vector<std::string>>;
 
     ProxyTarget latest_target() const;
     std::string usual_address() const;
+    // Where clients may have been sent by this run or by a killed one.
     Addresses possible_addresses(WriteLock::Held const&) const;
     Result<> write_target(WriteLock::Held const&, ProxyTarget const& target, Wait const& wait);
+    void write_in_background(WriteLock::Held const&, ProxyTarget const& target);
     Result<> clear_inner(Wait const& wait);
     void set_written(WriteLock::Held const&, ProxyTarget const& target);
     void start_guard(WriteLock::Held const&, ProxyTarget const& target,
@@ -83,10 +88,11 @@ private:
     WriteLock write_lock_;
     ProxyCleanup cleanup_;        // under `write_lock_`; prepared while `may_be_on_`
     std::string written_bypass_;  // under `write_lock_`
-    // Where this run sends clients, if it does; unknown after a write that failed halfway. Under `write_lock_`.
-    std::optional<std::string> written_address_ = "";
+    // Where this run may have sent clients since the proxy was off. Under `write_lock_`.
+    Addresses own_addresses_ = std::vector<std::string>();
 
     std::atomic<bool> may_be_on_ = false;
+    std::atomic<bool> desktop_is_silent_ = false;
     mutable std::mutex mutex_;
     std::optional<ProxyTarget> applied_;  // none after a failed write; changes only under `write_lock_`
     std::optional<ProxyGuard> guard_;     // under `write_lock_`; the last, since its thread uses the others

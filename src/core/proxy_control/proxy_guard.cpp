@@ -63,16 +63,27 @@ void finish_write(std::function<Result<>(Wait const&)> const& write, Wait const&
     }
 }
 
+// Returns whether the setting may have changed before `wait` has ended.
+bool wait_for_change(Result<FileChanges>& changes, Wait const& wait) {
+    constexpr auto until_written = std::chrono::milliseconds(200);  // it has several keys
+    if (changes) return changes->wait_for_next(wait) && sleep_for(until_written, wait);
+    return sleep_for(Duration::max(), wait);
+}
+
 void guard_loop(ProxyGuard::Needs const& needs, Wait const& wait) {
     log_event(LogLevel::Debug, target, "GuardMonitor started with interval: {}s",
               needs.interval / std::chrono::seconds(1));
     if (needs.unfinished_write) finish_write(needs.unfinished_write, wait);
     bool const is_on = !std::holds_alternative<ProxyOff>(needs.expected);
+    auto const look = [&](bool repairs) {
+        auto const holds = check(needs.expected, repairs, wait);
+        if (holds && !wait.ended()) needs.on_checked(*holds);
+    };
+    auto changes = follow_desktop_proxy();
     while (is_on && !wait.ended()) {
         Wait const next_check(wait, needs.interval);  // counts from before the check
-        auto const holds = check(needs.expected, needs.repairs, wait);
-        if (holds && !wait.ended()) needs.on_checked(*holds);
-        sleep_for(Duration::max(), next_check);
+        look(needs.repairs);
+        while (wait_for_change(changes, next_check)) look(false);
     }
     log_event(LogLevel::Debug, target, "GuardMonitor received stop notification.");
 }

@@ -1,4 +1,5 @@
-// Notices when another program changes the desktop's proxy setting, and puts it back if the user wants that.
+// Notices when the user or another program changes the desktop's proxy setting, and puts it back if the user wants that.
+// A change is told at once; the repair keeps to its interval, since two programs that both repair would go on for ever.
 //
 //     guard_.emplace({.expected = setting, .interval = 30s, .repairs = true, .on_checked = …});
 //     guard_.reset();                    // on return it no longer writes
