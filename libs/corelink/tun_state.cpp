@@ -48,7 +48,7 @@ TunState find_traffic(Value const& tun, int family, std::string_view device) {
     auto const probe = choose_probe(tun, family);
     auto const route = probe ? find_route(*probe) : Route{std::string(device)};
     if (!route || route->device == device) return TunState::Working;  // or the kernel doesn't tell
-    return route->device.empty() || route->is_default ? TunState::Missing : TunState::Bypassed;
+    return route->bypasses(device) ? TunState::Bypassed : TunState::Missing;
 }
 
 }  // namespace

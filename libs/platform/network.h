@@ -33,6 +33,11 @@ bool is_network_interface_up(std::string const& name);
 struct Route {
     std::string device;       // empty if it gets nowhere
     bool is_default = false;  // the network's own way for all that nothing leads elsewhere
+
+    // Whether another program, such as a VPN, has what should go to this TUN device.
+    bool bypasses(std::string_view tun_device) const {
+        return !device.empty() && !is_default && device != tun_device;
+    }
 };
 Result<Route> find_route(IpAddress const& address);
 

@@ -2,9 +2,20 @@
 #include <linux/rtnetlink.h>
 #include <sys/socket.h>
 
+#include "base/system_error.h"
 #include "platform/routing_rules.h"
 
 namespace tolmo {
+
+namespace {
+
+constexpr fib_rule_port_range name_port{.start = 53, .end = 53};
+
+std::uint32_t as_number(fib_rule_port_range const& range) {
+    return header_of<std::uint32_t>(bytes_of(range));
+}
+
+}  // namespace
 
 bool RoutingRule::leads_to_own_table() const {
     return action == FR_ACT_TO_TBL && table != RT_TABLE_MAIN && table != RT_TABLE_LOCAL &&
@@ -23,12 +34,29 @@ Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel) {
                              .action = header.action,
                              .priority = number(FRA_PRIORITY).value_or(0),
                              .table = number(FRA_TABLE).value_or(header.table),
-                             .target = number(FRA_GOTO).value_or(0)};
+                             .target = number(FRA_GOTO).value_or(0),
+                             .is_for_all_but_names = (header.flags & FIB_RULE_INVERT) &&
+                                                     number(FRA_DPORT_RANGE) == as_number(name_port)};
             rule.reply = std::move(reply);
             rules.push_back(std::move(rule));
         }
     }
     return rules;
+}
+
+Result<> set_names_use_main_table(Netlink const& kernel, std::uint8_t family, std::uint32_t priority,
+                                  bool wanted) {
+    fib_rule_hdr const header{.family = family, .table = RT_TABLE_MAIN, .action = FR_ACT_TO_TBL};
+    // By its protocol the kernel tells it from the core's own, which is the same but for being inverted.
+    std::uint8_t const protocol = RTPROT_STATIC;
+    auto const rule = bytes_of(header) + netlink_attribute(FRA_PRIORITY, bytes_of(priority)) +
+                      netlink_attribute(FRA_DPORT_RANGE, bytes_of(name_port)) +
+                      netlink_attribute(FRA_PROTOCOL, bytes_of(protocol));
+    auto const set =
+        kernel.ask(wanted ? netlink_message(RTM_NEWRULE, NLM_F_ACK | NLM_F_CREATE | NLM_F_EXCL, rule)
+                          : netlink_message(RTM_DELRULE, NLM_F_ACK, rule));
+    if (set || is_system_error(set.failure(), wanted ? EEXIST : ENOENT)) return {};
+    return set.failure().context("failed to change the way of DNS queries");
 }
 
 Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel) {

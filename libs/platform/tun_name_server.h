@@ -6,6 +6,9 @@
 // such domains are taken from other devices meanwhile. Without them they still serve names that no device claims: after
 // a killed service, the network works as before.
 //
+// While another VPN has the traffic, the core must not answer for names: what it makes up leads only to its own device.
+// But its routing rules bring it the queries to every server. So another rule leads them past it meanwhile.
+//
 //     TunNameServer const names(core->pid(), log);   // as long as the core runs
 //
 // Needs to run as root.
@@ -28,7 +31,7 @@ public:
     TunNameServer(pid_t core, std::function<void(std::string const&)> report);
 
 private:
-    // The addresses at which the core answers queries, by the device's number.
+    // The addresses at which the core answers queries, by the device's number. None while it shouldn't.
     using Servers = std::map<unsigned, std::vector<std::string>>;
 
     void follow(NetworkChanges& changes, Wait const& wait);

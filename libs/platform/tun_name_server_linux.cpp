@@ -7,6 +7,7 @@
 #include <fmt/ranges.h>
 #include <ifaddrs.h>
 #include <libpsl.h>
+#include <linux/netlink.h>
 #include <net/if.h>
 
 #include "base/ascii_lower.h"
@@ -15,6 +16,7 @@
 #include "platform/address.h"
 #include "platform/child.h"
 #include "platform/network.h"
+#include "platform/routing_rules.h"
 
 namespace tolmo {
 
@@ -50,6 +52,21 @@ std::optional<std::string> address_after(sockaddr const& address) {
     }
     while (size > 0 && ++next.bytes.s6_addr[size - 1] == 0) --size;
     return next.text();
+}
+
+bool another_vpn_has_traffic(std::string_view device, int family) {
+    // Addresses that no network uses.
+    auto const probe = IpAddress::parse(family == AF_INET ? "192.0.2.1" : "2001:db8::1");
+    auto const route = find_route(*probe);
+    return route && route->bypasses(device);
+}
+
+Result<> lead_names_past_core(bool wanted) {
+    Netlink const kernel(NETLINK_ROUTE);
+    for (auto const& rule : TRY(list_routing_rules(kernel)))
+        if (rule.is_for_all_but_names)
+            TRY(set_names_use_main_table(kernel, rule.family, rule.priority, wanted));
+    return {};
 }
 
 using Words = std::vector<std::string>;
@@ -126,12 +143,16 @@ TunNameServer::Servers TunNameServer::find_servers() const {
     auto const names = tun_devices_of(core_);
     if (names.empty() || getifaddrs(&list) != 0) return servers;
     std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> const owner(list, freeifaddrs);
+    std::set<unsigned> bypassed;
     for (auto const* entry = list; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || !names.contains(entry->ifa_name)) continue;
         auto const device = if_nametoindex(entry->ifa_name);
-        if (auto server = address_after(*entry->ifa_addr); server && device)
-            servers[device].push_back(*std::move(server));
+        auto server = address_after(*entry->ifa_addr);
+        if (!server || !device) continue;
+        servers[device].push_back(*std::move(server));
+        if (another_vpn_has_traffic(entry->ifa_name, entry->ifa_addr->sa_family)) bypassed.insert(device);
     }
+    for (auto const device : bypassed) servers[device].clear();
     return servers;
 }
 
@@ -144,18 +165,22 @@ Result<> TunNameServer::tell_resolver(Servers const& servers, Wait const& wait) 
         if (!done) outcome = done;
         return done.ok();
     };
+    auto const answers = [](auto const& server) { return !server.second.empty(); };
+    bool const core_answers = std::ranges::any_of(servers, answers);
     // First, since an administrator's core has set its own servers by now.
     for (auto const& [device, names] : domains) {
-        if (servers.contains(device)) continue;
-        if (told_.contains(device))
+        auto const own = servers.find(device);
+        if (own != servers.end() && answers(*own)) continue;
+        if (own == servers.end() && !told_.contains(device))
+            go_on_after(core_answers ? take_claims(device, names, wait)
+                                     : give_back_claims(device, names, wait));
+        else if (own == servers.end() || !names.empty())
             go_on_after(revert(device, wait));
-        else
-            go_on_after(servers.empty() ? give_back_claims(device, names, wait)
-                                        : take_claims(device, names, wait));
     }
     auto told = servers;
     for (auto const& [device, addresses] : servers)
-        if ((std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses) &&
+        if (!addresses.empty() &&
+            (std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses) &&
             !go_on_after(set_servers(device, addresses, wait)))
             told.erase(device);
     told_ = std::move(told);
@@ -189,7 +214,11 @@ void TunNameServer::follow(NetworkChanges& changes, Wait const& wait) {
                                 told.failure().full()));
     };
     for (bool has_changed = true; !wait.ended();) {
-        tell(find_servers(), wait);
+        auto const servers = find_servers();
+        bool const is_bypassed =
+            std::ranges::any_of(servers, [](auto const& server) { return server.second.empty(); });
+        if (auto const led = lead_names_past_core(is_bypassed); !led) report_(led.failure().full());
+        tell(servers, wait);
         // NetworkManager changes the domains shortly after the network, and now and then without such a reason.
         has_changed = changes.wait_for_next(Wait(wait, has_changed ? 3s : 60s));
     }
