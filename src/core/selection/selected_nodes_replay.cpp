@@ -43,10 +43,13 @@ public:
             announce();
             return {};
         }
-        auto const plan = apply_and_confirm();
-        if (!plan || current_.ended()) return {};
-        if (!request.completion) return write_repair(*plan);
-        // A core that has only just started may not have loaded everything, so nothing is given up.
+        auto const groups = wait_for_loaded_groups();
+        if (!groups) return {};
+        auto const plan = apply_plan(nullptr, *groups);
+        announce();
+        if (!request.completion) return confirm_and_repair(plan, *groups);
+        // A core that has only just started may not have loaded everything, so nothing is given up. But what may be gone
+        // for good holds up nobody.
         request.completion.reset();
         wait_for_late_nodes();
         return {};
@@ -76,12 +79,17 @@ private:
             std::optional<corelink::Proxy> group;
             retry_until_done({.attempts = 15, .delay = 20ms}, current_, [&] {
                 if (auto found = needs_.core.get_group_by_name(record.name->str(), current_)) group = *found;
-                return group.has_value();
+                return group || has_groups();
             });
             if (!group || (group->fixed ? group->fixed : group->now) != record.now) return false;
             if (group->now) in_use_[*record.name] = *group->now;
             return true;
         });
+    }
+
+    bool has_groups() const {
+        auto const open = needs_.core.get_open_listeners(current_);
+        return open && open->tun != corelink::TunState::Starting;  // which it sets up after them
     }
 
     // The same for its list of all groups.
@@ -111,23 +119,19 @@ private:
         }
     }
 
-    // None if the core doesn't answer.
-    std::optional<SelectedNodesPlan> apply_and_confirm() {
-        auto const first = wait_for_loaded_groups();
-        if (!first) return std::nullopt;
-        auto plan = build_selected_nodes_plan(selected_, nullptr, *first);
-        log_debug(category, "immediate selected nodes activation plan: {}", debug_text(plan));
-        apply_node_activations(plan);
-        announce();
-        if (!plan_needs_confirmation(selected_, *first)) return plan;
-
-        if (!sleep_for(between_reports, current_)) return std::nullopt;
-        auto const second = wait_for_core_groups(needs_.core, current_);
-        if (!second) return std::nullopt;
-        plan = build_selected_nodes_plan(selected_, &*first, *second);
-        log_debug(category, "confirmed selected nodes activation plan: {}", debug_text(plan));
-        if (apply_node_activations(plan) > 0) announce();
+    SelectedNodesPlan apply_plan(corelink::Proxies const* earlier, corelink::Proxies const& newest) {
+        auto plan = build_selected_nodes_plan(selected_, earlier, newest);
+        log_debug(category, "{} selected nodes activation plan: {}", earlier ? "confirmed" : "immediate",
+                  debug_text(plan));
+        if (apply_node_activations(plan) > 0 && earlier) announce();
         return plan;
+    }
+
+    Result<> confirm_and_repair(SelectedNodesPlan const& plan, corelink::Proxies const& groups) {
+        if (!plan_needs_confirmation(selected_, groups)) return write_repair(plan);
+        if (!sleep_for(between_reports, current_)) return {};
+        auto const newest = wait_for_core_groups(needs_.core, current_);
+        return newest ? write_repair(apply_plan(&groups, *newest)) : Result<>();
     }
 
     // Returns how many the core accepted.
