@@ -37,7 +37,11 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     config.settings.on_settled(on_settled);
     config.profiles.on_settled(on_settled);
     config.runtime.on_settled([this, on_settled] {
-        if (!exiting) run_state.set_profile_problem(config.runtime.data()->profile_problem);
+        if (!exiting) {
+            auto const runtime = config.runtime.data();
+            run_state.set_profile_problem(runtime->profile_problem);
+            run_state.set_missing_chain_node(runtime->chain ? runtime->chain->missing : std::nullopt);
+        }
         on_settled();
     });
 }

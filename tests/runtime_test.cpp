@@ -1,9 +1,12 @@
 // The way from a profile to the configuration that the core runs with.
 #include <gmock/gmock.h>
 
+#include <csignal>
+
 #include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 
 namespace tolmo {
@@ -178,25 +181,43 @@ TEST_F(RuntimeConfig, RemembersANodeThatThePageRecords) {
               R"([{"name":"GLOBAL","now":"B"}])");
 }
 
-TEST_F(RuntimeConfig, TakesAChainOfProxiesUntilItIsBuiltAnew) {
+TEST_F(RuntimeConfig, KeepsAChainOfProxiesInEveryBuildUntilItIsEnded) {
+    write_profiles_a_and_b();
     DrivenProgram program(home.path());
     program.shell("started");
-    auto set_chain = [&](Value chain) {
-        EXPECT_EQ(program.call("update_proxy_chain_config_in_runtime", {{"proxyChainConfig", chain}}), valid);
+    auto const set_chain = [&](Value chain) {
+        return program.call("update_proxy_chain_config_in_runtime", {{"proxyChainConfig", chain}});
+    };
+    auto const chain_to_b = [&] {
         return program.call("get_runtime_proxy_chain_config", {{"proxyChainExitNode", "B"}});
     };
     Value const chain = "proxies:\n- name: A\n  type: direct\n- name: B\n  type: direct\n  dialer-proxy: A\n";
     Value const none = "proxies: []\n";
-    EXPECT_EQ(set_chain(List::of("A", "B")), chain);
+    EXPECT_EQ(set_chain(List::of("A", "B")), valid);
+    EXPECT_EQ(chain_to_b(), chain);
     EXPECT_EQ(home.document("brask-tolmo.yaml"), *program.call("get_runtime_config").mapping());
     EXPECT_EQ(program.call("get_proxy_chain"), Value(List::of("A", "B")));
-    EXPECT_EQ(set_chain({}), none);
-    EXPECT_EQ(set_chain(List::of("A", "B")), chain);
-    auto const refused =
-        program.call("update_proxy_chain_config_in_runtime", {{"proxyChainConfig", List::of("A", "gone")}});
+    auto const refused = set_chain(List::of("A", "gone"));
     EXPECT_THAT(refused["message"].text()->str(), testing::HasSubstr("gone can't be part of a chain"));
+
+    program.call("patch_brask_config", {{"payload", Mapping{{"allow-lan", true}}}});
     program.call("enhance_profiles");
-    EXPECT_EQ(program.call("get_runtime_proxy_chain_config", {{"proxyChainExitNode", "B"}}), none);
+    kill(running_cores().front().pid, SIGKILL);
+    ASSERT_TRUE(eventually([&] { return program.call("get_runtime_state")["mode"] == "NotRunning"; }));
+    program.call("restart_core");
+    EXPECT_EQ(chain_to_b(), chain);
+
+    // Another profile lacks its nodes, and that is told until they are back.
+    auto const missing = [&] { return program.call("get_runtime_state")["missingChainNode"]; };
+    EXPECT_EQ(missing(), Value());
+    EXPECT_EQ(program.call("patch_profiles_config", to_b), valid);
+    EXPECT_EQ(missing(), Value("A"));
+    EXPECT_EQ(program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "a"}}}}), valid);
+    EXPECT_EQ(missing(), Value());
+    EXPECT_EQ(chain_to_b(), chain);
+
+    EXPECT_EQ(set_chain({}), valid);
+    EXPECT_EQ(chain_to_b(), none);
     EXPECT_EQ(program.call("get_proxy_chain"), Value(List()));
 }
 

@@ -25,12 +25,15 @@ const server = createServer(({ url }, answer) => {
     else answer.setHeader("Content-Disposition", "attachment; filename=Provider").end(subscription);
 });
 const plan = join(mkdtempSync(join(tmpdir(), "plan-")), "plan.yaml"); // of the stand-in core
+// It passes for a real one, unless the plan is empty.
+const planCore = (behaviour = "") => writeFileSync(plan, `{version: v1.19.31, ${behaviour}}`);
 let site;
 let window;
 
 before(async () => {
     await once(server.listen(0, "127.0.0.1"), "listening");
     site = `127.0.0.1:${server.address().port}`;
+    planCore();
     window = await DrivenWindow.start({}, { TOLMO_CORE_PLAN: plan });
 });
 
@@ -156,13 +159,13 @@ test("what is typed while a save runs stays, and a newer file isn't replaced wit
     await window.has(".cm-focused");
     await window.press(keys.ctrl, keys.end);
     await window.type(`${keys.enter}# saved${keys.enter}`);
-    writeFileSync(plan, "check: {hold: true}");
+    planCore("check: {hold: true}");
     await window.press(keys.ctrl, "s");
     await window.has("dialog [aria-busy=true]");
     await window.type("# typed meanwhile");
     await window.press(keys.escape);
     assert.equal(await window.run(() => document.querySelectorAll("dialog").length), 1, "a question, though all is being saved");
-    writeFileSync(plan, "");
+    planCore();
     await window.has("dialog [aria-busy=true]", false);
     assert.match(await file(), /# saved\n$/);
     await window.sees("# typed meanwhile", "dialog");
@@ -380,6 +383,20 @@ test("a profile is deleted by keyboard: the focused button is described by the q
     for (const { uid, name } of (await window.call("get_profiles")).ok.items) if (["A", "C"].includes(name)) await window.call("delete_profile", { index: uid });
 });
 
+test("a core that hangs, or only stands in for a real one, has a banner", async () => {
+    const core = Number(execFileSync("pgrep", ["-x", "tolmo-mihomo"]));
+    process.kill(core, "SIGSTOP");
+    await window.sees("The core doesn't answer", ".banners");
+    await window.sees("Core not answering", "nav");
+    writeFileSync(plan, "");
+    await window.click("Restart core", ".banners");
+    await window.sees("This core only stands in", ".banners");
+    await window.sees("Direct", "nav .status");
+    planCore();
+    await window.call("restart_core");
+    await window.has(".banners > *", false);
+});
+
 test("a backup is made, and brings back a deleted profile and the theme", async () => {
     await visit("Settings");
     await window.click("Backups on this machine");
@@ -428,11 +445,11 @@ test("a setting is changed by keyboard alone, and kept over a restart", async ()
 test("a profile that the core refuses at the start has a banner, and its update brings it back", async () => {
     await window.close();
     rmSync(join(window.data, ".accepted-config"));  // else the same text isn't checked again
-    writeFileSync(plan, "check: {exit: 1, out: 'level=error msg=refused'}");
+    planCore("check: {exit: 1, out: 'level=error msg=refused'}");
     await window.open();
     await window.sees("“Provider” cannot be used, so programs connect directly.", ".banners");
     await window.sees("Direct", "nav .status");
-    writeFileSync(plan, "");
+    planCore();
     await window.click("Update", ".banners");
     await window.has(".banners .message", false);
     assert.ok(await nodeInUse());

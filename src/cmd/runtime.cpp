@@ -32,11 +32,10 @@ Result<std::string> get_runtime_proxy_chain_config(Runtime& runtime, Wait const&
     return render_mihomo_yaml(Mapping{{"proxies", proxy_chain_to(*proxies, exit_node)}});
 }
 
-// The chain goes with the next build of the configuration.
 Result<ValidationOutcome> update_proxy_chain(Changes& changes, Wait const& wait,
                                              std::optional<Value> const& chain) {
-    return changes.edit_config(
-        [&](IRuntime& runtime) { return set_proxy_chain(runtime, chain.value_or(Value())); }, wait);
+    auto const* names = chain ? chain->list() : nullptr;
+    return changes.set_proxy_chain(names ? *names : List(), wait);
 }
 
 // Empty if none is set. The links that a profile makes by itself are no chain in this sense.

@@ -18,6 +18,15 @@ bool has_name(Value const& proxy, Value const& name) {
     return name.text() ? own->untagged() == name : !own->untagged().text();
 }
 
+auto find_named(auto&& proxies, Value const& name) {
+    return std::ranges::find_if(proxies, [&](Value const& proxy) {
+        auto const* own = entry_of(proxy.untagged(), "name");
+        return own && *own == name;
+    });
+}
+
+std::string text_of_name(Value const& name) { return name.text() ? name.text()->str() : write_json(name); }
+
 }  // namespace
 
 List proxy_chain_to(List const& proxies, std::string_view exit_node) {
@@ -40,28 +49,36 @@ List proxy_chain_to(List const& proxies, std::string_view exit_node) {
     return List(std::move(chain));
 }
 
-Result<> set_proxy_chain(IRuntime& runtime, Value const& chain) {
-    auto* proxies = runtime.config ? runtime.config->edit("proxies") : nullptr;
-    if (!proxies || !proxies->list()) return {};
-    if (runtime.chain) *proxies = runtime.chain->proxies_before;
-    runtime.chain.reset();
-    if (!chain.list() || chain.list()->empty()) return {};
-
-    runtime.chain = ProxyChain{*chain.list(), *proxies->list()};
-    auto& all = proxies->list()->edit();
-    Value const* dialer = nullptr;
-    for (auto const& name : *chain.list()) {
-        auto proxy = std::ranges::find_if(all, [&](Value const& item) {
-            auto* own = entry_of(item.untagged(), "name");
-            return own && *own == name;
-        });
-        if (proxy == all.end())
+Result<> check_proxy_chain(Mapping const& config, List const& names) {
+    for (auto const& name : names) {
+        if (std::ranges::count(names, name) > 1) return fail("{} is in the chain twice", text_of_name(name));
+        auto const* proxies = config["proxies"].list();
+        if (!proxies || find_named(*proxies, name) == proxies->end())
             return fail("{} can't be part of a chain, since it isn't among the configuration's own proxies",
-                        name.text() ? name.text()->view() : write_json(name));
-        if (dialer) proxy->edit_untagged().mapping()->set("dialer-proxy", *dialer);
-        dialer = &name;
+                        text_of_name(name));
     }
     return {};
+}
+
+void link_proxy_chain(IRuntime& runtime) {
+    if (!runtime.chain) return;
+    auto* const proxies = runtime.config ? runtime.config->edit("proxies") : nullptr;
+    auto linked = proxies && proxies->list() ? *proxies->list() : List();
+    auto& all = linked.edit();
+    Value const* dialer = nullptr;
+    for (auto const& name : runtime.chain->names) {
+        auto const proxy = find_named(all, name);
+        if (proxy == all.end()) {
+            runtime.chain->missing = text_of_name(name);
+            return;
+        }
+        auto& entries = *proxy->edit_untagged().mapping();
+        entries.remove("dialer-proxy");
+        if (dialer) entries.set("dialer-proxy", *dialer);
+        dialer = &name;
+    }
+    runtime.chain->missing.reset();
+    *proxies = std::move(linked);
 }
 
 }  // namespace tolmo

@@ -33,27 +33,30 @@ TEST(ProxyChain, EndsInACircle) {
     EXPECT_THAT(chain("[{name: A, dialer-proxy: A}]", "A"), ElementsAre("A"));
 }
 
-// The proxies after one chain follows another, and what "A" etc. are dialled through.
-TEST(ProxyChain, TakesTheOneBeforeBackButNotTheLinksOfTheProfile) {
-    IRuntime runtime{.config = *read_yaml("proxies: [x, {name: A}, {name: B, dialer-proxy: Own}, {name: C}, "
-                                          "!t {name: D, dialer-proxy: Own}, {name: Own}, {name: 5}]")
-                                    .take()
-                                    .mapping()};
-    auto dialers_after = [&](std::string_view chain) {
-        auto const set = set_proxy_chain(runtime, read_yaml(chain).take());
-        if (!set) return set.failure().message();
-        std::string links;
+TEST(ProxyChain, LinksOnlyItsOwnNodesAndOnlyIfAllAreThere) {
+    Mapping const profile =
+        *read_yaml(
+             "proxies: [x, {name: A, dialer-proxy: B}, {name: B, dialer-proxy: Own}, {name: C}, "
+             "!t {name: D, dialer-proxy: Own}, {name: Own}, {name: 5}]")
+             .take()
+             .mapping();
+    auto const dialers_with = [&](std::string_view chain) {
+        IRuntime runtime{.config = profile, .chain = ProxyChain{*read_yaml(chain).take().list()}};
+        link_proxy_chain(runtime);
+        std::string links = runtime.chain->missing ? *runtime.chain->missing + " is missing: " : "";
         for (auto const& proxy : *(*runtime.config)["proxies"].list())
             if (auto const& dialer = proxy.untagged()["dialer-proxy"]; !dialer.is_null())
                 links += fmt::format("{}<{} ", write_json(proxy.untagged()["name"]), write_json(dialer));
         return links;
     };
-    constexpr auto profile = R"("B"<"Own" "D"<"Own" )";
-    EXPECT_EQ(dialers_after("[A, B, C]"), R"("B"<"A" "C"<"B" "D"<"Own" )");
-    EXPECT_EQ(dialers_after("[C, D, 5]"), R"("B"<"Own" "D"<"C" 5<"D" )");
-    EXPECT_EQ(runtime.chain->names.size(), 3);
-    for (auto none : {"~", "A", "[]", "[A]", "[B]"}) EXPECT_EQ(dialers_after(none), profile) << none;
-    EXPECT_THAT(dialers_after("[A, gone, B]"), testing::HasSubstr("gone can't be part of a chain"));
+    EXPECT_EQ(dialers_with("[C, D, 5]"), R"("A"<"B" "B"<"Own" "D"<"C" 5<"D" )");
+    // A has been dialled through B, which would be a circle.
+    EXPECT_EQ(dialers_with("[A, B]"), R"("B"<"A" "D"<"Own" )");
+    EXPECT_EQ(dialers_with("[A, gone, B]"), R"(gone is missing: "A"<"B" "B"<"Own" "D"<"Own" )");
+
+    EXPECT_TRUE(check_proxy_chain(profile, List::of("D", 5)));
+    EXPECT_FALSE(check_proxy_chain(profile, List::of("A", "gone")));
+    EXPECT_FALSE(check_proxy_chain(profile, List::of("A", "B", "A")));
 }
 
 }  // namespace

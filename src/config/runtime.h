@@ -23,10 +23,11 @@ struct DnsOverrideState {
     bool enabled = false;
 };
 
-// What the chain editor has changed. A new build of the configuration drops it.
+// The proxies that the user has chained. Every build takes it over until the user ends it; it isn't stored.
 struct ProxyChain {
-    List names;           // from the first hop to the exit node
-    List proxies_before;  // "proxies" without the chain
+    List names;  // from the first hop to the exit node
+    std::optional<std::string>
+        missing{};  // a name that this configuration lacks, which leaves the chain without effect
 };
 
 enum class ProfileProblemKind : std::uint8_t {

@@ -33,6 +33,10 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
     if (problem && problem->kind == ProfileProblemKind::Refused && profile)
         return DesktopNotice{DesktopNotice::ProfileNotUsed, {{"name", profile->name.value_or("").str()}}};
 
+    // Without the profile, all else in it is missing too.
+    if (state.missing_chain_node && (!problem || problem->kind == ProfileProblemKind::UpdateRefused))
+        return DesktopNotice{DesktopNotice::ChainLost, {{"name", *state.missing_chain_node}}};
+
     if (needs_.config.settings.data()->enable_system_proxy == true && !state.is_system_proxy_active)
         return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
                                  ? DesktopNotice::SystemProxyLost

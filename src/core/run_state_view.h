@@ -65,6 +65,7 @@ struct RunStateView {
     bool loading_providers = false;
     std::optional<ProfileProblem> profile_problem;
     std::vector<ClosedListener> closed_listeners;
+    std::optional<std::string> missing_chain_node;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{
@@ -86,6 +87,8 @@ struct RunStateView {
         field<&RunStateView::profile_problem>().doc(" Why the core runs without the profile in use."),
         field<&RunStateView::closed_listeners>().doc(
             " Switched on, but the core can't have the port: mostly, another program uses it."),
+        field<&RunStateView::missing_chain_node>().doc(
+            " The user's chain is without effect, since the profile has no node of this name."),
     };
 };
 

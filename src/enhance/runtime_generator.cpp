@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "config/profile_dns.h"
+#include "config/proxy_chain.h"
 #include "data/yaml.h"
 #include "enhance/dns_override.h"
 #include "enhance/finish_runtime_config.h"
@@ -47,6 +48,8 @@ Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait 
     TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override));
     if (runtime.dns_override && runtime.dns_override->applied)
         report_unreadable_dns_override(config_.documents);
+    runtime.chain = config_.runtime.latest()->chain;
+    link_proxy_chain(runtime);
     config_.runtime.replace_draft(std::move(runtime));
     return {};
 }

@@ -48,7 +48,7 @@ Value answer_in(Value const& plan, std::string_view method, std::string_view tar
 
 std::string version() {
     auto planned = text_in(read_plan(), "version");
-    return planned.empty() ? "v1.19.31" : planned;
+    return planned.empty() ? "stand-in" : planned;
 }
 
 void note(std::string_view event, Mapping details) {

@@ -1,4 +1,5 @@
 // Answers about the machine, the core and the program that several pages show.
+import { computed } from "@preact/signals";
 import { call } from "./bridge.ts";
 import { live } from "./live.ts";
 import { coreChanges } from "./run_state.ts";
@@ -10,6 +11,8 @@ export const desktopFacilities = live(() => call("get_desktop_facilities"));
 
 export const programVersion = live(() => call("plugin:app|version"));
 export const coreVersion = live(async () => (await call("plugin:mihomo|get_version")).version, "tolmo://run-state-changed", "tolmo://refresh-brask-config");
+// The one that `./run` starts without a real core calls itself so. It sends all traffic out directly.
+export const coreStandsIn = computed(() => coreVersion.value.answer === "stand-in");
 // Another than the stored one if that was taken. A core that has only just started reports 0.
 export const mixedPort = live(async () => (await call("plugin:mihomo|get_base_config")).mixedPort || (await call("get_brask_info")).mixed_port, ...coreChanges);
 

@@ -1265,6 +1265,8 @@ export interface RunStateView {
     profileProblem: ProfileProblem | null;
     /** Switched on, but the core can't have the port: mostly, another program uses it. */
     closedListeners: ClosedListener[];
+    /** The user's chain is without effect, since the profile has no node of this name. */
+    missingChainNode: string | null;
 }
 
 export type RunningMode = "Service" | "Sidecar" | "NotRunning";

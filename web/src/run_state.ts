@@ -17,6 +17,7 @@ export const coreChanges = ["tolmo://refresh-brask-config", "tolmo://refresh-pro
 export const coreIsStopped = signal(false);
 export const serviceAwaitsDecision = signal(false); // by the user; while a start waits for the service, nothing can be changed
 export const tunHasNoEffect = signal(false); // though it is switched on
+export const coreIsSilent = signal(false); // it runs, but has fallen silent while the window was shown
 
 export function followRunState() {
     const isIdle = (state?: RunStateView) => state !== undefined && !state.isStarting;

@@ -1,6 +1,7 @@
 #include "core/manager/changes.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "config/proxy_chain.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/reconciler.h"
 #include "tracing-marlow/span.h"
@@ -55,15 +56,20 @@ Result<> Changes::update_config_and_require_valid(Wait const& wait) {
     return outcome.is_valid() ? Result<>() : fail("{}", outcome.text());
 }
 
-Result<ValidationOutcome> Changes::edit_config(std::function<Result<>(IRuntime&)> const& edit,
-                                               Wait const& wait) {
+Result<ValidationOutcome> Changes::set_proxy_chain(List const& names, Wait const& wait) {
     if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
-    return make_update(needs_.config.begin_change_soon(wait), true, wait,
-                       [&](Change const& change) -> Result<ValidationOutcome> {
-                           if (auto edited = needs_.config.runtime.draft_mut(edit); !edited)
-                               return ValidationOutcome::invalid(edited.failure().message());
-                           return needs_.updater.apply_runtime_draft(change, wait);
-                       });
+    auto& runtime = needs_.config.runtime;
+    return make_update(
+        needs_.config.begin_change_soon(wait), true, wait,
+        [&](Change const& change) -> Result<ValidationOutcome> {
+            if (auto const fits = check_proxy_chain(runtime.data()->config.value_or(Mapping()), names); !fits)
+                return ValidationOutcome::invalid(fits.failure().message());
+            runtime.draft_mut([&](IRuntime& draft) {
+                draft.chain.reset();
+                if (names.size() > 1) draft.chain.emplace(names);
+            });
+            return needs_.updater.update_core_to_usable_text(change, wait);
+        });
 }
 
 Result<ValidationOutcome> Changes::make_update(Result<Change> begun, bool force, Wait const& wait,

@@ -48,8 +48,9 @@ public:
     // Without `force` it is skipped within 300 ms of the last one's beginning.
     Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);
     Result<> update_config_and_require_valid(Wait const& wait);
-    // Changes the configuration until it is next built anew.
-    Result<ValidationOutcome> edit_config(std::function<Result<>(IRuntime&)> const& edit, Wait const& wait);
+    // Has proxies dialled through each other, from the first hop to the exit node, in this build and all later ones.
+    // Without names, the chain before ends.
+    Result<ValidationOutcome> set_proxy_chain(List const& names, Wait const& wait);
 
     // The same as `update_config`, for what must not be refused.
     Result<ValidationOutcome> update_config_after(Change change, Wait const& wait);

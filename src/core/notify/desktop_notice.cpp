@@ -18,6 +18,7 @@ constexpr TextKeys text_keys[] = {
     {"appQuitFailed.title", "appQuitFailed.body"},
     {"braskModeChanged.title", "braskModeChanged.body"},
     {"braskModeChanged.title", "braskModeFailed.body"},
+    {"nodeSwitchFailed.title", "chainLost.body"},
     {"coreStopped.title", "coreRestartFailed.body"},
     {"coreStopped.title", "coreStopped.body"},
     {"dashboardToggled.title", "dashboardToggled.body"},

@@ -19,6 +19,7 @@ struct DesktopNotice {
         AppQuitFailed,
         BraskModeChanged,
         BraskModeFailed,
+        ChainLost,
         CoreRestartFailed,
         CoreStopped,
         DashboardToggled,

@@ -42,6 +42,7 @@ RunStateView RunStateSnapshot::view() const {
         .loading_providers = is_loading_providers,
         .profile_problem = profile_problem,
         .closed_listeners = closed_listeners,
+        .missing_chain_node = missing_chain_node,
     };
 }
 

@@ -76,6 +76,7 @@ struct RunStateSnapshot : StoredService {
     Readiness readiness;
     std::optional<ProfileProblem> profile_problem;
     std::vector<ClosedListener> closed_listeners;
+    std::optional<std::string> missing_chain_node;
 
     RunStateView view() const;
     bool core_is_ready() const { return mode != RunningMode::NotRunning && readiness.is_ready(); }

@@ -16,9 +16,9 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,        op_in_flight_,           starts_ > 0,      mode_,
-            needs_.is_admin, is_system_proxy_active_, is_tun_active_,   is_loading_providers_,
-            readiness_,      profile_problem_,        closed_listeners_};
+    return {service_,        op_in_flight_,           starts_ > 0,       mode_,
+            needs_.is_admin, is_system_proxy_active_, is_tun_active_,    is_loading_providers_,
+            readiness_,      profile_problem_,        closed_listeners_, missing_chain_node_};
 }
 
 void RunState::publish() const {
@@ -137,6 +137,13 @@ void RunState::set_profile_problem(std::optional<ProfileProblem> problem) {
     std::lock_guard guard(mutex_);
     if (problem == profile_problem_) return;
     profile_problem_ = std::move(problem);
+    publish();
+}
+
+void RunState::set_missing_chain_node(std::optional<std::string> name) {
+    std::lock_guard guard(mutex_);
+    if (name == missing_chain_node_) return;
+    missing_chain_node_ = std::move(name);
     publish();
 }
 

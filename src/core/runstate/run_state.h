@@ -74,6 +74,7 @@ public:
     // that changed anything.
     bool set_loading_providers(Readiness core, bool loading);
     void set_profile_problem(std::optional<ProfileProblem> problem);
+    void set_missing_chain_node(std::optional<std::string> name);
     void set_closed_listeners(std::vector<ClosedListener> listeners);  // ends with the core
     std::optional<CoreFailure> get_core_startup_error() const;
 
@@ -120,6 +121,7 @@ private:
     Readiness readiness_;
     std::optional<ProfileProblem> profile_problem_;
     std::vector<ClosedListener> closed_listeners_;
+    std::optional<std::string> missing_chain_node_;
     std::optional<CoreFailure> failure_;
 };
 

@@ -1,10 +1,12 @@
 // What is wrong and stays so, each with its remedy.
 import { useAction } from "../action.ts";
 import { call, CallFailure } from "../bridge.ts";
+import { coreStandsIn } from "../facts.ts";
 import { explain } from "../failure.ts";
 import { live } from "../live.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild, update } from "../pages/profiles/state.ts";
+import { endChain, openChainDialog } from "../pages/proxies/chain_dialog.tsx";
 import { openControllerDialog } from "../pages/settings/core_dialogs.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { Button } from "../parts/button.tsx";
@@ -14,7 +16,7 @@ import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service
 import { currentProfile, nameOf } from "../profiles.ts";
 import type { ClosedListener, PendingFailure, ProfileProblem } from "../program.ts";
 import { go } from "../route.ts";
-import { coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, whyStopped } from "../run_state.ts";
+import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
 import { t } from "../texts.ts";
 
@@ -27,7 +29,17 @@ export function Banners() {
             {state && serviceAwaitsDecision.value ? (
                 <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
+            {coreIsSilent.value && <Message tone="failure" text={t("core_silent")}><RestartButton /></Message>}
+            {coreRuns.value && coreStandsIn.value && (
+                <Message tone="warning" text={t("stand_in_core")} advice={t("stand_in_core_advice", { file: "sidecar/tolmo-mihomo", command: "./run" })} />
+            )}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
+            {state?.missingChainNode && (state.profileProblem?.kind ?? "updateRefused") === "updateRefused" && (
+                <Message tone="warning" text={t("chain_lost", { name: state.missingChainNode })}>
+                    <Button failure={t("chain_failed")} onClick={openChainDialog}>{t("edit")}</Button>
+                    <Button failure={t("chain_failed")} onClick={endChain}>{t("end_chain")}</Button>
+                </Message>
+            )}
             {state?.closedListeners.map((closed) => <PortUnavailable key={closed.listener} {...closed} />)}
             {pendingFailures.value.answer?.filter(isOpen).map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </Docked>

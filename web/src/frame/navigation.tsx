@@ -6,7 +6,8 @@ import { Icon } from "../parts/icon.tsx";
 import { useSize } from "../parts/layout.tsx";
 import { currentProfile, profileList } from "../profiles.ts";
 import { followLink, orderedRoutes, path, routes } from "../route.ts";
-import { coreIsStopped, coreRuns, desktopProxy, runState } from "../run_state.ts";
+import { coreStandsIn } from "../facts.ts";
+import { coreIsSilent, coreIsStopped, coreRuns, desktopProxy, runState } from "../run_state.ts";
 import { settings } from "../settings.ts";
 import { t } from "../texts.ts";
 
@@ -16,6 +17,7 @@ const statusColors = {
     status_off: "none",
     status_starting: "fair",
     status_stopped: "bad",
+    status_silent: "bad",
     loading_providers: "fair",
     mode_direct: "none",
     no_nodes_yet: "none",
@@ -27,9 +29,10 @@ const status = computed(() => {
     const { tunActive, systemProxyActive, loadingProviders, profileProblem } = runState.value.answer!;
     // Another program may have cleared the desktop's setting.
     if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "status_off";
+    if (coreIsSilent.value) return "status_silent";
     if (loadingProviders) return "loading_providers";
     const hasNoProfile = profileList.value.answer !== undefined && !currentProfile.value;
-    if (connectsDirectly.value || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
+    if (coreStandsIn.value || connectsDirectly.value || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
     if (connectsWithoutNodes.value) return "no_nodes_yet";
     return tunActive ? "status_tun" : "status_system_proxy";
 });

@@ -17,6 +17,7 @@ export const ar: Words = {
     status_off: "الوكيل متوقف",
     status_starting: "جارٍ التشغيل…",
     status_stopped: "النواة متوقفة",
+    status_silent: "النواة لا تستجيب",
 
     // Buttons and words for every page
     add: "إضافة",
@@ -159,6 +160,9 @@ export const ar: Words = {
 
     // Banners
     no_core: "النواة لا تعمل.",
+    core_silent: "النواة لا تستجيب، لذا لا تمر عبرها أي بيانات.",
+    stand_in_core: "هذه النواة مجرد بديل مؤقت عن نواة حقيقية: كل شيء يخرج مباشرةً.",
+    stand_in_core_advice: "فك ضغط إصدار Linux من النواة باسم {file}، ثم شغّل Nimbro من جديد بالأمر {command}.",
     no_core_hint: "سيظهر المحتوى فور تشغيلها.",
     exit_code: "رمز الخروج: {code}",
     restart_core: "إعادة تشغيل النواة",
@@ -296,7 +300,8 @@ export const ar: Words = {
     no_providers: "لا يحتوي ملف التعريف على مزوّدين.",
     node_count: "العقد: {count}",
     chain: "السلسلة",
-    chain_hint: "تدخل البيانات من العقدة الأولى وتخرج من الأخيرة. تبقى السلسلة حتى يُعاد بناء التكوين.",
+    chain_hint: "تدخل البيانات من العقدة الأولى وتخرج من الأخيرة. تبقى السلسلة ما دامت عقدها في ملف التعريف، حتى تنهيها أو تخرج من Nimbro.",
+    chain_lost: "السلسلة غير مستخدمة، لأن ملف التعريف لا يحتوي على العقدة «{name}». عقدتها الأخيرة ترى عنوانك أنت.",
     chain_too_short: "اختر عقدتين على الأقل.",
     chain_without_group: "العقدة الأخيرة ليست في أي مجموعة يمكن اختيارها فيها.",
     chain_group: "المجموعة التي تستخدم السلسلة",

@@ -17,6 +17,7 @@ export const de: Words = {
     status_off: "Proxy aus",
     status_starting: "Startet…",
     status_stopped: "Kern gestoppt",
+    status_silent: "Kern antwortet nicht",
 
     // Buttons and words for every page
     add: "Hinzufügen",
@@ -159,6 +160,9 @@ export const de: Words = {
 
     // Banners
     no_core: "Der Kern läuft nicht.",
+    core_silent: "Der Kern antwortet nicht, daher kommt kein Datenverkehr hindurch.",
+    stand_in_core: "Dieser Kern ist nur ein Platzhalter: Alles geht direkt hinaus.",
+    stand_in_core_advice: "Entpacken Sie eine Linux-Version des Kerns als {file} und starten Sie Nimbro erneut mit {command}.",
     no_core_hint: "Sobald er läuft, erscheint hier der Inhalt.",
     exit_code: "Exit-Code: {code}",
     restart_core: "Kern neu starten",
@@ -296,7 +300,8 @@ export const de: Words = {
     no_providers: "Das Profil hat keine Anbieter.",
     node_count: "Knoten: {count}",
     chain: "Kette",
-    chain_hint: "Der Datenverkehr tritt am ersten Knoten ein und am letzten aus. Die Kette gilt, bis die Konfiguration neu erstellt wird.",
+    chain_hint: "Der Datenverkehr tritt am ersten Knoten ein und am letzten aus. Die Kette gilt, solange das Profil ihre Knoten hat, bis Sie sie auflösen oder Nimbro beenden.",
+    chain_lost: "Die Kette ist nicht in Gebrauch, weil das Profil keinen Knoten „{name}“ hat. Ihr letzter Knoten sieht Ihre eigene Adresse.",
     chain_too_short: "Wählen Sie mindestens zwei Knoten.",
     chain_without_group: "Der letzte Knoten ist in keiner Gruppe, in der er gewählt werden könnte.",
     chain_group: "Gruppe, die die Kette verwendet",

@@ -17,6 +17,7 @@ export const en = {
     status_off: "Proxy off",
     status_starting: "Starting…",
     status_stopped: "Core stopped",
+    status_silent: "Core not answering",
 
     // Buttons and words for every page
     add: "Add",
@@ -159,6 +160,9 @@ export const en = {
 
     // Banners
     no_core: "The core isn't running.",
+    core_silent: "The core doesn't answer, so no traffic gets through it.",
+    stand_in_core: "This core only stands in for a real one: everything goes out directly.",
+    stand_in_core_advice: "Unpack a Linux release of the core as {file}, and start Nimbro with {command} again.",
     no_core_hint: "This appears as soon as it runs.",
     exit_code: "Exit code: {code}",
     restart_core: "Restart core",
@@ -296,7 +300,8 @@ export const en = {
     no_providers: "The profile has no providers.",
     node_count: "Nodes: {count}",
     chain: "Chain",
-    chain_hint: "Traffic enters at the first node and leaves at the last. The chain lasts until the configuration is built again.",
+    chain_hint: "Traffic enters at the first node and leaves at the last. The chain lasts as long as the profile has its nodes, until you end it or exit Nimbro.",
+    chain_lost: "The chain isn't in use, because the profile has no node “{name}”. Its last node sees your own address.",
     chain_too_short: "Choose at least two nodes.",
     chain_without_group: "The last node is in no group in which it could be chosen.",
     chain_group: "Group that uses the chain",

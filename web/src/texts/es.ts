@@ -17,6 +17,7 @@ export const es: Words = {
     status_off: "Proxy desactivado",
     status_starting: "Iniciando…",
     status_stopped: "Núcleo detenido",
+    status_silent: "El núcleo no responde",
 
     // Buttons and words for every page
     add: "Añadir",
@@ -159,6 +160,9 @@ export const es: Words = {
 
     // Banners
     no_core: "El núcleo no se está ejecutando.",
+    core_silent: "El núcleo no responde, así que no pasa tráfico por él.",
+    stand_in_core: "Este núcleo solo sustituye a uno real: todo sale directamente.",
+    stand_in_core_advice: "Descomprime una versión del núcleo para Linux como {file} y vuelve a iniciar Nimbro con {command}.",
     no_core_hint: "El contenido aparecerá en cuanto se inicie.",
     exit_code: "Código de salida: {code}",
     restart_core: "Reiniciar el núcleo",
@@ -296,7 +300,8 @@ export const es: Words = {
     no_providers: "El perfil no tiene proveedores.",
     node_count: "Nodos: {count}",
     chain: "Cadena",
-    chain_hint: "El tráfico entra por el primer nodo y sale por el último. La cadena dura hasta que se regenere la configuración.",
+    chain_hint: "El tráfico entra por el primer nodo y sale por el último. La cadena dura mientras el perfil tenga sus nodos, hasta que la deshagas o salgas de Nimbro.",
+    chain_lost: "La cadena no está en uso, porque el perfil no tiene ningún nodo «{name}». Su último nodo ve tu propia dirección.",
     chain_too_short: "Elige al menos dos nodos.",
     chain_without_group: "El último nodo no está en ningún grupo en el que se pueda elegir.",
     chain_group: "Grupo que usa la cadena",

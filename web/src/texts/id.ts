@@ -17,6 +17,7 @@ export const id: Words = {
     status_off: "Proxy nonaktif",
     status_starting: "Memulai…",
     status_stopped: "Inti berhenti",
+    status_silent: "Inti tidak merespons",
 
     // Buttons and words for every page
     add: "Tambah",
@@ -159,6 +160,9 @@ export const id: Words = {
 
     // Banners
     no_core: "Inti tidak berjalan.",
+    core_silent: "Inti tidak merespons, jadi tidak ada lalu lintas yang lewat.",
+    stand_in_core: "Inti ini hanya pengganti inti asli: semuanya keluar langsung.",
+    stand_in_core_advice: "Ekstrak rilis inti untuk Linux sebagai {file}, lalu mulai Nimbro lagi dengan {command}.",
     no_core_hint: "Isinya muncul begitu inti berjalan.",
     exit_code: "Kode keluar: {code}",
     restart_core: "Mulai ulang inti",
@@ -296,7 +300,8 @@ export const id: Words = {
     no_providers: "Profil ini tidak memiliki penyedia.",
     node_count: "Node: {count}",
     chain: "Rantai",
-    chain_hint: "Lalu lintas masuk di node pertama dan keluar di node terakhir. Rantai berlaku hingga konfigurasi dibuat ulang.",
+    chain_hint: "Lalu lintas masuk di node pertama dan keluar di node terakhir. Rantai berlaku selama profil memiliki node-nodenya, hingga Anda mengakhirinya atau keluar dari Nimbro.",
+    chain_lost: "Rantai tidak digunakan, karena profil tidak memiliki node “{name}”. Node terakhirnya melihat alamat Anda sendiri.",
     chain_too_short: "Pilih setidaknya dua node.",
     chain_without_group: "Node terakhir tidak ada dalam grup mana pun yang dapat memilihnya.",
     chain_group: "Grup yang menggunakan rantai",

@@ -17,6 +17,7 @@ export const jp: Words = {
     status_off: "プロキシはオフ",
     status_starting: "起動中…",
     status_stopped: "コアは停止中",
+    status_silent: "コアが応答しません",
 
     // Buttons and words for every page
     add: "追加",
@@ -159,6 +160,9 @@ export const jp: Words = {
 
     // Banners
     no_core: "コアが動作していません。",
+    core_silent: "コアが応答しないため、通信が通りません。",
+    stand_in_core: "このコアは本物の代わりにすぎません。すべての通信は直接送信されます。",
+    stand_in_core_advice: "Linux 版のコアを {file} として展開し、{command} で Nimbro を起動し直してください。",
     no_core_hint: "コアが起動すると表示されます。",
     exit_code: "終了コード: {code}",
     restart_core: "コアを再起動",
@@ -296,7 +300,8 @@ export const jp: Words = {
     no_providers: "このプロファイルにはプロバイダーがありません。",
     node_count: "ノード：{count}",
     chain: "チェーン",
-    chain_hint: "通信は最初のノードから入り、最後のノードから出ます。チェーンは構成を再生成するまで有効です。",
+    chain_hint: "通信は最初のノードから入り、最後のノードから出ます。チェーンは、プロファイルにそのノードがある間、解除するか Nimbro を終了するまで有効です。",
+    chain_lost: "プロファイルにノード「{name}」がないため、チェーンは使用されていません。最後のノードにはあなた自身のアドレスが見えています。",
     chain_too_short: "ノードを 2 つ以上選択してください。",
     chain_without_group: "最後のノードを選択できるグループがありません。",
     chain_group: "チェーンを使用するグループ",

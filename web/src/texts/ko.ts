@@ -17,6 +17,7 @@ export const ko: Words = {
     status_off: "프록시 꺼짐",
     status_starting: "시작 중…",
     status_stopped: "코어 중지됨",
+    status_silent: "코어 응답 없음",
 
     // Buttons and words for every page
     add: "추가",
@@ -159,6 +160,9 @@ export const ko: Words = {
 
     // Banners
     no_core: "코어가 실행 중이 아닙니다.",
+    core_silent: "코어가 응답하지 않아 트래픽이 통과하지 못합니다.",
+    stand_in_core: "이 코어는 실제 코어를 대신할 뿐입니다. 모든 트래픽이 직접 나갑니다.",
+    stand_in_core_advice: "Linux용 코어 릴리스를 {file}(으)로 압축 해제한 다음 {command}(으)로 Nimbro를 다시 시작하세요.",
     no_core_hint: "코어가 실행되면 바로 표시됩니다.",
     exit_code: "종료 코드: {code}",
     restart_core: "코어 다시 시작",
@@ -296,7 +300,8 @@ export const ko: Words = {
     no_providers: "프로필에 공급자가 없습니다.",
     node_count: "노드: {count}",
     chain: "체인",
-    chain_hint: "트래픽이 첫 번째 노드로 들어가 마지막 노드로 나갑니다. 체인은 구성을 다시 생성할 때까지 유지됩니다.",
+    chain_hint: "트래픽이 첫 번째 노드로 들어가 마지막 노드로 나갑니다. 체인은 프로필에 해당 노드가 있는 동안, 해제하거나 Nimbro를 종료할 때까지 유지됩니다.",
+    chain_lost: "프로필에 “{name}” 노드가 없어 체인을 사용하지 않습니다. 마지막 노드에 사용자의 주소가 그대로 보입니다.",
     chain_too_short: "노드를 두 개 이상 선택하세요.",
     chain_without_group: "마지막 노드를 선택할 수 있는 그룹이 없습니다.",
     chain_group: "체인을 사용할 그룹",

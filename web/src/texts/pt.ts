@@ -17,6 +17,7 @@ export const pt: Words = {
     status_off: "Proxy desativado",
     status_starting: "Iniciando…",
     status_stopped: "Núcleo parado",
+    status_silent: "O núcleo não responde",
 
     // Buttons and words for every page
     add: "Adicionar",
@@ -159,6 +160,9 @@ export const pt: Words = {
 
     // Banners
     no_core: "O núcleo não está em execução.",
+    core_silent: "O núcleo não responde, por isso nenhum tráfego passa por ele.",
+    stand_in_core: "Este núcleo apenas substitui um verdadeiro: tudo sai diretamente.",
+    stand_in_core_advice: "Descompacte uma versão do núcleo para Linux como {file} e inicie o Nimbro novamente com {command}.",
     no_core_hint: "O conteúdo aparece assim que ele iniciar.",
     exit_code: "Código de saída: {code}",
     restart_core: "Reiniciar o núcleo",
@@ -296,7 +300,8 @@ export const pt: Words = {
     no_providers: "O perfil não tem provedores.",
     node_count: "Nós: {count}",
     chain: "Cadeia",
-    chain_hint: "O tráfego entra pelo primeiro nó e sai pelo último. A cadeia dura até a configuração ser gerada novamente.",
+    chain_hint: "O tráfego entra pelo primeiro nó e sai pelo último. A cadeia dura enquanto o perfil tiver os seus nós, até você a desfazer ou sair do Nimbro.",
+    chain_lost: "A cadeia não está em uso, porque o perfil não tem nenhum nó “{name}”. O último nó vê o seu próprio endereço.",
     chain_too_short: "Escolha pelo menos dois nós.",
     chain_without_group: "O último nó não está em nenhum grupo em que possa ser escolhido.",
     chain_group: "Grupo que usa a cadeia",

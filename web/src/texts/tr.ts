@@ -17,6 +17,7 @@ export const tr: Words = {
     status_off: "Proxy kapalı",
     status_starting: "Başlatılıyor…",
     status_stopped: "Çekirdek durdu",
+    status_silent: "Çekirdek yanıt vermiyor",
 
     // Buttons and words for every page
     add: "Ekle",
@@ -159,6 +160,9 @@ export const tr: Words = {
 
     // Banners
     no_core: "Çekirdek çalışmıyor.",
+    core_silent: "Çekirdek yanıt vermiyor, bu yüzden üzerinden trafik geçmiyor.",
+    stand_in_core: "Bu çekirdek yalnızca gerçeğinin yerini tutuyor: her şey doğrudan dışarı çıkıyor.",
+    stand_in_core_advice: "Çekirdeğin bir Linux sürümünü {file} olarak açın ve Nimbro'yu {command} ile yeniden başlatın.",
     no_core_hint: "Çekirdek çalışır çalışmaz içerik burada görünür.",
     exit_code: "Çıkış kodu: {code}",
     restart_core: "Çekirdeği yeniden başlat",
@@ -296,7 +300,8 @@ export const tr: Words = {
     no_providers: "Profilde sağlayıcı yok.",
     node_count: "Düğümler: {count}",
     chain: "Zincir",
-    chain_hint: "Trafik ilk düğümden girer, son düğümden çıkar. Zincir, yapılandırma yeniden oluşturulana kadar geçerlidir.",
+    chain_hint: "Trafik ilk düğümden girer, son düğümden çıkar. Zincir, profil düğümlerine sahip olduğu sürece, siz sonlandırana veya Nimbro'dan çıkana kadar geçerlidir.",
+    chain_lost: "Profilde “{name}” düğümü olmadığı için zincir kullanılmıyor. Son düğümü sizin adresinizi görüyor.",
     chain_too_short: "En az iki düğüm seçin.",
     chain_without_group: "Son düğüm, seçilebileceği hiçbir grupta yer almıyor.",
     chain_group: "Zinciri kullanan grup",

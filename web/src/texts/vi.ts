@@ -17,6 +17,7 @@ export const vi: Words = {
     status_off: "Proxy đang tắt",
     status_starting: "Đang khởi động…",
     status_stopped: "Lõi đã dừng",
+    status_silent: "Lõi không phản hồi",
 
     // Buttons and words for every page
     add: "Thêm",
@@ -159,6 +160,9 @@ export const vi: Words = {
 
     // Banners
     no_core: "Lõi không chạy.",
+    core_silent: "Lõi không phản hồi nên không có lưu lượng nào đi qua được.",
+    stand_in_core: "Lõi này chỉ thay tạm cho lõi thật: mọi thứ đều đi ra trực tiếp.",
+    stand_in_core_advice: "Hãy giải nén một bản phát hành Linux của lõi thành {file} rồi khởi động lại Nimbro bằng {command}.",
     no_core_hint: "Nội dung sẽ hiện ngay khi lõi chạy.",
     exit_code: "Mã thoát: {code}",
     restart_core: "Khởi động lại lõi",
@@ -296,7 +300,8 @@ export const vi: Words = {
     no_providers: "Hồ sơ không có nhà cung cấp nào.",
     node_count: "Số nút: {count}",
     chain: "Chuỗi",
-    chain_hint: "Lưu lượng vào ở nút đầu và ra ở nút cuối. Chuỗi có hiệu lực cho đến khi cấu hình được tạo lại.",
+    chain_hint: "Lưu lượng vào ở nút đầu và ra ở nút cuối. Chuỗi có hiệu lực chừng nào hồ sơ còn các nút của nó, cho đến khi bạn ngắt chuỗi hoặc thoát Nimbro.",
+    chain_lost: "Chuỗi không được sử dụng vì hồ sơ không có nút “{name}”. Nút cuối của chuỗi thấy địa chỉ của chính bạn.",
     chain_too_short: "Hãy chọn ít nhất hai nút.",
     chain_without_group: "Nút cuối không thuộc nhóm nào có thể chọn nó.",
     chain_group: "Nhóm dùng chuỗi",

@@ -17,6 +17,7 @@ export const zh: Words = {
     status_off: "代理已关闭",
     status_starting: "正在启动…",
     status_stopped: "内核已停止",
+    status_silent: "内核没有响应",
 
     // Buttons and words for every page
     add: "添加",
@@ -159,6 +160,9 @@ export const zh: Words = {
 
     // Banners
     no_core: "内核没有运行。",
+    core_silent: "内核没有响应，因此流量无法通过。",
+    stand_in_core: "此内核只是真正内核的替代品：所有流量都直接发出。",
+    stand_in_core_advice: "请将内核的 Linux 发行版解压为 {file}，然后用 {command} 重新启动 Nimbro。",
     no_core_hint: "内核运行后即会显示。",
     exit_code: "退出代码：{code}",
     restart_core: "重启内核",
@@ -296,7 +300,8 @@ export const zh: Words = {
     no_providers: "订阅中没有提供者。",
     node_count: "节点：{count}",
     chain: "链路",
-    chain_hint: "流量从第一个节点进入，从最后一个节点离开。链路在下次重新生成配置前有效。",
+    chain_hint: "流量从第一个节点进入，从最后一个节点离开。只要订阅中有这些节点，链路就一直有效，直到您断开链路或退出 Nimbro。",
+    chain_lost: "链路未被使用，因为订阅中没有节点“{name}”。链路的最后一个节点会看到您自己的地址。",
     chain_too_short: "请至少选择两个节点。",
     chain_without_group: "最后一个节点不在任何可选择的代理组中。",
     chain_group: "使用链路的代理组",

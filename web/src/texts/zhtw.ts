@@ -17,6 +17,7 @@ export const zhtw: Words = {
     status_off: "代理已關閉",
     status_starting: "正在啟動…",
     status_stopped: "核心已停止",
+    status_silent: "核心沒有回應",
 
     // Buttons and words for every page
     add: "新增",
@@ -159,6 +160,9 @@ export const zhtw: Words = {
 
     // Banners
     no_core: "核心未在執行。",
+    core_silent: "核心沒有回應，因此流量無法通過。",
+    stand_in_core: "此核心只是真正核心的替代品：所有流量都直接送出。",
+    stand_in_core_advice: "請將核心的 Linux 發行版解壓縮為 {file}，然後以 {command} 重新啟動 Nimbro。",
     no_core_hint: "核心執行後就會顯示。",
     exit_code: "結束代碼：{code}",
     restart_core: "重新啟動核心",
@@ -296,7 +300,8 @@ export const zhtw: Words = {
     no_providers: "訂閱中沒有提供者。",
     node_count: "節點：{count}",
     chain: "代理鏈",
-    chain_hint: "流量從第一個節點進入，從最後一個節點離開。代理鏈在重新產生設定檔前都有效。",
+    chain_hint: "流量從第一個節點進入，從最後一個節點離開。只要訂閱中有這些節點，代理鏈就持續有效，直到您中斷代理鏈或結束 Nimbro。",
+    chain_lost: "代理鏈未被使用，因為訂閱中沒有節點「{name}」。代理鏈的最後一個節點會看到您自己的位址。",
     chain_too_short: "請至少選擇兩個節點。",
     chain_without_group: "最後一個節點不在任何可選擇它的群組中。",
     chain_group: "使用代理鏈的群組",

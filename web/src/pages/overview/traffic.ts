@@ -3,7 +3,7 @@ import { computed, signal } from "@preact/signals";
 import { call } from "../../bridge.ts";
 import { follow } from "../../feed.ts";
 import type { CoreConnectionsCount, CoreMemory, CoreTraffic } from "../../program.ts";
-import { whileCoreIsShown } from "../../run_state.ts";
+import { coreIsSilent, whileCoreIsShown } from "../../run_state.ts";
 import { settings } from "../../settings.ts";
 import { now, visible } from "../../visibility.ts";
 
@@ -19,11 +19,29 @@ function record({ up, down }: Traffic) {
     lastMinute.value = next.some((second) => second.up || second.down) ? next : idle;
 }
 
+// The core sends a frame each second, also to a feed that is opened again. One that hangs does neither.
+const longestSilence = 7000;
+
 // Once at the page's start, so that the graph is there when the overview is opened.
 export function followTraffic() {
     whileCoreIsShown(() => {
+        let silence: ReturnType<typeof setTimeout> | undefined;
+        function expectFrame() {
+            clearTimeout(silence);
+            coreIsSilent.value = false;
+            silence = setTimeout(() => void (coreIsSilent.value = true), longestSilence);
+        }
         lastMinute.value = idle;
-        return follow<CoreTraffic>((onMessage) => call("plugin:mihomo|ws_traffic", { onMessage }), record);
+        expectFrame();
+        const leave = follow<CoreTraffic>((onMessage) => call("plugin:mihomo|ws_traffic", { onMessage }), (frame) => {
+            expectFrame();
+            record(frame);
+        });
+        return () => {
+            clearTimeout(silence);
+            coreIsSilent.value = false;
+            leave();
+        };
     }, () => visible.value || !settings.value.pause_render_traffic_stats_on_blur);
 }
 

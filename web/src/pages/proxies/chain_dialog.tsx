@@ -22,6 +22,7 @@ function ownNodes(): string[] {
 const setChain = async (chain: string[] | null) =>
     accept(await inTurn(() => call("update_proxy_chain_config_in_runtime", { proxyChainConfig: chain })));
 
+export const endChain = () => setChain(null);
 export const openChainDialog = async () => openDialog(<ChainDialog inUse={await call("get_proxy_chain")} />);
 
 function ChainDialog({ inUse }: { inUse: string[] }) {
@@ -38,7 +39,7 @@ function ChainDialog({ inUse }: { inUse: string[] }) {
         await setChain(chain);
         await call("switch_proxy_node", { groupName: group, proxyName: exit!, unfix: false });
     }
-    const end = inUse.length > 0 && <Button failure={t("chain_failed")} onClick={() => setChain(null).then(close)}>{t("end_chain")}</Button>;
+    const end = inUse.length > 0 && <Button failure={t("chain_failed")} onClick={() => endChain().then(close)}>{t("end_chain")}</Button>;
     return (
         <Dialog size="large" title={t("chain")} edited={draft.edited} submit={t("use_chain")} failure={t("chain_failed")} onSubmit={connect} buttons={end}>
             <p class="hint">{t("chain_hint")}</p>
