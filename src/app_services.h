@@ -132,7 +132,9 @@ struct AppServices {
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
     SelectedNodesActivator node_activator;
-    SelectedNodesReplay replay{{config, core, node_activator, events, [this](auto group, auto node) {
+    SelectedNodesReplay replay{{config, core, node_activator, events,
+                                home_path(HomeEntry::DefaultNodes).value_or(""),
+                                [this](auto group, auto node) {
                                     if (!exiting) tray.show_choice_soon(group, node);
                                 }}};
     Registered<SelectedNodes> selected_nodes{registry, {config, node_activator, events}};

@@ -123,6 +123,7 @@ constexpr std::pair<std::string_view, std::string_view> table[] = {
     {"proxy provider",
      "type! path url proxy interval:int filter exclude-filter exclude-type dialer-proxy size-limit:int "
      "payload:map* age-secret-key health-check:health-check override:override header:lists"},
+    {"group select", "default-selected"},
     {"group url-test", "tolerance:int"},
     {"group load-balance", "strategy"},
     {"health-check", "enable:bool! url interval:int timeout:int lazy:bool expected-status"},

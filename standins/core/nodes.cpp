@@ -57,6 +57,11 @@ std::string object(std::vector<std::pair<Text, std::string>> const& members) {
     }
     return text + "}";
 }
+// What a group begins with; empty if it chooses by itself, or uses its first member.
+std::string default_node(Value const& group, std::string_view type) {
+    return type == "Selector" ? text_in(group, "default-selected") : "";
+}
+
 }  // namespace
 
 Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const& folder)
@@ -81,8 +86,9 @@ Nodes::Nodes(Value const& config, Value const& plan, std::filesystem::path const
         (void)fill(providers_.emplace(key, std::move(made)).first->second);
     }
     for (auto const& group : list_in(config, "proxy-groups")) {
+        auto const& type = group_types.at(text_in(group, "type"));
         groups_.push_back(
-            {group, text_in(group, "name"), group_types.at(text_in(group, "type")), test_url_of(group)});
+            {group, text_in(group, "name"), type, test_url_of(group), default_node(group, type)});
         everything.append(groups_.back().name);
         add_compatible_provider(groups_.back().name, list_in(group, "proxies"), folder);
     }
@@ -355,7 +361,8 @@ Result<> Nodes::unfix(std::string const& group) {
 void Nodes::put_back(Choices::ByGroup const& earlier) {
     std::lock_guard guard(mutex_);
     for (auto& group : groups_)
-        if (auto choice = earlier.find(group.name); choice != earlier.end() && group.selected.empty())
+        if (auto choice = earlier.find(group.name);
+            choice != earlier.end() && group.selected == default_node(group.config, group.type))
             group.selected = choice->second;
 }
 

@@ -8,6 +8,14 @@
 
 namespace tolmo {
 
+namespace {
+
+DefaultNodes default_nodes_in(IRuntime const& runtime) {
+    return runtime.config ? default_nodes(*runtime.config) : DefaultNodes();
+}
+
+}  // namespace
+
 Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait const& wait) {
     Span span("update_core");
     CurrentText const text(*needs_.config.profiles.latest());
@@ -51,6 +59,10 @@ Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait 
     auto const skip =
         needs_.config.profiles.has_draft() ? needs_.replay.skip_selected_nodes_activation() : nullptr;
     TRY(needs_.manager.apply_config_to_core(wait));
+    // The core goes on with a former default node if it was told to use that.
+    auto const& runtime = needs_.config.runtime;
+    if (!skip && default_nodes_in(*runtime.data()) != default_nodes_in(*runtime.latest()))
+        needs_.replay.activate_selected_nodes_with_timeout(wait);
     return outcome;
 }
 

@@ -82,17 +82,35 @@ bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, Proxies c
     });
 }
 
+DefaultNodes default_nodes(Mapping const& config) {
+    DefaultNodes nodes;
+    auto const* groups = config["proxy-groups"].untagged().list();
+    for (auto const& group : groups ? *groups : List()) {
+        auto const* name = group.untagged()["name"].untagged().text();
+        auto const* node = group.untagged()["default-selected"].untagged().text();
+        if (name && node && !node->empty()) nodes[*name] = *node;
+    }
+    return nodes;
+}
+
+Text default_node_of(Text const& name, Proxy const& group, DefaultNodes const& defaults) {
+    auto const named = defaults.find(name);
+    return named != defaults.end() && has_member(group, named->second) ? named->second : group.all->front();
+}
+
 std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> const& selected,
-                                                   Proxies const& proxies) {
+                                                   DefaultNodes const& defaults, Proxies const& proxies) {
     std::vector<ChoiceReset> resets;
     for (auto const& [name, group] : proxies.proxies) {
         bool const is_chosen = std::ranges::any_of(
             selected, [&](PrfSelected const& record) { return record.name == name && record.now; });
         if (is_chosen || name == "GLOBAL" || !has_members(group)) continue;
-        if (group.type == ProxyType::Selector && group.now != group.all->front())
-            resets.push_back({name, group.all->front()});
-        else if (!group.fixed.value_or("").empty())
+        if (group.type == ProxyType::Selector) {
+            if (auto node = default_node_of(name, group, defaults); group.now != node)
+                resets.push_back({name, std::move(node)});
+        } else if (!group.fixed.value_or("").empty()) {
             resets.push_back({name, std::nullopt});
+        }
     }
     return resets;
 }

@@ -42,13 +42,20 @@ SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& sele
 // Whether a second report is needed before anything is given up.
 bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
 
-// The core keeps choices by a group's name, also those made in another profile. This takes them back: the first node
+// The node that a profile names for a group in which nobody has chosen, by group: "default-selected".
+using DefaultNodes = std::map<Text, Text>;
+DefaultNodes default_nodes(Mapping const& config);
+// What such a group uses: the profile's default, or its first member.
+Text default_node_of(Text const& name, corelink::Proxy const& group, DefaultNodes const& defaults);
+
+// The core keeps choices by a group's name, also those made in another profile. This takes them back: the default node
 // for a Selector, and none for a group that can choose by itself. A group with a remembered choice isn't listed.
 struct ChoiceReset {
     Text group;
     std::optional<Text> node;
 };
 std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> const& selected,
+                                                   DefaultNodes const& defaults,
                                                    corelink::Proxies const& proxies);
 
 // The groups that don't use their remembered node yet.

@@ -76,6 +76,13 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
 }
 
 TEST(SelectedNodesPlan, TakesBackWhatWasChosenInAnotherProfile) {
+    auto const defaults = default_nodes(*read_yaml(R"(
+proxy-groups:
+- {name: C, default-selected: b}
+- {name: F, default-selected: later}
+- {name: b, default-selected: ''}
+)")
+                                             ->mapping());
     auto const now = proxies(R"(
 GLOBAL: {type: Selector, all: [DIRECT, A], now: A}
 A: {type: Selector, all: [a, b], now: b}
@@ -83,12 +90,13 @@ B: {type: Selector, all: [a, b], now: b}
 C: {type: Selector, all: [a, b], now: a}
 D: {type: URLTest, all: [a, b], now: b, fixed: b}
 E: {type: URLTest, all: [a, b], now: b, fixed: ''}
+F: {type: Selector, all: [a, b], now: b}
 b: {type: Shadowsocks}
 )");
     std::string resets;
-    for (auto const& [group, node] : choices_of_other_profiles(remembered("B/b"), now))
+    for (auto const& [group, node] : choices_of_other_profiles(remembered("B/b"), defaults, now))
         resets += fmt::format("{}/{} ", group, node.value_or("-"));
-    EXPECT_EQ(resets, "A/a D/- ");
+    EXPECT_EQ(resets, "A/a C/b D/- F/a ");
 }
 
 TEST(SelectedNodesPlan, KnowsWhatIsMissing) {

@@ -2,12 +2,13 @@
 
 #include <fmt/ranges.h>
 
+#include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/profile_list.h"
 #include "core/notify/page_events.h"
 #include "core/selection/core_nodes.h"
-#include "core/selection/selected_nodes_plan.h"
+#include "data/json.h"
 
 namespace tolmo {
 
@@ -34,12 +35,8 @@ public:
                         ->selected.value_or(Selected());
 
         if (needs_.config.core_config.latest()->get_mode() == "global") move_global_off_default();
-        if (!request.completion) take_back_choices_of_other_profiles();
-        if (selected_.empty()) {
-            announce();
-            return {};
-        }
-        if (are_in_place()) {
+        choose_default_nodes(!request.completion);
+        if (selected_.empty() || are_in_place()) {
             announce();
             return {};
         }
@@ -57,6 +54,7 @@ public:
 
 private:
     using Selected = std::vector<PrfSelected>;
+    using Defaults = SelectedNodesReplay::Defaults;
 
     void announce() const {
         if (current_.ended()) return;
@@ -103,20 +101,46 @@ private:
         return groups;
     }
 
-    void take_back_choices_of_other_profiles() {
-        auto const groups = wait_for_loaded_groups();
-        if (!groups) return;
-        for (auto const& [group, node] : choices_of_other_profiles(selected_, *groups)) {
-            if (current_.ended()) return;
-            auto const done = node ? select_group_node_with_timeout(needs_.core, group, *node, current_)
-                                   : needs_.core.unfixed_proxy(group, current_);
-            if (!done)
-                log_warn(category, "{}", done.failure().full());
-            else if (node)
-                in_use_[group] = *node;
-            else if (auto const free = needs_.core.get_group_by_name(group, current_); free && free->now)
-                in_use_[group] = *free->now;
+    // In the groups in which nobody has chosen. What the core remembers for one may be a choice made in another profile,
+    // or a default that has been another: the core keeps what it is told here like a user's choice.
+    void choose_default_nodes(bool is_other_profile) {
+        auto const runtime = needs_.config.runtime.latest();
+        auto const config = runtime->config.value_or(Mapping());
+        Defaults const now{uid_, default_nodes(config)};
+        auto const before = read_json<Defaults>(read_text(needs_.defaults_file).value_or(""));
+        is_other_profile |= before && before->profile != uid_;
+        if (!is_other_profile && before && *before == now) return;
+        if (is_other_profile || before) {
+            wait_until_core_remembers(config);
+            auto const groups = wait_for_loaded_groups();
+            if (!groups) return;
+            for (auto const& [name, node] : choices_of_other_profiles(selected_, now.nodes, *groups)) {
+                if (current_.ended()) return;
+                // In the same profile, any node but the former default was chosen in a panel, and stays.
+                auto const& group = *groups->proxies.find(name);
+                if (is_other_profile || (node && group.now == default_node_of(name, group, before->nodes)))
+                    reset_choice(name, node);
+            }
         }
+        (void)save_file_atomically(needs_.defaults_file, write_json(now), {.lasting = false}).ok();
+    }
+
+    // One that has just started puts its choices back only after it has loaded the providers, and carries no traffic before.
+    void wait_until_core_remembers(Mapping const& config) {
+        if (config["geo-update-interval"].untagged() == Value(0)) return;  // it can't be told then
+        retry_until_done({.attempts = 450, .delay = 100ms}, current_,
+                         [&] { return needs_.core.has_loaded(current_).value_or(false); });
+    }
+
+    void reset_choice(Text const& group, std::optional<Text> const& node) {
+        auto const done = node ? select_group_node_with_timeout(needs_.core, group, *node, current_)
+                               : needs_.core.unfixed_proxy(group, current_);
+        if (!done)
+            log_warn(category, "{}", done.failure().full());
+        else if (node)
+            in_use_[group] = *node;
+        else if (auto const free = needs_.core.get_group_by_name(group, current_); free && free->now)
+            in_use_[group] = *free->now;
     }
 
     SelectedNodesPlan apply_plan(corelink::Proxies const* earlier, corelink::Proxies const& newest) {

@@ -10,6 +10,7 @@
 
 #include "base/threads.h"
 #include "core/selection/selected_nodes_activator.h"
+#include "core/selection/selected_nodes_plan.h"
 
 namespace tolmo {
 
@@ -30,6 +31,7 @@ public:
         corelink::Mihomo const& core;
         SelectedNodesActivator& activator;
         PageEvents& events;
+        std::filesystem::path defaults_file;
         // For the tray, which needn't ask the core for all nodes because of these. Must not wait.
         std::function<void(std::string_view group, std::string_view node)> show_choice;
     };
@@ -43,6 +45,18 @@ public:
     // Also ends the run under way. A plain flag will do: every start runs under the update guard.
     using Skip = std::unique_ptr<SelectedNodesReplay, EndSkip>;
     Skip skip_selected_nodes_activation();
+
+    // Which profile's default nodes the core was last made to use. A file holds it, since the core remembers its nodes over
+    // its end, too.
+    struct Defaults {
+        Text profile;
+        DefaultNodes nodes;
+        bool operator==(Defaults const&) const = default;
+
+        static constexpr Rules rules{.all_defaulted = true};
+        static constexpr auto fields =
+            std::array{field<&Defaults::profile>("profile"), field<&Defaults::nodes>("nodes")};
+    };
 
 private:
     void run_selected_nodes_job(SelectedNodesRequest request, Wait const& current);
