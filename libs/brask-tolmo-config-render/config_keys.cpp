@@ -29,6 +29,15 @@ void lowercase_config_keys(Mapping& config) {
     config = std::move(lowered);
 }
 
+void untag_section_keys(Mapping& config, std::string_view section) {
+    auto const* mapping = config[section].untagged().mapping();
+    if (!mapping || std::ranges::none_of(*mapping, [](Entry const& entry) { return entry.key.tag(); }))
+        return;
+    Mapping plain;
+    for (auto const& [key, value] : *mapping) plain.set(key.untagged(), value);
+    config.set(section, std::move(plain));
+}
+
 void sort_config_keys(Mapping& config) {
     Mapping sorted;
     auto put = [&](std::string_view key) {

@@ -15,6 +15,10 @@ Mapping& edit_section(Mapping& config, std::string_view key);
 // or else the later one, at the earlier position. Keys that are not strings are dropped.
 void lowercase_config_keys(Mapping& config);
 
+// Drops the tags of a section's keys. The core takes a tagged key for the plain one, which the program would neither
+// find nor replace.
+void untag_section_keys(Mapping& config, std::string_view section);
+
 // Puts the keys into the order in which the core's file is written: listeners and switches first,
 // proxies and rules last.
 void sort_config_keys(Mapping& config);

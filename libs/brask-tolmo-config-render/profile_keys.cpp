@@ -61,23 +61,12 @@ bool has_effect(Value const& value) {
     return !value.is_null() && value != Value("") && value != Value(0);
 }
 
-// The core takes a tagged key for the plain one, which the program would neither find nor replace.
-void untag_keys(Mapping& config, std::string_view section) {
-    auto const* mapping = config[section].untagged().mapping();
-    if (!mapping || std::ranges::none_of(*mapping, [](Entry const& entry) { return entry.key.tag(); }))
-        return;
-    Mapping plain;
-    for (auto const& [key, value] : *mapping) plain.set(key.untagged(), value);
-    config.set(section, std::move(plain));
-}
-
 }  // namespace
 
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
-    // All profiles share the core's geo data, so none may replace them by others. Missing ones are still downloaded, and
+    // All profiles share the core's geo data, so no subscription may replace them. Missing ones are still downloaded, and
     // the program brings newer ones. Nobody needs to be told.
     profile.remove_in_order("geo-auto-update");
-    for (auto section : {"dns", "tun", "ntp"}) untag_keys(profile, section);
     std::vector<std::string> removed;
     for (auto const& [key, is_foreign, section] : foreign_keys) {
         auto const* inside = section.empty() ? &profile : profile[section].untagged().mapping();

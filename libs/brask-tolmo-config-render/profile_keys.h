@@ -1,5 +1,5 @@
-// Keys that a profile's own text may not set: those that would open ports of this machine or end the core, and
-// those that can't work here. The user's merge documents and scripts are applied later and may set them.
+// Keys that a subscription may not set: those that would open ports of this machine or end the core, and those that
+// can't work here. The user's own profiles may set them, and so may merge documents and scripts, which are applied later.
 //
 //     auto removed = remove_foreign_profile_keys(profile);      // {"listeners", "interface-name: \"wlan7\""}
 #pragma once

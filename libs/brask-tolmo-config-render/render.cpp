@@ -67,7 +67,9 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     auto const& profile = inputs.profile;
     auto config = std::move(inputs.profile.config);
     lowercase_config_keys(config);  // or a subscription's "Secret" would later replace the user's "secret"
-    RenderResult result{.left_out_keys = remove_foreign_profile_keys(config)};
+    for (auto section : {"dns", "tun", "ntp"}) untag_section_keys(config, section);
+    RenderResult result;
+    if (profile.is_subscription) result.left_out_keys = remove_foreign_profile_keys(config);
     apply_seq_edits(config, profile);
     result.present_keys = top_level_keys(config);
 

@@ -9,6 +9,7 @@ namespace tolmo {
 // A profile with its edit layers. No slot is null; an unused one holds an item that does nothing.
 struct ProfileChainInputs {
     Mapping config{};
+    bool is_subscription = false;  // which may not set every key
     ChainItemHandle profile_merge, profile_script, profile_rules, profile_proxies, profile_groups;
     ChainItemHandle global_merge, global_script;
     std::string profile_name{};
@@ -30,7 +31,7 @@ struct RenderResult {
     Mapping config;
     // Keys of the settings that the user's items tried to change, such as "mixed-port" or "tun.stack".
     std::vector<std::string> discarded_keys;
-    // Keys that the profile may not set, and values that can't work here: "listeners", "tun.device: \"a name\"".
+    // Keys that a subscription may not set, and values that can't work here: "listeners", "tun.device: \"a name\"".
     std::vector<std::string> left_out_keys;
     // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;

@@ -74,9 +74,10 @@ TEST(Render, ItemsActInOrderOnWhatTheSettingsLeft) {
                             Pair("s2", ElementsAre(discarded("mixed-port"), discarded("socks-port")))));
 }
 
-TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
+TEST(Render, ASubscriptionCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
     RenderInputs inputs;
     inputs.enable_builtin_enhanced = true;
+    inputs.profile.is_subscription = true;
     inputs.profile.config = from_yaml(
         "{external-controller: a, secret: b, allow-lan: false, External-Controller: '0.0.0.0:9090',"
         " !tag secret: known, ALLOW-LAN: true, Socks-Port: 1080, Own-Key: kept,"
@@ -92,7 +93,7 @@ TEST(Render, AProfileCannotGetPastTheSettingsWithAnotherSpellingOfTheirKeys) {
     EXPECT_EQ(config["own-key"], Value("kept"));
 }
 
-TEST(Render, AProfilesTextOpensNothingAndNamesNothingThatIsMissing) {
+TEST(Render, ASubscriptionOpensNothingAndNamesNothingThatIsMissing) {
     constexpr auto text = R"(
 Listeners: [{type: http}]
 !!binary bGlzdGVuZXJz: [{type: socks}]
@@ -114,6 +115,7 @@ tun: {!t iproute2-rule-index: 32758, auto-redirect-iproute2-fallback-rule-index:
     RenderInputs inputs;
     inputs.base_config = from_yaml("{external-controller: ':9097', allow-lan: false}");
     inputs.listeners.external_controller = true;
+    inputs.profile.is_subscription = true;
     inputs.profile.config = from_yaml(text);
     auto result = render_config(inputs, Wait());
     EXPECT_THAT(
@@ -129,6 +131,13 @@ tun: {!t iproute2-rule-index: 32758, auto-redirect-iproute2-fallback-rule-index:
     EXPECT_EQ(result.config["ntp"], Value(Mapping{{"server", "x"}}));
     EXPECT_EQ(result.config["tun"], Value(Mapping{{"enable", false}, {"mtu", 1500}}));
     EXPECT_EQ(result.config["dns"], Value(Mapping{{"listen", "127.0.0.1:53"}}));
+
+    inputs.profile.is_subscription = false;
+    auto const own = render_config(inputs, Wait());
+    EXPECT_THAT(own.left_out_keys, IsEmpty());
+    for (auto key : {"listeners", "tunnels", "iptables", "interface-name", "routing-mark"})
+        EXPECT_TRUE(own.config.contains(key)) << key;
+    inputs.profile.is_subscription = true;
 
     inputs.profile.config = from_yaml("{interface-name: lo, external-ui-name: board}");
     inputs.profile.global_merge = merge_item("m", "{listeners: [1], routing-mark: 1, dns: {listen: ':53'}}");

@@ -60,6 +60,19 @@ Result<Endpoints> collect_listener_endpoints(Mapping const& config) {
     return endpoints;
 }
 
+// Those under "listeners", which the core opens before its ports. One with a list of ports is left out.
+Endpoints collect_users_listeners(Mapping const& config) {
+    Endpoints endpoints;
+    auto const* all = config["listeners"].untagged().list();
+    for (auto const& listener : all ? *all : List()) {
+        auto const port = parse_port(listener.untagged()["port"].untagged());
+        auto const* host = listener.untagged()["listen"].untagged().text();
+        auto const ip = parse_host(host && !host->empty() ? host->view() : "0.0.0.0");
+        if (port && ip) endpoints.push_back({"listener", {.ip = *ip, .port = *port}, ListenerTransport::Tcp});
+    }
+    return endpoints;
+}
+
 // Whether two listeners can't be open at once.
 bool overlap(ListenerEndpoint const& a, ListenerEndpoint const& b) {
     auto const &ip = a.address.ip, &other = b.address.ip;
@@ -154,10 +167,12 @@ ListenerProbeOutcome probe_listener_change(std::optional<Mapping> const& current
         return Invalid{
             fmt::format("candidate proxy listener configuration is invalid: {}", wanted.failure().full())};
 
-    for (auto endpoint = wanted->begin(); endpoint != wanted->end(); ++endpoint)
-        if (std::any_of(wanted->begin(), endpoint,
-                        [&](auto const& other) { return overlap(*endpoint, other); }))
-            return Conflict{endpoint->address.port, endpoint->transport};
+    auto taken = collect_users_listeners(candidate);
+    for (auto const& endpoint : *wanted) {
+        if (std::ranges::any_of(taken, [&](auto const& other) { return overlap(endpoint, other); }))
+            return Conflict{endpoint.address.port, endpoint.transport};
+        taken.push_back(endpoint);
+    }
     std::erase_if(*wanted, [&](auto const& endpoint) {
         return std::ranges::any_of(*open, [&](auto const& other) { return overlap(endpoint, other); });
     });

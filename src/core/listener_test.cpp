@@ -160,6 +160,10 @@ TEST_F(ListenerTest, TriesOnlyWhatAChangeAdds) {
     EXPECT_EQ(changed(current, "{mixed-port: '+7897', socks-port: 7898, redir-port: x}"), available);
     EXPECT_EQ(changed({}, "{mixed-port: 7897}"), conflict(7897));
     EXPECT_EQ(changed(current, "{socks-port: 7899, port: 7899}"), conflict(7899));
+    EXPECT_EQ(changed(current, "{mixed-port: 7897, listeners: [{port: 7897}]}"), conflict(7897));
+    EXPECT_EQ(
+        changed(current, "{mixed-port: 7897, listeners: [{port: 7897, listen: 127.0.0.2}, {port: 1-9}]}"),
+        available);
     EXPECT_EQ(changed(current, "{mixed-port: 7898, allow-lan: true}"), available);
     auto const other = listen_at("127.0.0.1:9097");
     EXPECT_EQ(changed(current, "{external-controller: '127.0.0.1:9097'}"), conflict(9097));

@@ -14,6 +14,7 @@ Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles)
     if (!config) return fail("failed to read current profile \"{}\": {}", uid, config.failure().full());
     inputs.config = config.take();
     auto const* profile = TRY(profiles.get_item(uid).context("failed to get current profile \"{}\"", uid));
+    inputs.is_subscription = profile->itype != "local";
     inputs.profile_name = profile->name.value_or("").str();
 
     // For a missing or broken item the slot keeps its default, which does nothing.
@@ -79,8 +80,11 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
                 if (level == "exception")
                     failures.push_back({script, fmt::format("{}.js: {}", script->uid, reason)});
     report_script_failures(std::move(failures));
-    discarded_keys_.report(std::move(rendered.discarded_keys));
-    left_out_keys_.report(std::move(rendered.left_out_keys));
+    // A core that starts before its profile has been checked gets a configuration without one for a moment.
+    if (profiles.current) {
+        discarded_keys_.report(uid, rendered.discarded_keys);
+        left_out_keys_.report(uid, rendered.left_out_keys);
+    }
     auto const is_users = [](ChainItemHandle const& script) { return script->script != default_script; };
     return IRuntime{.config = std::move(rendered.config),
                     .present_keys = std::move(rendered.present_keys),

@@ -3,17 +3,20 @@
 #include <fmt/ranges.h>
 
 #include "base/files.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
-void KeysNotice::report(std::vector<std::string> keys) {
+void KeysNotice::report(std::string_view profile, std::vector<std::string> const& keys) {
+    News news{std::string(profile), fmt::format("{}", fmt::join(keys, ", "))};
     {
         std::lock_guard guard(mutex_);
-        if (keys == last_) return;
-        last_ = keys;
-        auto text = fmt::format("{}", fmt::join(keys, ", "));
-        if (keys.empty() || was_told(text)) return;
-        pending_ = std::move(text);
+        if (news == last_) return;
+        last_ = news;
+        auto const told = told_.empty() ? "" : read_text(told_).value_or("");
+        if (keys.empty() && !told.empty()) (void)remove_file_if_exists(told_).ok();
+        if (keys.empty() || told == news.line()) return;
+        pending_ = std::move(news);
     }
     // The page answers by taking the text, so the mutex must be free by now.
     announce_();
@@ -21,15 +24,10 @@ void KeysNotice::report(std::vector<std::string> keys) {
 
 std::optional<std::string> KeysNotice::take() {
     std::lock_guard guard(mutex_);
-    if (pending_ && !told_.empty())
-        (void)save_file_atomically(told_, read_text(told_).value_or("") + *pending_ + "\n").ok();
-    return std::exchange(pending_, std::nullopt);
-}
-
-bool KeysNotice::was_told(std::string const& text) const {
-    if (told_.empty()) return false;
-    auto const told = "\n" + read_text(told_).value_or("");
-    return told.contains("\n" + text + "\n");
+    auto const news = std::exchange(pending_, std::nullopt);
+    if (!news) return std::nullopt;
+    if (!told_.empty()) (void)save_file_atomically(told_, news->line()).ok();
+    return news->keys;
 }
 
 }  // namespace tolmo

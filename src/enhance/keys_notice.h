@@ -1,6 +1,6 @@
-// Tells the user, once, which keys a build didn't take over.
+// Tells the user which keys a build didn't take over: once for as long as the same profile is built without them.
 //
-//     notice.report({"mixed-port", "tun.stack"});
+//     notice.report("L1", {"mixed-port", "tun.stack"});
 //     notice.take();                                  // "mixed-port, tun.stack"
 #pragma once
 
@@ -9,30 +9,36 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace tolmo {
 
 class KeysNotice {
 public:
-    // `announce` notifies the page that take() has a text. Texts that were taken are remembered in the file `told`,
-    // if one is given, and are never announced again.
+    // `announce` notifies the page that take() has a text. The file `told`, if one is given, holds the text that was
+    // taken last, so that a new start of the program doesn't repeat it.
     explicit KeysNotice(std::function<void()> announce, std::filesystem::path told = {})
         : announce_(std::move(announce)), told_(std::move(told)) {}
 
-    // The keys of one build; nothing is announced if the previous build had the same.
-    void report(std::vector<std::string> keys);
+    // The keys of one build, with the uid of its profile. Nothing is announced if the previous build had the same.
+    void report(std::string_view profile, std::vector<std::string> const& keys);
     // "mixed-port, tun.stack"; each text is returned once. Keys with a value are told again once it is another.
     std::optional<std::string> take();
 
 private:
-    bool was_told(std::string const& text) const;
+    struct News {
+        std::string profile;
+        std::string keys;  // empty if there are none
+        bool operator==(News const&) const = default;
+        std::string line() const { return profile + ": " + keys; }
+    };
 
     std::function<void()> const announce_;
     std::filesystem::path const told_;
     std::mutex mutex_;
-    std::vector<std::string> last_;
-    std::optional<std::string> pending_;
+    News last_;
+    std::optional<News> pending_;
 };
 
 // Keys of the settings, which merge documents and scripts tried to change.

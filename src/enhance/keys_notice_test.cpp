@@ -12,37 +12,38 @@ TEST(KeysNotice, AnnouncesNewsOnce) {
     KeysNotice notice([&] { ++announced; });
     EXPECT_EQ(notice.take(), std::nullopt);
 
-    notice.report({"mixed-port", "tun.stack"});
-    notice.report({"mixed-port", "tun.stack"});
+    notice.report("L1", {"mixed-port", "tun.stack"});
+    notice.report("L1", {"mixed-port", "tun.stack"});
     EXPECT_EQ(announced, 1);
     EXPECT_EQ(notice.take(), "mixed-port, tun.stack");
     EXPECT_EQ(notice.take(), std::nullopt);
 
-    notice.report({"mode"});
-    notice.report({});
+    notice.report("L1", {"mode"});
+    notice.report("L1", {});
     EXPECT_EQ(announced, 2) << "nothing to report is no news";
     EXPECT_EQ(notice.take(), "mode") << "but leaves an older text waiting";
-    notice.report({"mode"});
+    notice.report("L1", {"mode"});
     EXPECT_EQ(announced, 3) << "it came back";
 }
 
-TEST(KeysNotice, TellsNothingTwiceThatItRemembers) {
+TEST(KeysNotice, TellsAgainOnlyWhatHasBeenAwayOrIsAnotherProfiles) {
     TemporaryFolder folder;
     int announced = 0;
     // Each as in a new run of the program.
-    auto const report = [&](std::vector<std::string> keys, bool is_taken) {
+    auto const report = [&](std::string_view profile, std::vector<std::string> const& keys, bool is_taken) {
         KeysNotice notice([&] { ++announced; }, folder.path() / "told");
-        notice.report(std::move(keys));
+        notice.report(profile, keys);
         if (is_taken) notice.take();
     };
-    report({"a", "b"}, false);
-    report({"a", "b"}, true);
+    report("L1", {"a", "b"}, false);
+    report("L1", {"a", "b"}, true);
     EXPECT_EQ(announced, 2) << "no page was there to take it";
-    report({"a", "b"}, true);
+    report("L1", {"a", "b"}, true);
     EXPECT_EQ(announced, 2);
-    report({"a"}, true);
-    report({"b"}, true);
-    report({"a"}, true);
+    report("L2", {"a", "b"}, true);
+    EXPECT_EQ(announced, 3);
+    report("L2", {}, true);
+    report("L2", {"a", "b"}, true);
     EXPECT_EQ(announced, 4);
 }
 
@@ -51,7 +52,7 @@ TEST(KeysNotice, CanBeTakenWhileItIsAnnounced) {
     std::optional<std::string> taken;
     KeysNotice created([&] { taken = notice->take(); });
     notice = &created;
-    created.report({"mode"});
+    created.report("L1", {"mode"});
     EXPECT_EQ(taken, "mode");
 }
 
