@@ -54,6 +54,7 @@
 #include "feat/dns_override_sync.h"
 #include "feat/node_switch.h"
 #include "feat/node_tests.h"
+#include "feat/open_connections.h"
 #include "feat/profile.h"
 #include "feat/profile_switch.h"
 #include "feat/proxy_ports.h"
@@ -205,7 +206,9 @@ struct AppServices {
     Registered<ServiceCommands> service_commands{
         registry, {config, changes, core_manager, run_state, reconciler, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
-    Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, pool}};
+    OpenConnections connections{core, pool};
+    Registered<NodeSwitch> node_switch{registry,
+                                       {config, core, selected_nodes, events, tray, connections, pool}};
     Registered<NodeTests> node_tests{registry, core, tray, pool};
     Registered<BraskMode> mode{registry, {config, core, changes, core_manager, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
@@ -213,11 +216,11 @@ struct AppServices {
                                       {config, changes, updater, events, logs, run_state, core_manager,
                                        service_core, updates, auto_backup, shell_effects}};
     Registered<DnsSettings> dns{registry, {config, chain.files(), changes, updater, validator, events}};
-    Registered<ProfileSwitch> profile_switch{registry,
-                                             {config, changes, updater, node_activator, events, core}};
-    Registered<Profiles> profiles{
-        registry,
-        {config, validator, changes, updater, node_activator, profile_timer, tray, events, auto_backup}};
+    Registered<ProfileSwitch> profile_switch{
+        registry, {config, changes, updater, node_activator, events, run_state, core, connections}};
+    Registered<Profiles> profiles{registry,
+                                  {config, generator, validator, changes, updater, node_activator,
+                                   profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry,
                                             {config, downloader, changes, profile_timer, events, core}};
     Registered<BackupRestore> restore{registry,

@@ -1,10 +1,14 @@
 // The program's main job: it runs the core with the user's profile, and the page uses it.
+#include <future>
+
 #include <gmock/gmock.h>
 
 #include "data/json.h"
+#include "http/client.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
+#include "tests/support/web_servers.h"
 
 namespace tolmo {
 namespace {
@@ -237,26 +241,46 @@ items:
     EXPECT_EQ(groups(program), "Other: DIRECT, runtime");
     EXPECT_EQ(home.document("profiles.yaml")["current"], Value("L2"));
 
-    EXPECT_THAT(changes(), HasSubstr("DELETE /connections \n"));
+    changes();
     EXPECT_EQ(switch_to("L2"), Value(Mapping{{"status", "valid"}}));
     EXPECT_EQ(changes(), "");
-    program.call("patch_tolmo_config", {{"payload", Mapping{{"auto_close_connection", false}}}});
-    EXPECT_EQ(switch_to("L1"), Value(Mapping{{"status", "valid"}}));
-    EXPECT_EQ(switch_to("L2"), Value(Mapping{{"status", "valid"}}));
-    EXPECT_THAT(changes(), testing::Not(HasSubstr("DELETE")));
 
     EXPECT_EQ(switch_to("L3")["status"], Value("invalid"));
     EXPECT_EQ(groups(program), "Other: DIRECT, runtime");
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
 }
 
+TEST_F(RunningProgram, ClosesOnlyWhatRanThroughANodeOfThePreviousProfile) {
+    home.write("profiles.yaml",
+               "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
+               "L2.yaml}]}");
+    home.write("profiles/L2.yaml", "rules: ['MATCH,DIRECT']");
+    home.plan_core("connections: 3");  // which go directly
+    DrivenProgram program(home.path());
+    program.shell("started");
+    WebServer server;
+    server.hold(true);
+    auto download = std::async(std::launch::async, [&] {
+        return http::send({.url = server.url(), .proxy = "http://127.0.0.1:7897"},
+                          Wait(std::chrono::minutes(1)))
+            .ok();
+    });
+    server.requests(1);
+    program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}});
+    EXPECT_FALSE(download.get());
+    std::size_t closes = 0;
+    for (auto const& request : core_journal(home.path(), "request")) closes += request["method"] == "DELETE";
+    EXPECT_EQ(closes, 1u);
+}
+
 TEST_F(RunningProgram, ANodeChosenInOneProfileIsNotUsedByAnother) {
     home.write("profiles.yaml",
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
                "L2.yaml}]}");
-    home.write("profiles/L2.yaml",
-               "{proxies: [{name: JP, type: ss, server: a, port: 1, cipher: none, password: x}], "
-               "proxy-groups: [{name: Main, type: select, proxies: [JP, DIRECT]}]}");
+    home.write(
+        "profiles/L2.yaml",
+        "{proxies: [{name: JP, type: ss, server: a, port: 1, cipher: none, password: x}], "
+        "proxy-groups: [{name: Main, type: select, proxies: [REJECT, JP, DIRECT], default-selected: JP}]}");
     DrivenProgram program(home.path());
     program.shell("started");
     auto const uses = [&](std::string_view uid, std::string_view node) {

@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "core/tray/tray.h"
+#include "feat/open_connections.h"
 #include "feat/parent_selector.h"
 
 namespace tolmo {
@@ -27,8 +28,11 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
             left.push_back(*std::move(parent));
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
     if (!left.empty())
-        tasks_.run(
-            [this, left = std::move(left)](Wait const& wait) { close_connections_after_switch(left, wait); });
+        tasks_.run([this, left = std::move(left)](Wait const& wait) {
+            needs_.connections.close(needs_.connections.find(wait, [&](corelink::Connection const& one) {
+                return std::ranges::find_first_of(one.chains, left) != one.chains.end();
+            }));
+        });
     if (unfix)
         needs_.tray.refresh_soon();
     else
@@ -64,7 +68,7 @@ std::optional<Text> NodeSwitch::current_node(std::string const& group, Wait cons
 // A group that no rule leads to would be chosen for nothing. So the selector that lists it uses it from now
 // on; gives that selector's name.
 std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, Wait const& wait) const {
-    auto const& [config, core, selected_nodes, events, tray, pool] = needs_;
+    auto const& [config, core, selected_nodes, events, tray, connections, pool] = needs_;
     if (!config.settings.data()->auto_switch_selector_group.value_or(true)) return std::nullopt;
     if (config.core_config.data()->get_mode().value_or("rule") != "rule") return std::nullopt;
     auto const runtime = config.runtime.latest();
@@ -91,34 +95,6 @@ std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, 
         log_warn(LogCategory::Config, "Failed to persist proxy selection for {}: {}", *parent,
                  remembered.failure().message());
     return parent;
-}
-
-void NodeSwitch::close_connections_after_switch(std::vector<Text> const& through, Wait const& wait) {
-    auto open = needs_.core.get_connections(wait);
-    if (!open) {
-        log_warn(LogCategory::Core, "Failed to read connections after switching proxy: {}",
-                 open.failure().message());
-        return;
-    }
-    // Side by side, so that a slow one doesn't hold up the rest, but without a thread for each of thousands.
-    constexpr std::size_t max_parallel = 16;
-    std::array<std::vector<Text>, max_parallel> shares;
-    std::size_t count = 0;
-    for (auto const& connection : open->connections.value_or(std::vector<corelink::Connection>()))
-        if (std::ranges::find_first_of(connection.chains, through) != connection.chains.end())
-            shares[count++ % max_parallel].push_back(connection.id);
-    for (auto& share : shares)
-        if (!share.empty())
-            tasks_.run([this, ids = std::move(share)](Wait const& wait) {
-                for (auto const& id : ids) close_connection_after_switch(id, wait);
-            });
-}
-
-void NodeSwitch::close_connection_after_switch(std::string_view id, Wait const& wait) const {
-    if (wait.ended()) return;
-    if (auto closed = needs_.core.close_connection(id, wait); !closed)
-        log_warn(LogCategory::Core, "Failed to close connection {} after switching proxy: {}", id,
-                 closed.failure().message());
 }
 
 }  // namespace tolmo

@@ -10,6 +10,7 @@
 
 namespace tolmo {
 
+class OpenConnections;
 class Tray;
 
 class NodeSwitch {
@@ -20,6 +21,7 @@ public:
         SelectedNodes& selected_nodes;
         PageEvents& events;
         Tray& tray;
+        OpenConnections& connections;
         ThreadPool& pool;
     };
     explicit NodeSwitch(Needs needs) : needs_(needs), tasks_(needs.pool) {}
@@ -34,8 +36,6 @@ private:
     Result<> require_kept(std::string const& group, std::string const& node, Wait const& wait) const;
     std::optional<Text> current_node(std::string const& group, Wait const& wait) const;
     std::optional<Text> point_parent_selector(std::string const& group, Wait const& wait) const;
-    void close_connections_after_switch(std::vector<Text> const& through, Wait const& wait);
-    void close_connection_after_switch(std::string_view id, Wait const& wait) const;
 
     Needs const needs_;
     Tasks tasks_;

@@ -1,8 +1,12 @@
 #include "feat/profile_switch.h"
 
+#include <set>
+
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
+#include "core/runstate/run_state.h"
 #include "core/validate/notice.h"
+#include "feat/open_connections.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -25,16 +29,27 @@ Result<ValidationOutcome> ProfileSwitch::switch_profile(Wait const& wait, std::s
 Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optional<Text> const& target,
                                                        Wait const& wait) {
     auto const orders = needs_.core.configuration_orders();
+    auto const core = needs_.run_state.readiness();
     auto outcome =
         needs_.changes.make(std::move(change), wait, [&](Change& change) -> Result<ValidationOutcome> {
             // The configuration is built from the draft. The committed list changes only with the core.
             needs_.config.profiles.draft_mut([&](IProfiles& list) { list.set_current(target); });
             auto outcome = TRY(needs_.updater.update_core_to_usable_text(change, wait));
+            if (!outcome.is_valid()) {
+                TRY(needs_.updater.mark_unused_profile(change, outcome));
+                return outcome;
+            }
             // The current profile can be chosen again, and the core goes on with it.
             bool const is_switch = needs_.config.profiles.data()->current != target ||
                                    needs_.core.configuration_orders() != orders;
-            TRY(outcome.is_valid() ? commit_switch(change, target, is_switch, wait)
-                                   : needs_.updater.mark_unused_profile(change, outcome));
+            // At once, since the next ones go through the new profile's nodes. Another core has none of the earlier ones.
+            bool const has_earlier_ones = is_switch && needs_.run_state.readiness() == core;
+            auto const outdated = has_earlier_ones ? connections_through_nodes(wait) : std::vector<Text>();
+            TRY(commit_switch(change, target, wait));
+            if (is_switch) needs_.activator.submit({});
+            needs_.connections.close(outdated);
+            needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+            if (target) needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());
             return outcome;
         });
     if (outcome && outcome->is_valid()) return outcome;
@@ -42,27 +57,39 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
     return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().full());
 }
 
-Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const& target, bool is_switch,
-                                      Wait const& wait) {
+Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait) {
     needs_.config.profiles.discard();
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& list) -> Result<bool> {
         list.set_current(target);
         return true;
     }));
-    TRY(change.commit());
-    if (is_switch) leave_previous_profile(wait);
-    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (target) needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());
-    return {};
+    return change.commit();
 }
 
-void ProfileSwitch::leave_previous_profile(Wait const& wait) {
-    needs_.activator.submit({});
-    // A reload leaves open connections alone, and they go on through the previous profile's nodes.
-    if (needs_.config.settings.data()->auto_close_connection.value_or(false))
-        if (auto closed = needs_.core.close_all_connections(wait); !closed)
-            log_warn(LogCategory::Core, "Failed to close connections after switching the profile: {}",
-                     closed.failure().message());
+namespace {
+
+// The built-in ones, and those of the configuration.
+std::set<Text> direct_nodes(IRuntime const& runtime) {
+    std::set<Text> names{"DIRECT", "COMPATIBLE"};
+    auto const* nodes = runtime.config ? (*runtime.config)["proxies"].untagged().list() : nullptr;
+    for (auto const& node : nodes ? *nodes : List())
+        if (auto const* name = node.untagged()["name"].untagged().text();
+            name && node.untagged()["type"].untagged() == "direct")
+            names.insert(*name);
+    return names;
+}
+
+}  // namespace
+
+// A reload leaves open connections alone, and they go on through the previous profile's nodes. What goes directly has
+// none. The core's own requests stay, too: it may be loading the new profile's rules.
+std::vector<Text> ProfileSwitch::connections_through_nodes(Wait const& wait) const {
+    if (!needs_.config.settings.data()->auto_close_connection.value_or(false)) return {};
+    auto const direct = direct_nodes(*needs_.config.runtime.data());
+    return needs_.connections.find(wait, [&](corelink::Connection const& one) {
+        return one.metadata.type != corelink::InboundType::Inner && !one.chains.empty() &&
+               !direct.contains(one.chains.front());
+    });
 }
 
 // The notice names the profile, since the one in use stays another.

@@ -10,6 +10,9 @@
 
 namespace tolmo {
 
+class OpenConnections;
+class RunState;
+
 struct ProfileSelection {
     std::optional<Text> current;
 
@@ -25,7 +28,9 @@ public:
         RuntimeUpdater& updater;
         SelectedNodesActivator& activator;
         PageEvents& events;
+        RunState const& run_state;
         corelink::Mihomo const& core;
+        OpenConnections& connections;
     };
     explicit ProfileSwitch(Needs needs) : needs_(needs) {}
 
@@ -38,9 +43,8 @@ public:
 private:
     Result<ValidationOutcome> switch_within(Change change, std::optional<Text> const& target,
                                             Wait const& wait);
-    Result<> commit_switch(Change& change, std::optional<Text> const& target, bool is_switch,
-                           Wait const& wait);
-    void leave_previous_profile(Wait const& wait);
+    Result<> commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait);
+    std::vector<Text> connections_through_nodes(Wait const& wait) const;
     void report_switch_failure(Result<ValidationOutcome> const& outcome, std::optional<Text> const& target);
 
     Needs const needs_;
