@@ -20,7 +20,7 @@ TEST(ProfileErrors, AreFoundInTheFailureAndHaveADiagnosticForm) {
     auto refusal = [](std::string_view body) {
         return diagnostic_form<RemoteProfileError>(parse_subscription_response({}, {}, body).failure());
     };
-    EXPECT_EQ(refusal("rules: []"), "MissingProviders");
+    EXPECT_EQ(refusal("mode: rule"), "MissingProviders");
     EXPECT_EQ(refusal("<p>"), "Foreign(WebPage)");
     EXPECT_EQ(refusal("- 1"), R"(InvalidYaml("the document is not a mapping"))");
 }

@@ -39,9 +39,9 @@ Result<Mapping> read_configuration(std::string_view text) {
 
 Result<> check_configuration(std::string_view text) {
     auto document = read_configuration(text);
-    bool const is_profile =
-        document && (document->contains("proxies") || document->contains("proxy-providers"));
-    if (is_profile) return {};
+    // The core also takes groups and rules alone, such as those of a list of blocked sites.
+    constexpr std::array keys = {"proxies", "proxy-providers", "proxy-groups", "rules"};
+    if (document && std::ranges::any_of(keys, [&](auto key) { return document->contains(key); })) return {};
     if (auto const kind = recognise_foreign_text(text))
         return RemoteProfileError(remote_profile::Foreign{*kind});
     if (!document)

@@ -26,6 +26,8 @@ TEST(SubscriptionResponse, HoldsAConfigurationWithProxies) {
              {"# nothing", missing},
              {"---", missing},
              {"Proxies: []", missing},
+             {"proxy-groups: []\nproxies: []", ""},
+             {"rules: ['MATCH,DIRECT']", ""},
              {"null", invalid},
              {"no such user", invalid},
              {"[]", invalid},

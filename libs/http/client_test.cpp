@@ -87,6 +87,7 @@ TEST(Client, SaysWhyThereIsNoReply) {
             return {.status = 302, .headers = {{"Location", "file:///etc/passwd"}}};
         return {.body = std::string(1001, 'x')};
     });
+    RawServer const closing("");
     struct Case {
         Request request;
         NoReply::Reason reason;
@@ -103,6 +104,7 @@ TEST(Client, SaysWhyThereIsNoReply) {
              {{.url = url(server, "/file"), .redirects = 3}, bad_request},
              {{.url = url(server), .largest_body = 1000}, too_large},
              {{.url = fmt::format("https://127.0.0.1:{}/", server.port())}, tls},
+             {{.url = fmt::format("https://127.0.0.1:{}/", closing.port())}, broken},
          }) {
         auto reply = send(request, Wait(5s));
         ASSERT_FALSE(reply) << request.url;

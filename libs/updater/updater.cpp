@@ -74,7 +74,8 @@ Result<std::optional<OfferedUpdate>> Updater::check(Wait const& wait) const {
         if (manifest && should_offer_update(current, manifest->version)) return std::move(manifest->update);
         if (manifest) return std::nullopt;
         if (wait.ended()) return wait.failure();
-        failure = fail("could not read the update manifest {}: {}", endpoint, manifest.failure().full());
+        failure = manifest.failure().context(
+            fmt::format("could not read the update manifest {}: {}", endpoint, manifest.failure().full()));
         log_debug(LogCategory::System, "{}", failure.message());
     }
     return failure;

@@ -91,6 +91,10 @@ std::optional<std::int64_t> get_next_update_time(ProfileTimer& timer, Wait const
     return timer.next_update_time(uid);
 }
 
+std::vector<std::string> get_failed_updates(ProfileTimer& timer, Wait const&) {
+    return timer.failed_updates();
+}
+
 }  // namespace
 
 std::span<Command const> profile_commands() {
@@ -110,6 +114,7 @@ std::span<Command const> profile_commands() {
         command<&DeepLinks::answer_link_question>("answer_link_question", {"id", "import"}),
         command<update_profile>("update_profile", {"index", "option"}).fails_briefly("PROFILE_UPDATE_FAILED"),
         command<get_next_update_time>("get_next_update_time", {"uid"}).may_fail(),
+        command<get_failed_updates>("get_failed_updates"),
         command<&Profiles::reorder_profile>("reorder_profile", {"active_id", "over_id"})
             .fails_briefly("PROFILE_REORDER_FAILED"),
         command<&Profiles::delete_profile>("delete_profile", {"index"}).fails("PROFILE_DELETE_FAILED"),

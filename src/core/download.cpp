@@ -56,6 +56,16 @@ Result<http::Reply> run_http_get(http::Request request, bool wants_any_body, Dur
 
 }  // namespace
 
+bool lacks_answer(Failure const& failure) {
+    using enum Reason;
+    auto const* why = failure.find<http::NoReply>();
+    if (!why) return failure.find<TimedOut>();
+    return why->status == 0 &&
+           std::ranges::count(std::array{unknown_host, refused, unreachable, broken}, why->reason) > 0;
+}
+
+Duration pause_without_answer(Duration previous) { return std::clamp<Duration>(2 * previous, 1min, 10min); }
+
 Result<http::Reply> Downloader::http_get(std::string_view url, HttpRequestOptions const& options,
                                          Wait const& wait) const {
     auto reply = TRY(http_get_raw(url, options, wait));

@@ -43,6 +43,12 @@ struct LegacyTls {
     }
 };
 
+// Whether nobody has answered at all, as without a network. Another try may well succeed soon.
+bool lacks_answer(Failure const& failure);
+// The pause before another try if nobody has answered, given the one before this try. It grows, but a network that comes
+// late is noticed within minutes.
+Duration pause_without_answer(Duration previous);
+
 class Downloader {
 public:
     struct ProxyAddress {

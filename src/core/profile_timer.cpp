@@ -5,6 +5,7 @@
 #include "base/unix_time.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
+#include "core/download.h"
 #include "core/notify/page_events.h"
 #include "tracing-marlow/span.h"
 
@@ -57,10 +58,32 @@ void ProfileTimer::refresh() {
     for (auto const& [uid, row] : rows) table_->entries[uid].interval_minutes = row.interval_minutes;
 }
 
+void ProfileTimer::on_updated(std::string const& uid) {
+    refresh();
+    std::lock_guard guard(table_->mutex);
+    auto const found = table_->entries.find(uid);
+    if (found == table_->entries.end() || found->second.in_flight || !table_->is_initialised) return;
+    auto& entry = found->second;
+    entry.has_failed = false;
+    schedule_timer_task(uid, entry, saturated<std::chrono::minutes>(entry.interval_minutes));
+}
+
+std::vector<std::string> ProfileTimer::failed_updates() const {
+    std::lock_guard guard(table_->mutex);
+    std::vector<std::string> uids;
+    for (auto const& [uid, entry] : table_->entries)
+        if (entry.has_failed) uids.push_back(uid);
+    return uids;
+}
+
 std::optional<std::int64_t> ProfileTimer::next_update_time(std::string const& uid) const {
     std::lock_guard guard(table_->mutex);
     auto const entry = table_->entries.find(uid);
     if (entry == table_->entries.end() || entry->second.retired) return std::nullopt;
+    if (entry->second.has_failed) {
+        auto const left = std::chrono::ceil<std::chrono::seconds>(entry->second.due - Clock::now());
+        return unix_time() + std::max<std::int64_t>(left.count(), 0);
+    }
     auto const profiles = needs_.config.profiles.latest();
     auto const item = profiles->get_item(uid);
     auto const updated = item ? (*item)->updated.value_or(0) : 0;
@@ -123,14 +146,13 @@ void ProfileTimer::start_timer_task(std::string const& uid) {
     found->second.in_flight = true;
     log_debug(category, "Starting timer task: uid={}", uid);
     tasks_.run([this, uid](Wait const& wait) {
-        run_timer_task(uid, wait);
-        finish_timer_task(uid);
+        finish_timer_task(uid, run_timer_task(uid, wait));
         // Last, so that the next countdown is running by the time the page gets the event.
         needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_completed>({std::string(uid)});
     });
 }
 
-void ProfileTimer::run_timer_task(std::string const& uid, Wait const& wait) const {
+Result<> ProfileTimer::run_timer_task(std::string const& uid, Wait const& wait) const {
     for (Wait const soon(wait, 5s); !needs_.resolve_done && !soon.ended(); sleep_for(200ms, soon))
         log_debug(category, "Waiting for resolve to be done...");
 
@@ -138,22 +160,29 @@ void ProfileTimer::run_timer_task(std::string const& uid, Wait const& wait) cons
     span.record("uid", uid);
     log_debug(category, "Running timer task for profile: {}", uid);
     needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_started>({std::string(uid)});
-    bool const has_returned = run_contained([&] {
-        if (auto updated = needs_.update(uid, wait))
-            log_debug(category, "timer task completed for uid: {}", uid);
-        else
-            log_error(category, "Failed to update profile uid {}: {}", uid,
-                      mask_urls_in_text(updated.failure().full()));
-    });
-    if (!has_returned) log_error(category, "Profile update worker panicked");
+    Result<> updated = fail("Profile update worker panicked");
+    bool const has_returned = run_contained([&] { updated = needs_.update(uid, wait); });
+    if (!has_returned)
+        log_error(category, "{}", updated.failure().message());
+    else if (!updated)
+        log_error(category, "Failed to update profile uid {}: {}", uid,
+                  mask_urls_in_text(updated.failure().full()));
+    else
+        log_debug(category, "timer task completed for uid: {}", uid);
+    return updated;
 }
 
-void ProfileTimer::finish_timer_task(std::string const& uid) {
+void ProfileTimer::finish_timer_task(std::string const& uid, Result<> const& updated) {
     std::lock_guard guard(table_->mutex);
     auto& entry = table_->entries.at(uid);
     entry.in_flight = false;
+    entry.has_failed = !updated;
+    bool const was_reached = updated || !updated.failure().find<ServerNotReached>();
+    entry.retry_pause = was_reached ? Duration() : pause_without_answer(entry.retry_pause);
+    auto const interval = saturated<std::chrono::minutes>(entry.interval_minutes);
     if (!entry.retired)
-        return schedule_timer_task(uid, entry, saturated<std::chrono::minutes>(entry.interval_minutes));
+        return schedule_timer_task(uid, entry,
+                                   was_reached ? interval : std::min(entry.retry_pause, interval));
     table_->entries.erase(uid);
     log_debug(category, "Dropped retired timer task now that its update finished: uid={}", uid);
 }

@@ -3,12 +3,15 @@
 //     timer.init();       // once the program has started: overdue subscriptions are refreshed now
 //     timer.refresh();    // after every change of the list of profiles
 //
-// Countdowns follow `Clock`, so they go on while the machine sleeps. An item has at most one automatic
-// update at a time; the next one comes a whole interval after it has ended, whether it failed or not.
+// Countdowns follow `Clock`, so they go on while the machine sleeps. An item has at most one automatic update at a time;
+// the next one comes a whole interval after it has ended, whether it failed or not. Only what no server has answered, as
+// without a network, is tried again within minutes.
 // All functions but `stop` may be called from any thread and never wait.
 #pragma once
 
 #include <map>
+#include <string>
+#include <vector>
 
 #include "base/threads.h"
 
@@ -17,6 +20,12 @@ namespace tolmo {
 class Config;
 class PageEvents;
 struct IProfiles;
+
+// Fails an update for which no server was reached.
+struct ServerNotReached {
+    std::string text;
+    std::string const& message() const { return text; }
+};
 
 struct TimerRow {
     std::uint64_t interval_minutes;
@@ -43,8 +52,13 @@ public:
     void init();
     // Follows the committed list. An item whose interval is unchanged keeps its countdown.
     void refresh();
-    // The item's `updated` plus its interval, in Unix seconds; its countdown may end at another time.
+    // For an item that has just been updated, whoever asked for that: the next update comes a whole interval later. The
+    // server may also have named a first interval.
+    void on_updated(std::string const& uid);
+    // The item's `updated` plus its interval, in Unix seconds; after a failure, when it is tried again.
     std::optional<std::int64_t> next_update_time(std::string const& uid) const;
+    // The items whose latest automatic update has failed.
+    std::vector<std::string> failed_updates() const;
     // Ends the countdowns for good, and cancels and awaits the running updates.
     void stop();
 
@@ -54,7 +68,9 @@ private:
         Instant due = Instant::max();
         Timer timer;
         bool in_flight = false;
-        bool retired = false;  // it left the list during its update
+        bool has_failed = false;
+        Duration retry_pause{};  // none unless no server was reached
+        bool retired = false;    // it left the list during its update
     };
     // Shared with the timers' callbacks, which may outlast this object.
     struct Table {
@@ -69,8 +85,8 @@ private:
     void schedule_timer_task(std::string const& uid, Entry& entry, Duration delay);
     void start_timer_task(std::string const& uid);
 
-    void run_timer_task(std::string const& uid, Wait const& wait) const;
-    void finish_timer_task(std::string const& uid);
+    Result<> run_timer_task(std::string const& uid, Wait const& wait) const;
+    void finish_timer_task(std::string const& uid, Result<> const& updated);
 
     Needs const needs_;
     std::shared_ptr<Table> const table_ = std::make_shared<Table>();

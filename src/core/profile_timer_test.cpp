@@ -77,11 +77,12 @@ protected:
     PageEvents events{shell, exiting, pool};
     Config config{[](std::string_view, std::string const&) {}};
     std::counting_semaphore<> may_finish{0};
+    Failure failure = fail("the server is down");
     ProfileTimer timer{
         {config, events, pool, resolve_done, [this](std::string const&, Wait const& wait) -> Result<> {
              while (!may_finish.try_acquire_for(10ms) && !wait.ended()) {
              }
-             return fail("the server is down");
+             return failure;
          }}};
 };
 
@@ -118,6 +119,29 @@ TEST_F(ProfileTimerTest, FollowsChangesDuringAnUpdateOnceItHasEnded) {
     set_interval({});
     finish(2);
     pass(5h, 2);
+}
+
+TEST_F(ProfileTimerTest, TriesAgainWithinMinutesIfNoServerWasReached) {
+    failure = ServerNotReached{"no network"};
+    set_interval(60, 1);
+    timer.init();
+    pass(0s, 1);
+    finish(1);
+    EXPECT_THAT(timer.failed_updates(), testing::ElementsAre("R1"));
+    EXPECT_GE(timer.next_update_time("R1"), std::time(nullptr)) << "not an hour after the last success";
+    pass(50s, 1);
+    pass(11s, 2);
+    finish(2);
+    pass(61s, 2);
+    pass(1min, 3);
+    failure = fail("404");
+    finish(3);
+    pass(50min, 3);
+    timer.on_updated("R1");
+    EXPECT_THAT(timer.failed_updates(), testing::IsEmpty());
+    pass(50min, 3);
+    pass(11min, 4);
+    finish(4);
 }
 
 TEST_F(ProfileTimerTest, BearsAnyNumber) {

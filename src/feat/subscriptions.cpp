@@ -32,18 +32,17 @@ RequestProxyKind configured_route(PrfOption const& option) {
     return option.with_proxy.value_or(false) ? RequestProxyKind::System : RequestProxyKind::None;
 }
 
-// No answer came from the server itself.
-struct ServerNotReached {
-    std::string text;
-    std::string const& message() const { return text; }
-};
-
 // So the core answers for a server that it can't reach.
 bool is_gateway_failure(int status) { return status >= 502 && status <= 504; }
 
 bool is_cancelled(Failure const& failure) { return failure.find<Stopped>(); }
 
 std::string masked(Failure const& failure) { return mask_urls_in_text(failure.full()); }
+
+// The outermost text, but only the cause names the line of an error in a downloaded text.
+std::string main_reason(Failure const& failure) {
+    return failure.find<RemoteProfileError>() ? masked(failure) : mask_urls_in_text(failure.message());
+}
 
 }  // namespace
 
@@ -59,12 +58,15 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
     auto const reply = needs_.downloader.http_get(url.text(), request, wait);
     if (!reply) {
         if (!is_cancelled(reply.failure())) sleep_for(100ms, wait);
-        return reply.failure().context(ServerNotReached{"failed to fetch remote profile"});
+        constexpr std::string_view text = "failed to fetch remote profile";
+        return lacks_answer(reply.failure()) ? reply.failure().context(ServerNotReached{std::string(text)})
+                                             : reply.failure().context(std::string(text));
     }
     if (!http::is_success(reply->status)) {
         auto text =
             fmt::format("failed to fetch remote profile with status {}", http::status_text(reply->status));
-        return is_gateway_failure(reply->status) ? Failure(ServerNotReached{std::move(text)}) : Failure(text);
+        bool const is_proxys = route != RequestProxyKind::None && is_gateway_failure(reply->status);
+        return is_proxys ? Failure(ServerNotReached{std::move(text)}) : Failure(text);
     }
     auto const parsed = TRY(parse_subscription_response(url, reply->headers, reply->body));
     return RemoteProfileData{.url = url.text(),
@@ -133,8 +135,10 @@ Result<> Subscriptions::create_profile(Wait const& wait, ProfileCreate const& fo
     if (!form.itype) return fail("type should not be null");
     if (form.itype != "local" && form.itype != "remote")
         return fail("invalid profile item type \"{}\"", *form.itype);
-    auto profile = form.itype == "local" ? new_local_profile(form, content) : TRY(create_remote(form, wait));
-    auto const uid = add(std::move(profile), wait);
+    auto profile =
+        form.itype == "local" ? Result<PrfItem>(new_local_profile(form, content)) : create_remote(form, wait);
+    if (!profile) return profile.failure().context(main_reason(profile.failure()));
+    auto const uid = add(profile.take(), wait);
     if (uid) return {};
     auto const text = masked(uid.failure());
     log_error(LogCategory::Cmd, "failed to create the profile: {}", text);
@@ -146,7 +150,7 @@ void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wa
     bool const had_current = needs_.config.profiles.latest()->current.has_value();
     auto profile = create_remote({{.name = link.name, .url = link.url}}, wait);
     if (!profile) {
-        auto const message = mask_urls_in_text(profile.failure().message());
+        auto const message = main_reason(profile.failure());
         log_error(LogCategory::Config, "failed to parse profile from url: {}", message);
         return events.post_notice(NoticeStatus::ImportSubUrlError, message);
     }
@@ -259,14 +263,16 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     span.record("uid", *item.uid);
     auto const option = merge_options(item.option, given).value_or(PrfOption());
     auto const name = item.name.value_or("UnKnown Profile");
-    bool used_fallback = false;
+    bool used_fallback = false, has_answered = false;
     auto const attempt = [&](Strategy const& strategy) {
         used_fallback = strategy.route.has_value();
-        return fetch_with_strategy(*item.url, option, strategy, wait);
+        auto data = fetch_with_strategy(*item.url, option, strategy, wait);
+        has_answered |= data || !data.failure().find<ServerNotReached>();
+        return data;
     };
     auto data = try_alternatives(strategies, attempt, is_cancelled);
     if (!data) {
-        auto message = mask_urls_in_text(data.failure().message());
+        auto message = main_reason(data.failure());
         if (kind == UpdateKind::Manual && !is_cancelled(data.failure())) {
             // In TUN mode the direct route leads through the core too.
             if (data.failure().find<ServerNotReached>() &&
@@ -275,14 +281,14 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
             needs_.events.post_notice(NoticeStatus::UpdateFailedEvenWithBrask,
                                       fmt::format("{} - {}", name, message));
         }
-        return Failure(message);
+        return has_answered ? Failure(message) : Failure(ServerNotReached{message});
     }
 
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         TRY(take_refresh(profiles, *item.uid, *item.url, given, data.take()));
         return true;
     }));
-    needs_.timer.refresh();  // the server may have named a first interval; a running countdown stays
+    needs_.timer.on_updated(item.uid->str());
     if (used_fallback) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name);
     return {};
 }

@@ -51,6 +51,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
     [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],
+    [/data is invalid yaml: (?!control characters).* at line \d/, "reason_yaml_error", "advice_profile_is_link_list"],
     [/data is invalid yaml|document is not a mapping|into config\.RawConfig|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
     [/failed to transform to yaml mapping/, "reason_no_configuration"],
     [/status 40[13]\b/, "reason_access_refused", "advice_access_refused"],
@@ -97,11 +98,9 @@ export function explain(failure: unknown): Explanation {
     const line = wasKilled ? undefined : lastErrorIn(whole);
     const exit = exitIn(whole);
     const said = line ?? (exit ? "" : whole);
-    const given = failure instanceof CallFailure && failure.code || "";
-    // The program guesses the kind from single words, which may come from the configuration: "timeout", "terminated".
-    const code = line && given.startsWith("invalid_") ? "invalid_coreRejected" : given;
+    const code = failure instanceof CallFailure && failure.code || "";
     const [, plain, todo = `advice_${code.toLowerCase()}`, page] = plainWords.find(([part]) => part.test(`${code}: ${said}`)) ?? [];
-    const reason = plain ? t(plain) : [exit, said].filter(Boolean).join("\n");
+    const reason = plain ? t(plain, { line: lineOf(said) ?? "" }) : [exit, said].filter(Boolean).join("\n");
     return {
         reason,
         whole: reason === whole ? undefined : whole,

@@ -11,20 +11,20 @@ time="2026-01-02T03:04:05Z" level=error msg="${message}"
 configuration file /home/me/check.yaml test failed`;
 
 test("what the core lacks is named, with the way to mend it", () => {
-    const advice = (message: string, kind = "coreRejected") => explain(new CallFailure({ detail: log(message), code: `invalid_${kind}` })).advice;
+    const advice = (message: string) => explain(new CallFailure({ detail: log(message), code: "invalid_coreRejected" })).advice;
     assert.match(advice("invalid tun stack")!, /version 1\.19\.31/);
     const download = (file: string) => `rules[0] [GEOSITE,cn,DIRECT] error: can't download ${file}: Get \\"https://a.example/${file}\\": timeout`;
     assert.match(advice(download("GeoSite.dat"))!, /needs GeoSite\.dat.* https:\/\/a\.example\/GeoSite\.dat\./);
     assert.match(advice(download("MMDB"))!, /needs geoip\.metadb/);
     assert.match(advice(download("ASN"))!, /needs ASN\.mmdb/);
     assert.match(advice("proxy 0: unsupport proxy type: x")!, /Correct what it names/);
-    assert.match(advice("proxy 0: 'timeout' is no number", "timeout")!, /Correct what it names/);
 });
 
 test("reports in the words of another system or language become a sentence, and stay as details", () => {
     const reasons = {
         "static webpki roots fallback failed after platform TLS verifier failed: Request failed": "The server's certificate isn't trusted.",
         "导入订阅失败: the remote profile data is invalid yaml: the document is not a mapping": "This isn't a configuration.",
+        "导入订阅失败: the remote profile data is invalid yaml: did not find expected key at line 3 column 1": "The YAML has an error in line 3.",
         "yaml: unmarshal errors:\n  line 1: cannot unmarshal !!str `<html><...` into config.RawConfig": "This isn't a configuration.",
         'failed to transform to yaml mapping "/home/me/R1.yaml"': "This isn't a configuration.",
         "the server answered with status 401, expected 207": "The server refuses access.",

@@ -91,6 +91,7 @@ export interface Commands {
     get_desktop_facilities(): DesktopFacilities;
     get_dns_config_content(): string | null;
     get_embedded_server_port(): number;
+    get_failed_updates(): string[];
     get_group_choices(): GroupChoices;
     get_link_question(): LinkQuestion | null;
     get_lists_revision(): ListsRevision;

@@ -3,6 +3,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "context/product.h"
+#include "core/download.h"
 #include "core/update/update_cache.h"
 
 namespace tolmo {
@@ -31,9 +32,14 @@ void UpdateControl::spawn_silent_updater() {
     log_debug(LogCategory::Setup, "Initializing silent updater...");
     tasks_.run([this, first = Clock::now() + first_delay](Wait const& wait) {
         log_info(LogCategory::System, "Silent updater: background task started");
-        for (auto next = first; sleep_for(next - Clock::now(), wait); next = Clock::now() + cycle_interval)
-            if (auto done = run_silent_update_cycle(wait); !done && !wait.ended())
+        Duration pause{};
+        for (auto next = first; sleep_for(next - Clock::now(), wait);) {
+            auto const done = run_silent_update_cycle(wait);
+            if (!done && !wait.ended())
                 log_warn(LogCategory::System, "Silent updater: cycle error: {}", done.failure().message());
+            pause = !done && lacks_answer(done.failure()) ? pause_without_answer(pause) : Duration();
+            next = Clock::now() + (pause > Duration() ? pause : cycle_interval);
+        }
     });
     log_info(LogCategory::Setup, "Silent updater initialized");
 }

@@ -1,5 +1,6 @@
 // The silent update cycle, and what it shares with an install. Ten seconds after the start and then daily,
-// the cycle looks for a newer release and puts its package into the update cache. It installs nothing.
+// the cycle looks for a newer release and puts its package into the update cache. It installs nothing. Without a network
+// it tries again within minutes.
 //
 //     updates.spawn_silent_updater();
 //     updates.cancel_silent_update();     // `auto_check_update` was switched off

@@ -20,7 +20,7 @@ import { ImportField, UpdateButton } from "./controls.tsx";
 import { editCompanion, editFile, editGlobal, showRuntimeConfig } from "./editors.tsx";
 import { DetailsDialog, NewProfileDialog } from "./profile_dialogs.tsx";
 import { ScriptOutputDialog } from "./script_output.tsx";
-import { move, rebuild, remove, switchingTo, update, updating } from "./state.ts";
+import { failedUpdates, move, rebuild, remove, switchingTo, update, updating } from "./state.ts";
 import "./profiles.css";
 
 export function Profiles() {
@@ -70,11 +70,16 @@ function Row({ profile }: { profile: Profile }) {
     );
 }
 
-function NextUpdate({ of: { uid, option } }: { of: Profile }) {
-    const time = useMemo(() => live(() => call("get_next_update_time", { uid }), "tolmo://timer-updated", "profile-update-completed"), [uid]);
+function NextUpdate({ of: { uid, option, updated } }: { of: Profile }) {
+    const time = useMemo(() => live(() => call("get_next_update_time", { uid }), "tolmo://timer-updated", "profile-update-completed"), [uid, updated]);
     const seconds = time.value.answer;
     if (!option?.update_interval && option?.allow_auto_update !== false) return <> · {t("no_update_interval")}</>;
-    return seconds ? <> · {t("next_update", { when: relativeTime(Math.max(seconds * 1000, now.value), now.value) })}</> : null;
+    return (
+        <>
+            {failedUpdates.value.answer?.includes(uid) && <> · {t("last_update_failed")}</>}
+            {seconds && <> · {t("next_update", { when: relativeTime(Math.max(seconds * 1000, now.value), now.value) })}</>}
+        </>
+    );
 }
 
 const companions = ["rules", "proxies", "groups", "merge", "script"] as const;

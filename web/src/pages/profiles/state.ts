@@ -21,6 +21,9 @@ export function followProfileUpdates() {
     listen("profile-update-completed", ({ uid }) => updating.set(uid, false));
 }
 
+// By the timer. It tells nobody, and tries again.
+export const failedUpdates = live(() => call("get_failed_updates"), "profile-update-completed");
+
 // By the uid of each script that has printed something, or failed.
 export const scriptOutput = live(async () => Object.entries(await call("get_runtime_logs")).filter(([, lines]) => lines.length > 0), "tolmo://refresh-brask-config");
 export const scriptsWork = computed(() => scriptOutput.value.answer?.every(([, lines]) => lines.every(([level]) => level !== "exception")));
@@ -52,7 +55,7 @@ export async function use({ uid }: Profile) {
 export const update = ({ uid }: Profile, { throughCore = false } = {}) => updating.during(uid, () =>
     call("update_profile", { index: uid, option: throughCore ? { self_proxy: true, with_proxy: false } : null })
         .catch(leaveToBanner)
-        .finally(profileList.refresh));
+        .finally(() => Promise.all([profileList.refresh(), failedUpdates.refresh()])));
 
 // What the core refuses of a new text is saved all the same, and stays in a banner.
 async function leaveToBanner(failure: unknown) {
