@@ -435,12 +435,13 @@ TEST_F(CoreLife, ChangesAreRefusedDuringASlowCheck) {
     home.plan_core("check: {after: 600000}");
     program->send("patch_brask_config", {{"payload", Mapping{{"unified-delay", false}}}});
     ASSERT_TRUE(has_started(3));
+    program->begin(
+        {{"cmd", "patch_tolmo_config"}, {"args", Mapping{{"payload", Mapping{{"language", "fa"}}}}}});
 
     EXPECT_EQ(program->call("update_proxy_chain_config_in_runtime")["status"], Value("busy"));
     for (auto const& [command, payload] : std::map<std::string, Mapping>{
              {"restart_core", {}},
              {"patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}}},
-             {"patch_tolmo_config", {{"payload", Mapping{{"language", "fa"}}}}},
          })
         EXPECT_EQ(program->call_in_vain(command, payload)["detail"],
                   Value("configuration update is already running"))

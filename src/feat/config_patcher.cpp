@@ -38,7 +38,7 @@ Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapp
 }  // namespace
 
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
-    auto change = TRY(needs_.config.begin_settings_change(wait));
+    auto change = TRY(needs_.config.begin_change(wait, ChangeKind::Settings));
     auto const update = [&](Change& change) { return run_settings_update(change, patch, wait); };
     // With the rest, such as the colours, core and desktop have nothing to do, and either may be slow to answer.
     constexpr auto followed = effects(RestartCore, UpdateCoreConfig, SystemProxy);

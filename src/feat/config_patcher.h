@@ -40,7 +40,7 @@ public:
     };
     explicit ConfigPatcher(Needs needs) : needs_(needs) {}
 
-    // Waits for another change of the settings, and is refused during one of the core.
+    // Waits for the change under way.
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
     // Flips a switch once the change under way has ended, and returns its new state.
     Result<bool> toggle(std::optional<bool> ITolmo::* flag, Wait const& wait);
