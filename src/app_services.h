@@ -209,7 +209,7 @@ struct AppServices {
     OpenConnections connections{core, pool};
     Registered<NodeSwitch> node_switch{registry,
                                        {config, core, selected_nodes, events, tray, connections, pool}};
-    Registered<NodeTests> node_tests{registry, core, tray, pool};
+    Registered<NodeTests> node_tests{registry, config, core, tray, pool};
     Registered<BraskMode> mode{registry, {config, core, changes, core_manager, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry,

@@ -117,6 +117,11 @@ TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     EXPECT_EQ(program.wait_for_event("tolmo://notice-message").list()->begin()[0],
               Value("config_validate::merge_syntax_error"));
     EXPECT_EQ(program.call("read_profile_file", {{"index", "m1"}}), Value("a: 1"));
+    for (auto const* text : {"b: 1\n---\nc: 1", "b:\n  <<: 1"}) {
+        auto const refusal = save("m1", text);
+        EXPECT_EQ(refusal["kind"], Value("yamlSyntax"));
+        EXPECT_THAT(refusal["message"].text()->str(), testing::HasSubstr("line 2"));
+    }
     EXPECT_EQ(save("m1", "b: 1"), valid);
     EXPECT_EQ(program.call("read_profile_file", {{"index", "m1"}}), Value("b: 1"));
 
@@ -137,6 +142,11 @@ TEST_F(ProfilesTest, KeepTheirFileUnlessANewContentIsValid) {
     std::string const node = "{name: a, type: direct}";
     EXPECT_EQ(save("L1", fmt::format("proxies: [{}]", node)), valid);
     EXPECT_EQ(save("L1", fmt::format("proxies: [{0}, {0}]", node))["kind"], Value("coreRejected"));
+    EXPECT_EQ(save("L1", "rules: ['MATCH,timeout']")["kind"], Value("coreRejected"));
+    // But only for what it gets to see.
+    std::string const runs = "proxy-groups: [{name: G, type: select, proxies: [DIRECT, gone]}]";
+    EXPECT_EQ(save("L1", runs), valid);
+    EXPECT_EQ(program.call("check_profile_text", {{"fileData", runs}}), valid);
 }
 
 // The text alone is valid; only the configuration that is built with it isn't.

@@ -20,14 +20,17 @@ struct Document {
     WatchedFile::Callback on_change;
 };
 
-std::mutex mutex;
+std::recursive_mutex mutex;  // a document behind a link is saved within a save of the link
 std::map<path, Document> documents;
 
 std::size_t hash_of(std::string_view content) { return std::hash<std::string_view>()(content); }
 
-// A folder in the file's place holds nothing that a save could replace: it makes the save fail.
+// A folder in the file's place holds nothing that a save could replace: it makes the save fail. Nor does a link that leads
+// nowhere.
 bool is_foreign(path const& file, Document const& document) {
-    if (std::error_code unknown; is_missing(file) || is_directory(file, unknown)) return false;
+    std::error_code hidden;
+    auto const found = status(file, hidden);
+    if (found.type() == std::filesystem::file_type::not_found || is_directory(found)) return false;
     auto const content = read_bytes(file);
     return !content || document.accepted != hash_of(*content);
 }
@@ -57,6 +60,9 @@ bool is_to_be_set_aside(path const& file) {
 
 Result<SetAside> set_aside(path const& file, std::string_view why) {
     auto const content = read_bytes(file);
+    // A link is the user's own, and what it leads to may be back later, like a drive.
+    std::error_code unknown;
+    if (!content && is_symlink(file, unknown)) return content.failure();
     if (content)
         for (auto const& other : list_folder(file.parent_path()).value_or({}))
             if (is_copy_of(file, other) && read_bytes(other).value_or("") == *content)

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <map>
 
 #include "base/base64.h"
@@ -51,6 +52,7 @@ private:
         std::size_t weight_before;
         std::size_t bytes_before;
         std::size_t height = 1;
+        std::string merge_place = {};  // of its key `<<`, if there is one
     };
 
     bool take(YamlEvent const& event) {
@@ -58,6 +60,8 @@ private:
         auto const bytes_before = bytes_;
         switch (event.kind) {
             case YamlEvent::Kind::scalar: {
+                if (event.text == "<<" && event.is_plain && !open_.empty())
+                    open_.back().merge_place = parser_.place();
                 if (dialect_ == Dialect::core && event.tag == binary_tag) {
                     if (!add_binary(event.text)) return false;
                 } else if (auto value = resolve(event)) {
@@ -88,9 +92,22 @@ private:
         }
         auto ended = std::move(open_.back());
         open_.pop_back();
+        if (!ended.merge_place.empty() && !check_merge_key(ended.merge_place)) return false;
         grow(ended.height);
         finish(std::move(ended));
         return true;
+    }
+
+    // Of the collection that has just ended. The core refuses a wrong one, too.
+    bool check_merge_key(std::string const& place) {
+        auto const* mapping = dialect_ == Dialect::core ? tree_.last().mapping() : nullptr;
+        auto const* source = mapping ? mapping->find("<<") : nullptr;
+        auto const is_mapping = [](Value const& value) { return value.mapping() != nullptr; };
+        if (!source || is_mapping(*source) ||
+            (source->list() && std::ranges::all_of(*source->list(), is_mapping)))
+            return true;
+        failure_ = tolmo::fail("expected a mapping or a list of mappings for merging at {}", place);
+        return false;
     }
 
     // What a scalar is, if it isn't text.

@@ -1,6 +1,6 @@
 #include "feat/dns.h"
 
-#include "base/files.h"
+#include "base/linked_file.h"
 #include "base/system_error.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
@@ -23,7 +23,7 @@ Result<std::optional<std::string>> get_dns_config_content(Wait const&) {
 Result<> save_dns_config(Wait const&, Mapping config) {
     if (config.empty()) config = default_dns_config();
     auto file = TRY(dns_config_path());
-    auto saved = save_file_atomically(file, render_mihomo_yaml(config));
+    auto saved = save_behind_link(file, render_mihomo_yaml(config));
     if (!saved) return saved.failure().cause().value_or(saved.failure());  // why, in one line for the page
     log_info(LogCategory::Config, "DNS config saved to {:?}", shown(file));
     return {};

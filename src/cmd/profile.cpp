@@ -7,7 +7,6 @@
 #include "core/manager/changes.h"
 #include "core/profile_timer.h"
 #include "core/validate/notice.h"
-#include "core/validate/validator.h"
 #include "data/yaml.h"
 #include "feat/deep_link.h"
 #include "feat/open_files.h"
@@ -34,14 +33,6 @@ Result<ValidationOutcome> enhance_profiles(Changes& changes, PageEvents& events,
         notify_validation_outcome(events, *outcome, ProfileFileKind::Yaml, "运行时配置");
     }
     return outcome;
-}
-
-// Of a profile that is yet to be created.
-Result<ValidationOutcome> check_profile_text(Validator& validator, Wait const& wait,
-                                             std::string const& text) {
-    if (auto const read = read_core_yaml(text); !read)
-        return ValidationOutcome::invalid("YAML syntax error: " + read.failure().full());
-    return validator.check_aside(text, wait);
 }
 
 // A file that isn't there yet is an empty one.
@@ -118,7 +109,7 @@ std::span<Command const> profile_commands() {
         command<&Profiles::reorder_profile>("reorder_profile", {"active_id", "over_id"})
             .fails_briefly("PROFILE_REORDER_FAILED"),
         command<&Profiles::delete_profile>("delete_profile", {"index"}).fails("PROFILE_DELETE_FAILED"),
-        command<check_profile_text>("check_profile_text", {"file_data"})
+        command<&Profiles::check_profile_text>("check_profile_text", {"file_data"})
             .fails_briefly("PROFILE_CREATE_FAILED"),
         command<read_item_file>("read_profile_file", {"index"}).fails("PROFILE_READ_FAILED"),
         command<get_profile_entries>("get_profile_entries", {"index", "list"}).fails("PROFILE_READ_FAILED"),

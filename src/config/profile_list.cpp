@@ -1,7 +1,7 @@
 #include "config/profile_list.h"
 
-#include "base/files.h"
 #include "base/folder.h"
+#include "base/linked_file.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_items.h"
 #include "config/snapshot.h"
@@ -29,7 +29,7 @@ Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) 
         if (!item.file) return fail("the file should not be null");
         auto const file = TRY(profile_file_path(*item.file));
         auto written = previous.add(file);
-        if (written) written = save_file_atomically(file, *item.file_data);
+        if (written) written = save_behind_link(file, *item.file_data);
         if (!written) return ProfileFileNotWritten{item.file->str(), written.failure().full()};
         item.file_data.reset();
     }

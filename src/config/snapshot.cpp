@@ -2,7 +2,7 @@
 
 #include <fmt/ranges.h>
 
-#include "base/files.h"
+#include "base/linked_file.h"
 #include "base/system_error.h"
 #include "base/user_file.h"
 #include "utils/dirs.h"
@@ -23,7 +23,7 @@ Result<std::optional<std::string>> read_if_there(path const& file) {
 Result<> put_back(path const& file, std::optional<std::string> const& content) {
     if (!content) return remove_file_if_exists(file);
     if (auto now = read_if_there(file); now && *now == content) return {};
-    return save_file_atomically(file, *content);
+    return save_behind_link(file, *content);
 }
 
 }  // namespace

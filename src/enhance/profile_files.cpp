@@ -46,6 +46,7 @@ Result<> check_chain_item(std::string_view type, std::string_view text) {
         TRY(read_seq_map(text));
         return {};
     }
+    TRY(read_yaml(text));  // which refuses a second document
     auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(text))));
     if (document.mapping() || document.is_null()) return {};
     return fail("expected keys with values at line {}", first_line_with_content(text));

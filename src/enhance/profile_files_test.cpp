@@ -79,10 +79,10 @@ TEST_F(ProfileFilesTest, SaysWhereATextCannotBeUsed) {
     };
     for (auto [type, text, problem] : std::initializer_list<Case>{
              {"merge", "# nothing yet\n", ""},
-             {"merge", "a: 1\n---\n", ""},
+             {"merge", "a: 1\n---\nb: 1", "*line 2*"},
              {"merge", "# a list\n\n- a", "expected keys with values at line 3"},
              {"merge", "# a wide space is a text\n\u3000\n", "expected keys with values at line 2"},
-             {"merge", "<<: 1", "expected a mapping or a list of mappings for merging"},
+             {"merge", "<<: 1", "*merging at line 1*"},
              {"rules", "delete: [a]", ""},
              {"rules", "prepend: []\nappend: a", "*line 2*"},
              {"proxies", "- a", "*line 1*"},

@@ -42,16 +42,29 @@ Mapping without_tun(Mapping config) {
 
 }  // namespace
 
-Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
-    auto runtime = TRY(chain_.enhance(profiles, config_.core_config.latest()->config,
-                                      settings_for(*config_.settings.latest(), profiles), wait));
+Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& profiles,
+                                         Wait const& wait) const {
+    auto runtime = TRY(chain.enhance(profiles, config_.core_config.latest()->config,
+                                     settings_for(*config_.settings.latest(), profiles), wait));
     TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override));
+    return runtime;
+}
+
+Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
+    auto runtime = TRY(build(chain_, profiles, wait));
     if (runtime.dns_override && runtime.dns_override->applied)
         report_unreadable_dns_override(config_.documents);
     runtime.chain = config_.runtime.latest()->chain;
     link_proxy_chain(runtime);
     config_.runtime.replace_draft(std::move(runtime));
     return {};
+}
+
+Result<std::string> RuntimeGenerator::preview(IProfiles const& profiles, Wait const& wait) const {
+    DiscardedKeysNotice discarded_keys([] {});
+    LeftOutKeysNotice left_out_keys([] {});
+    EnhanceChain chain([](auto, auto const&) {}, discarded_keys, left_out_keys);
+    return write_core_yaml(*TRY(build(chain, profiles, wait)).config);
 }
 
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {

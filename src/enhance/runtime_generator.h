@@ -24,6 +24,9 @@ public:
     Result<> build_runtime_config(IProfiles const& profiles, Wait const& wait);
     Result<> generate_runtime_config(Wait const& wait);
 
+    // What the core would run with if this list's current profile were in use. Nobody is told what is left out.
+    Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;
+
     // The draft if there is one.
     Result<Mapping> latest_config() const;
     // The same as text. It is cached: the same configuration, with its keys in the same order, is serialised only once.
@@ -36,6 +39,7 @@ private:
     Config& config_;
     EnhanceChain& chain_;
 
+    Result<IRuntime> build(EnhanceChain& chain, IProfiles const& profiles, Wait const& wait) const;
     std::shared_ptr<std::string const> render(Mapping const& config);
 
     struct Rendered {

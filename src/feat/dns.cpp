@@ -61,7 +61,9 @@ void choose(Config& config, Text const& profile_uid, ProfileDnsSettings choice) 
 Result<ValidationOutcome> DnsSettings::validate_dns_config(Wait const& wait) const {
     auto const file = TRY(dns_config_path());
     std::error_code unknown;
-    if (!exists(file, unknown)) return ValidationOutcome::invalid("DNS config file not found");
+    if (!exists(file, unknown))
+        return ValidationOutcome(
+            validation::Invalid{ValidationErrorKind::FileMissing, "DNS config file not found"});
     auto const syntax = TRY(needs_.validator.validate_profile_file(file, true, wait));
     if (!syntax.is_valid()) return syntax;
     auto config = surroundings_of_dns(*needs_.config.runtime.data());

@@ -1,5 +1,6 @@
 #include "feat/node_tests.h"
 
+#include "config/config.h"
 #include "core/tray/tray.h"
 
 namespace tolmo {
@@ -46,6 +47,8 @@ Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& 
     Wait const until_failure(wait);
     std::stop_callback const with_page(on_delays.gone(), [&] { until_failure.stop(); });
 
+    // The draft counts: the core has the next profile's nodes before that is committed.
+    auto const profile = config_.profiles.latest()->current;
     std::mutex mutex;
     std::condition_variable_any changed;
     std::vector<MeasuredDelay> measured;
@@ -59,7 +62,10 @@ Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& 
             auto const index = next++;
             lock.unlock();
             auto delay = test(nodes[index], test_url, std::min(timeout, longest_timeout), until_failure);
+            bool const is_outdated = config_.profiles.latest()->current != profile;
+            if (is_outdated) until_failure.stop();
             lock.lock();
+            if (is_outdated) break;
             if (delay) {
                 measured.push_back({static_cast<std::uint32_t>(index), *delay});
             } else if (!until_failure.ended()) {

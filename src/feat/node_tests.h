@@ -12,6 +12,7 @@
 
 namespace tolmo {
 
+class Config;
 class Tray;
 
 struct TestedNode {
@@ -32,10 +33,11 @@ struct MeasuredDelay {
 
 class NodeTests {
 public:
-    NodeTests(corelink::Mihomo const& core, Tray& tray, ThreadPool& pool)
-        : core_(core), tray_(tray), pool_(pool) {}
+    NodeTests(Config const& config, corelink::Mihomo const& core, Tray& tray, ThreadPool& pool)
+        : config_(config), core_(core), tray_(tray), pool_(pool) {}
 
-    // `timeout` is that of each node, in milliseconds. Fails only if the core can't be asked. Ends with the page.
+    // `timeout` is that of each node, in milliseconds. Fails only if the core can't be asked. Ends with the page, and
+    // with the profile, since another one can have nodes of the same names.
     Result<> test_nodes(Wait const& wait, std::vector<TestedNode> const& nodes, std::string const& test_url,
                         std::uint32_t timeout, ChannelOf<std::vector<MeasuredDelay>> const& on_delays);
 
@@ -43,6 +45,7 @@ private:
     Result<std::uint32_t> test(TestedNode const& node, std::string_view test_url, std::uint32_t timeout,
                                Wait const& wait);
 
+    Config const& config_;
     corelink::Mihomo const& core_;
     Tray& tray_;
     ThreadPool& pool_;

@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "base/files.h"
+#include "base/linked_file.h"
 #include "base/random.h"
 #include "base/replace_all.h"
 #include "brask-tolmo-logging/log.h"
@@ -14,6 +14,7 @@
 #include "core/tray/tray.h"
 #include "core/validate/notice.h"
 #include "enhance/profile_files.h"
+#include "enhance/runtime_generator.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -134,6 +135,8 @@ bool is_fragment(PrfItem const& item) {
     return std::ranges::any_of(types, [&](auto type) { return item.itype == type; });
 }
 
+bool is_profile(PrfItem const& item) { return item.itype == "remote" || item.itype == "local"; }
+
 bool is_valid(Result<ValidationOutcome> const& outcome) { return outcome && outcome->is_valid(); }
 
 // Logs why a content didn't pass, and tells the user if it was found invalid.
@@ -150,8 +153,7 @@ Result<ValidationOutcome> report_refusal(PageEvents& events, Check const& check,
 
 // The page gets only the outermost text of a failure, and that has to say that the disk is full.
 Result<> write_file(std::filesystem::path const& file, std::string_view content, SaveOptions options = {}) {
-    if (auto saved = save_file_atomically(file, content, options); !saved)
-        return Failure(saved.failure().full());
+    if (auto saved = save_behind_link(file, content, options); !saved) return Failure(saved.failure().full());
     return {};
 }
 
@@ -184,7 +186,7 @@ Result<ValidationOutcome> Profiles::replace_file(std::string const& uid, std::st
     auto const file = TRY(profile_file_path(*item.file));
     TRY(require_unchanged(item, file, opened));
     // Before the change: this may take minutes, in which others can be made.
-    auto outcome = check_copy(item, file, content, wait);
+    auto outcome = check_copy(item, content, wait);
     if (!is_valid(outcome)) return report_refusal(needs_.events, file_check(item), std::move(outcome));
 
     auto change = TRY(needs_.config.begin_change(wait));
@@ -218,12 +220,19 @@ Result<ValidationOutcome> Profiles::apply_file(Change& change, PrfItem const& it
     return outcome;
 }
 
+Result<ValidationOutcome> Profiles::check_profile_text(Wait const& wait, std::string const& content) const {
+    // Without the edit layers that it will get, which are still empty.
+    PrfOption const no_layers{.merge = "", .script = "", .rule_edits = "", .proxies = "", .groups = ""};
+    return check_copy({.itype = "local", .file = "profile.yaml", .option = no_layers}, content, wait);
+}
+
 // The check may take minutes, and a crash meanwhile must not leave an unchecked text in the item's file. The
 // copy keeps the extension, by which the kind of check is chosen; messages name the item's file instead.
-Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::filesystem::path const& file,
-                                               std::string_view content, Wait const& wait) const {
+Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::string_view content,
+                                               Wait const& wait) const {
     if (auto const usable = check_chain_item(item.itype.value_or(""), content); !usable)
-        return ValidationOutcome::invalid("YAML syntax error: " + usable.failure().full());
+        return ValidationOutcome::invalid_yaml(usable.failure());
+    auto const file = TRY(profile_file_path(*item.file));
     auto const name =
         fmt::format("check.tmp-{}-{}{}", getpid(), random_text(21, "0123456789"), shown(file.extension()));
     auto const copy = file.parent_path() / name;
@@ -231,12 +240,29 @@ Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::filesys
     if (auto written = write_file(copy, text_to_check(content), {.lasting = false}); !written)
         return Failure(renamed(written.failure().message()));
     auto outcome = needs_.validator.validate_profile_file(copy, is_fragment(item), wait);
+    // What the core refuses of the text alone may be left out, or mended by what is laid over it.
+    auto copied = item;
+    copied.file = name;
+    if (outcome && !outcome->is_valid() && is_profile(item) && would_run(std::move(copied), wait))
+        outcome = ValidationOutcome();
     (void)remove_file_if_exists(copy);
 
     if (!outcome) return Failure(renamed(outcome.failure().full()));
     if (auto* invalid = std::get_if<validation::Invalid>(&*outcome))
         invalid->message = renamed(invalid->message);
     return outcome;
+}
+
+bool Profiles::would_run(PrfItem item, Wait const& wait) const {
+    auto profiles = *needs_.config.profiles.data();
+    if (!item.uid) item.uid = "check";
+    profiles.current = item.uid;
+    if (auto* listed = profiles.edit_item(*item.uid))
+        *listed = std::move(item);
+    else
+        profiles.push_item(std::move(item));
+    auto const yaml = needs_.generator.preview(profiles, wait);
+    return yaml && is_valid(needs_.validator.check_aside(*yaml, wait));
 }
 
 }  // namespace tolmo

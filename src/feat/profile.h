@@ -16,6 +16,7 @@ class Change;
 class Changes;
 class PageEvents;
 class ProfileTimer;
+class RuntimeGenerator;
 class RuntimeUpdater;
 class SelectedNodesActivator;
 class Tray;
@@ -25,6 +26,7 @@ class Profiles {
 public:
     struct Needs {
         Config& config;
+        RuntimeGenerator const& generator;
         Validator const& validator;
         Changes& changes;
         RuntimeUpdater& updater;
@@ -46,6 +48,9 @@ public:
     // core first has to run with the next one; if it can't, all stays as it was.
     Result<> delete_profile(Wait const& wait, std::string const& uid);
 
+    // Whether the core would run with a profile of this text, which is yet to be created.
+    Result<ValidationOutcome> check_profile_text(Wait const& wait, std::string const& content) const;
+
     // Replaces the content of an item's file, and makes the core run with it if it is in use. If the new
     // content is invalid, the old one stays and the user is told why. Without a new one nothing happens.
     // `opened` is the content that the new one was made from: if the file has another by now, this fails with
@@ -62,8 +67,9 @@ private:
     Result<ValidationOutcome> apply_file(Change& change, PrfItem const& item,
                                          std::filesystem::path const& file, std::string_view content,
                                          Wait const& wait);
-    Result<ValidationOutcome> check_copy(PrfItem const& item, std::filesystem::path const& file,
-                                         std::string_view content, Wait const& wait) const;
+    Result<ValidationOutcome> check_copy(PrfItem const& item, std::string_view content,
+                                         Wait const& wait) const;
+    bool would_run(PrfItem item, Wait const& wait) const;
 
     Needs const needs_;
 };

@@ -7,7 +7,7 @@
 // read_mapping (utils/yaml_mapping.h).
 #pragma once
 
-#include "base/files.h"
+#include "base/linked_file.h"
 #include "data/record.h"
 #include "data/yaml.h"
 
@@ -26,7 +26,7 @@ Result<T> read_yaml(Path const& file) {
 template <class T>
 Result<> save_yaml(std::filesystem::path const& file, T const& record, std::string_view header = {}) {
     Result<std::string> text = write_yaml(record);
-    return save_file_atomically(file, TRY(std::move(text)), {.header = header});
+    return save_behind_link(file, TRY(std::move(text)), {.header = header});
 }
 
 // The same for a file that may exist by now: then it stays as it is.

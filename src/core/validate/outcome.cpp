@@ -1,6 +1,7 @@
 #include "core/validate/outcome.h"
 
 #include "base/ascii_lower.h"
+#include "base/mask.h"
 
 namespace tolmo {
 
@@ -36,6 +37,13 @@ ValidationErrorKind classify(std::string_view error) {
 ValidationOutcome ValidationOutcome::invalid(std::string message) {
     auto kind = classify(message);
     return validation::Invalid{kind, std::move(message)};
+}
+
+ValidationOutcome ValidationOutcome::invalid_yaml(Failure const& problem) {
+    using enum ValidationErrorKind;
+    auto const text = mask_urls_in_text(problem.full());
+    return validation::Invalid{text.starts_with("mapping values are not allowed") ? YamlMapping : YamlSyntax,
+                               "YAML syntax error: " + text};
 }
 
 std::string ValidationOutcome::text() const {

@@ -1,7 +1,7 @@
 // What a check of a configuration finds. A bad file is an outcome, not a failure: a Result fails only
 // where the check itself couldn't be made.
 //
-//     return ValidationOutcome::invalid("File not found: " + file);
+//     return validation::Invalid{ValidationErrorKind::FileMissing, "File not found: " + file};
 #pragma once
 
 #include "data/record.h"
@@ -35,7 +35,7 @@ constexpr auto words(ValidationErrorKind) {
     };
 }
 
-// The kind of an error follows from its text, whatever its source.
+// For a text from elsewhere. It may quote anything, so code that knows what is wrong names the kind itself.
 ValidationErrorKind classify(std::string_view error);
 
 enum class ValidationSkipReason : std::uint8_t { Exiting, Debounced };
@@ -70,7 +70,10 @@ struct ValidationOutcome
     using variant::variant;
     static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "status"};
 
+    // For a failure that wasn't found by a check, such as one to build the configuration.
     static ValidationOutcome invalid(std::string message);
+    // For a text that isn't YAML, with what the reader says of it.
+    static ValidationOutcome invalid_yaml(Failure const& problem);
 
     bool is_valid() const { return std::holds_alternative<validation::Valid>(*this); }
     // For the log and the user: the message of an invalid outcome, otherwise a fixed text.

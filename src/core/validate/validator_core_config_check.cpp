@@ -42,8 +42,8 @@ ValidationOutcome rejection(ProgramResult run) {
     else
         message =
             "验证进程被终止，请检查是否有安全软件阻止了内核运行，或电脑 CPU/运行环境是否支持该内核程序。";
-    if (run.code) return ValidationOutcome::invalid(std::move(message));
-    return validation::Invalid{ValidationErrorKind::ProcessTerminated, std::move(message)};
+    using enum ValidationErrorKind;
+    return validation::Invalid{run.code ? CoreRejected : ProcessTerminated, std::move(message)};
 }
 
 }  // namespace

@@ -15,6 +15,7 @@ namespace tolmo {
 namespace {
 
 using namespace std::chrono_literals;
+using enum ValidationErrorKind;
 
 constexpr auto script_check_deadline = 5s;
 constexpr auto category = LogCategory::Validate;
@@ -55,13 +56,12 @@ ValidationOutcome check_yaml_syntax(std::string const& file) {
     if (!text) {
         auto error = text.failure().full();
         log_error(category, "Failed to read file {}: {}", file, error);
-        return ValidationOutcome::invalid("Failed to read file: " + error);
+        return validation::Invalid{FileRead, "Failed to read file: " + error};
     }
     log_info(category, "进行YAML语法检查");
     if (auto read = read_core_yaml(*text); !read) {
-        auto error = mask_urls_in_text(read.failure().full());
-        log_error(category, "YAML syntax error in {}: {}", file, error);
-        return ValidationOutcome::invalid("YAML syntax error: " + error);
+        log_error(category, "YAML syntax error in {}: {}", file, mask_urls_in_text(read.failure().full()));
+        return ValidationOutcome::invalid_yaml(read.failure());
     }
     log_info(category, "YAML语法检查通过");
     return {};
@@ -73,7 +73,7 @@ Result<ValidationOutcome> check_script_syntax(std::string const& file, Wait cons
     if (!text) {
         auto error = text.failure().full();
         log_warn(category, "Failed to read script file {}: {}", file, error);
-        return ValidationOutcome::invalid("Failed to read script file: " + error);
+        return ValidationOutcome(validation::Invalid{FileRead, "Failed to read script file: " + error});
     }
     log_debug(category, "验证脚本文件: {}", file);
     auto check = validate_profile_script(*text, Wait(wait, script_check_deadline));
@@ -82,12 +82,12 @@ Result<ValidationOutcome> check_script_syntax(std::string const& file, Wait cons
         auto late = check.failure().find<TimedOut>();
         auto error = late ? "syntax check timed out" : check.failure().full();
         log_warn(category, "Script syntax error in {}: {}", file, error);
-        return ValidationOutcome::invalid("Script syntax error: " + error);
+        return ValidationOutcome(validation::Invalid{ScriptSyntax, "Script syntax error: " + error});
     }
     log_debug(category, "脚本语法验证通过: {}", file);
     if (!check->lacks_main) return ValidationOutcome();
     log_warn(category, "脚本缺少main函数: {}", file);
-    return ValidationOutcome::invalid("Script must contain a main function");
+    return ValidationOutcome(validation::Invalid{ScriptMissingMain, "Script must contain a main function"});
 }
 
 }  // namespace
@@ -99,7 +99,8 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
         return ValidationOutcome(validation::Skipped{ValidationSkipReason::Exiting});
     }
     std::error_code unknown;
-    if (!std::filesystem::exists(file, unknown)) return ValidationOutcome::invalid("File not found: " + file);
+    if (!std::filesystem::exists(file, unknown))
+        return ValidationOutcome(validation::Invalid{FileMissing, "File not found: " + file});
     if (is_merge_file) {
         log_info(category, "检测到Merge文件，仅进行语法检查: {}", file);
         return check_yaml_syntax(file);

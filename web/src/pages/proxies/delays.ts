@@ -4,11 +4,12 @@ import { attempt } from "../../action.ts";
 import { call, channel } from "../../bridge.ts";
 import { NameSet } from "../../name_set.ts";
 import type { MeasuredDelay } from "../../program.ts";
+import { currentProfile } from "../../profiles.ts";
 import { settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { currentMemberOf, type Group, mainGroup, type Member, nodeOf, proxyView, recordOf, storedMode } from "./state.ts";
 
-// By `keyOf`; the core's reports have them too, but only the next one.
+// By `keyOf`; the core's reports have them too, but only the next one. Another profile can have nodes of the same names.
 const measured = new Map<string, { delay: number; at: number }>();
 const awaited = new Set<string>(); // the nodes whose tests haven't ended
 const changes = signal(0); // of these two: they can have thousands of entries, so they aren't copied for each result
@@ -16,7 +17,8 @@ const testedGroups = new NameSet();
 
 function keyOf(member: Member): string {
     const source = nodeOf(member)?.source;
-    return source?.kind === "provider" ? `${source.providerName}/${member.name}` : member.name;
+    const provider = source?.kind === "provider" ? source.providerName : "";
+    return [currentProfile.value?.uid, provider, member.name].join("/");
 }
 
 // In milliseconds; 0 for a node that didn't answer, undefined for one that was never tested.

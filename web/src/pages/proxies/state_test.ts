@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
 import { effect } from "@preact/signals";
 import { notices } from "../../notices.ts";
+import { profileList } from "../../profiles.ts";
 import type { DelayHistory } from "../../program.ts";
 import { program, settled } from "../../test_program.ts";
 import * as delays from "./delays.ts";
@@ -244,4 +245,22 @@ test("it is known whether most traffic leads to a group without nodes, and when 
     await new Promise((later) => setTimeout(later, 2050));
     assert.ok(!proxies.connectsWithoutNodes.value);
     leave();
+});
+
+test("a measurement belongs to its profile, though another one has nodes of the same names", async () => {
+    const use = async (uid: string) => {
+        answers.get_profiles = () => ({ current: uid, items: ["R1", "R2"].map((uid) => ({ uid, type: "local" })) });
+        answers.get_lists_revision = () => ({ profile: uid, revision: uid });
+        await profileList.refresh();
+        await proxies.proxyView.refresh();
+    };
+    const ofNode = () => delays.delayOf(groupNamed("Main").members[1]!);
+    await use("R1");
+    answers.test_nodes = ({ onDelays }) => void says({ channel: Number(String(onDelays).split(":")[1]), message: [{ index: 0, delay: 12 }] });
+    await delays.testNode(groupNamed("Main"), groupNamed("Main").members[1]!);
+    assert.equal(ofNode(), 12);
+    await use("R2");
+    assert.equal(ofNode(), undefined);
+    await use("R1");
+    assert.equal(ofNode(), 12);
 });

@@ -1,0 +1,15 @@
+// Saving documents that users may keep in a folder of their own, with a symbolic link where the program looks.
+//
+//     TRY(save_behind_link(file, text, {.header = "# Nimbro Config"}));
+#pragma once
+
+#include "base/files.h"
+
+namespace tolmo {
+
+// Like save_file_atomically, but a link stays, and the file behind it is replaced. Only for folders in which nobody else
+// can put a link.
+Result<> save_behind_link(std::filesystem::path const& file, std::string_view content,
+                          SaveOptions options = {});
+
+}  // namespace tolmo
