@@ -12,7 +12,7 @@ namespace tolmo {
 std::string user_id();
 std::string user_id(uid_t user);
 
-// The best first, such as "zh_TW" and "en"; none if the user has named none.
+// The best first, such as "zh_TW" and "en". There is at least one.
 std::vector<std::string> ui_languages();
 
 }  // namespace tolmo

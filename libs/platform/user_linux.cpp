@@ -14,6 +14,8 @@ std::string user_id(uid_t user) { return fmt::format("S-1-22-1-{}", user); }
 std::string user_id() { return user_id(geteuid()); }
 
 std::vector<std::string> ui_languages() {
+    constexpr auto untranslated =
+        "en";  // what programs speak in the locale "C", which also holds if none is set
     std::vector<std::string> languages;
     for (auto const* variable : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"}) {
         auto const* value = std::getenv(variable);
@@ -22,11 +24,12 @@ std::vector<std::string> ui_languages() {
             auto locale = rest.substr(0, rest.find(':'));
             rest.remove_prefix(std::min(locale.size() + 1, rest.size()));
             std::string language(locale.substr(0, locale.find_first_of(".@")));
-            if (!language.empty() && language != "C" && language != "POSIX" &&
-                std::ranges::find(languages, language) == languages.end())
+            if (language == "C" || language == "POSIX") language = untranslated;
+            if (!language.empty() && std::ranges::find(languages, language) == languages.end())
                 languages.push_back(std::move(language));
         }
     }
+    if (languages.empty()) languages.emplace_back(untranslated);
     return languages;
 }
 

@@ -16,8 +16,9 @@ constexpr std::string_view default_pac_script =
 }  // namespace
 
 std::string_view system_language() {
-    auto languages = ui_languages();
-    return (languages.empty() ? std::nullopt : resolve_supported_language(languages.front())).value_or("zh");
+    for (auto const& language : ui_languages())
+        if (auto const supported = resolve_supported_language(language)) return *supported;
+    return "zh";
 }
 
 ITolmo ITolmo::defaults() {

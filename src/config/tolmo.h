@@ -16,7 +16,7 @@ namespace tolmo {
 // The builds of the core that ship with the program; the first is the default.
 inline constexpr std::array<std::string_view, 2> core_builds{"tolmo-mihomo", "tolmo-mihomo-alpha"};
 
-// The supported language that the desktop's user prefers.
+// The supported language that the desktop's user prefers. Chinese if none of the user's is supported.
 std::string_view system_language();
 
 // The user's colours and style sheet for the page.

@@ -56,7 +56,6 @@ WebKitWebContext* new_web_context(GtkShell& shell) {
     // Without them the page would follow the process's locale, and "C" breaks its formats.
     std::vector<char const*> languages;
     for (auto const& language : settings.languages) languages.push_back(language.c_str());
-    if (languages.empty()) languages.push_back("en");
     languages.push_back(nullptr);
     webkit_web_context_set_preferred_languages(context, languages.data());
 
