@@ -1,12 +1,11 @@
-// A name of which, where it doesn't fit, the part shows that tells it from the others beside it:
+// A name of which, where it doesn't fit, the part shows that tells it from the others beside it, and the end, in which
+// nodes have their number and rate:
 //
 //     const differences = differencesOf(names);
 //     <CutName name={name} differsAt={differences.get(name)} />       香港… 01 | IEPL
-//
-// Without that place it is cut in the middle, since nodes differ at their ends.
 const characters = new Intl.Segmenter();
-const kept = 5;
-const joinsLetters = /[\p{Script=Arabic}\p{Script=Hebrew}]/u; // or runs from the right: halves would stand in the wrong order
+const kept = 7;
+const joinsLetters = /[\p{Script=Arabic}\p{Script=Hebrew}]/u; // or runs from the right: parts would stand in the wrong order
 const searched = 64; // a name can be as long as its author likes
 const wordBefore = /(?:\p{Nd}+|[\p{Script=Latin}\p{Script=Cyrillic}]+)$/u;
 
@@ -15,13 +14,24 @@ const plainEnd = new RegExp(`[ -~\\p{Script=Han}]{${kept}}$`, "u");
 const endOf = (name: string) => plainEnd.exec(name)?.[0]
     ?? [...characters.segment(name.slice(-searched))].slice(-kept).map(({ segment }) => segment).join("");
 
+// A short part, such as a flag or a number, is never cut: there would be more "…" than text.
+const wide = /[\u2E80-\uFFEF]/gu;
+const isShort = (part: string) => part.length <= 6 && part.replace(wide, "xx").length <= 6;
+
+// The first part gives way before the second, and that one before the last.
 export function CutName({ name, differsAt }: { name: string; differsAt?: number }) {
-    let from = name.length;
-    if (name.length > 2 * kept && !joinsLetters.test(name)) {
-        from -= endOf(name).length;
-        if (differsAt !== undefined && differsAt < from) from = startOfWord(name, differsAt);
-    }
-    return <span class="cut-name" dir="auto"><span>{name.slice(0, from)}</span><span>{name.slice(from)}</span></span>;
+    return (
+        <span class="cut-name" dir="auto">
+            {partsOf(name, differsAt).map((part, at) => <span key={at} class={isShort(part) ? "short" : undefined}>{part}</span>)}
+        </span>
+    );
+}
+
+export function partsOf(name: string, differsAt = name.length): string[] {
+    if (name.length <= 10 || joinsLetters.test(name)) return [name];
+    const end = name.length - endOf(name).length;
+    const difference = differsAt < end ? startOfWord(name, differsAt) : end;
+    return [name.slice(0, difference), name.slice(difference, end), name.slice(end)].filter(Boolean);
 }
 
 function startOfWord(name: string, at: number): number {
