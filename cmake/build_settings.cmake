@@ -19,10 +19,10 @@ set(DISNEY_CLIENT_TOKEN "" CACHE STRING "")
 # Scheme and host of the service "Muse AI", without a final "/". Without it, the service isn't checked.
 set(MUSE_AI_ORIGIN "" CACHE STRING "")
 
-# Hosted pages that may talk to the core directly, once the user has opened its control address.
-set(DASHBOARD_ORIGIN_1 "https://dashboard-1.example" CACHE STRING "")
-set(DASHBOARD_ORIGIN_2 "https://dashboard-2.example" CACHE STRING "")
-set(DASHBOARD_ORIGIN_3 "https://dashboard-3.example" CACHE STRING "")
+# Hosted pages that may talk to the core directly, once the user has opened its control address. The settings offer them.
+set(DASHBOARD_ORIGIN_1 "" CACHE STRING "Such as https://board.example")
+set(DASHBOARD_ORIGIN_2 "" CACHE STRING "")
+set(DASHBOARD_ORIGIN_3 "" CACHE STRING "")
 
 # A minisign public key file in Base64. The secret half of this one was not kept, so a build
 # without a key of its own installs no update.

@@ -232,7 +232,7 @@ test("the dialogs of the settings reach the core, and a taken port is told at it
     await window.click("Open the controller");
     await window.fill("Secret", "chosen");
     await saveDialog();
-    await window.click("Allow the local network");
+    await window.click("Allow LAN");
     await window.click("Override the profile's DNS");
     await until(async () => (await runtime()).dns?.enable, "the DNS override");
     await window.click("Own DNS settings");

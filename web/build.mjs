@@ -24,7 +24,7 @@ await build({
     jsx: "automatic",
     jsxImportSource: "preact",
     define: {
-        DASHBOARD_ORIGINS: JSON.stringify(process.env.DASHBOARD_ORIGINS?.split(" ") ?? []),
+        DASHBOARD_ORIGINS: JSON.stringify(process.env.DASHBOARD_ORIGINS?.split(" ").filter(Boolean) ?? []),
         HAS_MUSE_AI: String(Boolean(process.env.MUSE_AI_ORIGIN)),
     },
     logLevel: "warning",

@@ -83,10 +83,12 @@ Result<std::optional<OfferedUpdate>> Updater::check(Wait const& wait) const {
 
 Result<> Updater::verify(OfferedUpdate const& update, std::string_view package) const {
     auto decoded = [](std::string_view base64) { return from_base64(trimmed(base64)).value_or(""); };
-    auto comment = TRY(verify_minisign(package, decoded(update.signature), decoded(settings_.public_key)));
+    auto const comment = verify_minisign(package, decoded(update.signature), decoded(settings_.public_key));
+    if (!comment) return fail("the update was refused: {}", comment.failure().message());
     // Otherwise a mirror could offer an old package under a new number.
-    if (comment != "version:" + update.version)
-        return fail("the package was signed as {:?}, not for version {}", comment, update.version);
+    if (*comment != "version:" + update.version)
+        return fail("the update was refused: it was signed as {:?}, not for version {}", *comment,
+                    update.version);
     return {};
 }
 
@@ -124,7 +126,7 @@ Result<std::string> Updater::download_update_package(OfferedUpdate const& update
     }
     // A last source that is only out of reach must not hide that what another delivers isn't ours.
     if (!refusal || refusal->message() == failure.message()) return failure;
-    return fail("{}; another source's package was refused: {}", failure.message(), refusal->message());
+    return fail("{}; another source failed: {}", refusal->message(), failure.message());
 }
 
 }  // namespace tolmo::updater

@@ -16,6 +16,7 @@ using http::Answer;
 using http::Incoming;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::MatchesRegex;
 
 TEST(Version, OnlyNewerOnesAreOffered) {
     for (auto [current, remote, offered] : std::vector<std::tuple<char const*, char const*, bool>>{
@@ -122,7 +123,7 @@ TEST(Updater, GoesThroughAllSourcesTwice) {
     EXPECT_THAT(log.lines(), Contains(HasSubstr("from " + origin + "p failed: only 0 bytes in 30s")));
 }
 
-TEST(Updater, SaysThatAPackageWasRefusedEvenIfTheLastSourceIsOutOfReach) {
+TEST(Updater, SaysFirstThatAPackageWasRefusedEvenIfTheLastSourceIsOutOfReach) {
     Publisher publisher;
     http::Server server(*http::Listener::tcp("127.0.0.1", 0), [](Incoming const& request, Wait const&) {
         return request.target == "/p" ? Answer{.body = "forged"} : Answer{.status = 404};
@@ -133,7 +134,8 @@ TEST(Updater, SaysThatAPackageWasRefusedEvenIfTheLastSourceIsOutOfReach) {
     auto package = updater.download_update_package(
         {"2.6.1", origin + "p", publisher.sign("package", "2.6.1")}, {}, Wait());
     ASSERT_FALSE(package);
-    EXPECT_THAT(package.failure().message(), AllOf(HasSubstr("404"), HasSubstr("doesn't match the content")));
+    EXPECT_THAT(package.failure().message(),
+                MatchesRegex("the update was refused: .*doesn't match the content; .*404.*"));
 }
 
 }  // namespace

@@ -97,7 +97,8 @@ std::string const& new_secret() {
 // Our own page's, under its own scheme and as web pages see it, and those of hosted ones.
 List allowed_origins() {
     auto origins = List::of("tolmo://localhost", "http://tolmo.localhost");
-    for (auto origin : build_settings::dashboard_origins) origins.append(origin);
+    for (auto origin : build_settings::dashboard_origins)
+        if (!origin.empty()) origins.append(origin);
     return origins;
 }
 

@@ -48,6 +48,7 @@ const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Rou
     [/companion service does not answer/, "reason_service_silent", "advice_service_silent", "/settings"],
     [/the chosen node doesn't answer/, "reason_node_dead", "advice_node_dead", "/proxies"],
     [/^(?:BRASK_MODE_UPDATE_FAILED)?: the operation timed out$/, "reason_core_silent", "advice_core_silent", "/settings"], // of a request to the core
+    [/the update was refused/, "reason_update_refused", "advice_server_fault"],
     [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
     [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
     [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],

@@ -27,6 +27,7 @@ test("reports in the words of another system or language become a sentence, and 
         "导入订阅失败: the remote profile data is invalid yaml: did not find expected key at line 3 column 1": "The YAML has an error in line 3.",
         "yaml: unmarshal errors:\n  line 1: cannot unmarshal !!str `<html><...` into config.RawConfig": "This isn't a configuration.",
         'failed to transform to yaml mapping "/home/me/R1.yaml"': "This isn't a configuration.",
+        "the update was refused: the signature doesn't match the content; another source failed: Failed to connect to a.example": "The update's signature is wrong, so it wasn't installed.",
         "the server answered with status 401, expected 207": "The server refuses access.",
         "failed to fetch remote profile with status 404 Not Found": "The server doesn't know this address.",
         "failed to fetch remote profile with status 503 Service Unavailable": "The server has a fault of its own or is too busy.",

@@ -104,7 +104,7 @@ function ControllerDialog({ info, address, cors }: { info: BraskInfo; address: s
 }
 
 // After "#", the secret is not sent to the dashboard's server.
-const usualDashboards = DASHBOARD_ORIGINS.map((origin) => `${origin}/#/setup?hostname=%host&port=%port&secret=%secret`);
+const dashboardTemplate = (origin: string) => `${origin}/#/setup?hostname=%host&port=%port&secret=%secret`;
 
 async function openDashboard(template: string) {
     const { server, secret } = await call("get_brask_info");
@@ -113,13 +113,16 @@ async function openDashboard(template: string) {
 
 export function DashboardsDialog() {
     const { web_ui_list, enable_external_controller } = settings.value;
-    const draft = useDraft({ addresses: web_ui_list.length > 0 ? web_ui_list : usualDashboards });
+    const draft = useDraft({ addresses: web_ui_list.length > 0 ? web_ui_list : DASHBOARD_ORIGINS.map(dashboardTemplate) });
     const open = (template: string) => <Button icon="outside" title={t("open")} failure={t("open_failed", { name: template })} onClick={() => openDashboard(template)} />;
     return (
         <Dialog title={t("web_ui_list")} edited={draft.edited} onSubmit={() => changeSettings({ web_ui_list: filled(draft.value.addresses) })}>
             {!enable_external_controller && <Message tone="warning" text={t("dashboards_need_controller")} />}
-            <p class="hint">{t("dashboard_placeholders")}</p>
-            <TextList placeholder="https://" after={open} {...draft.bind("addresses")} label={t("address")} />
+            <p class="hint">
+                {filled(draft.value.addresses).length === 0 && `${t("no_dashboards", { controller: t("enable_external_controller") })} `}
+                {t("dashboard_placeholders")}
+            </p>
+            <TextList placeholder={dashboardTemplate("https://…")} after={open} {...draft.bind("addresses")} label={t("address")} />
         </Dialog>
     );
 }

@@ -72,7 +72,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
     ]],
     ["section_core", [
         custom("ports", Ports, "tolmo_mixed_port", "tolmo_socks_port", "tolmo_port"),
-        coreToggle("allow_lan", "allow-lan", "allowLan", leaveLanHost),
+        { ...coreToggle("allow_lan", "allow-lan", "allowLan", leaveLanHost), holds: () => "LAN" },  // known by that name in every language
         coreToggle("ipv6", "ipv6", "ipv6"),
         coreToggle("unified_delay", "unified-delay", "unifiedDelay"),
         custom("core_log_level", CoreLogLevel, ...coreLogLevels),
