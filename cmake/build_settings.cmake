@@ -30,3 +30,4 @@ set(UPDATE_KEY "dW50cnVzdGVkIGNvbW1lbnQ6IG1pbmlzaWduIHB1YmxpYyBrZXk6IEY3ODY4QzE3
     CACHE STRING "")
 
 configure_file(cmake/build_settings.h.in ${CMAKE_BINARY_DIR}/generated/build_settings.h @ONLY)
+configure_file(cmake/uninstall.sh ${CMAKE_BINARY_DIR}/brask-tolmo-uninstall @ONLY)

@@ -12,11 +12,11 @@
 file(CONFIGURE OUTPUT precompiled.cpp CONTENT "")
 add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
 target_precompile_headers(precompiled PRIVATE ${CMAKE_SOURCE_DIR}/libs/base/precompiled.h)
-target_link_libraries(precompiled fmt::fmt)
+target_link_libraries(precompiled fmt)
 if(WITH_TESTS)
   add_library(precompiled_for_tests OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
   target_precompile_headers(precompiled_for_tests PRIVATE ${CMAKE_SOURCE_DIR}/libs/base/precompiled.h <gmock/gmock.h>)
-  target_link_libraries(precompiled_for_tests fmt::fmt GTest::gmock)
+  target_link_libraries(precompiled_for_tests fmt GTest::gmock)
 endif()
 # ccache reads this checksum in place of the precompiled header, whose bytes differ between checkouts.
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS libs/base/precompiled.h)

@@ -112,7 +112,9 @@ void App::on_ready() {
     tasks_.run([this](Wait const&) { tell_of_old_data_folders(); });
     tasks_.run([this](Wait const& wait) { resolve_setup(services_, tasks_, wait); });
     tasks_.run([this](Wait const& wait) {
-        auto registered = register_url_scheme(services_.context.product.name, deep_link_schemes, wait);
+        auto registered = add_menu_entry();
+        for (auto scheme : deep_link_schemes)
+            if (registered) registered = register_url_scheme(scheme, wait);
         if (!registered) log_failure(LogCategory::Setup, registered.failure());
     });
 }

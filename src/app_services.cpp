@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/selected_core.h"
+#include "platform/folders.h"
 #include "platform/sockets.h"
 
 namespace tolmo {
@@ -161,8 +162,13 @@ InstanceServer::Needs AppServices::server_needs() {
         .accept_activation = [this](std::string token) { shell.accept_activation(std::move(token)); },
         .show_window =
             [this] {
-                hand_offs.run(
-                    [this](Wait const& wait) { lightweight.show_window_from_second_instance(wait); });
+                hand_offs.run([this](Wait const& wait) {
+                    // After an update by hand, the window that comes up is the new version's.
+                    if (own_program_was_replaced() && !lightweight.has_unsaved_edits())
+                        quit.restart_app(wait);
+                    else
+                        lightweight.show_window_from_second_instance(wait);
+                });
             },
         .open_link = [this](std::string link) { links.open(std::move(link)); },
     };

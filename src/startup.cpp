@@ -137,7 +137,7 @@ private:
             case AutostartedProgram::This:
                 return;
             case AutostartedProgram::Other:
-                return log_if_failed(add_autostart_entry(app_.context.product.name));
+                return log_if_failed(add_autostart_entry());
             case AutostartedProgram::None:
                 ITolmo patch;
                 patch.enable_auto_launch = false;

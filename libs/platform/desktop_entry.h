@@ -1,13 +1,12 @@
-// The ".desktop" entries through which the desktop starts this program: at login, and for links.
+// The ".desktop" entries through which the desktop starts this program: from its menu, at login, and for links.
 //
-//     TRY(add_autostart_entry("Nimbro"));
-//     TRY(register_url_scheme("Nimbro", schemes, wait));     // a link arrives as a new start's argument
+//     TRY(add_menu_entry());
+//     TRY(register_url_scheme("brask", wait));     // a link arrives as a new start's argument
 //
-// Both name the executable that is running now.
+// They name the executable that is running now. All else in them is in brask-tolmo.desktop.
 #pragma once
 
 #include <filesystem>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -15,17 +14,16 @@
 
 namespace tolmo {
 
-// `name` is what the desktop shows.
-Result<> add_autostart_entry(std::string_view name);
+Result<> add_autostart_entry();
 // Returns whether there was one.
 Result<bool> remove_autostart_entry();
 // Which program the desktop starts at login. None also if the user has switched the entry off in the desktop's settings.
 enum class AutostartedProgram { None, This, Other };
 AutostartedProgram autostarted_program();
 
-// Makes this program the default handler of these schemes.
-Result<> register_url_scheme(std::string_view name, std::span<std::string_view const> schemes,
-                             Wait const& wait);
+Result<> add_menu_entry();
+// Makes the program of the menu entry the default handler of a scheme that the entry lists.
+Result<> register_url_scheme(std::string_view scheme, Wait const& wait);
 
 // A program's path as the key "Exec" holds it.
 Result<std::string> exec_value(std::filesystem::path const& program);

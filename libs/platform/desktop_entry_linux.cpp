@@ -6,10 +6,12 @@
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
-#include "platform/child.h"
 #include "platform/folders.h"
+#include "platform/gio_tool.h"
 
 namespace tolmo {
+
+extern std::string_view const brask_tolmo_desktop;  // the part of an entry that is always the same
 
 namespace {
 
@@ -19,12 +21,28 @@ std::string entry_name() { return fmt::format("{}.desktop", app_name); }
 
 Result<path> autostart_entry() { return TRY(config_root()) / "autostart" / entry_name(); }
 
-// `arguments` follow the program in "Exec"; `more_keys` are whole lines.
-Result<> write_entry(path const& file, std::string_view name, std::string_view arguments,
-                     std::string_view more_keys) {
-    auto program = TRY(own_program().context("failed to get the app executable path"));
-    auto entry = fmt::format("[Desktop Entry]\nType=Application\nName={}\nExec={}{}\nTerminal=false\n{}",
-                             name, TRY(exec_value(program)), arguments, more_keys);
+// A path as the value of a key that holds a plain text.
+std::string text_value(path const& file) {
+    std::string value;
+    for (char c : file.native()) {
+        if (c == '\\')
+            value += R"(\\)";
+        else if (c == '\n')
+            value += R"(\n)";
+        else if (c == '\r')
+            value += R"(\r)";
+        else
+            value += c;
+    }
+    return value;
+}
+
+Result<> write_entry(path const& file) {
+    auto const program = TRY(own_program().context("failed to get the app executable path"));
+    auto const icon = TRY(resource_root()) / "icons" / "128x128@2x.png";
+    // With "TryExec", the desktop hides an entry whose program has gone.
+    auto const entry = fmt::format("{}Exec={} %u\nTryExec={}\nIcon={}\n", brask_tolmo_desktop,
+                                   TRY(exec_value(program)), text_value(program), text_value(icon));
     // The desktop rebuilds its menus after every change in these folders.
     if (auto old = read_bytes(file); old && *old == entry) return {};
     if (is_missing(file.parent_path())) TRY(make_private_folder(file.parent_path()));
@@ -64,9 +82,7 @@ Result<std::string> exec_value(path const& program) {
     return value + "\"";
 }
 
-Result<> add_autostart_entry(std::string_view name) {
-    return write_entry(TRY(autostart_entry()), name, "", "");
-}
+Result<> add_autostart_entry() { return write_entry(TRY(autostart_entry())); }
 
 Result<bool> remove_autostart_entry() {
     auto entry = TRY(autostart_entry());
@@ -87,18 +103,13 @@ AutostartedProgram autostarted_program() {
     return ours && entry.contains("\nExec=" + *ours) ? This : Other;
 }
 
-Result<> register_url_scheme(std::string_view name, std::span<std::string_view const> schemes,
-                             Wait const& wait) {
-    std::vector<std::string> types;
-    for (auto const& scheme : schemes) types.push_back(fmt::format("x-scheme-handler/{}", scheme));
-    TRY(write_entry(TRY(data_root()) / "applications" / entry_name(), name, " %u",
-                    fmt::format("NoDisplay=true\nMimeType={};\n", fmt::join(types, ";"))));
-    for (auto const& type : types) {
-        auto set = TRY(run_program({.path = "gio", .arguments = {"mime", type, entry_name()}}, wait));
-        if (set.code != 0)
-            return fail("failed to register the handler of {}: {}", type, trimmed(repair_utf8(set.err)));
-    }
-    return {};
+Result<> add_menu_entry() { return write_entry(TRY(data_root()) / "applications" / entry_name()); }
+
+Result<> register_url_scheme(std::string_view scheme, Wait const& wait) {
+    auto const type = fmt::format("x-scheme-handler/{}", scheme);
+    auto const set = TRY(run_gio_tool({.path = "gio", .arguments = {"mime", type, entry_name()}}, wait));
+    if (set.code == 0) return {};
+    return fail("failed to register the handler of {}: {}", type, trimmed(repair_utf8(set.err)));
 }
 
 }  // namespace tolmo

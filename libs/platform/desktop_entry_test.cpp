@@ -30,10 +30,12 @@ TEST(DesktopEntry, BecomesTheHandlerOfEveryScheme) {
     TemporaryFolder home;
     TemporaryEnvironment environment{
         {"HOME", home.path().c_str()}, {"XDG_DATA_HOME", nullptr}, {"XDG_CONFIG_HOME", nullptr}};
-    ASSERT_TRUE(register_url_scheme("Name", std::array<std::string_view, 2>{"one", "two"}, Wait(30s)));
-    for (auto const* type : {"x-scheme-handler/one", "x-scheme-handler/two"})
-        EXPECT_THAT(TestDesktop(home.path()).run("gio", {"mime", type}),
+    ASSERT_TRUE(add_menu_entry());
+    for (auto const* scheme : {"brask", "brask-tolmo"}) {
+        ASSERT_TRUE(register_url_scheme(scheme, Wait(30s)));
+        EXPECT_THAT(TestDesktop(home.path()).run("gio", {"mime", fmt::format("x-scheme-handler/{}", scheme)}),
                     testing::ContainsRegex("^Default application for [^\n]*: brask-tolmo.desktop"));
+    }
 }
 
 }  // namespace

@@ -27,6 +27,9 @@ Result<std::filesystem::path> runtime_folder();
 // update has replaced the file.
 Result<std::filesystem::path> own_program();
 
+// Whether an update has put another file in the place of the one that this process runs.
+bool own_program_was_replaced();
+
 // What is shipped with the program: PREFIX/share/app_name, or the folder of the executable before the
 // program is installed.
 Result<std::filesystem::path> resource_root();

@@ -96,6 +96,13 @@ Result<path> own_program() {
 // Once the file is replaced, the link's target ends in " (deleted)".
 [[maybe_unused]] static bool const own_program_is_read = own_program().ok();
 
+bool own_program_was_replaced() {
+    auto const program = own_program();
+    struct stat ours = {}, there = {};
+    return program && stat("/proc/self/exe", &ours) == 0 && stat(program->c_str(), &there) == 0 &&
+           (ours.st_ino != there.st_ino || ours.st_dev != there.st_dev);
+}
+
 Result<path> resource_root() {
     std::error_code failed;
     auto program = TRY(own_program());

@@ -159,13 +159,17 @@ TEST_F(DesktopProxyTest, AStalledToolEndsWithTheWait) {
     EXPECT_FALSE(write_desktop_proxy(fixed, Wait(50ms)));
 }
 
-TEST_F(DesktopProxyTest, WithoutToolOrSchemaOnlyTurningOnFails) {
-    for (auto const* variable : {"PATH", "XDG_DATA_DIRS"}) {
-        TemporaryEnvironment bare{{variable, "/nonexistent"}};
-        EXPECT_EQ(failed_write(pac).detail, "this desktop has no proxy setting that Nimbro can change");
-        EXPECT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
-        EXPECT_FALSE(read_desktop_proxy(wait)->fixed.enable);
-    }
+TEST_F(DesktopProxyTest, NeedsNoToolThatADesktopMayLack) {
+    TemporaryEnvironment bare{{"PATH", "/nonexistent"}};
+    ASSERT_TRUE(write_desktop_proxy(fixed, wait));
+    EXPECT_EQ(proxy_address(read_desktop_proxy(wait)->in_use()), "127.0.0.1:7897");
+}
+
+TEST_F(DesktopProxyTest, WithoutSchemaOnlyTurningOnFails) {
+    TemporaryEnvironment bare{{"XDG_DATA_DIRS", "/nonexistent"}};
+    EXPECT_EQ(failed_write(pac).detail, "this desktop has no proxy setting that Nimbro can change");
+    EXPECT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
+    EXPECT_FALSE(read_desktop_proxy(wait)->fixed.enable);
 }
 
 }  // namespace

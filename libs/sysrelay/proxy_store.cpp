@@ -3,6 +3,7 @@
 #include "base/system_error.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
+#include "platform/gio_tool.h"
 
 namespace tolmo {
 
@@ -12,10 +13,10 @@ Result<std::optional<std::string>> ProxyStore::run_tool(std::string_view tool,
     // A tool normally takes 15 to 50 ms; with a stalled dconf it never ends.
     constexpr auto limit = std::chrono::seconds(3);
     // In another locale, non-ASCII text comes back as "?" and messages are translated.
-    auto ran = run_program({.path = tool,
-                            .arguments = std::move(arguments),
-                            .environment = {{"LC_ALL", "C.UTF-8"}, {"LANGUAGE", "C"}}},
-                           Wait(wait, limit));
+    auto ran = run_gio_tool({.path = tool,
+                             .arguments = std::move(arguments),
+                             .environment = {{"LC_ALL", "C.UTF-8"}, {"LANGUAGE", "C"}}},
+                            Wait(wait, limit));
     if (!ran && is_system_error(ran.failure(), ENOENT)) return std::nullopt;
     if (!ran && ran.failure().find<TimedOut>())
         return Failure(ProxySettingsError::silent_desktop()).context(fmt::format("{} failed", tool));

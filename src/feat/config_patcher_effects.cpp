@@ -20,7 +20,7 @@ Result<> update_auto_launch(ITolmo const& settings) {
     bool const enable = settings.enable_auto_launch.value_or(false);
     log_info(LogCategory::System, "Setting auto-launch enabled state to: {}", enable);
     if (enable) {
-        TRY(add_autostart_entry(name).context("failed to register the {} task", name));
+        TRY(add_autostart_entry().context("failed to register the {} task", name));
         log_info(LogCategory::Setup, "Registered the {} auto-launch task", name);
     } else if (TRY(remove_autostart_entry().context("failed to remove the {} task", name))) {
         log_info(LogCategory::Setup, "Removed the {} auto-launch task", name);

@@ -1,0 +1,48 @@
+#!/bin/sh
+# Removes Nimbro: the program beside this file, its entries in the desktop, and the service for TUN mode.
+#
+#     brask-tolmo-uninstall           keeps profiles, settings and backups
+#     brask-tolmo-uninstall --data    deletes them too
+set -eu
+[ $# = 0 ] || [ "$*" = --data ] || { echo "usage: brask-tolmo-uninstall [--data]" >&2; exit 2; }
+name=brask-tolmo
+folder=$(dirname "$(readlink -f "$0")")
+data=${XDG_DATA_HOME:-$HOME/.local/share}
+config=${XDG_CONFIG_HOME:-$HOME/.config}
+profiles=$data/@APP_IDENTIFIER@
+
+processes() {
+    for process in /proc/[0-9]*; do
+        case $(readlink "$process/exe") in
+            "$folder/$name" | "$folder/$name (deleted)") echo "${process#/proc/}" ;;
+        esac
+    done
+}
+# The program turns the system proxy off before it ends.
+kill $(processes) 2>/dev/null || true
+for _ in $(seq 100); do
+    [ -n "$(processes)" ] || break
+    sleep .1
+done
+[ -z "$(processes)" ] || { echo "Nimbro is still running. Quit it, then run this again." >&2; exit 1; }
+
+if [ -e /var/opt/$name ] && ! "$folder/$name-service-uninstall"; then
+    echo "The service for TUN mode couldn't be removed, so all else stays too. Try:" >&2
+    echo "    sudo '$folder/$name-service-uninstall' && '$0' $*" >&2
+    exit 1
+fi
+
+rm -f "$data/applications/$name.desktop" "$config/autostart/$name.desktop"
+[ ! -f "$config/mimeapps.list" ] ||
+    sed -i --follow-symlinks "/^x-scheme-handler\/.*=$name\.desktop;*$/d" "$config/mimeapps.list"
+rm -rf "${XDG_CACHE_HOME:-$HOME/.cache}/$name" "$data/$name-run"
+[ $# = 0 ] || rm -rf "$profiles"
+
+# By name, since other files may have come into this folder.
+cd "$folder"
+rm -rf $name* tolmo-mihomo* .tolmo-mihomo* .update-??????
+rm -f icons/*x*.png resources/*.dat resources/*.mmdb resources/*.metadb
+rmdir icons resources "$folder" 2>/dev/null || true
+
+echo "Nimbro is removed."
+[ ! -e "$profiles" ] || echo "Your profiles and settings are still in $profiles"

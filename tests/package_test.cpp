@@ -1,0 +1,74 @@
+// What a package does that is run by hand, and the uninstaller. The updates are in update_test.cpp.
+#include <gmock/gmock.h>
+
+#include "tests/installed_copy.h"
+#include "tests/program_home.h"
+#include "tests/running_core.h"
+#include "tests/support/eventually.h"
+
+namespace tolmo {
+namespace {
+
+using testing::HasSubstr;
+
+class Package : public testing::Test {
+protected:
+    // `program` is the script in the place of the program; the driver lies beside it, and `more` files.
+    void install(std::string const& program, std::string_view more = "") const {
+        std::ofstream(work.path() / "brask-tolmo") << "#!/bin/sh\n" << program << '\n';
+        run("$BUILT/../../cmake/make-package package brask-tolmo $BUILT/brask-tolmo-driver "
+            "$BUILT/brask-tolmo-uninstall " +
+            std::string(more) + "; sh ./package");
+    }
+    std::string run(std::string const& script) const {
+        return sh(work.path(), fmt::format("unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_CACHE_HOME; "
+                                           "export HOME={0} XDG_RUNTIME_DIR={0}/run BUILT={1}; {2}",
+                                           home.path().string(), built_programs().string(), script));
+    }
+
+    TemporaryFolder work;
+    ProgramHome home;
+    std::filesystem::path const folder = home.path() / ".local/opt/brask-tolmo";
+};
+
+TEST_F(Package, IsInstalledForTheUserAndReplacesTheProgramThatRuns) {
+    install("touch started");
+    EXPECT_TRUE(eventually([&] { return exists(folder / "started"); }));
+    EXPECT_THAT(run("cat ~/.local/share/applications/brask-tolmo.desktop"),
+                HasSubstr(fmt::format("\nTryExec={}/brask-tolmo\n", folder.string())));
+
+    DrivenProgram program(home.path(), {.command = {folder / "brask-tolmo-driver"}});
+    program.shell("started");
+    install("exec ./brask-tolmo-driver");
+    program.wait_for_act("restart");
+    program.shell("started");
+}
+
+TEST_F(Package, LeavesANewerCoreInPlace) {
+    for (auto const* version : {"v1.19.4", "v1.19.31", "v1.19.5"}) {
+        run(fmt::format("printf '#!/bin/sh\\necho Core Name {} linux' >tolmo-mihomo", version));
+        install("true", "tolmo-mihomo");
+    }
+    EXPECT_EQ(run("~/.local/opt/brask-tolmo/tolmo-mihomo -v"), "Core Name v1.19.31 linux\n");
+}
+
+TEST_F(Package, IsRemovedWithItsEntriesButWithoutTheUsersData) {
+    install("true");
+    home.write("tolmo.yaml", "language: en");
+    run(R"(mkdir -p ~/.config/autostart
+        cp ~/.local/share/applications/brask-tolmo.desktop ~/.config/autostart
+        printf '%s\n' x-scheme-handler/brask=brask-tolmo.desktop text/html=a.desktop >~/.config/mimeapps.list
+        touch ~/.local/opt/brask-tolmo/mine
+        ~/.local/opt/brask-tolmo/brask-tolmo-uninstall)");
+    EXPECT_EQ(run("cd; find . -type f | sort"),
+              "./.config/mimeapps.list\n./.local/opt/brask-tolmo/mine\n./.local/share/app.brask.tolmo/"
+              "tolmo.yaml\n");
+    EXPECT_EQ(run("cat ~/.config/mimeapps.list"), "text/html=a.desktop\n");
+
+    install("true");
+    run("~/.local/opt/brask-tolmo/brask-tolmo-uninstall --data");
+    EXPECT_FALSE(exists(home / "."));
+}
+
+}  // namespace
+}  // namespace tolmo
