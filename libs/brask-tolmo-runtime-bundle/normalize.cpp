@@ -34,11 +34,17 @@ Result<std::string> destination_of(fs::path const& root, std::string_view path, 
     return resolve_remote_destination(root, path);
 }
 
+// Whether the core or this file gives such a name to a list, by its address. A profile that knows the address of another
+// one's list could otherwise take its place.
+bool is_given_name(std::string_view destination) {
+    return is_core_file(destination) || destination.substr(destination.rfind('/') + 1).starts_with("btn-");
+}
+
 // Whether a download there would replace what the core, a dashboard or a node keeps in its folder, or fail since a folder
 // lies there. A name without an extension is left to the folders of nodes, and to providers without "path".
 bool is_misplaced(fs::path const& root, std::string_view destination) {
     auto const top = destination.substr(0, destination.find('/'));
-    if (top == dashboard_folder || top == "tailscale" || is_core_file(top) ||
+    if (top == dashboard_folder || top == "tailscale" || is_core_file(top) || is_given_name(destination) ||
         !fs::path(destination).has_extension())
         return true;
     std::error_code error;
@@ -150,14 +156,19 @@ Result<> normalize_runtime_providers(Mapping& config, fs::path const& config_roo
         }
     }
 
+    std::error_code unknown;
     for (auto const& [destination, users] : files) {
         bool const misplaced = is_misplaced(root, destination);
-        auto const owner = misplaced ? "" : find_owner(origins, root, destination, users);
+        std::optional<std::string> owner;
+        if (!is_given_name(destination))
+            owner = misplaced ? "" : find_owner(origins, root, destination, users);
         // Move it to the top level, since a folder on its way can be in the wrong place, too.
         auto const name = misplaced ? destination.substr(destination.rfind('/') + 1) : destination;
         for (auto const& [url, providers] : users) {
             if (url.empty() ? owner.has_value() : url == owner) continue;
-            auto const own_file = hashed_destination(name, url, claimed);
+            auto own_file = hashed_destination(name, url, claimed);
+            while (fs::is_directory(root / own_file, unknown))
+                own_file = hashed_destination(name, url, claimed);
             for (auto const& provider : providers) move_provider(config, provider, destination, own_file);
         }
     }

@@ -80,7 +80,7 @@ proxy-providers:
   contested-2: {{type: http, url: u2, path: '{0}/p/contested.yaml'}}
   users-own: {{type: http, url: u1, path: rules/local.yaml}}
   no-path: {{type: http, url: u1}}
-  reads: {{type: file, path: geoip.dat}}
+  reads: {{type: file, path: nodes}}
   climbs: {{type: http, url: u1, path: ../x.yaml}}
 rule-providers:
   contested-3: {{type: http, url: u2, path: p/contested.yaml}}
@@ -115,7 +115,7 @@ TEST_F(RuntimeProviders, DoNotWriteWhereTheCoreKeepsSomethingElse) {
     for (auto const& written : std::vector<std::string>{
              "path: geoip.dat", "path: ./GEOSITE.DAT", "path: .\\cache.db", "path: Country.mmdb/x.yaml",
              "path: proxies", "path: nodes/state", "path: rules/" + md5, "path: tailscale/tailscaled.state",
-             "path: ui/x/index.html", "path: state.yaml", "path: rules/local.yaml/x",
+             "path: ui/x/index.html", "path: x/btn-1.txt", "path: state.yaml", "path: rules/local.yaml/x",
              "path: ../root/x/../cache.db", "Path: cache.db", "PATH: unused, path: cache.db",
              "!t path: cache.db"}) {
         auto const providers = read_yaml(fmt::format("a: {{Type: http, !t url: u, {}}}", written)).take();
@@ -141,6 +141,8 @@ TEST_F(RuntimeProviders, DoNotShareAFileWithOtherAddressesInAnotherProfile) {
     EXPECT_EQ(path("a"), "./sub.yaml");
     EXPECT_EQ(path("b"), other);
     EXPECT_NE(path("c"), other);
+    fs::create_directory(root / other);  // by another profile's node
+    EXPECT_THAT(path("b"), MatchesRegex("btn-[0-9a-f]{64}-1\\.yaml"));
 }
 
 TEST_F(RuntimeProviders, DoNotReadAnotherProfilesNodes) {
@@ -157,6 +159,8 @@ TEST_F(RuntimeProviders, DoNotReadAnotherProfilesNodes) {
     EXPECT_THAT(path(fmt::format("{{{}, sub: {{type: http, url: other, path: sub.yaml}}}}", local)),
                 MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
     EXPECT_EQ(path(both), "./sub.yaml");
+    auto const unnamed = fmt::format("{{local: {{type: file, path: proxies/{}}}}}", std::string(32, 'a'));
+    EXPECT_THAT(path(unnamed), MatchesRegex("btn-[0-9a-f]{64}"));
 }
 
 TEST_F(RuntimeProviders, ShareNoFolderWithADashboard) {
