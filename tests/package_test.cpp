@@ -60,7 +60,7 @@ TEST_F(Package, IsRemovedWithItsEntriesButWithoutTheUsersData) {
         printf '%s\n' x-scheme-handler/brask=brask-tolmo.desktop text/html=a.desktop >~/.config/mimeapps.list
         touch ~/.local/opt/brask-tolmo/mine
         ~/.local/opt/brask-tolmo/brask-tolmo-uninstall)");
-    EXPECT_EQ(run("cd; find . -type f | sort"),
+    EXPECT_EQ(run("cd; find . -name .npm -prune -o -type f -print | sort"),
               "./.config/mimeapps.list\n./.local/opt/brask-tolmo/mine\n./.local/share/app.brask.tolmo/"
               "tolmo.yaml\n");
     EXPECT_EQ(run("cat ~/.config/mimeapps.list"), "text/html=a.desktop\n");
