@@ -11,39 +11,48 @@ namespace {
 
 // Breaking the order deadlocks only with bad luck, so it is looked for at every lock.
 #ifdef _GLIBCXX_ASSERTIONS
-thread_local std::vector<LockRank> held_by_this_thread;
+thread_local std::vector<LockRequest> held_by_this_thread;
 
-[[noreturn]] void end_program(char const* problem, LockRank rank) {
-    std::fprintf(stderr, "lock %d of lock_rank.h is %s\n", static_cast<int>(rank), problem);
-    std::abort();
+std::string describe(LockRequest const& lock) {
+    auto const name = lock.function.substr(lock.function.find("LockRank::"));
+    return fmt::format("{}, taken at {}:{}", name.substr(0, name.find_first_of("];")), lock.place.file_name(),
+                       lock.place.line());
 }
-void expect_in_order(LockRank rank) {
-    if (std::ranges::any_of(held_by_this_thread, [&](LockRank held) { return held >= rank; }))
-        end_program("taken while this thread holds a later one", rank);
+
+void expect_in_order(LockRequest const& next) {
+    for (auto const& held : held_by_this_thread) {
+        if (held.rank < next.rank) continue;
+        fmt::print(stderr, "lock out of order: {}, while the thread holds {}\n", describe(next),
+                   describe(held));
+        std::abort();
+    }
 }
-void remember(LockRank rank) { held_by_this_thread.push_back(rank); }
+void remember(LockRequest const& lock) { held_by_this_thread.push_back(lock); }
 void forget(LockRank rank) {
-    auto const place = std::ranges::find(held_by_this_thread, rank);
-    if (place == held_by_this_thread.end()) end_program("released by another thread", rank);
+    auto const place = std::ranges::find(held_by_this_thread, rank, &LockRequest::rank);
+    if (place == held_by_this_thread.end()) {
+        fmt::print(stderr, "lock {} of lock_rank.h is released by another thread\n", static_cast<int>(rank));
+        std::abort();
+    }
     held_by_this_thread.erase(place);
 }
 #else
-void expect_in_order(LockRank) {}
-void remember(LockRank) {}
+void expect_in_order(auto const&) {}
+void remember(auto const&) {}
 void forget(LockRank) {}
 #endif
 
 }  // namespace
 
-bool TaskLockBase::try_take(LockRank rank) {
+bool TaskLockBase::try_take(LockRequest const& request) {
     std::lock_guard guard(mutex_);
     if (held_) return false;
-    remember(rank);  // a lock that is only tried breaks no order
+    remember(request);  // a lock that is only tried breaks no order
     return held_ = true;
 }
 
-Result<> TaskLockBase::take(LockRank rank, Wait const& wait) {
-    expect_in_order(rank);
+Result<> TaskLockBase::take(LockRequest const& request, Wait const& wait) {
+    expect_in_order(request);
     std::unique_lock lock(mutex_);
     if (held_) {
         Waiter self;
@@ -54,7 +63,7 @@ Result<> TaskLockBase::take(LockRank rank, Wait const& wait) {
         }
     }
     held_ = true;
-    remember(rank);
+    remember(request);
     return {};
 }
 

@@ -12,17 +12,25 @@
 #pragma once
 
 #include <list>
+#include <source_location>
+#include <string_view>
 
 #include "base/lock_rank.h"
 #include "base/wait.h"
 
 namespace tolmo {
 
+struct LockRequest {
+    LockRank rank;
+    std::string_view function;  // of TaskLock, whose description has the rank's name
+    std::source_location place;
+};
+
 // The mechanism without the type; use TaskLock.
 class TaskLockBase {
 protected:
-    bool try_take(LockRank rank);
-    Result<> take(LockRank rank, Wait const& wait);
+    bool try_take(LockRequest const& request);
+    Result<> take(LockRequest const& request, Wait const& wait);
     void release(LockRank rank);
 
 private:
@@ -56,13 +64,13 @@ public:
         TaskLock* lock_;
     };
 
-    std::optional<Held> try_lock() {
-        if (!try_take(rank)) return std::nullopt;
+    std::optional<Held> try_lock(std::source_location place = std::source_location::current()) {
+        if (!try_take({rank, __PRETTY_FUNCTION__, place})) return std::nullopt;
         return Held(this);
     }
     // Fails only when the wait ends first.
-    Result<Held> lock(Wait const& wait) {
-        TRY(take(rank, wait));
+    Result<Held> lock(Wait const& wait, std::source_location place = std::source_location::current()) {
+        TRY(take({rank, __PRETTY_FUNCTION__, place}, wait));
         return Held(this);
     }
 

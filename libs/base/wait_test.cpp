@@ -80,6 +80,15 @@ TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
     EXPECT_TRUE(lock.lock(Wait(1s)));
 }
 
+TEST(TaskLockDeathTest, NamesTheLocksThatBreakTheOrder) {
+    TaskLock<LockRank::Change> earlier;
+    TaskLock<LockRank::CoreLifecycle> later;
+    auto const held = later.lock(Wait());
+    EXPECT_DEATH((void)earlier.lock(Wait()),
+                 "LockRank::Change, taken at .*wait_test.cpp:[0-9]+, while the thread holds "
+                 "LockRank::CoreLifecycle, taken at .*wait_test.cpp:[0-9]+");
+}
+
 TEST(Tasks, EndsAfterATaskWithoutAThread) {
     ThreadPool pool("test");
     Tasks tasks(pool);

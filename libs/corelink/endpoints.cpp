@@ -123,7 +123,8 @@ constexpr Endpoint table[] = {
      .request = "GET /configs",
      .for_page = web_form<BaseConfig>,
      .doing = "get base config"},
-    // It answers once the providers (40 s) and the page of "external-ui" (90 s) are there or have failed.
+    // It answers once the providers of the earlier and of the new configuration are there or have failed, 40 s each. The
+    // program itself waits no longer than its configurations need (CoreManager::reload_limit).
     {.command = "reload_config",
      .request = "PUT /configs?force={force}",
      .body = R"({"path":{configPath}})",

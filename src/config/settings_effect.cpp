@@ -18,8 +18,8 @@ struct KeyEffects {
 constexpr KeyEffects registered_keys[] = {
     {"mode", effects(UpdateCoreConfig, TrayMenu, TrayIcon)},
     {"allow-lan", effects(UpdateCoreConfig)},
-    {"secret", effects(RestartCore)},
-    {"external-controller", effects(RestartCore)},
+    {"secret", effects(UpdateCoreConfig)},
+    {"external-controller", effects(UpdateCoreConfig)},
 };
 
 std::string debug_key(Value const& key) {
@@ -31,23 +31,18 @@ std::string debug_key(Value const& key) {
 }  // namespace
 
 std::uint32_t core_config_patch_effects(Mapping const& patch) {
-    std::uint32_t all = 0;
-    bool only_reloads = patch.empty();
+    auto all = effects(UpdateCoreConfig);
     for (auto const& entry : patch) {
         auto const& key = entry.key.untagged();
         auto const* row =
             std::ranges::find_if(registered_keys, [&](auto const& row) { return key == Value(row.key); });
-        if (row == std::end(registered_keys)) {
+        if (row != std::end(registered_keys))
+            all |= row->effects;
+        else
             log_warn(LogCategory::Config, "Unregistered Brask configuration key {}; reloading configuration",
                      debug_key(key));
-            all |= effects(UpdateCoreConfig);
-            continue;
-        }
-        all |= row->effects;
-        only_reloads |= row->key == "allow-lan";
     }
-    if (all & effects(RestartCore)) return effects(RestartCore);
-    return only_reloads ? effects(UpdateCoreConfig) : all;
+    return all;
 }
 
 }  // namespace tolmo

@@ -12,8 +12,7 @@ class Mapping;
 
 // In the order in which they are carried out.
 enum class SettingsEffect : std::uint8_t {
-    RestartCore,
-    UpdateCoreConfig,
+    UpdateCoreConfig,  // the core itself finds out what it takes
     AutoLaunch,
     Language,
     SystemProxy,

@@ -12,9 +12,7 @@ using enum SettingsEffect;
 TEST(CoreConfigPatch, BringsAboutNoMoreThanItNeeds) {
     for (auto [patch, expected] : std::initializer_list<std::pair<std::string_view, std::uint32_t>>{
              {"{mode: a}", effects(UpdateCoreConfig, TrayMenu, TrayIcon)},
-             {"{mode: a, allow-lan: true}", effects(UpdateCoreConfig)},
-             {"{secret: a, mode: a}", effects(RestartCore)},
-             {"{!tag external-controller: a, allow-lan: true}", effects(RestartCore)},
+             {"{!tag external-controller: a, allow-lan: true}", effects(UpdateCoreConfig)},
              {"{Secret: a, 5: a}", effects(UpdateCoreConfig)},
              {"{}", effects(UpdateCoreConfig)},
          })

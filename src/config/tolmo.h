@@ -224,11 +224,11 @@ struct ITolmo {
             .marks(effects(AutoBackup))
             .doc(" Automatic backup interval in hours"),
         field<&ITolmo::auto_backup_on_change>("auto_backup_on_change").marks(effects(AutoBackup)),
-        field<&ITolmo::tolmo_mixed_port>("tolmo_mixed_port").marks(effects(RestartCore)),
-        field<&ITolmo::tolmo_socks_port>("tolmo_socks_port").marks(effects(RestartCore)),
-        field<&ITolmo::tolmo_socks_enabled>("tolmo_socks_enabled").marks(effects(RestartCore)),
-        field<&ITolmo::tolmo_port>("tolmo_port").marks(effects(RestartCore)),
-        field<&ITolmo::tolmo_http_enabled>("tolmo_http_enabled").marks(effects(RestartCore)),
+        field<&ITolmo::tolmo_mixed_port>("tolmo_mixed_port").marks(effects(UpdateCoreConfig)),
+        field<&ITolmo::tolmo_socks_port>("tolmo_socks_port").marks(effects(UpdateCoreConfig)),
+        field<&ITolmo::tolmo_socks_enabled>("tolmo_socks_enabled").marks(effects(UpdateCoreConfig)),
+        field<&ITolmo::tolmo_port>("tolmo_port").marks(effects(UpdateCoreConfig)),
+        field<&ITolmo::tolmo_http_enabled>("tolmo_http_enabled").marks(effects(UpdateCoreConfig)),
         field<&ITolmo::webdav_url>("webdav_url").defaulted().omitted().kept_as(encrypted_text),
         field<&ITolmo::webdav_username>("webdav_username").defaulted().omitted().kept_as(encrypted_text),
         field<&ITolmo::webdav_password>("webdav_password").defaulted().omitted().kept_as(encrypted_text),
@@ -243,7 +243,8 @@ struct ITolmo {
         field<&ITolmo::enable_hover_jump_navigator>("enable_hover_jump_navigator"),
         field<&ITolmo::hover_jump_navigator_delay>("hover_jump_navigator_delay")
             .doc(" 代理页面自动滚动延迟（毫秒）"),
-        field<&ITolmo::enable_external_controller>("enable_external_controller").marks(effects(RestartCore)),
+        field<&ITolmo::enable_external_controller>("enable_external_controller")
+            .marks(effects(UpdateCoreConfig)),
     };
 };
 

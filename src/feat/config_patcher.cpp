@@ -41,7 +41,7 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     auto change = TRY(needs_.config.begin_change(wait, ChangeKind::Settings));
     auto const update = [&](Change& change) { return run_settings_update(change, patch, wait); };
     // With the rest, such as the colours, core and desktop have nothing to do, and either may be slow to answer.
-    constexpr auto followed = effects(RestartCore, UpdateCoreConfig, SystemProxy);
+    constexpr auto followed = effects(UpdateCoreConfig, SystemProxy);
     if (!(marks_of(patch) & followed)) return update(change);
     return needs_.changes.make(std::move(change), wait, update);
 }
@@ -87,7 +87,6 @@ Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch,
     }
     if (patch.enable_global_hotkey) needs_.shell_effects.set_up_hotkeys();
     TRY(changed);
-    if (!ports.empty()) needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     finish_settings_change(wanted, patch);
     return {};
 }

@@ -78,7 +78,6 @@ void ConfigPatcher::follow_committed_settings(Change const& change, std::uint32_
 Result<> ConfigPatcher::apply_settings_effect(Change const& change, SettingsEffect effect,
                                               ITolmo const& patch, Wait const& wait) {
     switch (effect) {
-        case RestartCore:  // the core itself finds out what it takes
         case UpdateCoreConfig:
             return needs_.updater.follow_settings(change, wait);
         case AutoLaunch:

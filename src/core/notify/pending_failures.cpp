@@ -28,11 +28,6 @@ void PendingFailures::record_proxy_failure(FailedOperation operation, Failure co
     record_pending_failure(operation, std::string((error ? *error : general).code()), failure.full());
 }
 
-bool PendingFailures::has_pending_failure(std::string_view code) const {
-    std::lock_guard guard(mutex_);
-    return std::ranges::find(failures_, code, &PendingFailure::code) != failures_.end();
-}
-
 std::vector<PendingFailure> PendingFailures::snapshot_pending_failures() const {
     std::lock_guard guard(mutex_);
     return failures_;

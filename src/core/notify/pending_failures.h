@@ -48,7 +48,6 @@ public:
     void record_pending_failure(FailedOperation operation, std::string code, std::string detail);
     // Under the code of the SystemProxyError in the chain, or the general one.
     void record_proxy_failure(FailedOperation operation, Failure const& failure);
-    bool has_pending_failure(std::string_view code) const;
     std::vector<PendingFailure> snapshot_pending_failures() const;  // the oldest first
 
     // To be called after a success. Removes the failures that it makes obsolete.

@@ -12,11 +12,6 @@ DebugForm kind_with_reason(T const& value) {
 
 }  // namespace
 
-std::optional<PendingAction> ServiceClassification::action() const {
-    if (kind < InstallRequired || kind > ForceReinstallRequired) return std::nullopt;
-    return static_cast<PendingAction>(kind - InstallRequired);
-}
-
 DebugForm debug_form(ServiceHealth const& health) { return kind_with_reason(health); }
 DebugForm debug_form(ServiceClassification const& classification) { return kind_with_reason(classification); }
 

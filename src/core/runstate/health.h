@@ -32,7 +32,6 @@ struct ServiceClassification {
     Kind kind = Checking;
     std::string reason = {};  // only with Unavailable
 
-    std::optional<PendingAction> action() const;
     bool operator==(ServiceClassification const&) const = default;
 };
 constexpr auto words(ServiceClassification::Kind) {

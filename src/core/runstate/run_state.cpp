@@ -198,25 +198,6 @@ bool RunState::set_pending_action(PendingAction action) {
     return was_allowed;
 }
 
-void RunState::apply_service_classification(ServiceClassification const& classification) {
-    switch (classification.kind) {
-        case ServiceClassification::Checking:
-            return set_service_health({Unknown});
-        case ServiceClassification::Ready:
-            return set_service_health({Ready});
-        case ServiceClassification::NotInstalled:
-            return set_service_health({NotInstalled});
-        case ServiceClassification::NeedsReinstall:
-            return set_service_health({VersionMismatch});
-        case ServiceClassification::Unavailable:
-            return set_service_health({Unavailable, classification.reason});
-        case ServiceClassification::SidecarAllowed:
-            return allow_sidecar();
-        default:
-            set_pending_action(*classification.action());
-    }
-}
-
 Result<> RunState::mark_install_required() {
     std::lock_guard guard(mutex_);
     if (op_in_flight_) return operation_running();

@@ -84,7 +84,6 @@ public:
     // Returns the health that is in effect afterwards.
     ServiceHealth set_service_health_if_current(ServiceHealth health, std::uint64_t claimed);
     bool set_pending_action(PendingAction action);  // returns whether the sidecar was allowed
-    void apply_service_classification(ServiceClassification const& classification);
     Result<> mark_install_required();
 
     void allow_sidecar();
