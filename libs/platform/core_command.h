@@ -28,8 +28,8 @@ std::map<std::string, std::string> core_environment();
 // Several times what large profiles need. A provider's list or geo data of a few megabytes can unpack to many gigabytes.
 inline constexpr Limits core_limits{.memory = 2UL << 30, .file_size = 256UL << 20};
 // For the check of a configuration, whose patterns and references can keep the core busy for ever. A profile of 10 MB takes
-// 3 seconds, and downloads next to nothing.
-inline constexpr Limits core_check_limits{.processor_time = std::chrono::seconds(20),
+// 3 seconds, on a slow machine several times that, and downloads next to nothing.
+inline constexpr Limits core_check_limits{.processor_time = std::chrono::seconds(60),
                                           .memory = core_limits.memory,
                                           .file_size = core_limits.file_size};
 
