@@ -134,15 +134,23 @@ TEST_F(DesktopProxyTest, ALostWriteIsAFailure) {
 // All of the user's processes may end at once, the session's bus among them.
 TEST_F(DesktopProxyTest, IsTurnedOffAlsoAfterTheEndOfTheSession) {
     TemporaryEnvironment dconf{{"GSETTINGS_BACKEND", "dconf"}};
-    auto const on = run_program({.path = "dbus-run-session",
-                                 .arguments = {"--", "sh", "-c",
-                                               "gsettings set org.gnome.system.proxy.http host 127.0.0.1; "
-                                               "gsettings set org.gnome.system.proxy.http port 7897; "
-                                               "gsettings set org.gnome.system.proxy mode manual"}},
-                                wait);
-    ASSERT_TRUE(on && read_desktop_proxy(wait)->fixed.enable);
-    EXPECT_TRUE(turn_off_desktop_proxy_at({"127.0.0.1:7897"}, wait));
-    EXPECT_FALSE(read_desktop_proxy(wait)->fixed.enable);
+    auto const without_gsettings = home.path() / "bus";
+    create_directory(without_gsettings);
+    for (auto const* tool : {"dbus-run-session", "dbus-daemon"})
+        create_symlink(std::filesystem::path("/usr/bin") / tool, without_gsettings / tool);
+    for (auto const& path : {std::string(getenv("PATH")), without_gsettings.string()}) {
+        auto const on =
+            run_program({.path = "dbus-run-session",
+                         .arguments = {"--", "sh", "-c",
+                                       "gsettings set org.gnome.system.proxy.http host 127.0.0.1; "
+                                       "gsettings set org.gnome.system.proxy.http port 7897; "
+                                       "gsettings set org.gnome.system.proxy mode manual"}},
+                        wait);
+        ASSERT_TRUE(on && read_desktop_proxy(wait)->fixed.enable);
+        TemporaryEnvironment tools{{"PATH", path.c_str()}};
+        EXPECT_TRUE(turn_off_desktop_proxy_at({"127.0.0.1:7897"}, wait)) << path;
+        EXPECT_FALSE(read_desktop_proxy(wait)->fixed.enable) << path;
+    }
 }
 
 TEST_F(DesktopProxyTest, AFailureAfterAChangedKeyIsPartialAndLeavesTheMode) {

@@ -143,10 +143,14 @@ class GSettingsStore final : public ProxyStore {
 
     // dconf stores a value only with the help of a bus.
     Result<> write_without_session(ProxyKey const& key, Wait const& wait) const override {
-        auto arguments = arguments_to_set(key);
-        arguments.insert(arguments.begin(), {"--", "gsettings"});
-        TRY(run_tool("dbus-run-session", std::move(arguments), wait));
-        return {};
+        auto const write_with = [&](std::string const& tool) -> Result<> {
+            auto arguments = arguments_to_set(key);
+            arguments.insert(arguments.begin(), {"--", tool});
+            TRY(run_tool("dbus-run-session", std::move(arguments), wait));
+            return {};
+        };
+        auto const written = write_with("gsettings");
+        return written ? written : write_with(TRY(sibling_program("brask-tolmo-gio")).string());
     }
 
     // Of dconf, and of the backend that does without it.
