@@ -66,8 +66,7 @@ Result<InstallOrder> read_order(std::vector<std::string>& arguments) {
 }
 
 Result<int> run_again_elevated(std::vector<std::string> arguments) {
-    if (!arguments.empty() && arguments.back() == elevated_option)
-        return fail("the administrator's rights were not granted");
+    if (!arguments.empty() && arguments.back() == elevated_option) return RightsNotGranted();
     arguments.emplace_back(elevated_option);
     std::error_code failed;
     auto const self = std::filesystem::read_symlink("/proc/self/exe", failed);
@@ -75,7 +74,7 @@ Result<int> run_again_elevated(std::vector<std::string> arguments) {
     auto const run = TRY(run_program_elevated(
         {.path = self, .arguments = std::move(arguments), .shares_our_streams = true}, Wait()));
     print_error("{}", run.err);
-    if (run.code == not_elevated_code) return fail("the administrator's rights were not granted");
+    if (run.code == not_elevated_code) return RightsNotGranted();
     return *run.code;
 }
 

@@ -15,14 +15,17 @@ bool is_elevated();
 
 // The exit code when the password prompt was refused, can't be shown, or the program gave no code.
 inline constexpr int not_elevated_code = -1;
+struct RightsNotGranted {
+    static std::string message() { return "the administrator's rights were not granted"; }
+};
 
 // Runs the program to its end: directly as root, else through `pkexec`, which asks for a password and
-// doesn't pass on the environment. `code` is always set. Fails if root can't start the program, or
+// doesn't pass on the environment. `code` is always set. Fails if the program, or `pkexec`, can't be started, or
 // when the wait ends.
 Result<ProgramResult> run_program_elevated(Program program, Wait const& wait);
 // The two halves of that, for a program that is run in another way.
 Program elevated(Program program);
-Result<ProgramResult> with_elevation_code(Result<ProgramResult> run, Wait const& wait);
+ProgramResult with_elevation_code(ProgramResult run);
 
 // The same for a program without arguments whose output doesn't matter; returns the exit code.
 Result<int> run_elevated(std::filesystem::path const& program, Wait const& wait);

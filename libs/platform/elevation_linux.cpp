@@ -18,19 +18,14 @@ Program elevated(Program program) {
     return program;
 }
 
-Result<ProgramResult> with_elevation_code(Result<ProgramResult> run, Wait const& wait) {
-    bool const asks = !is_elevated();
-    if (!run) {
-        if (!asks || wait.ended()) return run;
-        return ProgramResult{.code = not_elevated_code, .out = "", .err = run.failure().full() + "\n"};
-    }
-    if (!run->code || (asks && (run->code == prompt_dismissed || run->code == not_authorized)))
-        run->code = not_elevated_code;
+ProgramResult with_elevation_code(ProgramResult run) {
+    if (!run.code || (!is_elevated() && (run.code == prompt_dismissed || run.code == not_authorized)))
+        run.code = not_elevated_code;
     return run;
 }
 
 Result<ProgramResult> run_program_elevated(Program program, Wait const& wait) {
-    return with_elevation_code(run_program(elevated(std::move(program)), wait), wait);
+    return with_elevation_code(TRY(run_program(elevated(std::move(program)), wait)));
 }
 
 Result<int> run_elevated(std::filesystem::path const& program, Wait const& wait) {

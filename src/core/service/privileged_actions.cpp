@@ -29,10 +29,12 @@ Result<Program> privileged_uninstall() {
 }
 
 Result<> finish(ServiceSetup& setup, Wait const& wait) {
-    auto run = TRY(std::move(setup.program)).finish(wait);
-    if (setup.action != PendingAction::Uninstall) return check_installation(TRY(std::move(run)));
-    auto const code = *TRY(with_elevation_code(std::move(run), wait)).code;
-    return code == 0 ? Result<>() : fail("failed to uninstall service with status {}", code);
+    auto run = TRY(TRY(std::move(setup.program)).finish(wait));
+    if (setup.action != PendingAction::Uninstall) return check_installation(run);
+    auto const code = *with_elevation_code(std::move(run)).code;
+    if (code == 0) return {};
+    auto const failed = fail("failed to uninstall service with status {}", code);
+    return code == not_elevated_code ? Failure(RightsNotGranted()).context(failed) : failed;
 }
 
 // In the order of PendingAction.
