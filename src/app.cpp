@@ -7,6 +7,7 @@
 
 #include "app_services.h"
 #include "base/print_error.h"
+#include "base/quoted_for_shell.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
 #include "core/backup/scratch_folder.h"
@@ -28,12 +29,6 @@
 namespace tolmo {
 
 namespace {
-
-std::string quoted_for_shell(std::string_view text) {
-    std::string quoted = "'";
-    for (auto c : text) quoted += c == '\'' ? "'\\''" : std::string(1, c);
-    return quoted + "'";
-}
 
 // Forwards what the desktop tells the program to its services.
 class App final : private ShellEvents {

@@ -1,7 +1,10 @@
 #include "core/service/service_core.h"
 
+#include <unistd.h>
+
 #include "base/files.h"
 #include "base/hex.h"
+#include "base/quoted_for_shell.h"
 #include "base/secret.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
@@ -30,6 +33,10 @@ constexpr auto category = LogCategory::Service;
 constexpr std::chrono::seconds stop_limit{10};
 
 std::string make_owner_session_token() { return random_token(); }
+
+std::string app_data_repair_command(std::string const& data_folder) {
+    return fmt::format("sudo chown -R {}:{} {}", getuid(), getgid(), quoted_for_shell(data_folder));
+}
 
 template <class Data>
 Result<std::optional<Data>> ask_for_log(ServiceCore::Needs const& needs, Route<NoData, Data> const& route,
@@ -69,7 +76,7 @@ Result<> ServiceCore::start_with_existing_service(Held const& held, path const& 
         span.record("outcome", reply ? "refused" : "ipc-unreachable");
         if (!reply) return reply.failure();
         span.record("code", reply->code);
-        return record_start_refusal({reply->code, core_path, reply->message});
+        return record_start_refusal({reply->code, core_path, reply->message}, credentials.app_data_dir);
     }
     if (!reply->data) return fail("Nimbro Service 未返回会话信息");
 
@@ -85,11 +92,11 @@ Result<> ServiceCore::start_with_existing_service(Held const& held, path const& 
     return {};
 }
 
-Failure ServiceCore::record_start_refusal(ServiceStartRefusal refusal) {
+Failure ServiceCore::record_start_refusal(ServiceStartRefusal refusal, std::string const& data_folder) {
     log_error(category, "启动核心失败 (code {}): {}", refusal.code, refusal.text);
     if (refusal.code == service_code::core_not_approved) needs_.notices.set_service_repair_notice();
     if (refusal.code == service_code::app_data_not_owned)
-        needs_.notices.set_service_owner_notice(std::nullopt);
+        needs_.notices.set_service_owner_notice(app_data_repair_command(data_folder));
     if (refusal.code != service_code::core_execution_busy &&
         needs_.run_state.get_running_mode() == RunningMode::NotRunning)
         needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, refusal.message()});

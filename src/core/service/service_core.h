@@ -90,7 +90,7 @@ public:
 private:
     Result<> start_with_existing_service(LifecycleLock::Held const&, std::filesystem::path const& file,
                                          Wait const& wait);
-    Failure record_start_refusal(ServiceStartRefusal refusal);
+    Failure record_start_refusal(ServiceStartRefusal refusal, std::string const& data_folder);
     ServiceCapabilities probe_service_capabilities(Wait const& wait);
     Result<Response<StageRuntimeOutcome>> send_stage_request(StageRuntimeRequest const& runtime,
                                                              Wait const& wait);
