@@ -11,6 +11,7 @@
 #include "platform/sockets.h"
 #include "platform/tun_leftovers.h"
 #include "platform/tun_name_server.h"
+#include "service/denial.h"
 #include "service/layout.h"
 #include "service/runtime_folder.h"
 
@@ -91,7 +92,9 @@ Result<> SupervisedCore::wait_for_socket(Wait const& wait) {
             return {};
         }
         lock.unlock();
-        if (!sleep_for(10ms, wait)) return wait.failure().context("the core did not open its socket");
+        if (sleep_for(10ms, wait)) continue;
+        auto const failure = wait.failure().context("the core did not open its socket");
+        return wait.timed_out() ? Failure(Denial{service_code::core_unanswering, failure.full()}) : failure;
     }
 }
 

@@ -168,12 +168,13 @@ struct AppServices {
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
-         service_core, service_files, proxy, replay, providers, events, failures, notices, exiting}};
+         owner_watch, service_core, service_files, proxy, replay, providers, events, failures, notices,
+         exiting}};
     RuntimeUpdater updater{{config, generator, validator, run_state, replay, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
     UsableRuntime usable_runtime{{config, run_state, updater, events}};
-    Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, port_fallback,
-                           proxy, replay, core, events, exiting}};
+    Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,
+                           port_fallback, proxy, replay, core, events, exiting}};
     // The core takes single settings without its file, which follows.
     TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
                                [] {}};

@@ -396,6 +396,20 @@ TEST_F(CoreLife, SaysWhyARestartHasLeftNoCore) {
         [&] { return write_json(program->call("get_core_startup_error")).contains("no space left"); }));
 }
 
+TEST_F(CoreLife, ACoreThatDoesNotAnswerIsStartedOnce) {
+    start();
+    home.plan_core("answers: [{silent: true}]");
+    auto const before = core_journal(home.path(), "start").size();
+    auto const restart = program->begin({{"cmd", "restart_core"}});
+    ASSERT_TRUE(has_started(before + 1));
+    while (state()["isStarting"] == Value(true)) {
+        program->pass(1s);
+        std::this_thread::sleep_for(100ms);  // once it is given up, the core has five seconds to end
+    }
+    EXPECT_THAT(write_json(program->wait_for_answer(restart)), HasSubstr("did not become ready"));
+    EXPECT_EQ(core_journal(home.path(), "start").size() - before, 1);
+}
+
 TEST_F(CoreLife, SaysWhyAFailedChangeHasLeftNoCore) {
     start();
     home.plan_core("answers: [{request: GET /version, status: 500}]");

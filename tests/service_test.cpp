@@ -381,10 +381,6 @@ TEST_F(ServiceMode, LosesItsCoreToAnotherOwner) {
     ProgramHome const other_home;
     DrivenProgram other(other_home.path(), options());
     other.shell("started");
-    auto const take_over = [&] {
-        (void)other.ask({{"cmd", "restart_core"}});  // the first one may only learn of its own loss
-        other.call("restart_core");
-    };
 
     // Several requests and the watch meet the same loss.
     for (int i = 0; i < 4; ++i) program->send("get_brask_logs");
@@ -395,10 +391,40 @@ TEST_F(ServiceMode, LosesItsCoreToAnotherOwner) {
     EXPECT_EQ(times_logged("service owner recovery"), 1);
 
     call("restart_core");
-    take_over();
+    other.call("restart_core");
     EXPECT_TRUE(comes_in_time([&] { return state() == "NotRunning ready"; }));
-    EXPECT_EQ(call("get_core_startup_error"), Value());
+    EXPECT_TRUE(eventually(
+        [&] { return write_json(call("get_core_startup_error")).contains("session of another owner"); }));
     EXPECT_THAT(running_core_pids(), SizeIs(1));
+}
+
+TEST_F(ServiceMode, OnlyTheUserTakesACoreBackFromAnotherOwner) {
+    launch_in_service_mode();
+    ProgramHome const other_home;
+    DrivenProgram other(other_home.path(), options());
+    other.shell("started");
+    auto const others = the_core();
+
+    Mapping const open{{"payload", Mapping{{"allow-lan", true}}}};
+    call("patch_brask_config", open);
+    EXPECT_EQ(state(), "NotRunning ready");
+    EXPECT_EQ(home.document("config.yaml")["allow-lan"], Value(true));
+    EXPECT_EQ(other.call("plugin:mihomo|get_base_config")["allowLan"], Value(false));
+    EXPECT_EQ(the_core(), others);
+
+    call("restart_core");
+    EXPECT_NE(the_core(), others);
+    other.send("exit_app");
+    EXPECT_EQ(other.wait_for_end(), 0);
+    EXPECT_EQ(state(), "Service ready");
+}
+
+TEST_F(ServiceMode, AQuitGoesOnAlthoughTheCoreHasEndedWithItsService) {
+    launch_in_service_mode();
+    kill(the_service(), SIGKILL);
+    program->send("exit_app");
+    EXPECT_EQ(program->wait_for_end(), 0);
+    EXPECT_FALSE(is_proxy_on());
 }
 
 TEST_F(ServiceMode, ARestartThatLearnsOfTheLossRecoversOnce) {
@@ -407,8 +433,7 @@ TEST_F(ServiceMode, ARestartThatLearnsOfTheLossRecoversOnce) {
     DrivenProgram other(other_home.path(), options());
     other.shell("started");
 
-    // The first fails if it learns of the loss, and the next while the watch over the service mends that.
-    ASSERT_TRUE(eventually([&] { return program->ask({{"cmd", "restart_core"}})["err"].is_null(); }));
+    call("restart_core");
     auto const core = the_core();
     program->pass(5s);
     EXPECT_TRUE(eventually([&] { return call("get_brask_logs") != Value(List()); }));
@@ -443,6 +468,27 @@ TEST_F(ServiceModeOfAUser, QuitsWhileTheLaunchWaitsForTheService) {
     EXPECT_LT(Clock::now() - asked, 8s * slowness);  // the launch tries for more than ten
     EXPECT_THAT(core_journal(home.path(), "start"),
                 Each(ResultOf([](Value const& start) { return write_json(start); }, HasSubstr("\"-t\""))));
+}
+
+TEST_F(ServiceModeOfAUser, AUnitThatDoesNotStartHoldsUpNothing) {
+    install();
+    kill(the_service(), SIGTERM);
+    ASSERT_TRUE(eventually([] { return query_service_process()->pid == 0; }));
+    remove(service_pid_file());  // as after a reboot
+    write(home.path() / "start-link", "");
+    ASSERT_TRUE(save_service_registration({.start_link = home.path() / "start-link",
+                                           .approved_users = {user},
+                                           .cores = open_registered_service().take()->cores}));
+    for (int i = 0; i < 2; ++i) {
+        launch();
+        program->end();
+    }
+    auto const began = Clock::now();
+    launch();
+    EXPECT_LT(Clock::now() - began, 4s * slowness);
+    EXPECT_EQ(state(), "Sidecar unavailable");
+    EXPECT_TRUE(is_proxy_on());
+    EXPECT_TRUE(logs("the core was launched at once"));
 }
 
 TEST_F(ServiceModeOfAUser, AStartBearsAServiceThatIsLateWithItsFirstAnswer) {
@@ -590,7 +636,8 @@ TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
     auto const core = the_core();
     for (std::string const action : {"reinstall", "uninstall"}) {
         auto const refusal = program->call_in_vain(action + "_service");
-        EXPECT_THAT(write_json(refusal), HasSubstr(action + " service"));
+        EXPECT_THAT(write_json(refusal),
+                    AllOf(HasSubstr(action + " service"), HasSubstr("rights were not granted")));
         EXPECT_EQ(state(), "Service ready");
         EXPECT_EQ(the_core(), core);
         EXPECT_TRUE(is_proxy_on());
@@ -644,6 +691,16 @@ TEST_F(ServiceMode, GoesOnWithTheSidecarWhenTheInstallerRejectsTheCore) {
     EXPECT_THAT(running_core_pids(), SizeIs(1));
 }
 
+TEST_F(ServiceMode, OnlyTheSelectedCoreDecidesWhetherTheInstallationHasSucceeded) {
+    launch_in_service_mode();
+    permissions(programs / "tolmo-mihomo-alpha", fs::perms::all);
+    EXPECT_EQ(call("reinstall_service"), installed);
+    remove(programs / "tolmo-mihomo-alpha");
+    EXPECT_EQ(call("repair_service"), installed);
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+}
+
 TEST_F(ServiceModeOfAUser, GetsTunOnlyUnderTheService) {
     launch();
     EXPECT_EQ(call("install_service"), installed);
@@ -683,7 +740,8 @@ TEST_F(ServiceModeOfAUser, AForeignDataFolderLeadsToTheSidecar) {
     permissions(home / "", fs::perms::all);
     EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("(code 1012)"));
     EXPECT_THAT(PrintToString(program->other_lines()), HasSubstr("service_core::app_data_not_owned"));
-    EXPECT_EQ(call("take_service_owner_notice"), Value());  // no command is known that would mend it
+    EXPECT_EQ(call("take_service_owner_notice"),
+              fmt::format("sudo chown -R {0}:{0} '{1}'", user, (home / "").parent_path().native()));
     EXPECT_EQ(state(), "Sidecar unavailable");
     EXPECT_TRUE(is_proxy_on());
 }
@@ -803,6 +861,9 @@ TEST_F(ServiceModeOfAUser, TunModeReturnsToAServiceThatIsBack) {
     ASSERT_EQ(state(), "Sidecar unavailable");
     start_service_again();
     ASSERT_TRUE(eventually([] { return query_service_process()->pid > 0; }));
+    program->shell("open-tray-menu");
+    EXPECT_TRUE(eventually([&] { return call("get_runtime_state")["tunCapable"] == true; }));
+    EXPECT_EQ(state(), "Sidecar ready");
     call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
     EXPECT_EQ(state(), "Service ready");
     EXPECT_EQ(call("get_runtime_state")["tunActive"], true);

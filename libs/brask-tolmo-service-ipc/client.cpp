@@ -60,7 +60,7 @@ Result<InstallationStatus> ServiceClient::inspect_service_installation(std::vect
     return *std::move(reply.data);
 }
 
-Result<> ServiceClient::check_sidecar_handoff_allowed(Wait const& wait) {
+Result<> ServiceClient::check_sidecar_handoff_allowed(Wait const& wait, pid_t own_core) {
     std::optional<InstallationStatus> status;
     if (is_service_expected())
         if (auto answer = inspect_service_installation({}, false, Wait(wait, 1s))) status = answer.take();
@@ -72,7 +72,7 @@ Result<> ServiceClient::check_sidecar_handoff_allowed(Wait const& wait) {
     } else if (status->core_busy) {
         return fail("the service has an active or recovering core session");
     }
-    return ensure_no_running_core();
+    return ensure_no_running_core(own_core);
 }
 
 Result<std::string> ServiceClient::send_authenticated(ServiceRoute const& route, std::string_view json,

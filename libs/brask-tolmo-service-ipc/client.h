@@ -37,8 +37,8 @@ public:
     // `digest` asks the service to compare the digests that are given.
     Result<InstallationStatus> inspect_service_installation(std::vector<ExpectedCore> const& cores,
                                                             bool digest, Wait const& wait);
-    // Whether a sidecar may start: the service is idle or stopped, and no core runs. Takes at most a second.
-    Result<> check_sidecar_handoff_allowed(Wait const& wait);
+    // Whether a sidecar may start: the service is idle or stopped, and no core runs but `own_core`. Takes at most a second.
+    Result<> check_sidecar_handoff_allowed(Wait const& wait, pid_t own_core = 0);
 
     // Fails if there is no readable reply; judging its code and data is up to the caller.
     template <class Payload, class Data>

@@ -122,7 +122,7 @@ TEST(ServiceClient, WaitsOnlyForAServiceThatIsAboutToStart) {
     folders.register_service();
     EXPECT_THAT(text_of(client.get_service_version(Wait(20s))),
                 StartsWith("Failed to connect to IPC server: "));
-    folders.register_service("/");
+    auto const starting = start_silent_service();
     EXPECT_EQ(text_of(client.get_service_version(Wait(200ms))), "the operation timed out");
 }
 

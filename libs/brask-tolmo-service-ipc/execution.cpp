@@ -101,13 +101,11 @@ Result<CoreExecutionLock> acquire_core_execution_lock() {
     return CoreExecutionLock(std::move(mutex), std::move(file));
 }
 
-Result<> ensure_no_running_core(bool include_service_executable) {
-    for (auto const& process : TRY(running_processes().context("cannot inspect existing core processes"))) {
-        auto const name = ascii_lower(process.name);
-        bool const is_core = std::ranges::count(service_cores, name) > 0 && serves_traffic(process);
-        if (is_core || (include_service_executable && name == service_program))
-            return CoreStillRunning{process.name, process.pid};
-    }
+Result<> ensure_no_running_core(pid_t except) {
+    for (auto const& process : TRY(running_processes().context("cannot inspect existing core processes")))
+        if (process.pid != except && std::ranges::count(service_cores, ascii_lower(process.name)) > 0 &&
+            serves_traffic(process))
+            return CoreStillRunning{process.name, process.pid, user_of_process(process.pid)};
     return {};
 }
 

@@ -5,6 +5,7 @@
 //     auto core = TRY(Child::start(…));     // keep `lock` until the core has ended
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include <sys/types.h>
@@ -21,6 +22,7 @@ struct CoreExecutionBusy {
 struct CoreStillRunning {
     std::string name;
     pid_t pid;
+    std::optional<uid_t> user;  // none if it has just ended
     std::string message() const {
         return fmt::format("process {} (PID {}) is still running; refusing a second core", name, pid);
     }
@@ -49,7 +51,7 @@ Result<CoreExecutionLock> acquire_core_execution_lock();
 // if it is missing and this user may not create it; so the service calls this at its start.
 Result<Descriptor> open_legacy_execution_lock();
 
-// Fails with CoreStillRunning. A core that only checks a file or prints its version doesn't count.
-Result<> ensure_no_running_core(bool include_service_executable = false);
+// Fails with CoreStillRunning. A core that only checks a file or prints its version doesn't count, nor does `except`.
+Result<> ensure_no_running_core(pid_t except = 0);
 
 }  // namespace tolmo

@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/system_error.h"
 #include "platform/folders.h"
+#include "platform/processes.h"
 #include "platform/sockets.h"
 
 namespace tolmo {
@@ -80,13 +81,24 @@ Result<Descriptor> claim_service_pid_file() {
     return file;
 }
 
+namespace {
+
+// It claims its pid file a moment after its start. A unit whose program can't be run never does.
+bool is_service_starting() {
+    auto const processes = running_processes();
+    return processes && std::ranges::any_of(*processes, [](RunningProcess const& process) {
+               return process.name == service_program && user_of_process(process.pid) == 0;
+           });
+}
+
+}  // namespace
+
 Result<std::optional<std::string_view>> query_windows_service_status() {
     auto const registration = TRY(open_registered_service());
     if (!registration) return service_not_running;
     auto const process = TRY(query_service_process().context("failed to query Windows service status"));
-    if (process.state == State::Running) return std::nullopt;
+    if (process.state == State::Running || is_service_starting()) return std::nullopt;
     if (!registration->start_link || is_missing(*registration->start_link)) return service_not_auto_started;
-    if (process.state == State::NeverStarted) return std::nullopt;
     return service_not_running;
 }
 

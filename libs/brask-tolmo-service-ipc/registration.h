@@ -69,7 +69,7 @@ Result<Descriptor> claim_service_pid_file();
 inline constexpr std::string_view service_not_running = "the Windows service is not running";
 inline constexpr std::string_view service_not_auto_started =
     "the Windows service is stopped and no longer starts with Windows";
-// One of the two problems above, or nothing if the service runs or is about to.
+// One of the two problems above, or nothing while a process of the service runs.
 Result<std::optional<std::string_view>> query_windows_service_status();
 
 // Whether the process behind the service's socket is the registered service, running as root.

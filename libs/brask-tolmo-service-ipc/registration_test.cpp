@@ -23,7 +23,9 @@ TEST(ServiceRegistration, TellsWhetherTheServiceCanBeExpected) {
     folders.register_service(start_link);
     EXPECT_EQ(status(), service_not_auto_started);
     std::ofstream{start_link};
-    EXPECT_EQ(status(), "no problem");
+    EXPECT_EQ(status(), service_not_running);
+    start_silent_service();
+    EXPECT_EQ(status(), service_not_running);
     ASSERT_TRUE(claim_service_pid_file());  // and ends at once
     EXPECT_EQ(status(), service_not_running);
     EXPECT_TRUE(confirm_service_stopped());

@@ -4,6 +4,7 @@
 //         if (process.name == "tolmo-mihomo") …
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,9 @@ struct RunningProcess {
 
 // Leaves out kernel threads and processes that have ended but aren't reaped yet.
 Result<std::vector<RunningProcess>> running_processes();
+
+// Nothing if it has ended.
+std::optional<uid_t> user_of_process(pid_t pid);
 
 // A process that has replaced its program keeps the old one's children, such as the page's processes. This
 // reaps them as they end. Call it before any child is started; it doesn't wait.

@@ -50,6 +50,15 @@ Result<std::vector<RunningProcess>> running_processes() {
     return processes;
 }
 
+// The owner of its folder in /proc is root for any process that has gained capabilities.
+std::optional<uid_t> user_of_process(pid_t pid) {
+    std::ifstream status(fmt::format("/proc/{}/status", pid));
+    uid_t user = 0;
+    for (std::string word; status >> word;)
+        if (word == "Uid:" && status >> user) return user;
+    return std::nullopt;
+}
+
 void reap_inherited_children() {
     std::ifstream children("/proc/thread-self/children");
     for (pid_t child; children >> child;)

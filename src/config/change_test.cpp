@@ -75,7 +75,7 @@ TEST_F(ChangeTest, IsMadeAloneAndOthersWaitOrAreRefused) {
     };
     expect_to_wait(after_settings);
     for (auto begin : {soon, after_settings}) {
-        change.emplace(config.begin_change(wait, ChangeKind::File).take());
+        change.emplace(config.begin_change(wait, ChangeKind::Own).take());
         expect_to_wait(begin);
     }
 }

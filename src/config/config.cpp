@@ -47,7 +47,7 @@ Result<Change> Config::begin_change_soon(Wait const& wait) {
     Wait const moment(wait, std::chrono::milliseconds(300));
     auto change = begin_change(moment);
     if (change || wait.ended()) return change;
-    if (latest_change_ == ChangeKind::File) return begin_change(wait);
+    if (latest_change_ == ChangeKind::Own) return begin_change(wait);
     return ChangeUnderWay{};
 }
 

@@ -19,8 +19,8 @@
 namespace tolmo {
 
 // Further changes of the settings wait for one of their kind; during one of the core's configuration, those of the page
-// are refused. All wait for the program's own writing of a file.
-enum class ChangeKind : std::uint8_t { Core, Settings, File };
+// are refused. All wait for what the program does by itself, such as writing a file or replacing a lost core.
+enum class ChangeKind : std::uint8_t { Core, Settings, Own };
 
 // A change that is refused, since another one is under way.
 struct ChangeUnderWay {

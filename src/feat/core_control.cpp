@@ -26,16 +26,16 @@ Result<bool> CoreControl::init(Wait const& wait) {
         [&](Change& change) -> Result<bool> {
             // The first try has failed, mostly since the disk is full.
             if (!needs_.config.runtime.data()->config) TRY(needs_.usable_runtime.prepare(change, wait));
-            auto started = needs_.manager.start_core(wait);
+            auto started = needs_.manager.start_core(wait, OthersCore::IsReplaced);
             for (int retry = 1; !started && !wait.ended() && retry <= max_retries; ++retry) {
                 bool const has_other_port = fallback.choose_free_mixed_port(change, wait);
-                if (!has_other_port && !needs_.validator.must_check_again()) break;
+                if (!has_other_port && !may_be_refused(started.failure())) break;
                 span.record("retries", retry);
                 log_warn(LogCategory::Core, "Retrying core startup after {} ({}/{}): {}",
                          has_other_port ? "mixed proxy port fallback" : "an unchecked configuration", retry,
                          max_retries, started.failure().full());
                 TRY(needs_.usable_runtime.prepare(change, wait));
-                started = needs_.manager.start_core(wait);
+                started = needs_.manager.start_core(wait, OthersCore::IsReplaced);
             }
             if (started) started = needs_.reconciler.reconcile(change, false, wait);
             fallback.announce_mixed_port_fallback();
@@ -65,12 +65,17 @@ Result<> CoreControl::restart_within(Change& change, Wait const& wait) {
     // What kept the profile out may have passed.
     if (!needs_.manager.core_is_ready() || needs_.config.runtime.data()->profile_problem)
         TRY(needs_.usable_runtime.prepare(change, wait));
-    auto restarted = needs_.manager.restart_core_inner(wait);
-    if (!restarted && needs_.validator.must_check_again()) {
+    auto restarted = needs_.manager.restart_core_inner(wait, OthersCore::IsReplaced);
+    if (!restarted && may_be_refused(restarted.failure())) {
         TRY(needs_.usable_runtime.prepare(change, wait));
-        restarted = needs_.manager.restart_core_inner(wait);
+        restarted = needs_.manager.restart_core_inner(wait, OthersCore::IsReplaced);
     }
     return restarted ? needs_.reconciler.reconcile(change, true, wait) : restarted;
+}
+
+// The core may refuse a configuration that it has accepted before.
+bool CoreControl::may_be_refused(Failure const& start) {
+    return !is_unanswering(start) && needs_.validator.must_check_again();
 }
 
 Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {

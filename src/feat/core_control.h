@@ -48,6 +48,7 @@ public:
 
 private:
     Result<> restart_within(Change& change, Wait const& wait);
+    bool may_be_refused(Failure const& start);
     Result<> settle_on_sidecar(Change& change, Wait const& wait);
     Result<> check_continuation(RunningMode mode, ServiceClassification const& status, Wait const& wait);
     Result<> start_ready_sidecar(Change& change, std::string_view if_not_ready, Wait const& wait);

@@ -33,7 +33,8 @@ Result<> CoreControl::continue_with_sidecar(std::optional<std::string> const& re
     if (rejection)
         failure =
             failure.context(fmt::format("Service core rejected: {}; Sidecar fallback failed", *rejection));
-    if (!failure.find<SystemProxyError>()) needs_.failures.set_sidecar_failure(failure.full());
+    if (!failure.find<SystemProxyError>() && !needs_.manager.core_is_ready())
+        needs_.failures.set_sidecar_failure(failure.full());
     return failure;
 }
 

@@ -19,6 +19,7 @@
 
 #include "brask-tolmo-service-ipc/registration.h"
 #include "http/server.h"
+#include "platform/child.h"
 #include "platform/sockets.h"
 
 namespace tolmo {
@@ -44,6 +45,15 @@ public:
             throw std::runtime_error("the service can't be registered");
     }
 };
+
+// A process of the registered service's that hasn't come to its pid file and sockets yet.
+inline std::shared_ptr<Child> start_silent_service() {
+    auto const program = service_state_folder() / service_program;
+    copy_file("/bin/sleep", program);
+    auto service = Child::start({.path = program, .arguments = {"1000"}}).take();
+    while (query_windows_service_status()->has_value()) std::this_thread::yield();
+    return service;
+}
 
 class ScriptedService {
 public:

@@ -21,6 +21,7 @@ class Config;
 class CoreLogBuffer;
 class Mapping;
 class OwnerSessions;
+class OwnerWatch;
 class PendingFailures;
 class PendingNotices;
 class ProviderWatch;
@@ -33,6 +34,7 @@ class ServiceFiles;
 class ServiceMode;
 struct ServiceSetup;
 class Sidecar;
+class Span;
 namespace corelink {
 class Mihomo;
 }
@@ -43,6 +45,20 @@ struct CoreStamp {
     std::uint64_t configuration_orders = 0;
     bool operator==(CoreStamp const&) const = default;
 };
+
+// What a start does if the service runs a core for another owner: another user, or another data folder of this one. Only
+// the user's own order to start a core replaces that.
+enum class OthersCore : std::uint8_t { Stays, IsReplaced };
+
+struct CoreOfAnotherOwner {
+    static std::string message() {
+        return "the service has an active or recovering core session of another owner";
+    }
+};
+
+// Whether a start has failed because the core goes on without an answer. With the same configuration, another one would only
+// take as long.
+bool is_unanswering(Failure const& start);
 
 class CoreManager {
 public:
@@ -56,6 +72,7 @@ public:
         ServiceClient& client;
         OwnerSessions& sessions;
         ServiceMode& service;
+        OwnerWatch& owner_watch;
         ServiceCore& service_core;
         ServiceFiles& service_files;
         ProxyControl& proxy;
@@ -69,12 +86,12 @@ public:
     explicit CoreManager(Needs needs) : needs_(needs) {}
 
     // These take the lifecycle lock.
-    Result<> start_core(Wait const& wait);
+    Result<> start_core(Wait const& wait, OthersCore others = OthersCore::Stays);
     // If the proxy can't be cleared, the core runs on.
     Result<> stop_core(Wait const& wait);
     // For the end of the session, which can't be called off. The proxy is left to the caller.
     Result<> stop_core_leaving_proxy(Wait const& wait);
-    Result<> restart_core_inner(Wait const& wait);  // within a change
+    Result<> restart_core_inner(Wait const& wait, OthersCore others = OthersCore::Stays);  // within a change
     // Installs, repairs or removes the companion service. The core runs on until that has succeeded, so it survives a
     // refused password; only an installation leaves a sidecar running even then.
     Result<> change_service(ServiceSetup& setup, Wait const& wait);
@@ -95,7 +112,7 @@ public:
     Result<> follow_proxy_setting(Wait const& wait);
 
     bool core_is_ready() const;
-    // Whether the service that could not run this core can run the next one.
+    // Whether the service that didn't answer can run the next core.
     bool service_is_back(Wait const& wait);
     // Whether there is no core since the service hasn't answered.
     bool misses_service() const;
@@ -106,7 +123,11 @@ public:
     // Waits a moment for a core that has just started. It runs on without a port that it can't open.
     Result<> check_mixed_port_is_open(Wait const& wait) const;
     // Whether it is known that the core runs with this. An order without an answer leaves that open.
-    bool runs_with(Mapping const& config) const;
+    bool runs_with(Mapping const& config) const { return core_is_ready() && was_given_last(config); }
+    // Whether the latest start has been in vain, since the core didn't answer with this configuration.
+    bool was_unanswering_with(Mapping const& config) const {
+        return !core_is_ready() && was_given_last(config);
+    }
     // Patches the core, and the runtime draft with it.
     Result<> patch_core(Mapping const& patch, Wait const& wait);
     // Takes back what another program has changed about the core.
@@ -117,8 +138,10 @@ public:
     Result<> end_core(Wait const& wait);
 
     // For callers that hold the lock already.
-    Result<> start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait);
+    Result<> start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait, OthersCore others);
     Result<> stop_core_while_locked(LifecycleLock::Held const& held, Wait const& wait);
+    // Fails with CoreOfAnotherOwner.
+    Result<> check_no_other_owner_has_core(Wait const& wait);
     // Whether a sidecar may start now, with a failure that is fit for the user.
     Result<> check_sidecar_handoff_allowed(Wait const& wait);
 
@@ -132,23 +155,25 @@ private:
     StartDecision resolve_service_availability(Wait const& wait);
     void wait_for_service_if_needed(Wait const& wait);
     Result<> run_until_exit(std::function<Result<>(Wait const&)> const& step, Wait const& wait);
-    Result<> start_by_decision(LifecycleLock::Held const& held, StartDecision decision, Wait const& wait);
+    Result<> start_by_decision(LifecycleLock::Held const& held, OthersCore others, Span& span,
+                               Wait const& wait);
     Result<> start_sidecar(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_by_service_or_fall_back(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_by_service(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_core_by_service_with_config(LifecycleLock::Held const& held,
                                                std::filesystem::path const& file, Wait const& wait);
     Result<> fall_back_if_service_is_faulty(LifecycleLock::Held const& held, Wait const& wait);
-    Result<> start_sidecar_fallback(LifecycleLock::Held const& held, Failure const& cause, Wait const& wait);
+    Result<> start_sidecar_fallback(LifecycleLock::Held const& held, ServiceHealth const& health,
+                                    Wait const& wait);
     Result<> apply_proxy_after_start(LifecycleLock::Held const& held, Wait const& wait,
                                      FailedOperation operation);
 
-    // Succeeds also if the stop has only found out that the service has lost the core.
-    Result<> stop_core_to_replace_it(LifecycleLock::Held const& held, Wait const& wait);
     Result<> stop_current_core(LifecycleLock::Held const& held, Wait const& wait);
 
     std::string_view selected_build() const;
+    bool was_given_last(Mapping const& config) const;
     void record_running_config();
+    Result<> update_or_start_core(Wait const& wait);
     CoreUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);

@@ -7,6 +7,7 @@
 #include "config/selected_core.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/provider_watch.h"
+#include "core/service/owner_watch.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
 #include "corelink/mihomo.h"
@@ -91,10 +92,10 @@ std::optional<Mapping> CoreManager::running_config() const {
                                                                           : taken_config().config;
 }
 
-bool CoreManager::runs_with(Mapping const& config) const {
+bool CoreManager::was_given_last(Mapping const& config) const {
     auto const taken = taken_config();
-    return core_is_ready() && taken.config && taken.stamp == core_stamp() &&
-           taken.build == selected_build() && same_in_order(*taken.config, config);
+    return taken.config && taken.stamp == core_stamp() && taken.build == selected_build() &&
+           same_in_order(*taken.config, config);
 }
 
 void CoreManager::record_running_config() {
@@ -121,6 +122,14 @@ CoreUpdate CoreManager::choose_update(Mapping const& next) const {
 // Changing it
 
 Result<> CoreManager::apply_config_to_core(Wait const& wait) {
+    needs_.owner_watch.check_service(wait);
+    auto const applied = update_or_start_core(wait);
+    // The core that the user starts next will have it.
+    if (!applied && applied.failure().find<CoreOfAnotherOwner>()) return {};
+    return applied;
+}
+
+Result<> CoreManager::update_or_start_core(Wait const& wait) {
     Span span("apply_config_to_core");
     auto const next = TRY(needs_.generator.latest_config());
     auto update = choose_update(next);
@@ -311,7 +320,8 @@ Result<> CoreManager::update_services_copy(path const& file, Wait const& wait) {
 
 Result<> CoreManager::replace_core_by_service(LifecycleLock::Held const& held, path const& file,
                                               Wait const& wait) {
-    TRY(stop_core_to_replace_it(held, wait));
+    TRY(stop_core_while_locked(held, wait));
+    TRY(check_no_other_owner_has_core(wait));
     TRY(start_core_by_service_with_config(held, file, wait));
     return core_is_ready() ? Result<>() : fail("core did not become ready after start");
 }

@@ -1,12 +1,15 @@
 #include <unistd.h>
 
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/provider_watch.h"
 #include "core/manager/sidecar.h"
+#include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
 #include "core/selection/selected_nodes_replay.h"
+#include "core/service/owner_watch.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
 #include "core/service/service_mode.h"
@@ -34,11 +37,6 @@ bool service_has_ended() {
     return service && service->state == ServiceProcess::State::Stopped;
 }
 
-bool service_will_not_come() {
-    auto const problem = query_windows_service_status();
-    return problem && *problem == service_not_auto_started;
-}
-
 std::optional<std::uint16_t> refusal_code(Failure const& failure) {
     auto const* refusal = failure.find<ServiceStartRefusal>();
     return refusal ? std::optional(refusal->code) : std::nullopt;
@@ -46,11 +44,16 @@ std::optional<std::uint16_t> refusal_code(Failure const& failure) {
 
 }  // namespace
 
-Result<> CoreManager::start_core(Wait const& wait) {
-    return start_core_while_locked(TRY(needs_.run_state.lifecycle_lock.lock(wait)), wait);
+bool is_unanswering(Failure const& failure) {
+    return failure.find<CoreUnanswering>() || refusal_code(failure) == service_code::core_unanswering;
 }
 
-Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait) {
+Result<> CoreManager::start_core(Wait const& wait, OthersCore others) {
+    return start_core_while_locked(TRY(needs_.run_state.lifecycle_lock.lock(wait)), wait, others);
+}
+
+Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait,
+                                              OthersCore others) {
     Span span("start_core_inner");
     if (needs_.exiting) return {};
     if (core_is_ready()) {
@@ -60,24 +63,33 @@ Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, W
     auto const start = needs_.run_state.begin_start();
     // One that has just ended by itself may not have been cleared away yet.
     TRY(stop_core_while_locked(held, wait));
-    auto const decision = resolve_service_availability(wait);
-    span.record("decision", std::array{"Service", "Sidecar", "Wait"}[std::to_underlying(decision)]);
-    auto started = needs_.exiting ? Result<>() : start_by_decision(held, decision, wait);
-    if (core_is_ready())
+    auto const started = start_by_decision(held, others, span, wait);
+    if (core_is_ready()) {
         record_running_config();
-    else
+        needs_.failures.clear_sidecar_failure();
+    } else {
+        needs_.sidecar.end_early_core(held);
         needs_.run_state.mark_core_not_running(held);
+        if (!started && is_unanswering(started.failure())) record_running_config();
+    }
     // Whatever it was started for, the page says why there is no core.
     if (!started) needs_.run_state.record_core_failure(core_failure::StartFailed{started.failure().full()});
     return started;
 }
 
-Result<> CoreManager::start_by_decision(LifecycleLock::Held const& held, StartDecision decision,
+Result<> CoreManager::start_by_decision(LifecycleLock::Held const& held, OthersCore others, Span& span,
                                         Wait const& wait) {
-    if (decision != StartDecision::Sidecar) needs_.sidecar.end_early_core(held);
+    if (others == OthersCore::Stays) TRY(check_no_other_owner_has_core(wait));
+    auto const decision = resolve_service_availability(wait);
+    span.record("decision", std::array{"Service", "Sidecar", "Wait"}[std::to_underlying(decision)]);
+    if (needs_.exiting) return {};
     if (decision == StartDecision::Wait) return fall_back_if_service_is_faulty(held, wait);
     return decision == StartDecision::Sidecar ? start_sidecar(held, wait)
                                               : start_by_service_or_fall_back(held, wait);
+}
+
+Result<> CoreManager::check_no_other_owner_has_core(Wait const& wait) {
+    return needs_.service.runs_core_of_another_owner(wait) ? Result<>(CoreOfAnotherOwner()) : Result<>();
 }
 
 bool CoreManager::core_is_ready() const { return needs_.run_state.snapshot_run_state().core_is_ready(); }
@@ -107,10 +119,8 @@ CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const&
 }
 
 bool CoreManager::service_is_back(Wait const& wait) {
-    auto const state = needs_.run_state.snapshot_run_state();
-    return state.mode == RunningMode::Sidecar && state.health.kind == ServiceHealthKind::Unavailable &&
-           needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, answer_limit)) &&
-           needs_.run_state.snapshot_run_state().view().service_usable;
+    return needs_.run_state.get_running_mode() != RunningMode::Service &&
+           needs_.service.is_back(Wait(wait, answer_limit));
 }
 
 bool CoreManager::misses_service() const {
@@ -132,10 +142,11 @@ bool CoreManager::missed_service_has_come(Wait const& wait) {
 // After a login the service may come up later than the program, or be slow to answer.
 void CoreManager::wait_for_service_if_needed(Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
-    if (state.health.kind == ServiceHealthKind::NotInstalled || state.view().service_usable ||
-        service_will_not_come())
-        return;
+    if (state.health.kind == ServiceHealthKind::NotInstalled || state.view().service_usable) return;
     bool const sidecar_will_do = state.is_admin || !tun_is_requested(needs_.config);
+    auto const problem = query_windows_service_status();
+    bool const is_absent = problem && *problem;
+    if (is_absent && (sidecar_will_do || *problem == service_not_auto_started)) return;
     if (sidecar_will_do && check_sidecar_handoff_allowed(wait)) {
         if (state.health.is_unanswered)  // it may have been busy
             (void)needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, answer_limit));
@@ -178,7 +189,7 @@ Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const&
 }
 
 Result<> CoreManager::check_sidecar_handoff_allowed(Wait const& wait) {
-    auto const allowed = needs_.client.check_sidecar_handoff_allowed(wait);
+    auto const allowed = needs_.client.check_sidecar_handoff_allowed(wait, needs_.sidecar.early_core());
     return allowed ? allowed : classify_core_already_running(allowed.failure());
 }
 
@@ -186,24 +197,24 @@ Result<> CoreManager::check_sidecar_handoff_allowed(Wait const& wait) {
 Result<> CoreManager::fall_back_if_service_is_faulty(LifecycleLock::Held const& held, Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
     if (state.pending || state.op_in_flight || needs_.exiting) return {};
-    std::string reason = state.health.reason;
-    if (state.health.kind == ServiceHealthKind::VersionMismatch)
-        reason = "registered service is unavailable or incompatible";
-    else if (state.health.kind != ServiceHealthKind::Unavailable)
+    auto health = state.health;
+    if (health.kind == ServiceHealthKind::VersionMismatch)
+        health = {ServiceHealthKind::Unavailable, "registered service is unavailable or incompatible"};
+    else if (health.kind != ServiceHealthKind::Unavailable)
         return {};
     if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
-        log_warn(category, "Service unavailable ({}); Sidecar fallback withheld: {}", reason,
+        log_warn(category, "Service unavailable ({}); Sidecar fallback withheld: {}", health.reason,
                  allowed.failure().full());
         return {};
     }
-    return start_sidecar_fallback(held, Failure(reason), wait);
+    return start_sidecar_fallback(held, health, wait);
 }
 
-Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, Failure const& cause,
+Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, ServiceHealth const& health,
                                              Wait const& wait) {
-    if (needs_.exiting) return cause.context("application exited before Sidecar fallback");
-    auto const reason = cause.full();
-    TRY(needs_.run_state.fall_back_to_sidecar(reason));
+    auto const& reason = health.reason;
+    if (needs_.exiting) return Failure(reason).context("application exited before Sidecar fallback");
+    TRY(needs_.run_state.fall_back_to_sidecar(health));
     log_warn(category, "Starting Sidecar with Service unavailable: {}", reason);
     if (auto started = start_sidecar(held, wait); !started) {
         needs_.run_state.revoke_sidecar_allowance();
@@ -225,21 +236,27 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
     if (started) return {};
     auto const& failure = started.failure();
     if (needs_.exiting) return failure;
-    if (auto code = refusal_code(failure); code && *code != service_code::core_not_approved) return failure;
+    auto const code = refusal_code(failure);
+    if (code == service_code::core_execution_busy)
+        if (auto const other = ensure_no_running_core(); !other)  // mostly a sidecar of another user
+            return failure.context(classify_core_already_running(other.failure()).message());
+    if (code && *code != service_code::core_not_approved) return failure;
+    bool const is_unanswered = !code && !failure.find<ServiceRejected>();
 
     if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
         note_silent_service(wait);
         auto unsafe =
             failure.context(fmt::format("Sidecar fallback was not safe: {}", allowed.failure().full()));
-        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, unsafe.full()});
+        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, unsafe.full(), is_unanswered});
         return unsafe;
     }
     log_warn(category, "Service could not start the core; falling back to Sidecar: {}", failure.full());
-    return start_sidecar_fallback(held, failure, wait)
+    return start_sidecar_fallback(held, {ServiceHealthKind::Unavailable, failure.full(), is_unanswered}, wait)
         .context("Sidecar fallback failed after Service failure: {}", failure.full());
 }
 
 Result<> CoreManager::start_by_service(LifecycleLock::Held const& held, Wait const& wait) {
+    needs_.sidecar.end_early_core(held);
     auto const file = TRY(needs_.generator.write_runtime_file());
     needs_.core.update_socket_path(TRY(path_to_string(service_core_socket(getuid()))));
     return start_core_by_service_with_config(held, file, wait);
@@ -257,8 +274,9 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
             log_warn(category, "service start attempt {}/{} failed: {}", attempt.index + 1, policy.attempts,
                      started.failure().full());
             auto const code = refusal_code(started.failure());
-            attempt.give_up = needs_.exiting || code == service_code::core_not_approved ||
-                              code == service_code::invalid_core_path;
+            constexpr std::array lasting{service_code::core_not_approved, service_code::invalid_core_path,
+                                         service_code::app_data_not_owned, service_code::core_unanswering};
+            attempt.give_up = needs_.exiting || std::ranges::count(lasting, code) > 0;
             return started;
         });
     };

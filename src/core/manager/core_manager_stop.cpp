@@ -1,5 +1,7 @@
 #include <csignal>
 
+#include <unistd.h>
+
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/registration.h"
@@ -45,29 +47,26 @@ Result<> CoreManager::stop_core_while_locked(LifecycleLock::Held const& held, Wa
     return stop_current_core(held, wait);
 }
 
-Result<> CoreManager::stop_core_to_replace_it(LifecycleLock::Held const& held, Wait const& wait) {
-    auto const stopped = stop_core_while_locked(held, wait);
-    return needs_.run_state.get_running_mode() == RunningMode::NotRunning ? Result<>() : stopped;
-}
-
 Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait const& wait) {
     needs_.output.clear();
     auto const mode = needs_.run_state.get_running_mode();
     if (mode == RunningMode::NotRunning) return {};
     if (mode == RunningMode::Sidecar) return needs_.sidecar.stop_core_by_sidecar(held, wait);
-    TRY(needs_.service_core.stop_core_by_service(held, wait));
+    auto const stopped = needs_.service_core.stop_core_by_service(held, wait);
+    // It may have found out that the core has ended, or that the service runs another owner's in its place.
+    if (!stopped && needs_.run_state.get_running_mode() != RunningMode::NotRunning) return stopped;
     needs_.run_state.mark_core_not_running(held);
     return {};
 }
 
-Result<> CoreManager::restart_core_inner(Wait const& wait) {
+Result<> CoreManager::restart_core_inner(Wait const& wait, OthersCore others) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     // The start needs this file. If it can't be written, the running core is better than none.
     if (core_is_ready()) TRY(needs_.generator.write_runtime_file());
     if (needs_.run_state.get_running_mode() == RunningMode::Service) TRY(check_service_answers(wait));
     auto const start = needs_.run_state.begin_start();
-    TRY(stop_core_to_replace_it(held, wait));
-    TRY(start_core_while_locked(held, wait));
+    TRY(stop_core_while_locked(held, wait));
+    TRY(start_core_while_locked(held, wait, others));
     return core_is_ready() ? Result<>() : fail("core did not become ready after restart");
 }
 
@@ -79,7 +78,7 @@ Result<> CoreManager::end_core(Wait const& wait) {
     retry_until_done({.attempts = 20, .delay = 100ms}, wait, [] {
         auto const ended = ensure_no_running_core();
         auto const* core = ended ? nullptr : ended.failure().find<CoreStillRunning>();
-        if (core) kill(core->pid, SIGTERM);
+        if (core && core->user == getuid()) kill(core->pid, SIGTERM);
         return !core;
     });
     needs_.run_state.mark_core_not_running(held);

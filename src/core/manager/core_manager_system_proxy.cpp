@@ -117,7 +117,6 @@ Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait c
     needs_.proxy.refresh_proxy_guard(wait);
     TRY(check_core_is_same("refreshing the system proxy guard"));
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
-    needs_.failures.clear_sidecar_failure();
     return {};
 }
 

@@ -4,6 +4,7 @@
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
 #include "core/listener.h"
+#include "core/service/owner_watch.h"
 #include "corelink/mihomo.h"
 #include "data/json.h"
 #include "http/client.h"
@@ -74,7 +75,10 @@ Mapping CoreWatch::find_changes(Wait const& wait) const {
     auto changes = patch_to_restore(*reported, *committed);
     for (auto const& [key, _] : optional_ports)
         if (is_taken(key, *reported, *committed)) changes.remove(key);
-    return changes;
+    if (changes.empty()) return {};
+    // Another data folder's core answers at the same socket, and keeps its own settings.
+    needs_.owner_watch.check_service(wait);
+    return followed == needs_.manager.core_stamp().readiness ? changes : Mapping();
 }
 
 // A core that has only just started hasn't opened its ports yet; a patch would even take its TUN device away.

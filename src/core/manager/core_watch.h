@@ -17,11 +17,14 @@
 
 namespace tolmo {
 
+class OwnerWatch;
+
 class CoreWatch {
 public:
     struct Needs {
         Config& config;
         CoreManager& manager;
+        OwnerWatch& owner_watch;
         corelink::Mihomo const& core;
         std::function<void()> on_port_end;  // never waits
     };

@@ -66,7 +66,7 @@ bool MixedPortFallback::is_our_cores(std::uint16_t port, Wait const& wait) const
 Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFallback::find_fallback(
     Wait const& wait) const {
     // The port was free for it, and it may have it already.
-    if (needs_.sidecar.has_early_core()) return std::nullopt;
+    if (needs_.sidecar.early_core()) return std::nullopt;
     auto const& config = needs_.config;
     auto const core = config.core_config.latest();
     std::uint16_t const earlier_override = config.runtime_mixed_port_override;

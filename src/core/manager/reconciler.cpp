@@ -8,6 +8,7 @@
 #include "core/manager/usable_runtime.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/selection/selected_nodes_replay.h"
+#include "core/service/owner_watch.h"
 #include "corelink/mihomo.h"
 #include "tracing-marlow/span.h"
 
@@ -21,7 +22,7 @@ constexpr auto category = LogCategory::Core;
 
 Reconciler::Reconciler(Needs needs)
     : needs_(needs),
-      watch_({needs.config, needs.manager, needs.core, [this] { look_at_core(); }}),
+      watch_({needs.config, needs.manager, needs.owner_watch, needs.core, [this] { look_at_core(); }}),
       silent_core_(in_background("silent-core", &Reconciler::await_silent_core)),
       check_(in_background("core-check", &Reconciler::check_core)),
       missed_service_(in_background("missed-service", &Reconciler::await_missed_service)),
@@ -32,7 +33,7 @@ TriggeredTask Reconciler::in_background(std::string const& name, void (Reconcile
 }
 
 void Reconciler::reconcile_next(bool core_is_wanted, Wait const& wait) {
-    if (auto change = needs_.config.begin_change(wait))
+    if (auto change = needs_.config.begin_change(wait, ChangeKind::Own))
         (void)reconcile(*change, core_is_wanted, wait).ok();  // logs
 }
 
@@ -79,6 +80,9 @@ Result<> Reconciler::run_committed_config(Change& change, bool core_is_wanted, W
 // The committed configuration may be the very reason why no core runs.
 Result<> Reconciler::start_core(Change& change, Wait const& wait) {
     if (needs_.manager.core_is_ready()) return {};
+    if (auto const config = needs_.generator.latest_config();
+        config && needs_.manager.was_unanswering_with(*config))
+        return fail("the core has just been started with this configuration, and didn't answer");
     TRY(needs_.usable_runtime.prepare(change, wait));
     return needs_.manager.start_core(wait);
 }
@@ -191,13 +195,14 @@ void Reconciler::await_missed_service(Wait const& wait) {
 
 void Reconciler::start_replacement(Wait const& wait) {
     auto const start = take_replacement();
-    // A service that has only just started may be late with its answer.
+    // A service that has only just started may be late with its answer. One that runs another owner's core won't give it up.
     auto free = Result<>();
-    retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
-        free = needs_.manager.check_sidecar_handoff_allowed(wait);
-        return free.ok() || needs_.manager.core_is_ready();
-    });
-    auto change = needs_.config.begin_change(wait);
+    if (needs_.manager.check_no_other_owner_has_core(wait))
+        retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
+            free = needs_.manager.check_sidecar_handoff_allowed(wait);
+            return free.ok() || needs_.manager.core_is_ready();
+        });
+    auto change = needs_.config.begin_change(wait, ChangeKind::Own);
     if (!change) return;
     if (!free && !needs_.manager.core_is_ready()) {
         log_info(category, "The lost core is not replaced: {}", free.failure().full());
@@ -209,13 +214,17 @@ void Reconciler::start_replacement(Wait const& wait) {
 
 void Reconciler::check_core(Wait const& wait) {
     bool const looks = looks_at_core_.exchange(false);
+    if (looks) {
+        needs_.owner_watch.check_service(wait);
+        (void)needs_.manager.service_is_back(Wait(wait, 2s));
+    }
     bool const keeps_mode = keeps_mode_.exchange(false);
     auto const must_mend = [&] {
         return tun_must_be_turned_off() ||
                (looks && (watch_.core_has_changed(keeps_mode, wait) || listeners_have_changed(wait)));
     };
     if (!must_mend()) return;
-    auto change = needs_.config.begin_change(wait);
+    auto change = needs_.config.begin_change(wait, ChangeKind::Own);
     if (!change || !must_mend()) return;
     if (keeps_mode || !watch_.may_have_restarted()) watch_.keep_chosen_mode(*change, wait);
     (void)reconcile(*change, false, wait).ok();  // logs

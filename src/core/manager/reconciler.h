@@ -25,6 +25,7 @@
 namespace tolmo {
 
 class MixedPortFallback;
+class OwnerWatch;
 class PageEvents;
 class ProxyControl;
 class RuntimeGenerator;
@@ -44,6 +45,7 @@ public:
         RuntimeUpdater& updater;
         UsableRuntime& usable_runtime;
         CoreManager& manager;
+        OwnerWatch& owner_watch;
         MixedPortFallback& port_fallback;
         ProxyControl& proxy;
         SelectedNodesReplay& replay;

@@ -2,6 +2,8 @@
 
 #include <csignal>
 
+#include <unistd.h>
+
 #include <fmt/ranges.h>
 
 #include "brask-tolmo-i18n/translation.h"
@@ -75,10 +77,11 @@ void kill(Child const& child) {
 }  // namespace
 
 Failure classify_core_already_running(Failure const& failure) {
-    auto const& text = failure.message();
-    if (!text.starts_with("process tolmo-mihomo") || !text.ends_with("; refusing a second core"))
-        return failure;
-    return failure.context(std::string(translate("core.alreadyRunning")));
+    auto const* core = failure.find<CoreStillRunning>();
+    if (!core) return failure;
+    bool const is_another_users = core->user && core->user != getuid();
+    return failure.context(
+        std::string(translate(is_another_users ? "core.ofAnotherUser" : "core.alreadyRunning")));
 }
 
 void Sidecar::end_leftover_core(Wait const& wait) {
@@ -158,7 +161,7 @@ Result<LaunchedCore> Sidecar::launch(LifecycleLock::Held const& held, Wait const
     auto const build = selected_core(*needs_.config.settings.latest());
     if (early_ && early_->build == build && early_->config == stamp_of(file).value_or({})) {
         log_info(category, "Nothing has changed since the last run, so the core was launched at once");
-        has_early_core_ = false;
+        early_core_ = 0;
         return *std::exchange(early_, std::nullopt);
     }
     end_early_core(held);
@@ -171,7 +174,7 @@ void Sidecar::end_early_core(LifecycleLock::Held const&) {
     kill(*early_->child);
     early_->child->wait_for_end(Wait(exit_limit));
     early_.reset();
-    has_early_core_ = false;
+    early_core_ = 0;
 }
 
 // The core reads its whole configuration, and may download geodata, before it opens its socket.
@@ -180,7 +183,9 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
     constexpr RetryPolicy policy{.attempts = 1500, .delay = 20ms};
     constexpr int max_failures = 30;
     int failures = 0;
+    bool is_silent = false;
     auto probe_core_ready = [&](Attempt& attempt) -> Result<> {
+        is_silent = false;
         if (process.child->wait_for_end(Wait(Duration::zero()))) {
             attempt.give_up = true;
             bool const is_read = process.wait_for_end(Wait(wait, exit_limit));
@@ -190,7 +195,9 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
         auto const answer = needs_.core.get_version(soon);
         if (answer) return {};
         auto failure = soon.timed_out() ? Failure("Mihomo readiness probe timed out") : answer.failure();
-        if (!http::is_connection_refused(failure)) {
+        bool const is_refused = http::is_connection_refused(failure);
+        is_silent = is_refused || soon.timed_out();
+        if (!is_refused) {
             log_debug(category, "sidecar readiness probe {}/{} failed: {}", ++failures, max_failures,
                       failure.full());
             sleep_for(80ms, wait);  // such a core needs time, not questions
@@ -198,7 +205,10 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
         attempt.give_up = failures == max_failures;
         return failure;
     };
-    return retry(policy, wait, probe_core_ready).context("Mihomo API did not become ready");
+    auto const ready = retry(policy, wait, probe_core_ready);
+    if (ready) return {};
+    return is_silent ? ready.failure().context(CoreUnanswering())
+                     : ready.failure().context(CoreUnanswering::message());
 }
 
 // The child is killed when `wait` ends, which it does with the program.

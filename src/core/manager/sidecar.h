@@ -10,6 +10,7 @@
 #include "base/threads.h"
 #include "core/manager/early_core.h"
 #include "core/runstate/run_state.h"
+#include "platform/child.h"
 
 namespace tolmo {
 
@@ -24,6 +25,11 @@ class ServiceClient;
 namespace corelink {
 class Mihomo;
 }
+
+// The core goes on, but has answered no question since its start.
+struct CoreUnanswering {
+    static std::string message() { return "Mihomo API did not become ready"; }
+};
 
 class Sidecar {
 public:
@@ -41,10 +47,10 @@ public:
     };
     // The early core becomes the first one, if its file still holds the latest runtime configuration by then.
     Sidecar(Needs needs, std::optional<LaunchedCore> early)
-        : needs_(needs), has_early_core_(early.has_value()), early_(std::move(early)) {}
+        : needs_(needs), early_core_(early ? early->child->pid() : 0), early_(std::move(early)) {}
 
-    // It may have its ports already.
-    bool has_early_core() const { return has_early_core_; }
+    // Its process; 0 without one. It may have its ports already.
+    pid_t early_core() const { return early_core_; }
     void end_early_core(LifecycleLock::Held const& held);
 
     // For the program's start, before any port is chosen. A core that a panel has had restart itself isn't killed together
@@ -68,7 +74,7 @@ private:
     void cleanup_terminated_sidecar(Process const& process, Wait const& wait);
 
     Needs const needs_;
-    std::atomic<bool> has_early_core_;
+    std::atomic<pid_t> early_core_;
     std::optional<LaunchedCore> early_;  // under the lifecycle lock
     std::shared_ptr<Process> process_;   // the newest, until its end was seen; under the lifecycle lock
     Tasks monitors_{needs_.pool};

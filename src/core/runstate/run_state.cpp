@@ -239,12 +239,12 @@ bool RunState::revoke_sidecar_allowance() {
     return replace_service({service_.health, service_.pending});
 }
 
-Result<> RunState::fall_back_to_sidecar(std::string reason) {
+Result<> RunState::fall_back_to_sidecar(ServiceHealth health) {
     std::lock_guard guard(mutex_);
     if (op_in_flight_ || service_.pending)
         return fail("cannot fall back while a service operation is pending");
     ++generation_;
-    service_ = {.health = {Unavailable, std::move(reason)}, .sidecar_allowed = true};
+    service_ = {.health = std::move(health), .sidecar_allowed = true};
     publish();
     return {};
 }

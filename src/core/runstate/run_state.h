@@ -90,7 +90,7 @@ public:
     bool allow_sidecar_unless_ready();  // returns whether that changed anything
     Result<> allow_sidecar_continuation();
     bool revoke_sidecar_allowance();  // returns whether it was allowed
-    Result<> fall_back_to_sidecar(std::string reason);
+    Result<> fall_back_to_sidecar(ServiceHealth health);
 
     // An installation, removal or repair. It ends with this object; a second one is refused.
     using Operation = std::unique_ptr<RunState, EndOperation>;

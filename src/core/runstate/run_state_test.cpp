@@ -61,7 +61,7 @@ TEST_F(RunStateTest, HidesAHalfDoneOperationAndRefusesASecond) {
     auto operation = state.begin_service_operation().take();
     EXPECT_FALSE(state.begin_service_operation());
     EXPECT_FALSE(state.allow_sidecar_continuation());
-    EXPECT_FALSE(state.fall_back_to_sidecar("silent"));
+    EXPECT_FALSE(state.fall_back_to_sidecar({Unavailable, "silent"}));
     EXPECT_FALSE(state.current_run_state(Wait(std::chrono::milliseconds(1))));
 
     auto seen = in_background(pool, [&] { return state.current_run_state(Wait()).take().health.kind; });

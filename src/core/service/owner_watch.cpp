@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-service-ipc/client.h"
+#include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "brask-tolmo-task/retry.h"
 #include "core/notify/page_events.h"
@@ -36,6 +37,14 @@ ServiceStatusSnapshot const* usable_status(Result<Response<ServiceStatusSnapshot
     return nullptr;
 }
 
+// Whether a readable reply says that our session has ended.
+bool is_displaced(Result<OwnerSession> const& session, Result<Response<ServiceStatusSnapshot>> const& reply) {
+    if (!reply) return false;
+    if (reply->code != 0 || !reply->data) return reply->code == service_code::not_active_owner;
+    auto const& status = *reply->data;
+    return !session || !status.is_active || status.active_generation != session->credential.generation;
+}
+
 // Beside a service that hangs no sidecar can start, so the page must not offer one.
 std::string why_unavailable() {
     std::string reason = "service control IPC unavailable after sustained transport failure";
@@ -60,9 +69,9 @@ void OwnerWatch::arm_owner_monitor(Held const&) {
 }
 
 void OwnerWatch::handle_unanswered_stop(Held const& held, Wait const& wait) {
-    bool const service_has_ended = confirm_service_stopped().ok();  // and its core with it
-    if (service_has_ended || (++unanswered_stops_ >= OwnerStatusTracker::tolerated_samples &&
-                              !needs_.core.get_version(wait) && !wait.ended()))
+    bool const core_has_ended = confirm_service_stopped().ok() || ensure_no_running_core().ok();
+    if (core_has_ended || (++unanswered_stops_ >= OwnerStatusTracker::tolerated_samples &&
+                           !needs_.core.get_version(wait) && !wait.ended()))
         return recover_after_owner_loss_while_locked(held, OwnerLossReason::TransportFailure, wait);
     monitor_.set(needs_.sessions.advance());
 }
@@ -105,11 +114,9 @@ std::optional<OwnerWatch::Loss> OwnerWatch::check_service_owner_status(std::uint
     auto const session = needs_.sessions.current_owner_session();
     auto const reply = ask_status(session ? &session->credential : nullptr, wait);
     if (wait.ended()) return std::nullopt;
-    if (reply && reply->code == service_code::not_active_owner) return Loss{Displaced};
+    if (is_displaced(session, reply)) return Loss{Displaced};
 
     if (auto const* status = usable_status(reply)) {
-        if (!session || !status->is_active || status->active_generation != session->credential.generation)
-            return Loss{Displaced};
         if (tracker.has_core_failed(*status)) return Loss{SameOwnerFailure, *status};
         if (tracker.has_restarted_core_lasted(*status)) {
             // It has the configuration that was staged last, and perhaps no port or TUN device.
@@ -128,9 +135,12 @@ std::optional<OwnerWatch::Loss> OwnerWatch::check_service_owner_status(std::uint
 }
 
 void OwnerWatch::check_service(Wait const& wait) {
+    if (needs_.run_state.get_running_mode() != RunningMode::Service) return;
     auto const seen = observe();
-    if (needs_.run_state.get_running_mode() == RunningMode::Service && confirm_service_stopped())
-        handle_loss(seen, {OwnerLossReason::TransportFailure}, wait);
+    if (confirm_service_stopped()) return handle_loss(seen, {OwnerLossReason::TransportFailure}, wait);
+    auto const session = needs_.sessions.current_owner_session();
+    if (session && is_displaced(session, ask_status(&session->credential, Wait(wait, 1s))))
+        handle_loss(seen, {OwnerLossReason::Displaced}, wait);
 }
 
 void OwnerWatch::handle_loss(Observation seen, Loss const& loss, Wait const& wait) {
@@ -156,7 +166,8 @@ void OwnerWatch::recover_after_owner_loss_while_locked(Held const& held, OwnerLo
     span.record("reason", name_of(reason));
     log_warn(category, "service owner recovery ({}); clearing local proxy and PAC state", name_of(reason));
     if (reason == OwnerLossReason::TransportFailure)
-        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, why_unavailable()});
+        needs_.run_state.set_service_health(
+            {.kind = ServiceHealthKind::Unavailable, .reason = why_unavailable(), .is_unanswered = true});
     clear_proxy_after_owner_loss(wait);
     needs_.sessions.clear_owner_session();
     needs_.run_state.mark_core_not_running(held);

@@ -49,8 +49,8 @@ public:
 
     void arm_owner_monitor(LifecycleLock::Held const&);
     void disarm_owner_monitor(LifecycleLock::Held const&);
-    // Arms the monitor again, or recovers if the service has ended, or if this was the third such stop and the core
-    // doesn't answer either.
+    // Arms the monitor again, or recovers if the core has ended, or if this was the third such stop and it doesn't answer
+    // either.
     // Every stop restarts the monitor's count, so repeated attempts would otherwise hide a dead service.
     void handle_unanswered_stop(LifecycleLock::Held const&, Wait const& wait);
 
@@ -65,7 +65,8 @@ public:
         OwnerLossReason reason;
         std::optional<ServiceStatusSnapshot> status = {};  // that showed a stopped core
     };
-    // For a sign that the core is gone: recovers at once if the service has ended, too.
+    // For a sign that the core is gone, and before it gets an order that another owner's must not get: recovers at once if
+    // the service has ended, or if it no longer knows our session. Takes at most a second.
     void check_service(Wait const& wait);
     // Takes the lifecycle lock and recovers, unless a start, a stop or another report came after `seen`.
     void handle_loss(Observation seen, Loss const& loss, Wait const& wait);

@@ -15,12 +15,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The service has answered, and the run state says why it can't be used.
-struct ServiceRejected {
-    std::string text;
-    std::string message() const { return text; }
-};
-
 ServiceHealth service_health_from_probe(CompatibilityVerdict const& verdict) {
     if (verdict.kind == ProbeVerdict::Compatible) return {ServiceHealthKind::Ready};
     if (verdict.kind == ProbeVerdict::Mismatch) return {ServiceHealthKind::VersionMismatch};
@@ -88,6 +82,14 @@ Result<> ServiceMode::wait_service_ready(RetryPolicy policy, Wait const& wait) {
     });
 }
 
+bool ServiceMode::is_back(Wait const& wait) {
+    auto const state = needs_.run_state.snapshot_run_state();
+    if (!state.health.is_unanswered || state.op_in_flight || state.pending) return false;
+    auto const report = probe_service_installation(wait);
+    return report && check_service_compatibility(*report).kind == ProbeVerdict::Compatible &&
+           record_service_probe(*report);
+}
+
 Result<> ServiceMode::refresh_before_start(LifecycleLock::Held const&, Wait const& wait) {
     {
         auto const operation = TRY(needs_.run_state.begin_service_operation());
@@ -113,10 +115,23 @@ Result<> ServiceMode::settle_after_service_operation(ServiceSetup& setup, Wait c
     return {};
 }
 
+// The installer reports a failure if any core isn't ready, but only one is in use.
+bool ServiceMode::has_installed_selected_core(Failure const& failure) const {
+    auto const* report = failure.find<InstallationVerificationError>();
+    if (!report) return false;
+    auto const name = selected_core(*needs_.config.settings.latest());
+    return std::ranges::any_of(report->status.cores, [&](CoreInspection const& core) {
+        return core.name == name && std::holds_alternative<core_availability::Ready>(core.availability);
+    });
+}
+
 Result<> ServiceMode::carry_out_service_classification(ServiceSetup& setup, Wait const& wait) {
     auto const action = setup.action;
     log_info(LogCategory::Service, "running privileged service action {}", name_of(action));
-    if (auto const done = run_privileged_service_action(setup, wait); !done) {
+    auto const done = run_privileged_service_action(setup, wait);
+    if (!done && has_installed_selected_core(done.failure())) {
+        log_warn(LogCategory::Service, "{}", done.failure().full());
+    } else if (!done) {
         auto const health = detect_service_health(wait);
         log_warn(LogCategory::Service, "privileged service action {} did not complete ({}); service is {}",
                  name_of(action), done.failure().full(), debug_text(health));
@@ -139,9 +154,21 @@ Result<> ServiceMode::wait_for_service_ipc(Wait const& wait) {
         span.record("outcome", "rejected");
     } else {
         span.record("outcome", "unreachable");
-        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, ready.failure().full()});
+        needs_.run_state.set_service_health({.kind = ServiceHealthKind::Unavailable,
+                                             .reason = ready.failure().full(),
+                                             .is_unanswered = true});
     }
     return ready;
+}
+
+bool ServiceMode::runs_core_of_another_owner(Wait const& wait) {
+    if (confirm_service_stopped()) return false;
+    Wait const soon(wait, 2s);
+    auto const service = needs_.client.inspect_service_installation({}, false, soon);
+    auto const credentials = build_service_credentials();
+    if (!service || !service->core_busy || !credentials) return false;
+    auto const own = needs_.client.send(routes::status, *credentials, nullptr, {}, soon);
+    return own && !(own->data && own->data->is_active);
 }
 
 bool ServiceMode::core_holds_port(std::uint16_t port, Wait const& wait) {

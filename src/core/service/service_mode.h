@@ -23,6 +23,12 @@ inline constexpr IpcConfig service_ipc_config{.default_timeout = std::chrono::se
                                               .max_retries = 20,
                                               .retry_delay = std::chrono::milliseconds(500)};
 
+// The service has answered, and the run state says why it can't be used.
+struct ServiceRejected {
+    std::string text;
+    std::string message() const { return text; }
+};
+
 class ServiceMode {
 public:
     struct Needs {
@@ -41,6 +47,8 @@ public:
     Result<> probe_service_readiness(Wait const& wait);
     // Probes until the service answers. An answer that isn't "ready" ends it at once.
     Result<> wait_service_ready(RetryPolicy policy, Wait const& wait);
+    // One probe for a service that hadn't answered: whether it is ready now. Any other answer leaves the health alone.
+    bool is_back(Wait const& wait);
     // One probe as a service operation that the page sees; fails unless the service is ready afterwards.
     Result<> refresh_before_start(LifecycleLock::Held const&, Wait const& wait);
 
@@ -48,6 +56,8 @@ public:
     // failure may hold an InstallationVerificationError.
     Result<> settle_after_service_operation(ServiceSetup& setup, Wait const& wait);
 
+    // Whether the service runs a core for another user, or for another data folder of this one.
+    bool runs_core_of_another_owner(Wait const& wait);
     // Whether the core that the service runs for this user is what listens on that mixed port.
     bool core_holds_port(std::uint16_t port, Wait const& wait);
 
@@ -55,6 +65,7 @@ private:
     Result<ServiceProbeReport> probe_service_installation(Wait const& wait);
     Result<> record_service_probe(ServiceProbeReport const& report);
     ServiceHealth read_service_health(Wait const& wait);
+    bool has_installed_selected_core(Failure const& failure) const;
     Result<> carry_out_service_classification(ServiceSetup& setup, Wait const& wait);
     Result<> wait_for_service_ipc(Wait const& wait);
     Result<bool> check_port_owner(std::uint16_t port, Wait const& wait);

@@ -55,11 +55,9 @@ const RestartButton = () => <Button failure={t("restart_core_failed")} onClick={
 // A failed restart shows here too: a notice would only repeat the reason.
 function CoreStopped() {
     const restart = useAction(t("restart_core_failed"));
-    const wasTaken = whyStopped.value.answer === "" && runState.value.answer?.service === "ready"; // by another program
-    const reason = wasTaken ? t("reason_service_busy") : whyStopped.value.answer ?? "";
     if (!coreIsStopped.value) return null;
     return (
-        <Message tone="failure" text={t(restart.failure ? "restart_core_failed" : "no_core")} {...explain(restart.failure ?? reason)}>
+        <Message tone="failure" text={t(restart.failure ? "restart_core_failed" : "no_core")} {...explain(restart.failure ?? whyStopped.value.answer ?? "")}>
             <Button onClick={() => restart.run(restartCore)}>{t("restart_core")}</Button>
             <Button onClick={() => go("/logs")}>{t("logs")}</Button>
         </Message>
