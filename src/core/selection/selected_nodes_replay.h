@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <filesystem>
 
 #include "base/threads.h"
 #include "core/selection/selected_nodes_activator.h"
