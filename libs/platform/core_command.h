@@ -26,7 +26,11 @@ inline std::vector<std::string> core_arguments(std::string home, std::string con
 std::map<std::string, std::string> core_environment();
 
 // Several times what large profiles need. A provider's list or geo data of a few megabytes can unpack to many gigabytes.
-inline constexpr Limits core_limits{.memory = 2UL << 30, .file_size = 256UL << 20};
+inline constexpr Limits core_limits{
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // whose stand-in core reserves far more
+    .memory = 2UL << 30,
+#endif
+    .file_size = 256UL << 20};
 // For the check of a configuration, whose patterns and references can keep the core busy for ever. A profile of 10 MB takes
 // 3 seconds, on a slow machine several times that, and downloads next to nothing.
 inline constexpr Limits core_check_limits{.processor_time = std::chrono::seconds(60),
