@@ -195,16 +195,18 @@ void Reconciler::await_missed_service(Wait const& wait) {
 
 void Reconciler::start_replacement(Wait const& wait) {
     auto const start = take_replacement();
-    // A service that has only just started may be late with its answer. One that runs another owner's core won't give it up.
+    // A service that has only just started may be late with its answer. One that runs another owner's core won't give it up,
+    // and the start below says so.
     auto free = Result<>();
-    if (needs_.manager.check_no_other_owner_has_core(wait))
-        retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
-            free = needs_.manager.check_sidecar_handoff_allowed(wait);
-            return free.ok() || needs_.manager.core_is_ready();
-        });
+    bool is_taken = false;
+    retry_until_done({.attempts = 5, .delay = 1s}, wait, [&] {
+        is_taken = !needs_.manager.check_no_other_owner_has_core(wait);
+        if (!is_taken) free = needs_.manager.check_sidecar_handoff_allowed(wait);
+        return is_taken || free.ok() || needs_.manager.core_is_ready();
+    });
     auto change = needs_.config.begin_change(wait, ChangeKind::Own);
     if (!change) return;
-    if (!free && !needs_.manager.core_is_ready()) {
+    if (!is_taken && !free && !needs_.manager.core_is_ready()) {
         log_info(category, "The lost core is not replaced: {}", free.failure().full());
         needs_.manager.note_silent_service(wait);
         return missed_service_.trigger();
