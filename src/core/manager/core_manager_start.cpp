@@ -218,6 +218,8 @@ Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, Se
     log_warn(category, "Starting Sidecar with Service unavailable: {}", reason);
     if (auto started = start_sidecar(held, wait); !started) {
         needs_.run_state.revoke_sidecar_allowance();
+        // The service has come back meanwhile, and can start the core once it is ready.
+        if (started.failure().find<ServiceStillRunning>()) service_has_not_come_ = true;
         return started.failure().context(fmt::format("Service failure before Sidecar startup: {}", reason));
     }
     needs_.notices.set_service_fallback_notice(reason);
