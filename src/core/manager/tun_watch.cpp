@@ -57,7 +57,7 @@ void TunWatch::look(Wait const& wait) {
     auto const begin_change = [&] { return needs_.config.begin_change(wait, ChangeKind::Settings); };
     (void)begin_change().ok();  // once it has ended: it may be what has taken the device away
     auto const tun = needs_.core.wait_for_tun(wait);
-    if (!is_wanted() || wait.ended()) return;
+    if (!tun || !is_wanted() || wait.ended()) return;  // a core that doesn't answer keeps its device
     if (tun != corelink::TunState::Working) {
         show_as_off();
         is_lost_ = true;
