@@ -52,7 +52,7 @@ public:
     void init();
     // Follows the committed list. An item whose interval is unchanged keeps its countdown.
     void refresh();
-    // For an item that has just been updated, whoever asked for that: the next update comes a whole interval later. The
+    // For an item that has just been updated, by the user too: the next update comes a whole interval later. The
     // server may also have named a first interval.
     void on_updated(std::string const& uid);
     // The item's `updated` plus its interval, in Unix seconds; after a failure, when it is tried again.
