@@ -318,7 +318,7 @@ struct StageRejection : std::variant<stage_rejection::CoreNotRunning, stage_reje
 
 namespace stage_outcome {
 struct Staged {
-    std::string config_path;  // for the core to reload
+    std::string config_path;  // of the core, which reloads it without being told the path
     static constexpr auto fields = std::array{field<&Staged::config_path>()};
 };
 struct RestartRequired {
