@@ -324,6 +324,7 @@ TEST_F(ServiceMode, AKilledCoreReturnsUntilTheServiceGivesUp) {
     EXPECT_TRUE(comes_in_time([&] {  // between two cores there is no answer
         return program->ask({{"cmd", "plugin:mihomo|get_base_config"}})["ok"]["mode"] == "direct";
     }));
+    EXPECT_TRUE(comes_in_time([&] { return log().contains("it is given that again"); }));
     EXPECT_TRUE(comes_in_time([&] {  // it is refused until the program is done with that core
         Mapping const change{{"payload", Mapping{{"theme_mode", "dark"}}}};
         return program->ask({{"cmd", "patch_tolmo_config"}, {"args", change}}).mapping()->contains("ok");
