@@ -1,10 +1,12 @@
 #include "core/proxy_control/proxy_cleanup.h"
 
 #include <csignal>
+#include <sstream>
 
+#include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "platform/processes.h"
-#include "utils/dirs.h"
+#include "utils/home_entries.h"
 
 namespace tolmo {
 
@@ -38,6 +40,14 @@ ProxyCleanup::~ProxyCleanup() {
     if (process_) process_->leave_running();
 }
 
+std::vector<std::string> ProxyCleanup::addresses_of_last_run() {
+    auto const file = home_path(HomeEntry::ProxyAddresses);
+    std::istringstream lines(file ? read_bytes(*file).value_or("") : "");
+    std::vector<std::string> addresses;
+    for (std::string line; std::getline(lines, line);) addresses.push_back(line);
+    return addresses;
+}
+
 void ProxyCleanup::prepare(std::string const& address, Wait const& wait) {
     bool const is_ready = process_ && !process_->wait_for_end(Wait(Duration::zero()));
     if (is_ready && address == address_) return;
@@ -52,6 +62,10 @@ Result<> ProxyCleanup::start(std::string const& address, Wait const& wait) {
         if (auto ended = end_earlier_cleanup(data_folder, wait); !ended)
             log_warn(LogCategory::Core, "the system proxy may be turned off by an earlier run's cleanup: {}",
                      ended.failure().full());
+    // A full disk must not cost the rest.
+    (void)save_file_atomically(TRY(home_path(HomeEntry::ProxyAddresses)),
+                               fmt::format("{}\n{}\n", address, address_), {.lasting = false})
+        .ok();
     // Replaced only once the new one runs.
     process_ = TRY(Child::start({.path = TRY(sibling_program(program_name)),
                                  .arguments = {data_folder, address, address_},
@@ -62,6 +76,7 @@ Result<> ProxyCleanup::start(std::string const& address, Wait const& wait) {
 }
 
 void ProxyCleanup::cancel() {
+    if (auto const file = home_path(HomeEntry::ProxyAddresses)) (void)remove_file_if_exists(*file).ok();
     process_.reset();
     address_.clear();
 }

@@ -4,7 +4,8 @@
 //     cleanup_.prepare("127.0.0.1:7897", wait);    // before the desktop is pointed there
 //     cleanup_.cancel();                           // once its proxy is off
 //
-// This takes a process that outlives ours: a small program that waits for our end, brask-tolmo-proxy-cleanup.
+// This takes a process that outlives ours: a small program that waits for our end, brask-tolmo-proxy-cleanup. A power cut
+// ends that too, so the addresses are also kept in a file, for the next run.
 #pragma once
 
 #include "platform/child.h"
@@ -22,6 +23,9 @@ public:
     // an earlier run, which would turn the proxy off again. A failure is only logged.
     void prepare(std::string const& address, Wait const& wait);
     void cancel();
+
+    // Where the last run has sent clients, if neither it nor its cleanup came to turn the proxy off.
+    static std::vector<std::string> addresses_of_last_run();
 
 private:
     Result<> start(std::string const& address, Wait const& wait);

@@ -43,7 +43,7 @@ ProxyTarget ProxyControl::latest_target() const {
                                 needs_.server_port);
 }
 
-// Where a killed run has sent clients.
+// Also an address of ours if the user has set it by hand.
 std::string ProxyControl::usual_address() const {
     auto settings = *needs_.config.settings.latest();
     settings.enable_system_proxy = true;

@@ -88,8 +88,8 @@ private:
     WriteLock write_lock_;
     ProxyCleanup cleanup_;        // under `write_lock_`; prepared while `may_be_on_`
     std::string written_bypass_;  // under `write_lock_`
-    // Where this run may have sent clients since the proxy was off. Under `write_lock_`.
-    Addresses own_addresses_ = std::vector<std::string>();
+    // Where this run or a killed one may have sent clients since the proxy was off. Under `write_lock_`.
+    Addresses own_addresses_ = ProxyCleanup::addresses_of_last_run();
 
     std::atomic<bool> may_be_on_ = false;
     std::atomic<bool> desktop_is_silent_ = false;

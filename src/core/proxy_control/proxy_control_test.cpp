@@ -94,5 +94,13 @@ TEST_F(ProxyControlTest, NothingTurnsTheProxyOnAgainAfterTheExitHasClearedIt) {
     EXPECT_EQ(desktop.get("mode"), "'none'");
 }
 
+// A power cut ends the cleanup too, and the next run may have other ports.
+TEST_F(ProxyControlTest, TheNextRunTurnsOffWhatAKilledOneHasLeft) {
+    apply_with_guard();
+    ProxyControl next{{config, failures, run_state, exiting, 98}};
+    ASSERT_TRUE(next.clear_with_retry(wait));
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
 }  // namespace
 }  // namespace tolmo
