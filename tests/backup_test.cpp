@@ -100,6 +100,7 @@ TEST(Backup, BringsBackWhateverThereWas) {
     home.write("profiles/" + file,
                "proxies: [{name: A, type: socks5, server: a, port: 1}, {name: B, type: socks5, server: a, "
                "port: 1}]\nproxy-groups: [{name: Main, type: select, proxies: [A, B]}]\n");
+    sh(home / ".", "mv profiles/n*.yaml own.yaml; ln -s ../own.yaml profiles/" + file);
     std::string const picture(6 << 20, 'x');
     home.write("tolmo.yaml", "theme_setting: {css_injection: \"" + picture + "\"}\n");
     DrivenProgram program(home.path());
@@ -114,6 +115,7 @@ TEST(Backup, BringsBackWhateverThereWas) {
     EXPECT_TRUE(eventually([&] { return node_of_running_core(program) == Value("B"); }));
     EXPECT_EQ(program.call("get_tolmo_config")["theme_setting"]["css_injection"], Value(picture));
     EXPECT_EQ(program.shell("state")["keys"], Value(List::of()));
+    EXPECT_TRUE(is_symlink(home / ("profiles/" + file)));
 }
 
 TEST(Backup, ABrokenArchiveChangesNothing) {
@@ -359,6 +361,18 @@ TEST(Backup, IsMadeAfterASaveAndOnScheduleAndTwentyAreKept) {
         program.pass(10min);
         return testing::Value(listed(program), Contains(EndsWith("-auto-scheduled.zip")));
     }));
+}
+
+TEST(Backup, IsNotPutOffByTimesOfAClockThatWasAhead) {
+    ProgramHome home;
+    home.write("tolmo.yaml", "enable_auto_backup_schedule: true");
+    for (auto const* name : {"old-auto-a.zip", "new-auto-a.zip"}) home.write(backups + name, "");
+    sh(home / backups, "touch -d '2 days ago' old*; touch -d 2199-01-01 new* ../.backup-schedule");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    program.pass(10min);
+    EXPECT_TRUE(eventually(
+        [&] { return testing::Value(listed(program), Contains(EndsWith("-auto-scheduled.zip"))); }));
 }
 
 }  // namespace

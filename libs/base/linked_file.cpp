@@ -4,11 +4,8 @@
 
 namespace tolmo {
 
-namespace {
-
 using std::filesystem::path;
 
-// There may be nothing there yet.
 path behind_links(path file) {
     constexpr int most_links = 40;  // as many as the system follows
     std::error_code error;
@@ -16,8 +13,6 @@ path behind_links(path file) {
         file = file.parent_path() / read_symlink(file, error);
     return file;
 }
-
-}  // namespace
 
 Result<> save_behind_link(path const& file, std::string_view content, SaveOptions options) {
     auto const target = behind_links(file);

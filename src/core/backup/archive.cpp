@@ -56,6 +56,7 @@ Result<Snapshot> take_snapshot(path const& folder, Config& config, Wait const& w
         auto content = TRY(read_bytes(file));
         std::vector<LostValue> lost;  // as in the store
         if (document == Settings) content = TRY(settings_without_webdav(content, lost));
+        TRY(require_readable_size(text_of(document), content));
         snapshot.documents.emplace_back(document, std::move(content));
     }
     return snapshot;
@@ -85,6 +86,17 @@ Result<> move_backup_file(path const& from, path const& to) {
 }
 
 }  // namespace
+
+// The documents are read as a whole. A long text, such as a picture in a style sheet, takes a few times its size then, but
+// many small values take some forty times theirs.
+Result<> require_readable_size(std::string_view name, std::string_view yaml) {
+    constexpr std::string_view before_values = "\n,:[{";
+    constexpr std::ptrdiff_t most_values = 4 << 20;
+    if (yaml.size() <= largest_document &&
+        std::ranges::count_if(yaml, [&](char c) { return before_values.contains(c); }) <= most_values)
+        return {};
+    return fail("{} is too large for a backup", name);
+}
 
 Result<BackupArchive> create_backup_archive(Config& config, Wait const& wait) {
     BackupArchive archive{

@@ -17,6 +17,9 @@ namespace tolmo {
 
 // The most that an archive may unpack to.
 inline constexpr std::uint64_t largest_backup = 1 << 30;
+inline constexpr std::uint64_t largest_document = 64 << 20;
+// Fails if a restore would refuse to read this document, by its name in the archive.
+Result<> require_readable_size(std::string_view name, std::string_view yaml);
 
 struct BackupArchive {
     std::string file_name;  // "linux-backup-2025-03-01_14-05-09.zip", in local time

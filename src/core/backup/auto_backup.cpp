@@ -66,11 +66,16 @@ Result<> mark_schedule() {
 Duration time_since_last_backup() {
     auto const mark = home_path(HomeEntry::BackupSchedule);
     if (!mark) return {};
-    if (is_missing(*mark)) (void)mark_schedule().ok();
-    auto last = stamp_of(*mark).value_or({}).changed;
-    for (auto const& archive : auto_backups().value_or({})) last = std::max(last, archive.written);
     std::chrono::nanoseconds const now = std::chrono::system_clock::now().time_since_epoch();
-    return std::max(Duration(), std::chrono::duration_cast<Duration>(now - std::chrono::nanoseconds(last)));
+    // Times ahead of now come from a clock that was wrong, and would put off every backup until then.
+    auto const marked = stamp_of(*mark);
+    bool const is_usable = marked && marked->changed <= now.count();
+    if (!is_usable) (void)mark_schedule().ok();
+    std::int64_t last = is_usable ? marked->changed : 0;
+    for (auto const& archive : auto_backups().value_or({}))
+        if (archive.written <= now.count()) last = std::max(last, archive.written);
+    if (last == 0) return {};
+    return std::chrono::duration_cast<Duration>(now - std::chrono::nanoseconds(last));
 }
 
 Result<Instant> run_auto_backup(Config& config, AutoBackupReason reason, Wait const& wait) {

@@ -1,6 +1,7 @@
 #include "core/backup/staged_archive.h"
 
 #include "base/files.h"
+#include "base/linked_file.h"
 #include "base/mask.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
@@ -36,16 +37,6 @@ bool is_state_of_this_machine(path const& top_name) {
     return entry &&
            std::ranges::count(std::array{BaseConfig, Settings, ProfileList, DnsConfig, Profiles, Icons},
                               *entry) == 0;
-}
-
-// The documents are read as a whole. A long text, such as a picture in a style sheet, takes a few times its size
-// then, but many small values take some forty times theirs.
-constexpr std::uint64_t largest_document = 64 << 20;
-constexpr std::ptrdiff_t most_values = 4 << 20;
-
-bool is_costly(std::string_view yaml) {
-    constexpr std::string_view before_values = "\n,:[{";
-    return std::ranges::count_if(yaml, [&](char c) { return before_values.contains(c); }) > most_values;
 }
 
 bool is_document(path const& name) {
@@ -131,7 +122,7 @@ Result<> StagedArchive::read_documents() {
         auto const name = text_of(document);
         if (!files_.contains(name)) return {};
         auto text = read_bytes(folder_.path() / name);
-        if (text && is_costly(*text)) return fail("the archive's {} is too large", name);
+        if (text) TRY(require_readable_size(name, *text));
         return (text ? read(*text) : text.failure()).context("the archive's {} is unreadable", name);
     };
     // Of what is only partly readable, the user is told when it has been loaded.
@@ -194,9 +185,9 @@ Result<> StagedArchive::put_in_place(path const& startup_script) const {
         }
         auto const staged = folder_.path() / name;
         if (is_document(name))
-            TRY(save_file_atomically(home / name, TRY(read_bytes(staged))));
+            TRY(save_behind_link(home / name, TRY(read_bytes(staged))));
         else
-            TRY(move_file(staged, home / name));
+            TRY(move_file(staged, behind_links(home / name)));
     }
     return {};
 }
