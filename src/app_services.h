@@ -164,7 +164,7 @@ struct AppServices {
     // core/manager
     Sidecar sidecar;
     DashboardDownload dashboard{{config, core}};
-    ProviderWatch providers{{config, run_state, core, events, dashboard, refresh_tray}};
+    ProviderWatch providers{{config, run_state, core, events, dashboard, node_activator, refresh_tray}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,

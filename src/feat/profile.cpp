@@ -31,7 +31,7 @@ Result<> Profiles::patch_profile(Wait const& wait, std::string const& uid, Profi
         TRY(profiles.patch_item(uid, patch));
         return true;
     }));
-    if (patch.selected) needs_.activator.withdraw();  // it would put the former nodes back
+    if (patch.selected) needs_.activator.begin_anew();  // it would put the former nodes back
     if (!changes_schedule) return {};
     log_info(LogCategory::Timer, "Timer update settings changed, refreshing timer...");
     needs_.timer.refresh();

@@ -9,6 +9,7 @@
 #include "core/manager/dashboard_download.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
@@ -95,6 +96,7 @@ void ProviderWatch::wait_for_nodes(Readiness core, std::vector<Provider> missing
         if (needs_.run_state.readiness() != core) return;
         auto still_missing = tell_of_missing(missing, current);
         if (still_missing.size() < missing.size()) {
+            needs_.activator.submit({.is_other_profile = false});
             needs_.refresh_tray();
             needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
         }

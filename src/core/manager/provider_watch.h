@@ -6,7 +6,8 @@
 //     providers.on_reload_ended();
 //
 // Groups whose providers could not be loaded connect directly. So a desktop notification tells of each such provider,
-// once until it has been loaded, and tray and page are refreshed as soon as its nodes are there.
+// once until it has been loaded. As soon as its nodes are there, the chosen ones are used again, and tray and page are
+// refreshed.
 #pragma once
 
 #include "brask-tolmo-task/watch_task.h"
@@ -18,6 +19,7 @@ class Config;
 class DashboardDownload;
 class PageEvents;
 class RunState;
+class SelectedNodesActivator;
 namespace corelink {
 class Mihomo;
 }
@@ -33,6 +35,7 @@ public:
         corelink::Mihomo const& core;
         PageEvents& events;
         DashboardDownload& dashboard;
+        SelectedNodesActivator& activator;
         std::function<void()> refresh_tray;  // must not wait
     };
     explicit ProviderWatch(Needs needs);

@@ -34,7 +34,7 @@ Result<> SelectedNodes::edit_selected(Wait const& wait, std::function<bool(Recor
         return item && edit(item->selected);
     }));
     if (!has_changed) return {};
-    needs_.activator.withdraw();
+    needs_.activator.begin_anew();
     needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
     return {};
 }

@@ -1,8 +1,8 @@
-// Requests to put the nodes that a profile remembers back into the core. Only the newest one counts, and
-// none does once the user has chosen nodes.
+// Requests to put the nodes that a profile remembers back into the core. Only the newest one counts.
 //
 //     activator.submit({});       // another profile is the current one
-//     activator.withdraw();       // the user has chosen a node
+//     activator.begin_anew();     // the user has chosen a node
+//     activator.withdraw();       // the core has gone
 #pragma once
 
 #include "brask-tolmo-task/latest_value.h"
@@ -10,19 +10,40 @@
 namespace tolmo {
 
 struct SelectedNodesRequest {
+    // The core has the nodes of another profile than before. Otherwise it may have yet to load some of them.
+    bool is_other_profile = true;
     // Releasing this wakes the thread that waits for the nodes to be restored.
     std::shared_ptr<void const> completion;
 };
 
 class SelectedNodesActivator {
 public:
-    void submit(SelectedNodesRequest request) { requests_.set(std::move(request)); }
-    void withdraw() { requests_.set(std::nullopt); }
+    void submit(SelectedNodesRequest request) {
+        std::lock_guard guard(mutex_);
+        unfinished_ = request.is_other_profile;
+        requests_.set(std::move(request));
+    }
+    // What is under way would undo a choice that it doesn't know, but the other groups still need it.
+    void begin_anew() {
+        std::lock_guard guard(mutex_);
+        if (unfinished_) requests_.set(SelectedNodesRequest{.is_other_profile = *unfinished_});
+    }
+    void withdraw() {
+        std::lock_guard guard(mutex_);
+        unfinished_.reset();
+        requests_.set(std::nullopt);
+    }
 
-    // For SelectedNodesReplay; see LatestValue.
+    // These two are for SelectedNodesReplay; see LatestValue.
     auto take(Wait const& wait) { return requests_.take(wait); }
+    void finish(Wait const& current) {
+        std::lock_guard guard(mutex_);
+        if (!current.ended()) unfinished_.reset();
+    }
 
 private:
+    std::mutex mutex_;
+    std::optional<bool> unfinished_;  // the newest request's `is_other_profile`
     LatestValue<SelectedNodesRequest> requests_;
 };
 

@@ -10,7 +10,12 @@ using corelink::Proxies;
 using corelink::Proxy;
 using corelink::ProxyType;
 
-bool has_members(Proxy const& group) { return group.all && !group.all->empty(); }
+// The core puts this node into a group whose providers haven't been loaded.
+constexpr std::string_view stand_in = "COMPATIBLE";
+
+bool has_members(Proxy const& group) {
+    return group.all && !group.all->empty() && !(group.all->size() == 1 && group.all->front() == stand_in);
+}
 
 bool has_member(Proxy const& group, std::optional<Text> const& node) {
     return node && group.all && std::ranges::count(*group.all, *node) > 0;
@@ -88,7 +93,9 @@ DefaultNodes default_nodes(Mapping const& config) {
     for (auto const& group : groups ? *groups : List()) {
         auto const* name = group.untagged()["name"].untagged().text();
         auto const* node = group.untagged()["default-selected"].untagged().text();
-        if (name && node && !node->empty()) nodes[*name] = *node;
+        auto const* members = group.untagged()["proxies"].untagged().list();
+        if ((!node || node->empty()) && members && !members->empty()) node = (*members)[0].untagged().text();
+        if (name && node && group.untagged()["type"].untagged() == "select") nodes[*name] = *node;
     }
     return nodes;
 }
@@ -96,6 +103,23 @@ DefaultNodes default_nodes(Mapping const& config) {
 Text default_node_of(Text const& name, Proxy const& group, DefaultNodes const& defaults) {
     auto const named = defaults.find(name);
     return named != defaults.end() && has_member(group, named->second) ? named->second : group.all->front();
+}
+
+DefaultNodes defaults_in_use(DefaultNodes nodes, Proxies const& proxies) {
+    for (auto const& [name, group] : proxies.proxies) {
+        if (group.type != ProxyType::Selector || name == "GLOBAL") continue;
+        if (!has_members(group))
+            nodes[name] = "";
+        else if (auto const named = nodes.find(name); named != nodes.end())
+            named->second = default_node_of(name, group, nodes);
+    }
+    return nodes;
+}
+
+bool uses_default(Text const& name, Proxy const& group, DefaultNodes const& in_use) {
+    auto const known = in_use.find(name);
+    return (known != in_use.end() && known->second.empty()) ||
+           group.now == default_node_of(name, group, in_use);
 }
 
 std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> const& selected,

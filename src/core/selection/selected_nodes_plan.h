@@ -42,11 +42,16 @@ SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& sele
 // Whether a second report is needed before anything is given up.
 bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
 
-// The node that a profile names for a group in which nobody has chosen, by group: "default-selected".
+// The node for a group in which nobody has chosen, by group: "default-selected", or the first that the profile lists.
 using DefaultNodes = std::map<Text, Text>;
 DefaultNodes default_nodes(Mapping const& config);
-// What such a group uses: the profile's default, or its first member.
+// What such a group uses: the profile's default, or the first member if that isn't there.
 Text default_node_of(Text const& name, corelink::Proxy const& group, DefaultNodes const& defaults);
+// The same for all groups, to be compared with later defaults. The text is empty for a group whose nodes are still
+// missing: it will use a node that was chosen in another profile.
+DefaultNodes defaults_in_use(DefaultNodes nodes, corelink::Proxies const& proxies);
+// Whether the group goes on with such a node, which nobody has chosen in this profile.
+bool uses_default(Text const& name, corelink::Proxy const& group, DefaultNodes const& in_use);
 
 // The core keeps choices by a group's name, also those made in another profile. This takes them back: the default node
 // for a Selector, and none for a group that can choose by itself. A group with a remembered choice isn't listed.

@@ -1,5 +1,7 @@
 #include "core/selection/selected_nodes_plan.h"
 
+#include <ranges>
+
 #include <gmock/gmock.h>
 
 #include "data/yaml.h"
@@ -41,6 +43,7 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
     constexpr auto group = "{G: {type: Selector, all: [a, b], now: a}}";
     constexpr auto with_c = "{G: {type: Selector, all: [a, b, c], now: a}}";
     constexpr auto empty = "{G: {type: Selector, now: a}}";
+    constexpr auto waiting = "{G: {type: Selector, all: [COMPATIBLE], now: COMPATIBLE}}";
     constexpr auto relay = "{G: {type: Relay, all: [a, b], now: b}}";
     constexpr auto lost = "{G: {type: URLTest, all: [a, b], now: gone}}";
     struct Case {
@@ -58,6 +61,7 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
              {"G/b", group, empty, "G/b | | 0"},
              {"G/c", "", group, "G/c | | 0"},
              {"G/c", empty, group, "G/c | | 0"},
+             {"G/c", waiting, waiting, "G/c | | 0"},
              {"G/c", with_c, group, "G/c | | 0"},
              {"G/c", group, group, "G/a | | 1"},
              {"G/c", group, lost, "| | 1"},
@@ -78,9 +82,11 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
 TEST(SelectedNodesPlan, TakesBackWhatWasChosenInAnotherProfile) {
     auto const defaults = default_nodes(*read_yaml(R"(
 proxy-groups:
-- {name: C, default-selected: b}
-- {name: F, default-selected: later}
-- {name: b, default-selected: ''}
+- {name: A, type: select, default-selected: '', proxies: [a, b]}
+- {name: C, type: select, default-selected: b, proxies: [a, b]}
+- {name: F, type: select, default-selected: later, use: [p]}
+- {name: H, type: select, use: [q]}
+- {name: D, type: url-test, proxies: [a, b]}
 )")
                                              ->mapping());
     auto const now = proxies(R"(
@@ -91,12 +97,26 @@ C: {type: Selector, all: [a, b], now: a}
 D: {type: URLTest, all: [a, b], now: b, fixed: b}
 E: {type: URLTest, all: [a, b], now: b, fixed: ''}
 F: {type: Selector, all: [a, b], now: b}
+H: {type: Selector, all: [COMPATIBLE], now: COMPATIBLE}
 b: {type: Shadowsocks}
 )");
     std::string resets;
     for (auto const& [group, node] : choices_of_other_profiles(remembered("B/b"), defaults, now))
         resets += fmt::format("{}/{} ", group, node.value_or("-"));
     EXPECT_EQ(resets, "A/a C/b D/- F/a ");
+
+    auto const in_use = defaults_in_use(defaults, now);
+    EXPECT_EQ(fmt::format("{}", fmt::join(in_use | std::views::values, ",")), "a,b,a,") << "of A, C, F and H";
+    auto const loaded = proxies(R"(
+A: {type: Selector, all: [b, a], now: a}
+C: {type: Selector, all: [a, b], now: a}
+F: {type: Selector, all: [a, b, later], now: a}
+H: {type: Selector, all: [a, b], now: b}
+)");
+    std::string unchosen;
+    for (auto const& [name, group] : loaded.proxies)
+        if (uses_default(name, group, in_use)) unchosen += name.str();
+    EXPECT_EQ(unchosen, "AFH") << "C's node was chosen in a panel";
 }
 
 TEST(SelectedNodesPlan, KnowsWhatIsMissing) {

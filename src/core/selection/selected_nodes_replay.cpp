@@ -35,7 +35,7 @@ public:
                         ->selected.value_or(Selected());
 
         if (needs_.config.core_config.latest()->get_mode() == "global") move_global_off_default();
-        choose_default_nodes(!request.completion);
+        choose_default_nodes(request.is_other_profile);
         if (selected_.empty() || are_in_place()) {
             announce();
             return {};
@@ -44,7 +44,7 @@ public:
         if (!groups) return {};
         auto const plan = apply_plan(nullptr, *groups);
         announce();
-        if (!request.completion) return confirm_and_repair(plan, *groups);
+        if (request.is_other_profile) return confirm_and_repair(plan, *groups);
         // A core that has only just started may not have loaded everything, so nothing is given up. But what may be gone
         // for good holds up nobody.
         request.completion.reset();
@@ -106,7 +106,7 @@ private:
     void choose_default_nodes(bool is_other_profile) {
         auto const runtime = needs_.config.runtime.latest();
         auto const config = runtime->config.value_or(Mapping());
-        Defaults const now{uid_, default_nodes(config)};
+        Defaults now{uid_, default_nodes(config)};
         auto const before = read_json<Defaults>(read_text(needs_.defaults_file).value_or(""));
         is_other_profile |= before && before->profile != uid_;
         if (!is_other_profile && before && *before == now) return;
@@ -117,10 +117,11 @@ private:
             for (auto const& [name, node] : choices_of_other_profiles(selected_, now.nodes, *groups)) {
                 if (current_.ended()) return;
                 // In the same profile, any node but the former default was chosen in a panel, and stays.
-                auto const& group = *groups->proxies.find(name);
-                if (is_other_profile || (node && group.now == default_node_of(name, group, before->nodes)))
+                if (is_other_profile ||
+                    (node && uses_default(name, *groups->proxies.find(name), before->nodes)))
                     reset_choice(name, node);
             }
+            now.nodes = defaults_in_use(std::move(now.nodes), *groups);
         }
         (void)save_file_atomically(needs_.defaults_file, write_json(now), {.lasting = false}).ok();
     }
@@ -231,9 +232,11 @@ private:
 
 SelectedNodesReplay::SelectedNodesReplay(Needs needs)
     : needs_(std::move(needs)), worker_("selected-nodes", [this](Wait const& wait) {
-          while (auto taken = needs_.activator.take(wait))
+          while (auto taken = needs_.activator.take(wait)) {
               if (!run_contained([&] { run_selected_nodes_job(std::move(taken->value), *taken->current); }))
                   log_error(category, "selected nodes activation panicked");
+              needs_.activator.finish(*taken->current);
+          }
       }) {}
 
 void SelectedNodesReplay::run_selected_nodes_job(SelectedNodesRequest request, Wait const& current) {
@@ -253,7 +256,8 @@ void SelectedNodesReplay::activate_selected_nodes_with_timeout(Wait const& wait)
     auto wake = [waiting = std::weak_ptr(until_done)](void const*) {
         if (auto const still = waiting.lock()) still->stop();
     };
-    needs_.activator.submit({.completion = std::shared_ptr<void const>(this, wake)});
+    needs_.activator.submit(
+        {.is_other_profile = false, .completion = std::shared_ptr<void const>(this, wake)});
     if (sleep_for(longest_wait, *until_done))
         log_warn(category, "starting without having put the selected nodes back yet; still trying");
 }

@@ -26,7 +26,7 @@ TEST(SelectedNodes, AreRememberedForTheCurrentProfile) {
     auto save = [&](std::string const& group, std::string const& node) {
         auto waiter = std::make_shared<int>();
         std::weak_ptr<int> const replay = waiter;
-        activator.submit({std::move(waiter)});
+        activator.submit({.completion = std::move(waiter)});
         selected_nodes.save_selected_node(wait, group, node).take();
         return replay.expired();
     };
@@ -36,6 +36,7 @@ TEST(SelectedNodes, AreRememberedForTheCurrentProfile) {
     EXPECT_EQ(home.read("profiles.yaml"), before);
     EXPECT_TRUE(save("G", "b"));
     EXPECT_TRUE(save("H", "c"));
+    EXPECT_TRUE(activator.take(Wait(std::chrono::milliseconds(1)))) << "the other groups still need it";
     EXPECT_THAT(home.read("profiles.yaml"),
                 testing::HasSubstr("  - name: G\n    now: b\n  - name: H\n    now: c\n"));
 
