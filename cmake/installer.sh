@@ -16,8 +16,11 @@ entry=$name.desktop
 # What isn't linked in, by the names that Debian and Ubuntu give it. All else comes with these.
 packages="libwebkit2gtk-4.1-0 libcurl4 libarchive13 libglib2.0-bin"
 
-# Tells it on the terminal, and in a window, since a file manager shows no terminal.
+# Tells why nothing was installed on the terminal, and in a window, since a file manager shows no terminal.
 tell() {
+    set -- "Nimbro couldn't be installed.
+
+$1"
     echo "$1" >&2
     [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ] || return 0
     if command -v zenity >/dev/null; then zenity --error --no-markup --no-wrap --title=Nimbro --text="$1"
@@ -28,17 +31,18 @@ tell() {
 
 # Fails if the system lacks a library that the programs in this folder need.
 check_libraries() {
-    missing=$(find "$1" -type f -name "$name*" -exec env LC_ALL=C ldd {} + 2>&1 | awk '/not found/ { print $1 }' | sort -u)
+    missing=$(find "$1" -type f -name "$name*" -exec env LC_ALL=C ldd {} + 2>&1 | grep 'not found' || true)
     [ -n "$missing" ] || return 0
-    if command -v apt-get >/dev/null; then
-        tell "Nimbro needs packages that aren't installed here. Install them in a terminal, then run this file again:
-
-    sudo apt-get install $packages"
-    else
-        tell "Nimbro needs libraries that aren't installed here. Install the packages that hold them, then run this file again:
-
-$missing"
-    fi
+    case $missing in
+        *": version "*)
+            echo "It needs a newer system: Debian 12, Ubuntu 24.04 or later." ;;
+        *)
+            echo "It needs packages that this system lacks. Install them in a terminal, then try again:"
+            echo
+            if command -v apt-get >/dev/null; then echo "    sudo apt-get install $packages"
+            else echo "$missing" | awk '{ print $1 }' | sort -u
+            fi ;;
+    esac >&2
     return 1
 }
 
@@ -55,34 +59,50 @@ keeps_core() {
     esac
 }
 
-# Everything is unpacked first, beside its place, so that a full disk leaves the old version whole.
+# Everything is unpacked first, beside its place, so that a full disk leaves the old version whole. The program comes
+# last: if this is interrupted, it is still the old one and offers the update again.
 install() (
     set -e
+    mkdir -p "$folder"
+    cd "$folder"
+    exec 9<.
+    flock 9  # two runs would remove each other's files
     rm -rf .update-??????
     staging=$(mktemp -d .update-XXXXXX)
     trap 'rm -rf "$staging"' EXIT
-    tail -n +"$(awk '/^#ARCHIVE$/ { print NR + 1; exit }' "$package")" "$package" | tar -xzpf - --no-same-owner -C "$staging"
+    tail -n +"$(awk '/^#ARCHIVE$/ { print NR + 1; exit }' "$package")" "$package" |
+        tar -xzpf - --no-same-owner -C "$staging" || {
+        echo "The disk is full, or this file is incomplete: then download it again." >&2
+        exit 1
+    }
     check_libraries "$staging"
     for core in tolmo-mihomo tolmo-mihomo-alpha; do
         if [ -f "$staging/$core" ] && keeps_core "$core" "$staging"; then rm "$staging/$core"; fi
     done
     sync -f "$staging"
-    (cd "$staging" && find . -type f) | while read -r file; do
+    (cd "$staging" && find . -type f | LC_ALL=C sort -r) | while read -r file; do
         mkdir -p "$(dirname "$file")"
         mv -fT "$staging/$file" "$file"
     done
 )
 
-start() { setsid "./$name" </dev/null >/dev/null 2>&1 & }
+# `install && …` would ignore each "set -e" in it.
+try_install() {
+    set +e
+    problem=$(install 2>&1)
+    status=$?
+    set -e
+}
+
+start() (cd "$folder" && setsid "./$name" </dev/null >/dev/null 2>&1 &)
 
 package=$(readlink -f "$0")
 if [ "${1:-}" = --passive ]; then
     cat >/dev/null
-    set +e
-    install
-    status=$?
-    [ $status = 0 ] || echo "The update failed; starting the version that is there." >&2
+    folder=$PWD
+    try_install
     start
+    [ $status = 0 ] || tell "$problem"
     exit $status
 fi
 
@@ -97,18 +117,17 @@ program=$(sed -n 's/^TryExec=//p' "$entries/$entry" 2>/dev/null || true)
 folder=${program%/*}
 # The entry can also be that of a build, which has no such file.
 [ -f "$folder/$entry" ] && [ -w "$folder" ] || folder=$HOME/.local/opt/$name
-mkdir -p "$folder"
-cd "$folder"
-set +e
-install
-status=$?
-set -e
-[ $status = 0 ] || { rmdir "$folder" 2>/dev/null || true; exit $status; }
+try_install
+if [ $status != 0 ]; then
+    rmdir "$folder" 2>/dev/null || true
+    tell "$problem"
+    exit $status
+fi
 
 # The program writes it anew at each start, so that it may be moved.
 mkdir -p "$entries"
 {
-    cat $entry
+    cat "$folder/$entry"
     printf 'Exec="%s" %%u\nTryExec=%s\nIcon=%s\n' "$folder/$name" "$folder/$name" "$folder/icons/128x128@2x.png"
 } >"$entries/$entry"
 
