@@ -163,8 +163,9 @@ InstanceServer::Needs AppServices::server_needs() {
         .show_window =
             [this] {
                 hand_offs.run([this](Wait const& wait) {
-                    // After an update by hand, the window that comes up is the new version's.
-                    if (own_program_was_replaced() && !lightweight.has_unsaved_edits())
+                    // After an update by hand, the window that comes up is the new version's. After a move, the
+                    // desktop's entries follow.
+                    if (own_program_has_changed() && !lightweight.has_unsaved_edits())
                         quit.restart_app(wait);
                     else
                         lightweight.show_window_from_second_instance(wait);

@@ -9,16 +9,16 @@
 namespace tolmo {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
 
 class Package : public testing::Test {
 protected:
-    // `program` is the script in the place of the program; the driver lies beside it, and `more` files.
-    void install(std::string const& program, std::string_view more = "") const {
+    // `program` is the script in the place of the program; the driver lies beside it.
+    void install(std::string const& program) const {
         std::ofstream(work.path() / "brask-tolmo") << "#!/bin/sh\n" << program << '\n';
-        run("$BUILT/../../cmake/make-package package brask-tolmo $BUILT/brask-tolmo-driver "
-            "$BUILT/brask-tolmo-uninstall " +
-            std::string(more) + "; sh ./package");
+        run("SIDECAR=. $BUILT/../../cmake/make-package package brask-tolmo $BUILT/brask-tolmo-driver "
+            "$BUILT/brask-tolmo-uninstall; sh ./package");
     }
     std::string run(std::string const& script) const {
         return sh(work.path(), fmt::format("unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_CACHE_HOME; "
@@ -42,12 +42,24 @@ TEST_F(Package, IsInstalledForTheUserAndReplacesTheProgramThatRuns) {
     install("exec ./brask-tolmo-driver");
     program.wait_for_act("restart");
     program.shell("started");
+
+    // The user moves it while it runs, and starts it there.
+    run("mv ~/.local/opt/brask-tolmo ~/moved; ~/moved/brask-tolmo-driver </dev/null");
+    program.wait_for_act("restart");
+    program.shell("started");
+}
+
+TEST_F(Package, LeavesTheOldVersionIfItIsIncomplete) {
+    install("true");
+    EXPECT_THAT(run("echo old >~/.local/opt/brask-tolmo/brask-tolmo; head -c -100 package >cut; "
+                    "! sh ./cut 2>&1; cat ~/.local/opt/brask-tolmo/brask-tolmo"),
+                EndsWith("this file is incomplete: then download it again.\nold\n"));
 }
 
 TEST_F(Package, LeavesANewerCoreInPlace) {
     for (auto const* version : {"v1.19.4", "v1.19.31", "v1.19.5"}) {
         run(fmt::format("printf '#!/bin/sh\\necho Core Name {} linux' >tolmo-mihomo", version));
-        install("true", "tolmo-mihomo");
+        install("true");
     }
     EXPECT_EQ(run("~/.local/opt/brask-tolmo/tolmo-mihomo -v"), "Core Name v1.19.31 linux\n");
 }

@@ -23,12 +23,11 @@ Result<std::filesystem::path> cache_root();
 // for a socket; there, another user can take its name first.
 Result<std::filesystem::path> runtime_folder();
 
-// The path that this process was started from. It is read once, before main(), so it stays right after an
-// update has replaced the file.
+// Where the program of this process lies now: the user may have moved its folder, and an update replaced the file.
 Result<std::filesystem::path> own_program();
 
-// Whether an update has put another file in the place of the one that this process runs.
-bool own_program_was_replaced();
+// Whether this process's program has been moved or updated since the process started.
+bool own_program_has_changed();
 
 // What is shipped with the program: PREFIX/share/app_name, or the folder of the executable before the
 // program is installed.

@@ -8,6 +8,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include "base/files.h"
 #include "base/system_error.h"
 #include "build_settings.h"
 
@@ -84,23 +85,23 @@ Result<path> runtime_folder() {
 }
 
 Result<path> own_program() {
-    static auto const program = []() -> Result<path> {
-        std::error_code failed;
-        auto target = std::filesystem::read_symlink("/proc/self/exe", failed);
-        if (failed) return SystemError(failed.value());
-        return target;
-    }();
-    return program;
+    std::error_code failed;
+    auto const target = std::filesystem::read_symlink("/proc/self/exe", failed);
+    if (failed) return SystemError(failed.value());
+    // After an update, the link names the old file, with a mark.
+    std::string_view name = target.native();
+    constexpr std::string_view mark = " (deleted)";
+    if (name.ends_with(mark) && is_missing(target)) name.remove_suffix(mark.size());
+    return path(name);
 }
 
-// Once the file is replaced, the link's target ends in " (deleted)".
-[[maybe_unused]] static bool const own_program_is_read = own_program().ok();
+static path const first_place = own_program().value_or(path());  // read before main()
 
-bool own_program_was_replaced() {
+bool own_program_has_changed() {
     auto const program = own_program();
     struct stat ours = {}, there = {};
     return program && stat("/proc/self/exe", &ours) == 0 && stat(program->c_str(), &there) == 0 &&
-           (ours.st_ino != there.st_ino || ours.st_dev != there.st_dev);
+           (*program != first_place || ours.st_ino != there.st_ino || ours.st_dev != there.st_dev);
 }
 
 Result<path> resource_root() {
