@@ -7,9 +7,6 @@ set -eu
 [ $# = 0 ] || [ "$*" = --data ] || { echo "usage: brask-tolmo-uninstall [--data]" >&2; exit 2; }
 name=brask-tolmo
 folder=$(dirname "$(readlink -f "$0")")
-data=${XDG_DATA_HOME:-$HOME/.local/share}
-config=${XDG_CONFIG_HOME:-$HOME/.config}
-profiles=$data/@APP_IDENTIFIER@
 
 processes() {
     for process in /proc/[0-9]*; do
@@ -26,11 +23,27 @@ for _ in $(seq 100); do
 done
 [ -z "$(processes)" ] || { echo "Nimbro is still running. Quit it, then run this again." >&2; exit 1; }
 
-if [ -e /var/opt/$name ] && ! "$folder/$name-service-uninstall"; then
+user=$(id -u)
+[ "$user" != 0 ] || user=$(stat -c %u "$folder")  # with sudo
+
+# A service that only other users have installed stays.
+service=/var/opt/$name
+service_users=$(sed -n 's/.*"approved_users":\[\([0-9,]*\)\].*/\1/p' $service/service.json 2>/dev/null || true)
+case ",$service_users," in
+    ,, | *",$user,"*) ;;
+    *) service= ;;
+esac
+if [ -e "$service" ] && ! "$folder/$name-service-uninstall"; then
     echo "The service for TUN mode couldn't be removed, so all else stays too. Try:" >&2
-    echo "    sudo '$folder/$name-service-uninstall' && '$0' $*" >&2
+    echo "    sudo '$folder/$name-uninstall' $*" >&2
     exit 1
 fi
+[ "$(id -u)" = "$user" ] ||
+    exec setpriv --reuid="$user" --regid="$(id -g "$user")" --init-groups --reset-env "$folder/$name-uninstall" "$@"
+
+data=${XDG_DATA_HOME:-$HOME/.local/share}
+config=${XDG_CONFIG_HOME:-$HOME/.config}
+profiles=$data/@APP_IDENTIFIER@
 
 rm -f "$data/applications/$name.desktop" "$config/autostart/$name.desktop"
 [ ! -f "$config/mimeapps.list" ] ||
