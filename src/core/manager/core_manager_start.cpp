@@ -97,25 +97,29 @@ bool CoreManager::core_is_ready() const { return needs_.run_state.snapshot_run_s
 // Service or sidecar
 
 CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const& wait) {
+    using enum ServiceClassification::Kind;
     auto& run_state = needs_.run_state;
-    auto classified_as = [&](ServiceClassification::Kind kind) {
-        auto const now = run_state.current_service_classification(wait);
-        return now && now->kind == kind;
-    };
-    if (!classified_as(ServiceClassification::Ready)) wait_for_service_if_needed(wait);
-
-    if (classified_as(ServiceClassification::NotInstalled)) {
-        if (!tun_is_requested(needs_.config) || run_state.snapshot_run_state().is_admin)
-            return StartDecision::Sidecar;
-        (void)run_state.mark_install_required().ok();  // refused or not, the user must decide
-        return StartDecision::Wait;
+    auto state = run_state.current_run_state(wait);
+    if (!state || state->classification().kind != Ready) {
+        wait_for_service_if_needed(wait);
+        state = run_state.current_run_state(wait);
     }
-    // An installation that is pending for TUN mode alone.
-    if (classified_as(ServiceClassification::InstallRequired) && !tun_is_requested(needs_.config))
-        return StartDecision::Sidecar;
-    if (classified_as(ServiceClassification::Ready)) return StartDecision::Service;
-    return classified_as(ServiceClassification::SidecarAllowed) ? StartDecision::Sidecar
-                                                                : StartDecision::Wait;
+    if (!state) return StartDecision::Wait;
+    bool const needs_tun = tun_is_requested(needs_.config);
+    switch (state->classification().kind) {
+        case Ready:
+            return StartDecision::Service;
+        case SidecarAllowed:
+            return StartDecision::Sidecar;
+        case InstallRequired:  // for TUN mode alone
+            return needs_tun ? StartDecision::Wait : StartDecision::Sidecar;
+        case NotInstalled:
+            if (!needs_tun || state->is_admin) return StartDecision::Sidecar;
+            (void)run_state.mark_install_required().ok();  // refused or not, the user must decide
+            return StartDecision::Wait;
+        default:
+            return StartDecision::Wait;
+    }
 }
 
 bool CoreManager::service_is_back(Wait const& wait) {
