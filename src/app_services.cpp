@@ -106,7 +106,7 @@ void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {
-    auto change = config.begin_change(wait, ChangeKind::Own);  // its draft would be written
+    auto change = config.begin_change(wait);  // its draft would be written
     auto const mode = run_state.get_running_mode();
     if (!change || exiting || !config.runtime.data()->config) return;
     auto const file = runtime_config_path();

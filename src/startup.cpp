@@ -126,7 +126,7 @@ private:
     }
 
     void init_auto_backup() {
-        if (auto const change = app_.config.begin_change(wait_, ChangeKind::Settings))
+        if (auto const change = app_.config.begin_change(wait_))
             app_.auto_backup.resume_schedule(AutoBackupSettings::from(*app_.config.settings.latest()));
     }
 

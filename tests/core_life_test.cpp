@@ -249,11 +249,8 @@ TEST_F(CoreLife, PutsChosenNodesBackWithoutAskingForAllNodes) {
     start();
     EXPECT_EQ(chosen_node(), Value("HK 02"));
     for (auto const* uid : {"L2", "L1"})
-        EXPECT_TRUE(eventually([&] {  // busy while the last switch settles
-            auto const switched =
-                program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
-            return switched["status"] == Value("valid");
-        }));
+        EXPECT_EQ(program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}})["status"],
+                  Value("valid"));
     EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
     program->call("restart_core");
     EXPECT_EQ(chosen_node(), Value("HK 02"));
@@ -970,11 +967,7 @@ TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(true));
 
     home.plan_core("{}");
-    // The notice is sent before the update ends, so the first patch may be refused.
-    ASSERT_TRUE(eventually([&] {
-        Mapping const on{{"payload", Mapping{{"enable_tun_mode", true}}}};
-        return program->ask({{"cmd", "patch_tolmo_config"}, {"args", on}}).mapping()->contains("ok");
-    }));
+    program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", true}}}});
     wait_for_notice("tun_mode::auto_disabled");
     EXPECT_EQ(home.document("tolmo.yaml")["enable_tun_mode"], Value(false));
 }
@@ -1257,21 +1250,15 @@ TEST_F(CoreLife, BearsRestartsChangesAndKillsAtOnce) {
             {"save_proxy_ports", ports(7910 + odd)},
             {"get_brask_logs", {}},
         };
-        // Most are refused while another runs; those are sent again.
-        while (!calls.empty() && Clock::now() < end) {
-            std::ranges::shuffle(calls, random);
-            std::map<std::uint64_t, std::pair<std::string, Mapping>> begun;
-            for (auto& call : std::exchange(calls, {})) {
-                begun[program->begin({{"cmd", call.first}, {"args", call.second}})] = call;
-                std::this_thread::sleep_for(random() % 20 * 1ms);
-            }
-            for (auto const& [id, call] : begun) {
-                auto const answer = write_json(program->wait_for_answer(id));
-                if (answer.contains("is already running") || answer.contains("\"busy\""))
-                    calls.push_back(call);
-                else
-                    ++admitted[call.first];
-            }
+        std::ranges::shuffle(calls, random);
+        std::map<std::uint64_t, std::string> begun;
+        for (auto const& [command, arguments] : calls) {
+            begun[program->begin({{"cmd", command}, {"args", arguments}})] = command;
+            std::this_thread::sleep_for(random() % 20 * 1ms);
+        }
+        for (auto const& [id, command] : begun) {
+            auto const answer = write_json(program->wait_for_answer(id));
+            admitted[command] += !answer.contains("is already running") && !answer.contains("\"busy\"");
         }
     }
     killer = {};

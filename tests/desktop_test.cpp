@@ -283,8 +283,11 @@ TEST_F(DesktopTest, WhatTrayAndKeysCannotDoIsToldWhileTheWindowIsHidden) {
     home.write("profiles/L1.yaml", "proxy-groups: [{name: A, type: select, proxies: [missing]}]");
     EXPECT_EQ(press("Alt+P"), "“Home” cannot be used.");
 
-    std::filesystem::remove(home / "brask-tolmo.yaml");
-    create_directories(home / "brask-tolmo.yaml/in the way");
+    until([&] {  // the program may just be writing it
+        std::error_code is_there;
+        std::filesystem::remove(home / "brask-tolmo.yaml");
+        return create_directories(home / "brask-tolmo.yaml/in the way", is_there);
+    });
     click("tray_restart_brask");
     EXPECT_EQ(program->wait_for_act("notification")["body"],
               "The core could not be restarted. Open Nimbro to see why.");

@@ -55,8 +55,7 @@ items:
 TEST_F(RuntimeConfig, IsTheNewProfilesWhenThePageSwitchesDuringTheStart) {
     write_profiles_a_and_b();
     DrivenProgram program(home.path());
-    while (program.call("patch_profiles_config", to_b) != valid) {
-    }  // refused while the start has its turn
+    EXPECT_EQ(program.call("patch_profiles_config", to_b), valid);
     program.shell("started");
     EXPECT_THAT(home.read("brask-tolmo.yaml"), HasSubstr("\"of b\""));
 }

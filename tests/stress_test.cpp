@@ -77,17 +77,6 @@ items:
         program->shell("started");
     }
     Value call(std::string_view command, Mapping arguments = {}) { return program->call(command, arguments); }
-    // Repeats a call that work left over from the callers may still refuse.
-    void insist(std::string_view command, Mapping arguments = {}) {
-        Value answer;
-        EXPECT_TRUE(eventually([&] {
-            program->ask({{"shell", "tray-click"}});  // opens the window
-            answer = program->ask({{"cmd", command}, {"args", arguments}});
-            return answer.mapping()->contains("ok") && answer["ok"]["status"] != Value("busy");
-        })) << command
-            << ": " << write_json(answer);
-    }
-
     // Eight callers, until the result is destroyed. One whose call isn't answered fails the test, unless
     // `program_ends` is set.
     std::vector<std::jthread> start_callers() {
@@ -146,14 +135,14 @@ items:
 
     // The state in which threads and descriptors are counted: a sidecar, no feeds, no guard.
     void return_to_plain_state() {
-        insist("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false},
-                                                          {"enable_proxy_guard", false},
-                                                          {"enable_system_proxy", false}}}});
-        insist("create_profile", {{"item", Mapping{{"type", "local"}, {"name", "Plain"}}},
-                                  {"fileData", RandomCalls::profile("A")}});
-        if (call("get_runtime_state")["service"] != Value("notInstalled")) insist("uninstall_service");
-        insist("restart_core");
-        insist("plugin:mihomo|clear_all_ws_connections");
+        call("patch_tolmo_config", {{"payload", Mapping{{"enable_tun_mode", false},
+                                                        {"enable_proxy_guard", false},
+                                                        {"enable_system_proxy", false}}}});
+        call("create_profile", {{"item", Mapping{{"type", "local"}, {"name", "Plain"}}},
+                                {"fileData", RandomCalls::profile("A")}});
+        if (call("get_runtime_state")["service"] != Value("notInstalled")) call("uninstall_service");
+        call("restart_core");
+        call("plugin:mihomo|clear_all_ws_connections");
     }
     std::vector<std::string> thread_names() const {
         std::vector<std::string> names;
@@ -233,7 +222,7 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
         for (auto const& [name, count] : *counts) RecordProperty(fmt::format("{} {}", kind, name), count);
     ASSERT_FALSE(HasFailure());
 
-    insist("get_app_dir");
+    call("get_app_dir");
     expect_store_and_files_agree();
     return_to_plain_state();
     EXPECT_EQ(running_core_pids().size(), 1);
@@ -245,8 +234,8 @@ TEST_F(Stress, RandomCallsWhileCoreAndServiceAreKilledAndFrozen) {
     RecordProperty("threads", fmt::format("{} then {}", threads, thread_names().size()));
     RecordProperty("descriptors", fmt::format("{} then {}", open_files, descriptors().size()));
 
-    insist("patch_tolmo_config",
-           {{"payload", Mapping{{"enable_system_proxy", true}, {"proxy_auto_config", false}}}});
+    call("patch_tolmo_config",
+         {{"payload", Mapping{{"enable_system_proxy", true}, {"proxy_auto_config", false}}}});
     EXPECT_EQ(desktop.get("http port"), write_json(call("plugin:mihomo|get_base_config")["mixedPort"]));
     EXPECT_EQ(program->end(), 0);
     EXPECT_EQ(desktop.get("mode"), "'none'");

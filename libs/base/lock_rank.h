@@ -10,6 +10,7 @@ enum class LockRank : std::uint8_t {
     LargeRequest,  // an HTTP server takes them one after the other
     Quitting,
     CoreUpgrading,
+    ConfigUpdate,   // of these the page may make one at a time (Config::begin_update)
     Change,         // of what the core and the desktop follow (config/change.h)
     LayerEdit,      // a short edit of the list of profiles
     CoreLifecycle,  // a start, stop or replacement of the core

@@ -6,11 +6,15 @@
 
 namespace tolmo {
 
-Change::Change(Config& config, ChangeLock::Held held)
-    : config_(&config), held_(std::move(held)), earlier_port_override_(config.runtime_mixed_port_override) {}
+Change::Change(Config& config, ChangeLock::Held held, std::optional<UpdateLock::Held> update)
+    : config_(&config),
+      update_(std::move(update)),
+      held_(std::move(held)),
+      earlier_port_override_(config.runtime_mixed_port_override) {}
 
 Change::Change(Change&& other) noexcept
     : config_(std::exchange(other.config_, nullptr)),
+      update_(std::move(other.update_)),
       held_(std::move(other.held_)),
       earlier_port_override_(other.earlier_port_override_) {}
 

@@ -15,6 +15,7 @@ namespace tolmo {
 class Config;
 
 using ChangeLock = TaskLock<LockRank::Change>;
+using UpdateLock = TaskLock<LockRank::ConfigUpdate>;
 
 class Change {
 public:
@@ -31,9 +32,10 @@ public:
 
 private:
     friend Config;
-    Change(Config& config, ChangeLock::Held held);
+    Change(Config& config, ChangeLock::Held held, std::optional<UpdateLock::Held> update);
 
     Config* config_;  // null once moved from
+    std::optional<UpdateLock::Held> update_;
     ChangeLock::Held held_;
     std::uint16_t earlier_port_override_;
 };

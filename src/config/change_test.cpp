@@ -51,33 +51,33 @@ TEST_F(ChangeTest, CountsAsAWholeOrNotAtAll) {
     EXPECT_EQ(config.runtime_mixed_port_override, 7900);
 }
 
-TEST_F(ChangeTest, IsMadeAloneAndOthersWaitOrAreRefused) {
-    auto change = std::optional(config.begin_change(wait).take());
+TEST_F(ChangeTest, IsMadeAloneAndOthersWait) {
     ThreadPool pool("other");
-    auto begins = [&](auto begin) {
-        return *in_background(pool, [&] {
-                    return (config.*begin)(Wait(std::chrono::seconds(1))).ok();
-                }).get(wait);
-    };
-    auto const soon = &Config::begin_change_soon, after_settings = &Config::begin_settings_change;
-    EXPECT_FALSE(begins(soon));
-    EXPECT_FALSE(begins(after_settings));
-    change.reset();
-    EXPECT_TRUE(begins(soon));
-
-    change.emplace(config.begin_settings_change(wait).take());
-    EXPECT_FALSE(begins(soon));
-    auto expect_to_wait = [&](auto begin) {
+    auto change = std::optional(config.begin_change(wait).take());
+    for (auto begin : {&Config::begin_change, &Config::begin_update, &Config::begin_update_after_others}) {
         auto next = in_background(pool, [&] { return (config.*begin)(wait).ok(); });
-        EXPECT_FALSE(next.get(Wait(std::chrono::milliseconds(500))));
+        EXPECT_FALSE(next.get(Wait(std::chrono::milliseconds(100))));
         change.reset();
         EXPECT_TRUE(*next.get(wait));
-    };
-    expect_to_wait(after_settings);
-    for (auto begin : {soon, after_settings}) {
-        change.emplace(config.begin_change(wait, ChangeKind::Own).take());
-        expect_to_wait(begin);
+        change.emplace(config.begin_change(wait).take());
     }
+}
+
+TEST_F(ChangeTest, IsRefusedIfItIsTheSecondUpdate) {
+    ThreadPool pool("other");
+    auto begins = [&](auto begin) {
+        Wait const moment(std::chrono::milliseconds(100));
+        return *in_background(pool, [&] { return (config.*begin)(moment).ok(); }).get(wait);
+    };
+    for (auto first : {&Config::begin_update, &Config::begin_update_after_others}) {
+        auto const update = (config.*first)(wait).take();
+        auto const second = in_background(pool, [&] {
+                                return config.begin_update(wait).failure().find<UpdateUnderWay>() != nullptr;
+                            }).get(wait);
+        EXPECT_TRUE(*second);
+        EXPECT_FALSE(begins(&Config::begin_update_after_others));
+    }
+    EXPECT_TRUE(begins(&Config::begin_update));
 }
 
 }  // namespace

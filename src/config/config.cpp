@@ -37,24 +37,19 @@ WatchedFile Config::watch(Result<std::filesystem::path> const& file) {
             }};
 }
 
-Result<Change> Config::begin_change(Wait const& wait, ChangeKind kind) {
-    auto held = TRY(change_lock_.lock(wait));
-    latest_change_ = kind;
-    return Change(*this, std::move(held));
+Result<Change> Config::begin_change(Wait const& wait) {
+    return Change(*this, TRY(change_lock_.lock(wait)), std::nullopt);
 }
 
-Result<Change> Config::begin_change_soon(Wait const& wait) {
-    Wait const moment(wait, std::chrono::milliseconds(300));
-    auto change = begin_change(moment);
-    if (change || wait.ended()) return change;
-    if (latest_change_ == ChangeKind::Own) return begin_change(wait);
-    return ChangeUnderWay{};
+Result<Change> Config::begin_update(Wait const& wait) {
+    auto update = update_lock_.try_lock();
+    if (!update) return UpdateUnderWay{};
+    return Change(*this, TRY(change_lock_.lock(wait)), std::move(update));
 }
 
-Result<Change> Config::begin_settings_change(Wait const& wait) {
-    auto change = latest_change_ == ChangeKind::Settings ? begin_change(wait) : begin_change_soon(wait);
-    if (change) latest_change_ = ChangeKind::Settings;
-    return change;
+Result<Change> Config::begin_update_after_others(Wait const& wait) {
+    auto update = TRY(update_lock_.lock(wait));
+    return Change(*this, TRY(change_lock_.lock(wait)), std::move(update));
 }
 
 Result<> Config::change_settings(Change const&, std::function<void(ITolmo&)> const& edit) {

@@ -18,12 +18,7 @@
 
 namespace tolmo {
 
-// Further changes of the settings wait for one of their kind; during one of the core's configuration, those of the page
-// are refused. All wait for what the program does by itself, such as writing a file or replacing a lost core.
-enum class ChangeKind : std::uint8_t { Core, Settings, Own };
-
-// A change that is refused, since another one is under way.
-struct ChangeUnderWay {
+struct UpdateUnderWay {
     std::string message() const { return "configuration update is already running"; }
 };
 
@@ -47,13 +42,13 @@ public:
     Layer<IProfiles> profiles;
     Layer<IRuntime> runtime{IRuntime()};  // empty until it is first built
 
-    // One change at a time. The first function waits for the end of the one under way: for what must not be refused,
-    // such as a click in the tray.
-    Result<Change> begin_change(Wait const& wait, ChangeKind kind = ChangeKind::Core);
-    // Fails with ChangeUnderWay unless that one ends within a moment.
-    Result<Change> begin_change_soon(Wait const& wait);
-    // Waits for another change of the settings, but fails in the same way during one of the core's configuration.
-    Result<Change> begin_settings_change(Wait const& wait);
+    // One change at a time, in the order of the calls. Fails only if `wait` ends first.
+    Result<Change> begin_change(Wait const& wait);
+    // For the page's calls of which a second one is refused: fails with UpdateUnderWay while one of them, or a change
+    // from the next function, is under way or waits.
+    Result<Change> begin_update(Wait const& wait);
+    // Refuses them, but isn't refused itself.
+    Result<Change> begin_update_after_others(Wait const& wait);
 
     // Changes, commits and saves the settings, with no effect on the running program. If the save fails, the
     // change stays in memory.
@@ -69,8 +64,8 @@ public:
     void save_committed_layers(Wait const& wait);
 
 private:
+    UpdateLock update_lock_;
     ChangeLock change_lock_;
-    std::atomic<ChangeKind> latest_change_ = ChangeKind::Core;
 };
 
 }  // namespace tolmo

@@ -13,7 +13,7 @@ OutageNotices::OutageNotices(Needs needs)
       }) {}
 
 void OutageNotices::check(Wait const& wait) {
-    auto const change = needs_.config.begin_change(wait, ChangeKind::Settings);
+    auto const change = needs_.config.begin_change(wait);
     // A core that is about to be replaced is no outage. The end of its start has this called again.
     if (!change || !needs_.is_settled() || needs_.run_state.snapshot_run_state().is_starting) return;
     auto outage = find_outage();

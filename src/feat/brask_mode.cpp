@@ -10,8 +10,8 @@ namespace tolmo {
 
 Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode) {
     // A running update would give the core the previous mode again.
-    auto const changed = needs_.changes.make(
-        TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait, [&](Change& change) -> Result<> {
+    auto const changed =
+        needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
             TRY(needs_.manager.patch_core({{"mode", mode}}, wait));
             needs_.config.core_config.draft_mut([&](IBraskTemp& base) { base.config.set("mode", mode); });
             auto const stored = change.commit();

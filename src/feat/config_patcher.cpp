@@ -38,7 +38,7 @@ Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapp
 }  // namespace
 
 Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
-    auto change = TRY(needs_.config.begin_change(wait, ChangeKind::Settings));
+    auto change = TRY(needs_.config.begin_update_after_others(wait));
     auto const update = [&](Change& change) { return run_settings_update(change, patch, wait); };
     // With the rest, such as the colours, core and desktop have nothing to do, and either may be slow to answer.
     constexpr auto followed = effects(UpdateCoreConfig, SystemProxy);
@@ -47,14 +47,13 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
 }
 
 Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait const& wait) {
-    return needs_.changes.make(TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
-                               [&](Change& change) -> Result<bool> {
-                                   ITolmo patch;
-                                   patch.*flag =
-                                       !(needs_.config.settings.data().get()->*flag).value_or(false);
-                                   TRY(run_settings_update(change, patch, wait));
-                                   return *(patch.*flag);
-                               });
+    return needs_.changes.make(
+        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
+            ITolmo patch;
+            patch.*flag = !(needs_.config.settings.data().get()->*flag).value_or(false);
+            TRY(run_settings_update(change, patch, wait));
+            return *(patch.*flag);
+        });
 }
 
 Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait) {
@@ -103,7 +102,7 @@ void ConfigPatcher::finish_settings_change(std::uint32_t effects_of_change, ITol
 Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wait) {
     auto& config = needs_.config;
     auto const ports = settings_ports(patch);
-    return needs_.changes.make(TRY(config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
+    return needs_.changes.make(TRY(config.begin_update(wait)), wait, [&](Change& change) -> Result<> {
         TRY(patch_base_config_draft(config, needs_.run_state, patch, wait));
         if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
         EffectsRequest const request{.wanted = core_config_patch_effects(patch),

@@ -46,7 +46,7 @@ public:
     Result<bool> toggle(std::optional<bool> ITolmo::* flag, Wait const& wait);
     // Makes the program follow the committed settings, which a larger change has put in the place of `earlier`.
     Result<> apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait);
-    // Refuses while another change is under way.
+    // Refused while another update is under way.
     Result<> patch_brask_config(Mapping const& patch, Wait const& wait);
 
 private:

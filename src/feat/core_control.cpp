@@ -9,12 +9,11 @@
 namespace tolmo {
 
 Result<> CoreControl::prepare_runtime_config(Wait const& wait) {
-    return needs_.changes.make(TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
-                               [&](Change& change) {
-                                   needs_.reconciler.drop_impossible_tun(change);
-                                   needs_.port_fallback.choose_free_mixed_port(change, wait);
-                                   return needs_.usable_runtime.prepare(change, wait);
-                               });
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
+        needs_.reconciler.drop_impossible_tun(change);
+        needs_.port_fallback.choose_free_mixed_port(change, wait);
+        return needs_.usable_runtime.prepare(change, wait);
+    });
 }
 
 Result<bool> CoreControl::init(Wait const& wait) {
@@ -22,8 +21,7 @@ Result<bool> CoreControl::init(Wait const& wait) {
     Span span("init");
     auto& fallback = needs_.port_fallback;
     return needs_.changes.make(
-        TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
-        [&](Change& change) -> Result<bool> {
+        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
             // The first try has failed, mostly since the disk is full.
             if (!needs_.config.runtime.data()->config) TRY(needs_.usable_runtime.prepare(change, wait));
             auto started = needs_.manager.start_core(wait, OthersCore::IsReplaced);
@@ -49,7 +47,7 @@ Result<bool> CoreControl::init(Wait const& wait) {
 
 Result<> CoreControl::restart_core(Wait const& wait) {
     Span span("restart_core");
-    return needs_.changes.make(TRY(needs_.config.begin_change_soon(wait)), wait,
+    return needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait,
                                [&](Change& change) { return restart_within(change, wait); });
 }
 
@@ -83,14 +81,13 @@ Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {
     span.record("core", name);
     if (std::ranges::find(core_builds, name) == core_builds.end())
         return fail("invalid brask core: {}", name);
-    return needs_.changes.make(
-        TRY(needs_.config.begin_change_soon(wait)), wait, [&](Change& change) -> Result<> {
-            needs_.config.settings.draft_mut([&](ITolmo& settings) { settings.brask_core = name; });
-            auto const outcome = TRY(needs_.updater.prepare_core_config(change, wait));
-            if (!outcome.is_valid()) return fail("{}", outcome.text());
-            TRY(needs_.manager.restart_core_inner(wait));
-            return change.commit();
-        });
+    return needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait, [&](Change& change) -> Result<> {
+        needs_.config.settings.draft_mut([&](ITolmo& settings) { settings.brask_core = name; });
+        auto const outcome = TRY(needs_.updater.prepare_core_config(change, wait));
+        if (!outcome.is_valid()) return fail("{}", outcome.text());
+        TRY(needs_.manager.restart_core_inner(wait));
+        return change.commit();
+    });
 }
 
 }  // namespace tolmo

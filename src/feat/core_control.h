@@ -1,7 +1,7 @@
 // Whole acts on the core, each a change of its own.
 //
 //     TRY(control.init(wait));              // once, at the program's start
-//     TRY(control.restart_core(wait));      // refused while another change is under way
+//     TRY(control.restart_core(wait));      // refused while another update is under way
 #pragma once
 
 #include "core/manager/changes.h"

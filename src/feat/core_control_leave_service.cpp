@@ -23,7 +23,7 @@ bool may_continue(RunningMode mode, ServiceClassification::Kind status) {
 Result<> CoreControl::continue_with_sidecar(std::optional<std::string> const& rejection, Wait const& wait) {
     Span span("continue_with_sidecar");
     // After a rejected core nothing may keep the program from it.
-    auto change = rejection ? needs_.config.begin_change(wait) : needs_.config.begin_change_soon(wait);
+    auto change = rejection ? needs_.config.begin_change(wait) : needs_.config.begin_update(wait);
     auto const settled =
         change ? needs_.changes.make(change.take(), wait,
                                      [&](Change& change) { return settle_on_sidecar(change, wait); })

@@ -99,9 +99,9 @@ Result<> DnsSettings::apply_dns_config(Wait const& wait, bool apply) {
 Result<DnsOverrideOutcome> DnsSettings::set_dns_override(Wait const& wait, Text const& profile_uid,
                                                          bool enabled,
                                                          std::optional<std::string> const& confirmation) {
-    return needs_.changes.make(
-        TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
-        [&](Change& change) { return set_within(change, profile_uid, enabled, confirmation, wait); });
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
+        return set_within(change, profile_uid, enabled, confirmation, wait);
+    });
 }
 
 Result<DnsOverrideOutcome> DnsSettings::set_within(Change& change, Text const& profile_uid, bool enabled,

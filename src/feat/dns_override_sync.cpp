@@ -19,22 +19,14 @@ DnsOverrideSync::DnsOverrideSync(Config& config, PageEvents& events, PendingNoti
           },
           [] { log_error(LogCategory::Config, "DNS override synchronization panicked"); }) {}
 
-// Most runs find nothing to do. Those take no lock, or the user's next change could be refused for them.
-bool DnsOverrideSync::is_synced() const {
+Result<> DnsOverrideSync::sync_dns_override(Wait const& wait) {
+    auto const change = TRY(config_.begin_change(wait));
     // What the user has changed in the file by hand is no more set aside for this than at the program's end.
-    if (auto file = tolmo_config_path(); file && is_to_be_set_aside(*file)) return true;
+    if (auto file = tolmo_config_path(); file && is_to_be_set_aside(*file)) return {};
     auto const state = config_.runtime.data()->dns_override;
     auto settings = *config_.settings.data();
-    return !state || !write_back_dns_override_state(*state, settings);
-}
-
-Result<> DnsOverrideSync::sync_dns_override(Wait const& wait) {
-    if (is_synced()) return {};
-    auto const change = TRY(config_.begin_change(wait, ChangeKind::Settings));
-    auto const state = config_.runtime.data()->dns_override;
-    if (!state || is_synced()) return {};
-    auto saved = config_.change_settings(
-        change, [&](ITolmo& settings) { write_back_dns_override_state(*state, settings); });
+    if (!state || !write_back_dns_override_state(*state, settings)) return {};
+    auto saved = config_.change_settings(change, [&](ITolmo& stored) { stored = settings; });
     if (state->enabled && !state->applied) notices_.set_dns_override_notice();
     events_.announce_refresh(TolmoEvent::RefreshTolmo);
     return saved;

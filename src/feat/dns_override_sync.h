@@ -18,8 +18,6 @@ public:
     Result<> sync_dns_override(Wait const& wait);
 
 private:
-    bool is_synced() const;
-
     Config& config_;
     PageEvents& events_;
     PendingNotices& notices_;

@@ -35,9 +35,6 @@ TEST_F(DnsOverrideSyncTest, TellsWhenTheOverrideCouldNotApply) {
     config.settings.apply();
     config.runtime.replace_draft(
         {.dns_override = {{.fingerprint = "F", .profile_uid = "R1", .applied = false, .enabled = true}}});
-    ASSERT_TRUE(dns_override.sync_dns_override(wait));
-    EXPECT_TRUE(config.settings.data()->profile_dns_settings.empty()) << "the build isn't committed";
-
     config.runtime.apply();
     ASSERT_TRUE(dns_override.sync_dns_override(wait));
     EXPECT_THAT(home.read("tolmo.yaml"), HasSubstr("profile_dns_settings:\n  R1:\n    enabled: false\n"));

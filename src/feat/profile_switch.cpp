@@ -15,9 +15,9 @@ Result<ValidationOutcome> ProfileSwitch::patch_profiles_config(Wait const& wait,
                                                                ProfileSelection const& selection) {
     Span span("patch_profiles_config");
     if (selection.current) span.record("target", *selection.current);
-    auto change = needs_.config.begin_change_soon(wait);
+    auto change = needs_.config.begin_update(wait);
     if (change) return switch_within(change.take(), selection.current, wait);
-    if (!change.failure().find<ChangeUnderWay>()) return change.failure();
+    if (!change.failure().find<UpdateUnderWay>()) return change.failure();
     log_info(LogCategory::Cmd, "当前正在切换配置，放弃请求");
     return ValidationOutcome(validation::Busy{});
 }

@@ -39,7 +39,7 @@ void ProxyPorts::edit_drafts(ProxyPortSettings const& ports) {
 
 Result<SaveProxyPortsOutcome> ProxyPorts::save_proxy_ports(Wait const& wait, ProxyPortSettings const& ports) {
     TRY(check_numbers(ports));
-    return needs_.changes.make(TRY(needs_.config.begin_settings_change(wait)), wait,
+    return needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait,
                                [&](Change& change) { return save_within(change, ports, wait); });
 }
 

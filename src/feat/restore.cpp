@@ -43,7 +43,7 @@ Result<> BackupRestore::restore_local_backup(Wait const& wait, std::string const
 
 Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& archive, Wait const& wait) {
     auto const staged = TRY(StagedArchive::unpack(archive, wait));
-    return needs_.changes.make(TRY(needs_.config.begin_change(wait, ChangeKind::Settings)), wait,
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait,
                                [&](Change& change) { return restore_within(change, staged, wait); });
 }
 

@@ -93,7 +93,7 @@ Result<webdav::Client> WebDavBackups::get_client(WebDavOperation kind, Wait cons
 }
 
 Result<> WebDavBackups::save_webdav_config(Wait const& wait, Text url, Text username, Text password) {
-    auto const change = TRY(needs_.config.begin_change(wait, ChangeKind::Settings));
+    auto const change = TRY(needs_.config.begin_change(wait));
     TRY(needs_.config.change_settings(change, [&](ITolmo& settings) {
         settings.webdav_url = url;
         settings.webdav_username = username;

@@ -58,11 +58,24 @@ function deliver(message: Message) {
     }
 }
 
+// The program refuses one of these while another, or a change of the settings, is under way. Here they wait instead.
+const updates: ReadonlySet<string> = new Set<keyof Commands>([
+    "apply_dns_config", "change_brask_core", "continue_with_sidecar", "enhance_profiles", "patch_brask_config",
+    "patch_profiles_config", "restart_core", "save_proxy_ports", "update_proxy_chain_config_in_runtime",
+]);
+let lastUpdate: Promise<unknown> = Promise.resolve();
+
+export function afterUpdates<T>(update: () => Promise<T>): Promise<T> {
+    const result = lastUpdate.then(update);
+    lastUpdate = result.catch(() => {});
+    return result;
+}
+
 // Rejects with a CallFailure.
-export async function call<C extends keyof Commands>(
-    command: C,
-    ...args: Parameters<Commands[C]>
-): Promise<ReturnType<Commands[C]>> {
+export const call = <C extends keyof Commands>(command: C, ...args: Parameters<Commands[C]>): Promise<ReturnType<Commands[C]>> =>
+    updates.has(command) ? afterUpdates(() => send(command, args)) : send(command, args);
+
+async function send<C extends keyof Commands>(command: C, args: Parameters<Commands[C]>): Promise<ReturnType<Commands[C]>> {
     if (!shell) throw new CallFailure("This page is not connected to the program.");
     const id = ++lastCall;
     try {

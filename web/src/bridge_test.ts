@@ -21,6 +21,21 @@ test("a failed call tells what the program told", async () => {
     }
 });
 
+test("calls that the program refuses side by side wait for each other, and hold up no others", async () => {
+    const asked: string[] = [];
+    const answers: (() => void)[] = [];
+    program((command) => (asked.push(command), new Promise((done) => answers.push(() => done(null)))));
+    const calls = [call("restart_core"), call("patch_brask_config", { payload: {} }), call("install_service")];
+    await settled();
+    assert.deepEqual(asked, ["install_service", "restart_core"]);
+    answers[1]!();
+    await calls[0];
+    await settled();
+    assert.equal(asked.at(-1), "patch_brask_config");
+    answers.forEach((answer) => answer());
+    await Promise.all(calls);
+});
+
 test("events and channel messages reach their listeners, and only while they listen", () => {
     const heard: unknown[] = [];
     const { says } = program(() => null);

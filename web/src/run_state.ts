@@ -1,9 +1,9 @@
 // How the core runs, and which way traffic reaches it.
 import { computed, effect, type Signal, signal, untracked } from "@preact/signals";
-import { call, listen } from "./bridge.ts";
+import { call } from "./bridge.ts";
 import { live } from "./live.ts";
 import type { RunStateView, SidecarFailureSnapshot } from "./program.ts";
-import { inTurn, storedSettings } from "./settings.ts";
+import { storedSettings } from "./settings.ts";
 import { t } from "./texts.ts";
 import { visible } from "./visibility.ts";
 
@@ -64,17 +64,4 @@ export function withCore<T>(act: () => Promise<T>): Promise<T> {
     return coreIsStopped.peek() ? Promise.reject(new Error(t("no_core"))) : act();
 }
 
-export const restartCore = () => inTurn(() => call("restart_core")).finally(whyStopped.refresh);
-
-type ServiceSetup = "install_service" | "reinstall_service" | "repair_service" | "uninstall_service";
-
-// Other changes go on while the password is asked for, and wait once the service is being replaced.
-export function setUpService(operation: ServiceSetup) {
-    const setup = call(operation);
-    const ignore = listen("tolmo://run-state-changed", ({ opInFlight }) => {
-        if (!opInFlight) return;
-        ignore();
-        inTurn(() => setup).catch(() => {}); // the caller tells of it
-    });
-    return setup.finally(ignore);
-}
+export const restartCore = () => call("restart_core").finally(whyStopped.refresh);

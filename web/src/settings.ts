@@ -5,7 +5,7 @@
 //
 // A change shows at once, and springs back if the program refuses it; then the call rejects.
 import { computed, signal } from "@preact/signals";
-import { call } from "./bridge.ts";
+import { afterUpdates, call } from "./bridge.ts";
 import { live } from "./live.ts";
 import type { ITolmo } from "./program.ts";
 
@@ -49,20 +49,11 @@ export const storedSettings = live(() => call("get_tolmo_config"), "tolmo://refr
 const unconfirmed = signal<readonly Partial<Settings>[]>([]);
 export const settings = computed<Settings>(() => Object.assign(complete(storedSettings.value.answer), ...unconfirmed.value));
 
-let lastChange: Promise<unknown> = Promise.resolve();
-
-// The program refuses a change of its configuration while another is running, so they take turns here.
-export function inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const result = lastChange.then(change);
-    lastChange = result.catch(() => {});
-    return result;
-}
-
 // Sends the fields that differ from what is stored. With `again` it sends all, for the sake of their effects.
 export async function changeSettings(patch: Partial<Settings>, { again = false } = {}) {
     unconfirmed.value = [...unconfirmed.peek(), patch];
     try {
-        await inTurn(async () => {
+        await afterUpdates(async () => {
             const stored = complete(storedSettings.peek().answer);
             const changed = Object.entries(patch)
                 .filter(([name, value]) => again || JSON.stringify(value) !== JSON.stringify(stored[name as keyof Settings]));

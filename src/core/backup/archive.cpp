@@ -45,7 +45,7 @@ Result<> link_profile_files(path const& target) {
 }
 
 Result<Snapshot> take_snapshot(path const& folder, Config& config, Wait const& wait) {
-    auto const no_change = TRY(config.begin_change(wait, ChangeKind::Settings));
+    auto const no_change = TRY(config.begin_change(wait));
     auto const same_profiles = TRY(config.profiles.lock_edits(wait));
     Snapshot snapshot{folder / "profiles", {}};
     TRY(link_profile_files(snapshot.profiles));

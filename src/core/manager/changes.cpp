@@ -41,7 +41,7 @@ Result<ValidationOutcome> Changes::update_config_with_force(bool force, Wait con
     Span span("update_config_with_force");
     span.record("force", force);
     if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
-    return make_update(needs_.config.begin_change_soon(wait), force, wait,
+    return make_update(needs_.config.begin_update(wait), force, wait,
                        [&](Change const& change) { return needs_.updater.update_core(change, wait); });
 }
 
@@ -60,8 +60,7 @@ Result<ValidationOutcome> Changes::set_proxy_chain(List const& names, Wait const
     if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
     auto& runtime = needs_.config.runtime;
     return make_update(
-        needs_.config.begin_change_soon(wait), true, wait,
-        [&](Change const& change) -> Result<ValidationOutcome> {
+        needs_.config.begin_update(wait), true, wait, [&](Change const& change) -> Result<ValidationOutcome> {
             if (auto const fits = check_proxy_chain(runtime.data()->config.value_or(Mapping()), names); !fits)
                 return ValidationOutcome::invalid(fits.failure().message());
             runtime.draft_mut([&](IRuntime& draft) {
@@ -74,7 +73,7 @@ Result<ValidationOutcome> Changes::set_proxy_chain(List const& names, Wait const
 
 Result<ValidationOutcome> Changes::make_update(Result<Change> begun, bool force, Wait const& wait,
                                                Update const& update) {
-    if (!begun && !begun.failure().find<ChangeUnderWay>()) return begun.failure();
+    if (!begun && !begun.failure().find<UpdateUnderWay>()) return begun.failure();
     if (!begun) {
         log_debug(LogCategory::Core, "Configuration update is already running");
         return ValidationOutcome(validation::Busy());

@@ -42,8 +42,8 @@ public:
     // For an act that has given orders without a change, such as a quit that is called off.
     void restore_agreement(bool core_is_wanted, Wait const& wait);
 
-    // Builds the core's configuration anew from the committed values. These are refused while another change is
-    // under way: their outcome is Busy then.
+    // Builds the core's configuration anew from the committed values. While another update is under
+    // way, these are refused: their outcome is Busy then.
     Result<ValidationOutcome> update_config(Wait const& wait) { return update_config_with_force(true, wait); }
     // Without `force` it is skipped within 300 ms of the last one's beginning.
     Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);

@@ -33,7 +33,7 @@ TriggeredTask Reconciler::in_background(std::string const& name, void (Reconcile
 }
 
 void Reconciler::reconcile_next(bool core_is_wanted, Wait const& wait) {
-    if (auto change = needs_.config.begin_change(wait, ChangeKind::Own))
+    if (auto change = needs_.config.begin_change(wait))
         (void)reconcile(*change, core_is_wanted, wait).ok();  // logs
 }
 
@@ -204,7 +204,7 @@ void Reconciler::start_replacement(Wait const& wait) {
         if (!is_taken) free = needs_.manager.check_sidecar_handoff_allowed(wait);
         return is_taken || free.ok() || needs_.manager.core_is_ready();
     });
-    auto change = needs_.config.begin_change(wait, ChangeKind::Own);
+    auto change = needs_.config.begin_change(wait);
     if (!change) return;
     if (!is_taken && !free && !needs_.manager.core_is_ready()) {
         log_info(category, "The lost core is not replaced: {}", free.failure().full());
@@ -226,7 +226,7 @@ void Reconciler::check_core(Wait const& wait) {
                (looks && (watch_.core_has_changed(keeps_mode, wait) || listeners_have_changed(wait)));
     };
     if (!must_mend()) return;
-    auto change = needs_.config.begin_change(wait, ChangeKind::Own);
+    auto change = needs_.config.begin_change(wait);
     if (!change || !must_mend()) return;
     if (keeps_mode || !watch_.may_have_restarted()) watch_.keep_chosen_mode(*change, wait);
     (void)reconcile(*change, false, wait).ok();  // logs

@@ -54,7 +54,7 @@ void TunWatch::look(Wait const& wait) {
         show_as_off();
         needs_.owner_watch.check_service(wait);  // it may have ended together with the core
     }
-    auto const begin_change = [&] { return needs_.config.begin_change(wait, ChangeKind::Settings); };
+    auto const begin_change = [&] { return needs_.config.begin_change(wait); };
     (void)begin_change().ok();  // once it has ended: it may be what has taken the device away
     auto const tun = needs_.core.wait_for_tun(wait);
     if (!tun || !is_wanted() || wait.ended()) return;  // a core that doesn't answer keeps its device

@@ -79,7 +79,7 @@ Result<> UpdateControl::run_silent_update_cycle(Wait const& wait) {
     if (!TRY(cache_package(update, *cycle))) return {};
 
     // A change of the settings is then wholly before this decision, or clears the cache itself after it.
-    auto const change = TRY(config_.begin_change(wait, ChangeKind::Settings));
+    auto const change = TRY(config_.begin_change(wait));
     if (cycle->ended() || !auto_check_is_on()) {
         log_info(LogCategory::System, "Silent updater: auto check was disabled, discarding v{}",
                  update.version);

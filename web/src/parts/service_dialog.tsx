@@ -6,8 +6,8 @@ import { call } from "../bridge.ts";
 import { explain } from "../failure.ts";
 import { tell, tellSuccess } from "../notices.ts";
 import type { RunStateView } from "../program.ts";
-import { restartCore, runState, serviceAwaitsDecision, setUpService } from "../run_state.ts";
-import { changeSettings, inTurn } from "../settings.ts";
+import { restartCore, runState, serviceAwaitsDecision } from "../run_state.ts";
+import { changeSettings } from "../settings.ts";
 import { t } from "../texts.ts";
 import { Button } from "./button.tsx";
 import { Dialog, openDialog, useCloseDialog } from "./dialog.tsx";
@@ -49,7 +49,7 @@ async function carryOut(operation: Operation, forTun: boolean) {
 }
 
 async function perform(operation: Operation, forTun: boolean) {
-    const outcome = operation === "continue_with_sidecar" ? await inTurn(() => call(operation)) : await setUpService(operation);
+    const outcome = await call(operation);
     if (outcome?.status === "sidecar") return void tell({ tone: "warning", text: t("service_fallback"), reason: outcome.reason });
     if (!outcome) return;
     await restartCore(); // installing starts no core

@@ -8,7 +8,6 @@ import { withdraw } from "../../notices.ts";
 import { nameOf, type Profile, profileList, profiles } from "../../profiles.ts";
 import type { ValidationOutcome } from "../../program.ts";
 import { runState } from "../../run_state.ts";
-import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
 // The uid of the profile that the core is going over to.
@@ -38,7 +37,7 @@ const refusals = [
 export const refusalOf = (profile: Profile) => t("switch_failed", { name: nameOf(profile) });
 
 async function configure(change: () => Promise<ValidationOutcome>) {
-    accept(await inTurn(change));
+    accept(await change());
     withdraw(...refusals.map((name) => t(name)));
 }
 
@@ -68,7 +67,7 @@ export const patch = ({ uid }: Profile, profile: Arguments<"patch_profile">["pro
     call("patch_profile", { index: uid, profile }).finally(profileList.refresh);
 export const move = (from: Profile, to: Profile) => call("reorder_profile", { activeId: from.uid, overId: to.uid }).finally(profileList.refresh);
 export async function remove(profile: Profile) {
-    await inTurn(() => call("delete_profile", { index: profile.uid })).finally(profileList.refresh);
+    await call("delete_profile", { index: profile.uid }).finally(profileList.refresh);
     withdraw(refusalOf(profile));
 }
 export const rebuild = () => configure(() => call("enhance_profiles"));
@@ -77,7 +76,7 @@ export const readFile = (uid: string) => call("read_profile_file", { index: uid 
 
 // Fails with the code "PROFILE_FILE_CHANGED" if the file no longer holds what was `opened`.
 export async function saveFile(uid: string, text: string, opened?: string) {
-    accept(await inTurn(() => call("save_profile_file", { index: uid, fileData: text, opened })));
+    accept(await call("save_profile_file", { index: uid, fileData: text, opened }));
     withdraw(...profiles.peek().filter((profile) => profile.uid === uid).map(refusalOf));
     if (uid === "Merge" || uid === "Script") await rebuild(); // saving applies only the files of the profile in use
 }

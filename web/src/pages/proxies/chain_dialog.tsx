@@ -7,7 +7,6 @@ import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
 import { FormRow, Select, useDraft } from "../../parts/form.tsx";
 import { Empty } from "../../parts/layout.tsx";
 import { moved, Reorder } from "../../parts/reorder.tsx";
-import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { NodePicker } from "./node_picker.tsx";
 import { canChoose, groups, nameDifferences, proxyView } from "./state.ts";
@@ -20,7 +19,7 @@ function ownNodes(): string[] {
 }
 
 const setChain = async (chain: string[] | null) =>
-    accept(await inTurn(() => call("update_proxy_chain_config_in_runtime", { proxyChainConfig: chain })));
+    accept(await call("update_proxy_chain_config_in_runtime", { proxyChainConfig: chain }));
 
 export const endChain = () => setChain(null);
 export const openChainDialog = async () => openDialog(<ChainDialog inUse={await call("get_proxy_chain")} />);

@@ -7,7 +7,6 @@ import { live } from "../../live.ts";
 import { differencesOf } from "../../parts/cut_name.tsx";
 import type { GroupChoice, ProxyGroupView as Group, ProxyMemberRef as Member, ProxyNodeView } from "../../program.ts";
 import { coreChanges, runState, whileCoreIsShown, withCore } from "../../run_state.ts";
-import { inTurn } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { visible } from "../../visibility.ts";
 
@@ -17,7 +16,7 @@ export const modes = ["rule", "global", "direct"] as const;
 export const storedMode = live(() => call("get_brask_mode"), "tolmo://refresh-brask-config");
 export const mode = computed(() => modes.find((one) => one === storedMode.value.answer?.toLowerCase()) ?? "rule");
 
-export const changeMode = (to: string) => attempt(t("mode_failed"), () => withCore(() => inTurn(() => call("patch_brask_mode", { payload: to }))));
+export const changeMode = (to: string) => attempt(t("mode_failed"), () => withCore(() => call("patch_brask_mode", { payload: to })));
 
 // What each group uses. The user's own choice counts until a report that was asked for after it.
 interface Choice {

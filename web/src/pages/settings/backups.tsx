@@ -13,7 +13,7 @@ import { FormRow, SecretField, TextField, useDraft } from "../../parts/form.tsx"
 import { useKeptFocus } from "../../parts/kept_focus.ts";
 import { Empty, Loaded } from "../../parts/layout.tsx";
 import { profileList } from "../../profiles.ts";
-import { inTurn, settings, storedSettings } from "../../settings.ts";
+import { settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { fileNameOf } from "./values.ts";
 
@@ -82,7 +82,7 @@ function Backups({ title, place, children }: { title: string; place: Place; chil
     useKeptFocus(list);
     async function restore(filename: string) {
         if (!await confirm({ title: t("restore_question", { name: filename }), text: t("restore_hint"), action: t("restore") })) return;
-        await inTurn(() => place.restore({ filename })).finally(() => Promise.all([storedSettings.refresh(), profileList.refresh()]));
+        await place.restore({ filename }).finally(() => Promise.all([storedSettings.refresh(), profileList.refresh()]));
         const kept = [t("startup_script"), t("enable_external_controller"), t("webdav_server")].join(", ");
         tellSuccess(t("restored", { kept }));
     }
@@ -122,7 +122,7 @@ export function WebDavDialog() {
     function save() {
         const url = draft.value.url.trim();
         if (url && !webAddress(url)) throw new Error(t("no_web_address"));
-        return inTurn(() => call("save_webdav_config", { ...draft.value, url })).finally(storedSettings.refresh);
+        return call("save_webdav_config", { ...draft.value, url }).finally(storedSettings.refresh);
     }
     return (
         <Dialog title={t("webdav_server")} edited={draft.edited} onSubmit={save}>

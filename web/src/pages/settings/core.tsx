@@ -9,14 +9,14 @@ import { Button } from "../../parts/button.tsx";
 import { Select, Switch } from "../../parts/form.tsx";
 import { openServiceDialog, serviceState } from "../../parts/service_dialog.tsx";
 import { coreChanges, coreRuns, runState } from "../../run_state.ts";
-import { inTurn, settings, storedSettings } from "../../settings.ts";
+import { settings, storedSettings } from "../../settings.ts";
 import { t, type TextName } from "../../texts.ts";
 import { changing, custom } from "./rows.tsx";
 
 const baseConfig = live(() => call("plugin:mihomo|get_base_config"), ...coreChanges);
 const runningConfig = () => coreRuns.value ? baseConfig.value.answer : undefined;
 
-export const patchCore = (payload: Arguments<"patch_brask_config">["payload"]) => inTurn(() => call("patch_brask_config", { payload }));
+export const patchCore = (payload: Arguments<"patch_brask_config">["payload"]) => call("patch_brask_config", { payload });
 
 // For a control whose change takes a while: it shows the wanted value meanwhile, and then the real one.
 export function useSlowChange<T>(name: TextName, real: T, change: (value: T) => Promise<unknown>) {
@@ -51,7 +51,7 @@ export function CoreLogLevel() {
 }
 
 async function changeBuild(braskCore: string) {
-    const failure = await inTurn(() => call("change_brask_core", { braskCore }));
+    const failure = await call("change_brask_core", { braskCore });
     await Promise.all([storedSettings.refresh(), coreVersion.refresh()]);
     accept(failure);
 }

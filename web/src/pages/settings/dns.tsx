@@ -6,7 +6,7 @@ import { openEditor } from "../../parts/editor/editor.tsx";
 import { Switch } from "../../parts/form.tsx";
 import { currentProfile, profileList } from "../../profiles.ts";
 import type { JsonValue } from "../../program.ts";
-import { inTurn, settings, storedSettings } from "../../settings.ts";
+import { settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { useSlowChange } from "./core.tsx";
 
@@ -16,7 +16,7 @@ function isOverridden(): boolean {
 }
 
 async function setOverride(profileUid: string, enabled: boolean, confirmation?: string): Promise<void> {
-    const outcome = await inTurn(() => call("set_dns_override", { profileUid, enabled, confirmation })).finally(storedSettings.refresh);
+    const outcome = await call("set_dns_override", { profileUid, enabled, confirmation }).finally(storedSettings.refresh);
     if (outcome.status === "applied") return;
     const agreed = await confirm({ title: t("dns_override_question"), text: t("dns_override_warning"), action: t("override") });
     if (agreed) await setOverride(profileUid, enabled, outcome.source);
@@ -35,7 +35,7 @@ async function saveDnsConfig(text: string, old: string) {
     try {
         accept(await call("validate_dns_config"));
         await profileList.refresh();
-        if (isOverridden()) await inTurn(() => call("apply_dns_config", { apply: true }));
+        if (isOverridden()) await call("apply_dns_config", { apply: true });
     } catch (failure) {
         await store(old).catch(console.error); // the old one may be broken too
         throw failure;

@@ -4,7 +4,7 @@ import { call } from "../../bridge.ts";
 import { Button } from "../../parts/button.tsx";
 import { Dialog, openDialog } from "../../parts/dialog.tsx";
 import { FormRow, Switch, TextField, useDraft } from "../../parts/form.tsx";
-import { inTurn, settings, storedSettings } from "../../settings.ts";
+import { settings, storedSettings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { listenerProblem } from "./listener.ts";
 
@@ -43,7 +43,7 @@ function PortsDialog() {
         }
         const listener = (name: Listener) => ({ enabled: on.value[name], port: portOf(name) });
         const all = { mixedPort: portOf("tolmo_mixed_port"), socks: listener("tolmo_socks_port"), http: listener("tolmo_port"), ...unused };
-        const outcome = await inTurn(() => call("save_proxy_ports", { settings: all })).finally(storedSettings.refresh);
+        const outcome = await call("save_proxy_ports", { settings: all }).finally(storedSettings.refresh);
         if (outcome.status === "conflict") conflict.value = { at: wanted.find((name) => portOf(name) === outcome.port) ?? listeners[0], text: t("port_taken") };
         return outcome.status === "saved";
     }
