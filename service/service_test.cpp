@@ -533,7 +533,7 @@ TEST_F(ServiceWithUsers, LetsTheCoreCreateARealTunDevice) {
     write(stage / "tools/resolvectl", R"(#!/bin/sh
 case " $*" in " -- "*) shift ;; *" -"*) exit ;; esac
 case "$*" in
-domain) cat /run/test/links/*; exit ;;
+domain) ! rm /run/test/vanishing 2>/dev/null || exit 1; cat /run/test/links/*; exit ;;
 domain*) n=$2; shift 2; echo "Link $n (x): $*" >/run/test/links/$n; set domain $n "$@" ;;
 esac
 echo $* >>/run/test/asked
@@ -557,14 +557,21 @@ echo $* >>/run/test/asked
             run_as(0, {.path = "ip", .arguments = {"addr", what, "198.18.0.1/30", "dev", "tolmo0"}}).code, 0);
     };
     address("add");
-    auto asked = fmt::format(
+    auto const taken = fmt::format(
         "domain 900 -help office.example\ndomain {0} ~.\ndefault-route {0} true\ndns {0} 198.18.0.2\n", link);
-    EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
+    auto const given_back = fmt::format("revert {}\ndomain 900 -help office.example ~. co.uk\n", link);
+    auto const is_asked = [&](std::string const& what) {
+        EXPECT_TRUE(eventually([&] { return content(stage / "asked") == what; })) << content(stage / "asked");
+    };
+    is_asked(taken);
     address("del");
-    asked += fmt::format("revert {}\ndomain 900 -help office.example ~. co.uk\n", link);
-    EXPECT_TRUE(eventually([&] { return content(stage / "asked") == asked; })) << content(stage / "asked");
+    is_asked(taken + given_back);
+    address("add");
+    is_asked(taken + given_back + taken);
 
+    write(stage / "vanishing", "");  // resolvectl fails if a device vanishes while it lists them
     EXPECT_EQ(owner.ask(routes::stop).code, 0);
+    is_asked(taken + given_back + taken + given_back);
     EXPECT_EQ(if_nametoindex("tolmo0"), 0);
     umount2("/usr/sbin", MNT_DETACH);
     fs::remove_all("/run/systemd");

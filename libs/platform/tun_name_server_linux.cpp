@@ -91,7 +91,11 @@ Result<std::string> resolvectl(Words arguments, Wait const& wait) {
 // long for one line goes on in the next, which begins with blanks.
 Result<std::map<unsigned, Words>> list_domains(Wait const& wait) {
     std::map<unsigned, Words> domains;
-    std::istringstream lines(TRY(resolvectl({"domain"}, wait)));
+    // It fails if a device vanishes meanwhile, as the core's does at its end.
+    auto listed = resolvectl({"domain"}, wait);
+    for (int tries = 1; !listed && tries < 5 && sleep_for(100ms, wait); ++tries)
+        listed = resolvectl({"domain"}, wait);
+    std::istringstream lines(TRY(listed));
     Words* found = nullptr;
     for (std::string line; std::getline(lines, line);) {
         std::istringstream words(line);
@@ -159,6 +163,7 @@ TunNameServer::Servers TunNameServer::find_servers() const {
 Result<> TunNameServer::tell_resolver(Servers const& servers, Wait const& wait) {
     if (servers.empty() && told_.empty() && taken_claims_.empty()) return {};
     auto domains = TRY(list_domains(wait));
+    std::erase_if(taken_claims_, [&](auto const& taken) { return !domains.contains(taken.first); });
     // One device's refusal, as of those that systemd-networkd manages, must not keep the core's from its server.
     Result<> outcome;
     auto const go_on_after = [&](Result<> done) {
@@ -198,11 +203,13 @@ Result<> TunNameServer::take_claims(unsigned device, Words names, Wait const& wa
 }
 
 Result<> TunNameServer::give_back_claims(unsigned device, Words names, Wait const& wait) {
-    auto const taken = taken_claims_.extract(device);
-    if (taken.empty()) return {};
-    for (auto const& claim : taken.mapped())
+    auto const taken = taken_claims_.find(device);
+    if (taken == taken_claims_.end()) return {};
+    for (auto const& claim : taken->second)
         if (std::ranges::count(names, claim) == 0) names.push_back(claim);
-    return set_domains(device, std::move(names), wait);
+    TRY(set_domains(device, std::move(names), wait));
+    taken_claims_.erase(taken);
+    return {};
 }
 
 void TunNameServer::follow(NetworkChanges& changes, Wait const& wait) {
