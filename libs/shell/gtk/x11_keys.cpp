@@ -48,6 +48,15 @@ bool grab(unsigned keycode, unsigned modifiers) {
     return false;
 }
 
+// Whether a key that seems to be held must have been released since its last press: repeated presses come sooner.
+// Under Wayland, the release is missing if the press has hidden the window.
+bool has_missed_release(std::uint32_t since_press) {
+    constexpr unsigned tolerance = 500;  // ms
+    unsigned delay = 0, interval = 0;
+    return XkbGetAutoRepeatRate(gdk_x11_get_default_xdisplay(), XkbUseCoreKbd, &delay, &interval) &&
+           since_press > delay + interval + tolerance;
+}
+
 }  // namespace
 
 // Sees every X event before the toolkit does. That gets its own keys through the input extension, so plain key
@@ -57,7 +66,8 @@ struct X11Keys::Filter {
         auto const& event = *static_cast<XEvent*>(native);
         if (event.type != KeyPress && event.type != KeyRelease) return GDK_FILTER_CONTINUE;
         bool const ours = static_cast<X11Keys*>(keys)->on_key_event(
-            event.xkey.keycode, event.xkey.state & shortcut_modifiers, event.type == KeyPress);
+            event.xkey.keycode, event.xkey.state & shortcut_modifiers, event.type == KeyPress,
+            static_cast<std::uint32_t>(event.xkey.time));
         return ours ? GDK_FILTER_REMOVE : GDK_FILTER_CONTINUE;
     }
 };
@@ -110,15 +120,18 @@ Result<> X11Keys::remove_all() {
 bool X11Keys::work_everywhere() const { return has_x() && !std::getenv("WAYLAND_DISPLAY"); }
 
 // A release counts whatever the modifiers are by then: they are often released first.
-bool X11Keys::on_key_event(unsigned keycode, unsigned modifiers, bool pressed) {
-    std::vector<std::string> shortcuts;  // collected first, since the callback may remove them
+bool X11Keys::on_key_event(unsigned keycode, unsigned modifiers, bool pressed, std::uint32_t time) {
+    std::vector<std::pair<std::string, bool>> events;  // collected first, since the callback may remove grabs
     for (auto& [shortcut, held] : grabs_) {
         if (held.keycode != keycode || (pressed ? held.modifiers != modifiers : !held.is_down)) continue;
+        if (pressed && held.is_down && has_missed_release(time - held.pressed_at))
+            events.emplace_back(held.text, false);
         held.is_down = pressed;
-        shortcuts.push_back(held.text);
+        if (pressed) held.pressed_at = time;
+        events.emplace_back(held.text, pressed);
     }
-    for (auto const& shortcut : shortcuts) on_key_(shortcut, pressed);
-    return !shortcuts.empty();
+    for (auto const& [shortcut, is_press] : events) on_key_(shortcut, is_press);
+    return !events.empty();
 }
 
 // Two keys may have swapped places, so all moved grabs end before the new ones begin.

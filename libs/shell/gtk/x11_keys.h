@@ -29,9 +29,10 @@ private:
         unsigned keycode;  // 0 while the keyboard's layout lacks the key
         unsigned modifiers;
         bool is_down = false;
+        std::uint32_t pressed_at = 0;  // the X server's time in ms, also of a repeated press
     };
 
-    bool on_key_event(unsigned keycode, unsigned modifiers, bool pressed);
+    bool on_key_event(unsigned keycode, unsigned modifiers, bool pressed, std::uint32_t time);
     void follow_new_layout();
 
     OnKey const on_key_;
