@@ -86,8 +86,8 @@ TEST(User, PrefersLanguages) {
         std::vector<std::string> expected;
     };
     for (auto const& [language, lc_all, lc_messages, lang, expected] : std::vector<Case>{
-             {nullptr, nullptr, nullptr, "zh_TW.UTF-8", {"zh_TW"}},
-             {"de:en_GB:de", nullptr, "sr_RS@latin", "de_DE.UTF-8", {"de", "en_GB", "sr_RS", "de_DE"}},
+             {nullptr, nullptr, nullptr, "zh_TW.UTF-8", {"zh_TW", "en"}},
+             {"de:en_GB:de", nullptr, "sr_RS@latin", "de_DE.UTF-8", {"de", "en_GB", "sr_RS", "de_DE", "en"}},
              {"", "C.UTF-8", "POSIX", "C", {"en"}},
              {nullptr, nullptr, "C", "de_DE.UTF-8", {"en", "de_DE"}},
              {nullptr, nullptr, nullptr, nullptr, {"en"}},

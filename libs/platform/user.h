@@ -12,7 +12,7 @@ namespace tolmo {
 std::string user_id();
 std::string user_id(uid_t user);
 
-// The best first, such as "zh_TW" and "en". There is at least one.
+// The best first, such as "zh_TW" and "en". English is always among them.
 std::vector<std::string> ui_languages();
 
 }  // namespace tolmo

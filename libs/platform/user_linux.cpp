@@ -14,22 +14,20 @@ std::string user_id(uid_t user) { return fmt::format("S-1-22-1-{}", user); }
 std::string user_id() { return user_id(geteuid()); }
 
 std::vector<std::string> ui_languages() {
-    constexpr auto untranslated =
-        "en";  // what programs speak in the locale "C", which also holds if none is set
+    std::string locales;
+    for (auto const* variable : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
+        if (auto const* value = std::getenv(variable)) locales.append(value).push_back(':');
+    locales += "C";  // in which programs speak English, as they do where they lack a translation
+
     std::vector<std::string> languages;
-    for (auto const* variable : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"}) {
-        auto const* value = std::getenv(variable);
-        std::string_view rest = value ? value : "";
-        while (!rest.empty()) {
-            auto locale = rest.substr(0, rest.find(':'));
-            rest.remove_prefix(std::min(locale.size() + 1, rest.size()));
-            std::string language(locale.substr(0, locale.find_first_of(".@")));
-            if (language == "C" || language == "POSIX") language = untranslated;
-            if (!language.empty() && std::ranges::find(languages, language) == languages.end())
-                languages.push_back(std::move(language));
-        }
+    for (std::string_view rest = locales; !rest.empty();) {
+        auto const locale = rest.substr(0, rest.find(':'));
+        rest.remove_prefix(std::min(locale.size() + 1, rest.size()));
+        std::string language(locale.substr(0, locale.find_first_of(".@")));
+        if (language == "C" || language == "POSIX") language = "en";
+        if (!language.empty() && std::ranges::find(languages, language) == languages.end())
+            languages.push_back(std::move(language));
     }
-    if (languages.empty()) languages.emplace_back(untranslated);
     return languages;
 }
 
