@@ -118,7 +118,7 @@ struct AppServices {
     // config, enhance: the store, and what builds the core's configuration from it.
     Result<> const home_is_ready = init_app_home();  // before the store reads its files there
     Registered<Config> config{registry, notice_poster()};
-    EnhanceChain chain{notice_poster(), discarded_keys, left_out_keys};
+    EnhanceChain chain{notice_poster()};
     RuntimeGenerator generator{config, chain};
     DnsOverrideSync dns_override{config, events, notices};
 
@@ -170,7 +170,8 @@ struct AppServices {
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
          owner_watch, service_core, service_files, proxy, replay, providers, events, failures, notices,
          exiting}};
-    RuntimeUpdater updater{{config, generator, validator, run_state, replay, core_manager}};
+    RuntimeUpdater updater{
+        {config, generator, validator, discarded_keys, left_out_keys, run_state, replay, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
     UsableRuntime usable_runtime{{config, run_state, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,
@@ -207,7 +208,7 @@ struct AppServices {
     Registered<ServiceCommands> service_commands{
         registry, {config, changes, core_manager, run_state, reconciler, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
-    OpenConnections connections{core, pool};
+    OpenConnections connections{config, run_state, core, pool};
     Registered<NodeSwitch> node_switch{registry,
                                        {config, core, selected_nodes, events, tray, connections, pool}};
     Registered<NodeTests> node_tests{registry, config, core, tray, pool};
@@ -220,8 +221,8 @@ struct AppServices {
     Registered<ProfileSwitch> profile_switch{
         registry, {config, changes, updater, node_activator, events, run_state, core, connections}};
     Registered<Profiles> profiles{registry,
-                                  {config, generator, validator, changes, updater, node_activator,
-                                   profile_timer, tray, events, auto_backup}};
+                                  {config, generator, validator, changes, updater, node_activator, run_state,
+                                   connections, profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{registry,
                                             {config, downloader, changes, profile_timer, events, core}};
     Registered<BackupRestore> restore{registry,

@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "base/files.h"
 #include "brask-tolmo-profile-script/script_run.h"
@@ -58,6 +59,8 @@ struct IRuntime {
     // The top-level keys of the profile and its items, lowercased.
     std::set<std::string> present_keys;
     ItemLogs item_logs;
+    // What KeysNotice tells of, once this configuration is used.
+    std::vector<std::string> discarded_keys, left_out_keys;
     bool has_script = false;  // of the user's, so another build may give something else
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;

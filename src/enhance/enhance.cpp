@@ -80,15 +80,12 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
                 if (level == "exception")
                     failures.push_back({script, fmt::format("{}.js: {}", script->uid, reason)});
     report_script_failures(std::move(failures));
-    // A core that starts before its profile has been checked gets a configuration without one for a moment.
-    if (profiles.current) {
-        discarded_keys_.report(uid, rendered.discarded_keys);
-        left_out_keys_.report(uid, rendered.left_out_keys);
-    }
     auto const is_users = [](ChainItemHandle const& script) { return script->script != default_script; };
     return IRuntime{.config = std::move(rendered.config),
                     .present_keys = std::move(rendered.present_keys),
                     .item_logs = std::move(rendered.item_logs),
+                    .discarded_keys = std::move(rendered.discarded_keys),
+                    .left_out_keys = std::move(rendered.left_out_keys),
                     .has_script = std::ranges::any_of(scripts, is_users),
                     .dns_override = std::move(dns),
                     .sources = files_.sources()};

@@ -7,7 +7,6 @@
 #include "base/wait.h"
 #include "brask-tolmo-config-render/render.h"
 #include "config/runtime.h"
-#include "enhance/keys_notice.h"
 #include "enhance/profile_files.h"
 
 namespace tolmo {
@@ -24,12 +23,8 @@ struct EnhanceSettings {
 
 class EnhanceChain {
 public:
-    EnhanceChain(PostNotice post_notice, DiscardedKeysNotice& discarded_keys,
-                 LeftOutKeysNotice& left_out_keys)
-        : post_notice_(post_notice),
-          files_(std::move(post_notice)),
-          discarded_keys_(discarded_keys),
-          left_out_keys_(left_out_keys) {}
+    explicit EnhanceChain(PostNotice post_notice)
+        : post_notice_(post_notice), files_(std::move(post_notice)) {}
 
     // Fails when the current profile can't be read. Whatever else is missing or broken is left out.
     // Several builds may run at once.
@@ -51,8 +46,6 @@ private:
 
     PostNotice const post_notice_;
     ProfileFiles files_;
-    DiscardedKeysNotice& discarded_keys_;
-    LeftOutKeysNotice& left_out_keys_;
     std::mutex mutex_;
     std::vector<ScriptFailure> reported_;
 };

@@ -39,9 +39,7 @@ void build_from_file(benchmark::State& state) {
 
     double walked = 0, built = 0, rebuilt = 0;
     for (auto _ : state) {
-        DiscardedKeysNotice discarded([] {});
-        LeftOutKeysNotice left_out([] {});
-        EnhanceChain chain([](auto, auto const&) {}, discarded, left_out);
+        EnhanceChain chain([](auto, auto const&) {});
         walked += seconds([&] { walk_yaml(text); });
         built += seconds([&] { build(chain, false); });
         rebuilt += seconds([&] { build(chain, true); });

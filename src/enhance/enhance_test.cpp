@@ -20,13 +20,10 @@ protected:
 
     TemporaryHome home;
     Wait wait;
-    DiscardedKeysNotice discarded_keys{[] {}};
-    LeftOutKeysNotice left_out_keys{[] {}};
     std::vector<std::string> notices;
     EnhanceChain chain{[this](std::string_view key, std::string const& message) {
-                           notices.push_back(fmt::format("{} {}", key, message));
-                       },
-                       discarded_keys, left_out_keys};
+        notices.push_back(fmt::format("{} {}", key, message));
+    }};
 };
 
 constexpr auto profiles = R"(
@@ -53,7 +50,7 @@ TEST_F(Enhance, PutsTheLayersOfAProfileTogether) {
     EXPECT_EQ(config["mode"], Value("rule"));
     EXPECT_EQ(config["z"], Value("home"));
     EXPECT_THAT(runtime.item_logs, Contains(Key("m1")));
-    EXPECT_EQ(discarded_keys.take(), "mode");
+    EXPECT_THAT(runtime.discarded_keys, testing::ElementsAre("mode"));
     EXPECT_EQ(runtime.dns_override->profile_uid, "R1");
 }
 
@@ -123,7 +120,6 @@ TEST_F(Enhance, AnAbandonedBuildReturnsNothing) {
     home.write("profiles/m1.yaml", "mode: direct");
     wait.stop();
     EXPECT_TRUE(build(profiles).failure().find<Stopped>());
-    EXPECT_EQ(discarded_keys.take(), std::nullopt);
 }
 
 }  // namespace

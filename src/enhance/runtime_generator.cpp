@@ -61,9 +61,7 @@ Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait 
 }
 
 Result<std::string> RuntimeGenerator::preview(IProfiles const& profiles, Wait const& wait) const {
-    DiscardedKeysNotice discarded_keys([] {});
-    LeftOutKeysNotice left_out_keys([] {});
-    EnhanceChain chain([](auto, auto const&) {}, discarded_keys, left_out_keys);
+    EnhanceChain chain([](auto, auto const&) {});
     return write_core_yaml(*TRY(build(chain, profiles, wait)).config);
 }
 

@@ -14,9 +14,7 @@ protected:
     TemporaryHome home;
     Wait wait;
     Config config{no_notice};
-    DiscardedKeysNotice discarded_keys{[] {}};
-    LeftOutKeysNotice left_out_keys{[] {}};
-    EnhanceChain chain{no_notice, discarded_keys, left_out_keys};
+    EnhanceChain chain{no_notice};
     RuntimeGenerator generator{config, chain};
 };
 

@@ -1,5 +1,7 @@
 #include "feat/open_connections.h"
 
+#include <set>
+
 #include "brask-tolmo-logging/log.h"
 
 namespace tolmo {
@@ -15,6 +17,31 @@ std::vector<Text> OpenConnections::find(
         for (auto const& connection : *open->connections)
             if (is_outdated(connection)) ids.push_back(connection.id);
     return ids;
+}
+
+namespace {
+
+// The built-in ones, and those of the configuration.
+std::set<Text> direct_nodes(IRuntime const& runtime) {
+    std::set<Text> names{"DIRECT", "COMPATIBLE"};
+    auto const* nodes = runtime.config ? (*runtime.config)["proxies"].untagged().list() : nullptr;
+    for (auto const& node : nodes ? *nodes : List())
+        if (auto const* name = node.untagged()["name"].untagged().text();
+            name && node.untagged()["type"].untagged() == "direct")
+            names.insert(*name);
+    return names;
+}
+
+}  // namespace
+
+std::vector<Text> OpenConnections::find_of_earlier_profile(Readiness before, Wait const& wait) const {
+    bool const closes = config_.settings.data()->auto_close_connection.value_or(false);
+    if (!closes || run_state_.readiness() != before) return {};
+    auto const direct = direct_nodes(*config_.runtime.data());
+    return find(wait, [&](corelink::Connection const& one) {
+        return one.metadata.type != corelink::InboundType::Inner && !one.chains.empty() &&
+               !direct.contains(one.chains.front());
+    });
 }
 
 void OpenConnections::close(std::vector<Text> const& ids) {

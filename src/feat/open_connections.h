@@ -2,26 +2,42 @@
 //
 //     auto const outdated = connections.find(wait, [](corelink::Connection const& one) { return … });
 //     connections.close(outdated);
+//
+//     auto const core = run_state.readiness();
+//     …the core takes over another profile…
+//     auto const outdated = connections.find_of_earlier_profile(core, wait);
+//     …that profile is committed…
+//     connections.close(outdated);
 #pragma once
 
 #include <functional>
 
 #include "base/threads.h"
+#include "config/config.h"
+#include "core/runstate/run_state.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
 
 class OpenConnections {
 public:
-    OpenConnections(corelink::Mihomo const& core, ThreadPool& pool) : core_(core), tasks_(pool) {}
+    OpenConnections(Config const& config, RunState const& run_state, corelink::Mihomo const& core,
+                    ThreadPool& pool)
+        : config_(config), run_state_(run_state), core_(core), tasks_(pool) {}
 
     // The ids of those for which `is_outdated` is true. If the core can't tell, that is logged, and there are none.
     std::vector<Text> find(Wait const& wait,
                            std::function<bool(corelink::Connection const&)> const& is_outdated) const;
+    // If the user wants them closed: those through a node of the committed configuration. A reload leaves them alone.
+    // What goes directly has no node. The core's own requests stay, too: it may be loading the new profile's rules.
+    // `before` is the core before the reload, since another one has none of them.
+    std::vector<Text> find_of_earlier_profile(Readiness before, Wait const& wait) const;
     // In the background. A failure is logged.
     void close(std::vector<Text> const& ids);
 
 private:
+    Config const& config_;
+    RunState const& run_state_;
     corelink::Mihomo const& core_;
     Tasks tasks_;
 };

@@ -15,6 +15,7 @@
 #include "core/validate/notice.h"
 #include "enhance/profile_files.h"
 #include "enhance/runtime_generator.h"
+#include "feat/open_connections.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -92,11 +93,13 @@ Result<IProfiles::Deletion> Profiles::remove_current(Change& change, std::string
                                                      Wait const& wait) {
     auto& config = needs_.config;
     TRY(config.profiles.draft_mut([&](IProfiles& profiles) { return profiles.delete_item(uid); }));
+    auto const core = needs_.run_state.readiness();
     auto const outcome = TRY(needs_.updater.update_core_to_usable_text(change, wait));
     if (!outcome.is_valid()) {
         notify_validation_outcome(needs_.events, outcome, ProfileFileKind::Yaml, "运行时配置");
         return to_command_failure("PROFILE_DELETE_FAILED", outcome);
     }
+    auto const outdated = needs_.connections.find_of_earlier_profile(core, wait);
     config.profiles.discard();
     IProfiles::Deletion deletion{};
     TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
@@ -104,6 +107,7 @@ Result<IProfiles::Deletion> Profiles::remove_current(Change& change, std::string
         return true;
     }));
     TRY(change.commit());
+    needs_.connections.close(outdated);
     remove_profile_files(deletion.files);
     return deletion;
 }

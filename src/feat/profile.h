@@ -14,8 +14,10 @@ namespace tolmo {
 class AutoBackupManager;
 class Change;
 class Changes;
+class OpenConnections;
 class PageEvents;
 class ProfileTimer;
+class RunState;
 class RuntimeGenerator;
 class RuntimeUpdater;
 class SelectedNodesActivator;
@@ -31,6 +33,8 @@ public:
         Changes& changes;
         RuntimeUpdater& updater;
         SelectedNodesActivator& activator;
+        RunState const& run_state;
+        OpenConnections& connections;
         ProfileTimer& timer;
         Tray& tray;
         PageEvents& events;

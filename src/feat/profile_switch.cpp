@@ -1,7 +1,5 @@
 #include "feat/profile_switch.h"
 
-#include <set>
-
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/runstate/run_state.h"
@@ -42,9 +40,9 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
             // The current profile can be chosen again, and the core goes on with it.
             bool const is_switch = needs_.config.profiles.data()->current != target ||
                                    needs_.core.configuration_orders() != orders;
-            // At once, since the next ones go through the new profile's nodes. Another core has none of the earlier ones.
-            bool const has_earlier_ones = is_switch && needs_.run_state.readiness() == core;
-            auto const outdated = has_earlier_ones ? connections_through_nodes(wait) : std::vector<Text>();
+            // At once, since the next ones go through the new profile's nodes.
+            auto const outdated =
+                is_switch ? needs_.connections.find_of_earlier_profile(core, wait) : std::vector<Text>();
             TRY(commit_switch(change, target, wait));
             if (is_switch) needs_.activator.submit({});
             needs_.connections.close(outdated);
@@ -64,32 +62,6 @@ Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const&
         return true;
     }));
     return change.commit();
-}
-
-namespace {
-
-// The built-in ones, and those of the configuration.
-std::set<Text> direct_nodes(IRuntime const& runtime) {
-    std::set<Text> names{"DIRECT", "COMPATIBLE"};
-    auto const* nodes = runtime.config ? (*runtime.config)["proxies"].untagged().list() : nullptr;
-    for (auto const& node : nodes ? *nodes : List())
-        if (auto const* name = node.untagged()["name"].untagged().text();
-            name && node.untagged()["type"].untagged() == "direct")
-            names.insert(*name);
-    return names;
-}
-
-}  // namespace
-
-// A reload leaves open connections alone, and they go on through the previous profile's nodes. What goes directly has
-// none. The core's own requests stay, too: it may be loading the new profile's rules.
-std::vector<Text> ProfileSwitch::connections_through_nodes(Wait const& wait) const {
-    if (!needs_.config.settings.data()->auto_close_connection.value_or(false)) return {};
-    auto const direct = direct_nodes(*needs_.config.runtime.data());
-    return needs_.connections.find(wait, [&](corelink::Connection const& one) {
-        return one.metadata.type != corelink::InboundType::Inner && !one.chains.empty() &&
-               !direct.contains(one.chains.front());
-    });
 }
 
 // The notice names the profile, since the one in use stays another.

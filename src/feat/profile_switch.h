@@ -44,7 +44,6 @@ private:
     Result<ValidationOutcome> switch_within(Change change, std::optional<Text> const& target,
                                             Wait const& wait);
     Result<> commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait);
-    std::vector<Text> connections_through_nodes(Wait const& wait) const;
     void report_switch_failure(Result<ValidationOutcome> const& outcome, std::optional<Text> const& target);
 
     Needs const needs_;

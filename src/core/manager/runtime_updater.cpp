@@ -59,6 +59,7 @@ Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait 
     auto const skip =
         needs_.config.profiles.has_draft() ? needs_.replay.skip_selected_nodes_activation() : nullptr;
     TRY(needs_.manager.apply_config_to_core(wait));
+    tell_of_unused_keys();
     // The core goes on with a former default node if it was told to use that.
     auto const& runtime = needs_.config.runtime;
     if (!skip && default_nodes_in(*runtime.data()) != default_nodes_in(*runtime.latest()))
@@ -74,6 +75,7 @@ Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wai
     if (!outcome.is_valid()) return outcome;
     text.keep_as_accepted();
     TRY(needs_.generator.write_runtime_file());
+    tell_of_unused_keys();
     return outcome;
 }
 
@@ -85,6 +87,7 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
     if (!TRY(build_with_accepted_text(problem.reason, wait)) || !accepts_earlier_text())
         TRY(build_without_profile(problem, wait));
     TRY(needs_.generator.write_runtime_file());
+    tell_of_unused_keys();
     return {};
 }
 
@@ -125,6 +128,16 @@ Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome c
     auto const kind = core_has_it ? ProfileProblemKind::UpdateRefused : ProfileProblemKind::Refused;
     config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = {refusal->message, kind}; });
     return change.commit();
+}
+
+// Not before, since a configuration that the core refuses is of no concern.
+void RuntimeUpdater::tell_of_unused_keys() const {
+    auto const runtime = needs_.config.runtime.latest();
+    auto const profile = runtime->dns_override ? runtime->dns_override->profile_uid : "";
+    // A core that starts before its profile has been checked gets a configuration without one for a moment.
+    if (profile.empty()) return;
+    needs_.discarded_keys.report(profile, runtime->discarded_keys);
+    needs_.left_out_keys.report(profile, runtime->left_out_keys);
 }
 
 Result<ValidationOutcome> RuntimeUpdater::check(Wait const& wait) {

@@ -11,6 +11,7 @@
 #include "config/change.h"
 #include "core/listener.h"
 #include "core/validate/validator.h"
+#include "enhance/keys_notice.h"
 #include "enhance/runtime_generator.h"
 
 namespace tolmo {
@@ -25,6 +26,8 @@ public:
         Config& config;
         RuntimeGenerator& generator;
         Validator& validator;
+        DiscardedKeysNotice& discarded_keys;
+        LeftOutKeysNotice& left_out_keys;
         RunState& run_state;
         SelectedNodesReplay& replay;
         CoreManager& manager;
@@ -58,6 +61,7 @@ public:
 
 private:
     Result<ValidationOutcome> check(Wait const& wait);
+    void tell_of_unused_keys() const;
     Result<bool> build_with_accepted_text(std::string const& reason, Wait const& wait);
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
