@@ -177,6 +177,19 @@ TEST_F(SingleInstance, StartsOnAFullDiskAndOnAReadOnlyOne) {
     }
 }
 
+TEST_F(SingleInstance, CanBeReachedOnceAFullDiskHasRoom) {
+    create_directories(home / "");
+    ASSERT_EQ(mount("disk", (home / "").c_str(), "tmpfs", 0, "size=1m,mode=700"), 0);
+    std::shared_ptr<void> const unmount(nullptr, [&](void*) { umount2((home / "").c_str(), MNT_DETACH); });
+    sh(home / "", "cat /dev/zero > filling 2>&- || true");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    remove(home / "filling");
+    program.pass(std::chrono::seconds(10));
+    EXPECT_TRUE(eventually([&] { return exists(home / "singleton-instance.json"); }));
+    EXPECT_EQ(second_start(), 0);
+}
+
 TEST_F(SingleInstance, IsFoundThoughItHadNoRoomForItsLockFile) {
     create_directories(home / "");
     for (auto const& folder :
