@@ -41,14 +41,16 @@ Result<fs::path> file_of(PrfItem const& item) {
 
 Result<> check_chain_item(std::string_view type, std::string_view text) {
     auto const chain = chain_type(type);
-    if (!chain || chain == ChainType::Script) return {};
-    if (chain != ChainType::Merge) {
+    bool const is_profile = type == "remote" || type == "local";
+    if (chain == ChainType::Script || (!chain && !is_profile)) return {};
+    if (chain && chain != ChainType::Merge) {
         TRY(read_seq_map(text));
         return {};
     }
-    TRY(read_yaml(text));  // which refuses a second document
+    if (!is_profile)
+        TRY(read_yaml(text));  // which refuses a second document; the core takes a profile's first one
     auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(text))));
-    if (document.mapping() || document.is_null()) return {};
+    if (document.mapping() || (document.is_null() && !is_profile)) return {};
     return fail("expected keys with values at line {}", first_line_with_content(text));
 }
 

@@ -11,8 +11,7 @@
 
 namespace tolmo {
 
-// Whether a build can use the text as such an item: "merge", "rules", "proxies" or "groups". Failures name the
-// line. Other types pass.
+// Whether a build can read the text as an item of this type. Failures name the line. Scripts pass.
 Result<> check_chain_item(std::string_view type, std::string_view text);
 
 class ProfileFiles {

@@ -87,7 +87,9 @@ TEST_F(ProfileFilesTest, SaysWhereATextCannotBeUsed) {
              {"rules", "prepend: []\nappend: a", "*line 2*"},
              {"proxies", "- a", "*line 1*"},
              {"script", "- a", ""},
-             {"local", "- a", ""},
+             {"local", "- a", "expected keys with values at line 1"},
+             {"remote", "a: 1\n---\nb: 1", ""},
+             {"remote", "a: {<<: 1}", "*merging at line 1*"},
          }) {
         auto const usable = check_chain_item(type, text);
         auto const found = usable ? "" : usable.failure().full();
