@@ -73,11 +73,13 @@ function Row({ profile }: { profile: Profile }) {
 function NextUpdate({ of: { uid, option, updated } }: { of: Profile }) {
     const time = useMemo(() => live(() => call("get_next_update_time", { uid }), "tolmo://timer-updated", "profile-update-completed"), [uid, updated]);
     const seconds = time.value.answer;
+    const hasFailed = failedUpdates.value.answer?.includes(uid);
+    const soonest = now.value + (hasFailed ? 60_000 : 0); // "now" would promise too much
     if (!option?.update_interval && option?.allow_auto_update !== false) return <> · {t("no_update_interval")}</>;
     return (
         <>
-            {failedUpdates.value.answer?.includes(uid) && <> · {t("last_update_failed")}</>}
-            {seconds && <> · {t("next_update", { when: relativeTime(Math.max(seconds * 1000, now.value), now.value) })}</>}
+            {hasFailed && <> · {t("last_update_failed")}</>}
+            {seconds && <> · {t("next_update", { when: relativeTime(Math.max(seconds * 1000, soonest), now.value) })}</>}
         </>
     );
 }
