@@ -69,7 +69,7 @@ export const text = (name: Named<string>, placeholder: string) =>
 
 export const command = (name: TextName, label: TextName, run: () => unknown, success?: TextName, failure?: TextName) => custom(name, () => (
     <Button failure={failure ? t(failure) : t("command_failed", { name: t(name) })} success={success && t(success)} onClick={run}>{t(label)}</Button>
-));
+), label);
 
 export const opener = (name: TextName, label: TextName, open: () => unknown, ...inside: Inside[]): Row =>
     ({ ...command(name, label, open), holds: wordsOf(inside) });

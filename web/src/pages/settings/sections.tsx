@@ -89,7 +89,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
     ]],
     ["section_core_build", [
         custom("brask_core", CoreBuild, "build_stable", "build_alpha"),
-        custom("core_version", CoreUpgrade),
+        custom("core_version", CoreUpgrade, "update"),
         command("restart_core", "restart", restartCore, "core_restarted", "restart_core_failed"),
         command("geo_data", "update", () => call("plugin:mihomo|update_geo"), "geo_data_updated"),
         custom("service", ServiceControl, "install_service", "repair_service", "uninstall_service"),
@@ -131,7 +131,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
         opener("webdav_backups", "manage", () => openDialog(<WebDavBackups />), "back_up_now", "restore"),
     ]],
     ["section_about", [
-        custom("version", UpdateCheck),
+        custom("version", UpdateCheck, "check_now"),
         toggle("auto_check_update"),
         select("app_log_level", labelled({
             silent: "level_silent", error: "level_error", warn: "level_warning", info: "level_info", debug: "level_debug", trace: "level_trace",
