@@ -57,6 +57,17 @@ std::optional<Text> node_to_keep(Text const& group, Text const& node, Proxies co
     return is_listed ? std::optional(node) : std::nullopt;
 }
 
+// Rather a group of the profile than a single node.
+std::optional<Text> best_global_node(Proxy const& global, Proxies const& proxies) {
+    if (!has_members(global)) return std::nullopt;
+    for (auto const& name : *global.all)
+        if (auto const* group = proxies.proxies.find(name);
+            group && group->hidden != true && is_selectable(*group))
+            return name;
+    auto node = std::ranges::find_if_not(*global.all, is_built_in);
+    return node == global.all->end() ? std::nullopt : std::optional(*node);
+}
+
 bool can_be_activated(Text const& group, Text const& node, Proxies const& newest) {
     auto const* now = newest.proxies.find(group);
     return now && is_selectable(*now) && has_member(*now, node) && now->now != node;
@@ -128,8 +139,11 @@ std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> cons
     for (auto const& [name, group] : proxies.proxies) {
         bool const is_chosen = std::ranges::any_of(
             selected, [&](PrfSelected const& record) { return record.name == name && record.now; });
-        if (is_chosen || name == "GLOBAL" || !has_members(group)) continue;
-        if (group.type == ProxyType::Selector) {
+        if (is_chosen || !has_members(group)) continue;
+        if (name == "GLOBAL") {
+            auto node = is_at_global_default(group) ? std::nullopt : best_global_node(group, proxies);
+            if (node && group.now != node) resets.push_back({name, std::move(node)});
+        } else if (group.type == ProxyType::Selector) {
             if (auto node = default_node_of(name, group, defaults); group.now != node)
                 resets.push_back({name, std::move(node)});
         } else if (!group.fixed.value_or("").empty()) {
@@ -153,13 +167,7 @@ bool is_at_global_default(Proxy const& global) { return global.now && is_built_i
 
 std::optional<Text> pick_global_mode_node(Proxies const& proxies) {
     auto const* global = proxies.proxies.find("GLOBAL");
-    if (!global || !is_at_global_default(*global) || !has_members(*global)) return std::nullopt;
-    for (auto const& name : *global->all)
-        if (auto const* group = proxies.proxies.find(name);
-            group && group->hidden != true && is_selectable(*group))
-            return name;
-    auto node = std::ranges::find_if_not(*global->all, is_built_in);
-    return node == global->all->end() ? std::nullopt : std::optional(*node);
+    return global && is_at_global_default(*global) ? best_global_node(*global, proxies) : std::nullopt;
 }
 
 bool activation_not_yet_applied(AppliedActivations const& applied, NodeActivation const& activation) {

@@ -54,7 +54,8 @@ DefaultNodes defaults_in_use(DefaultNodes nodes, corelink::Proxies const& proxie
 bool uses_default(Text const& name, corelink::Proxy const& group, DefaultNodes const& in_use);
 
 // The core keeps choices by a group's name, also those made in another profile. This takes them back: the default node
-// for a Selector, and none for a group that can choose by itself. A group with a remembered choice isn't listed.
+// for a Selector, and none for a group that can choose by itself. GLOBAL, if it was chosen in, gets what it has in the
+// global mode. A group with a remembered choice isn't listed.
 struct ChoiceReset {
     Text group;
     std::optional<Text> node;

@@ -90,7 +90,7 @@ proxy-groups:
 )")
                                              ->mapping());
     auto const now = proxies(R"(
-GLOBAL: {type: Selector, all: [DIRECT, A], now: A}
+GLOBAL: {type: Selector, all: [DIRECT, b, A], now: b}
 A: {type: Selector, all: [a, b], now: b}
 B: {type: Selector, all: [a, b], now: b}
 C: {type: Selector, all: [a, b], now: a}
@@ -103,7 +103,7 @@ b: {type: Shadowsocks}
     std::string resets;
     for (auto const& [group, node] : choices_of_other_profiles(remembered("B/b"), defaults, now))
         resets += fmt::format("{}/{} ", group, node.value_or("-"));
-    EXPECT_EQ(resets, "A/a C/b D/- F/a ");
+    EXPECT_EQ(resets, "A/a C/b D/- F/a GLOBAL/A ");
 
     auto const in_use = defaults_in_use(defaults, now);
     EXPECT_EQ(fmt::format("{}", fmt::join(in_use | std::views::values, ",")), "a,b,a,") << "of A, C, F and H";
