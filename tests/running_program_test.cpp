@@ -170,7 +170,8 @@ TEST_F(RunningProgram, TellsBrieflyWhetherItsListsHaveChanged) {
 
 TEST_F(RunningProgram, ClosesThePreviousNodesConnectionsSideBySide) {
     home.write("profiles/L1.yaml", "proxy-groups: [{name: Main, type: select, proxies: [REJECT, DIRECT]}]");
-    home.plan_core("{connections: 12, answers: [{request: DELETE /connections, silent: true}]}");
+    home.plan_core(
+        "{connections: 12, through: Main, answers: [{request: DELETE /connections, silent: true}]}");
     DrivenProgram program(home.path());
     program.shell("started");
     for (auto node : {"DIRECT", "REJECT"})  // all connections go through DIRECT
@@ -250,27 +251,38 @@ items:
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
 }
 
-TEST_F(RunningProgram, ClosesOnlyWhatRanThroughANodeOfThePreviousProfile) {
+TEST_F(RunningProgram, ClosesOnlyWhatRanThroughTheFormerNodes) {
     home.write("profiles.yaml",
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
                "L2.yaml}]}");
-    home.write("profiles/L2.yaml", "rules: ['MATCH,DIRECT']");
+    home.write(
+        "profiles/L2.yaml",
+        "{proxy-groups: [{name: Main, type: select, proxies: [DIRECT, REJECT]}], rules: ['MATCH,Main']}");
     home.plan_core("connections: 3");  // which go directly
     DrivenProgram program(home.path());
     program.shell("started");
     WebServer server;
     server.hold(true);
-    auto download = std::async(std::launch::async, [&] {
-        return http::send({.url = server.url(), .proxy = "http://127.0.0.1:7897"},
-                          Wait(std::chrono::minutes(1)))
-            .ok();
-    });
-    server.requests(1);
-    program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}});
-    EXPECT_FALSE(download.get());
-    std::size_t closes = 0;
-    for (auto const& request : core_journal(home.path(), "request")) closes += request["method"] == "DELETE";
-    EXPECT_EQ(closes, 1u);
+    // The number of connections that were closed by then.
+    auto const closes_a_download = [&](std::string_view command, Mapping const& arguments) {
+        auto const before = server.requests(0).size();
+        auto download = std::async(std::launch::async, [&] {
+            return http::send({.url = server.url(), .proxy = "http://127.0.0.1:7897"},
+                              Wait(std::chrono::minutes(1)))
+                .ok();
+        });
+        server.requests(before + 1);
+        program.call(command, arguments);
+        EXPECT_FALSE(download.get());
+        std::size_t closes = 0;
+        for (auto const& request : core_journal(home.path(), "request"))
+            closes += request["method"] == "DELETE";
+        return closes;
+    };
+    EXPECT_EQ(closes_a_download("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}}), 1u);
+    EXPECT_EQ(closes_a_download("switch_proxy_node",
+                                {{"groupName", "Main"}, {"proxyName", "REJECT"}, {"unfix", false}}),
+              2u);
 }
 
 TEST_F(RunningProgram, ANodeChosenInOneProfileIsNotUsedByAnother) {

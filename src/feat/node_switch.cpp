@@ -1,5 +1,8 @@
 #include "feat/node_switch.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "brask-tolmo-logging/log.h"
 #include "core/tray/tray.h"
 #include "feat/open_connections.h"
@@ -28,9 +31,13 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
             left.push_back(*std::move(parent));
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
     if (!left.empty())
-        tasks_.run([this, left = std::move(left)](Wait const& wait) {
-            needs_.connections.close(needs_.connections.find(wait, [&](corelink::Connection const& one) {
-                return std::ranges::find_first_of(one.chains, left) != one.chains.end();
+        tasks_.run([this, group, left = std::move(left)](Wait const& wait) {
+            auto const is_left = [&](Text const& name) { return std::ranges::count(left, name) > 0; };
+            needs_.connections.close(needs_.connections.find(wait, [&](auto const& chain, bool is_direct) {
+                auto const groups = chain | std::views::drop(1);
+                // Where the group went directly, most direct connections have nothing to do with it.
+                bool const concerns_group = !is_direct || std::ranges::count(groups, group) > 0;
+                return std::ranges::any_of(groups, is_left) || (concerns_group && is_left(chain.front()));
             }));
         });
     if (unfix)

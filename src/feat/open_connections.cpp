@@ -6,19 +6,6 @@
 
 namespace tolmo {
 
-std::vector<Text> OpenConnections::find(
-    Wait const& wait, std::function<bool(corelink::Connection const&)> const& is_outdated) const {
-    std::vector<Text> ids;
-    auto const open = core_.get_connections(wait);
-    if (!open)
-        log_warn(LogCategory::Core, "Failed to read connections after switching proxy: {}",
-                 open.failure().message());
-    else if (open->connections)
-        for (auto const& connection : *open->connections)
-            if (is_outdated(connection)) ids.push_back(connection.id);
-    return ids;
-}
-
 namespace {
 
 // The built-in ones, and those of the configuration.
@@ -34,14 +21,25 @@ std::set<Text> direct_nodes(IRuntime const& runtime) {
 
 }  // namespace
 
+std::vector<Text> OpenConnections::find(Wait const& wait, IsOutdated const& is_outdated) const {
+    std::vector<Text> ids;
+    auto const open = core_.get_connections(wait);
+    if (!open)
+        log_warn(LogCategory::Core, "Failed to read connections after switching proxy: {}",
+                 open.failure().message());
+    if (!open || !open->connections) return ids;
+    auto const direct = direct_nodes(*config_.runtime.data());
+    for (auto const& one : *open->connections)
+        if (one.metadata.type != corelink::InboundType::Inner && !one.chains.empty() &&
+            is_outdated(one.chains, direct.contains(one.chains.front())))
+            ids.push_back(one.id);
+    return ids;
+}
+
 std::vector<Text> OpenConnections::find_of_earlier_profile(Readiness before, Wait const& wait) const {
     bool const closes = config_.settings.data()->auto_close_connection.value_or(false);
     if (!closes || run_state_.readiness() != before) return {};
-    auto const direct = direct_nodes(*config_.runtime.data());
-    return find(wait, [&](corelink::Connection const& one) {
-        return one.metadata.type != corelink::InboundType::Inner && !one.chains.empty() &&
-               !direct.contains(one.chains.front());
-    });
+    return find(wait, [](auto const&, bool is_direct) { return !is_direct; });
 }
 
 void OpenConnections::close(std::vector<Text> const& ids) {

@@ -1,6 +1,6 @@
 // Closes open connections of the core that a choice of the user has made outdated. The core itself leaves them alone.
 //
-//     auto const outdated = connections.find(wait, [](corelink::Connection const& one) { return … });
+//     auto const outdated = connections.find(wait, [](auto const& chain, bool is_direct) { return … });
 //     connections.close(outdated);
 //
 //     auto const core = run_state.readiness();
@@ -25,11 +25,12 @@ public:
                     ThreadPool& pool)
         : config_(config), run_state_(run_state), core_(core), tasks_(pool) {}
 
-    // The ids of those for which `is_outdated` is true. If the core can't tell, that is logged, and there are none.
-    std::vector<Text> find(Wait const& wait,
-                           std::function<bool(corelink::Connection const&)> const& is_outdated) const;
+    // Judges a connection by its node and the groups that led there. One that goes directly has no real node.
+    using IsOutdated = std::function<bool(std::vector<Text> const& chain, bool is_direct)>;
+    // Their ids. The core's own requests aren't among them: it may be loading rules, and would go without for long. If the
+    // core can't tell, that is logged, and there are none.
+    std::vector<Text> find(Wait const& wait, IsOutdated const& is_outdated) const;
     // If the user wants them closed: those through a node of the committed configuration. A reload leaves them alone.
-    // What goes directly has no node. The core's own requests stay, too: it may be loading the new profile's rules.
     // `before` is the core before the reload, since another one has none of them.
     std::vector<Text> find_of_earlier_profile(Readiness before, Wait const& wait) const;
     // In the background. A failure is logged.

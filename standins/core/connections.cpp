@@ -98,7 +98,7 @@ std::string Connections::json() {
                        memory_.load());
 }
 
-void Connections::make_up(int count, Wait const& stopping) {
+void Connections::make_up(int count, std::vector<std::string> const& chain, Wait const& stopping) {
     for (int i = 0; i < count; ++i)
         made_up_.emplace_back(
             *this,
@@ -107,7 +107,7 @@ void Connections::make_up(int count, Wait const& stopping) {
                               .destination = {fmt::format("host-{}.example.com", i), 443},
                               .listener = {"127.0.0.1", 7897},
                               .rule = {"Match", "", "DIRECT"},
-                              .chain = {"DIRECT"},
+                              .chain = chain,
                               .remote = fmt::format("host-{}.example.com", i)},
             stopping);
 }

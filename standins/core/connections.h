@@ -63,7 +63,7 @@ public:
     std::uint64_t measure_memory();
 
     // Simulated connections, on which a little flows whenever they are listed.
-    void make_up(int count, Wait const& stopping);
+    void make_up(int count, std::vector<std::string> const& chain, Wait const& stopping);
 
 private:
     friend Connection;

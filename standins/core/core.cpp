@@ -138,7 +138,9 @@ Core::Core(std::filesystem::path folder, std::filesystem::path file, Value plan,
       stopping_(stopping),
       config_(Mapping()),
       loaded_(std::make_shared<Loaded>(Value(), plan_, folder_)) {
-    connections_.make_up(plan_["connections"].integer<int>().value_or(0), stopping_);
+    std::vector<std::string> chain{"DIRECT"};
+    if (auto const* group = plan_["through"].text()) chain.push_back(group->str());
+    connections_.make_up(plan_["connections"].integer<int>().value_or(0), chain, stopping_);
 }
 
 Core::~Core() = default;
