@@ -133,7 +133,7 @@ struct AppServices {
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
     SelectedNodesActivator node_activator;
-    SelectedNodesReplay replay{{config, core, node_activator, events,
+    SelectedNodesReplay replay{{config, core, run_state, node_activator, events,
                                 home_path(HomeEntry::DefaultNodes).value_or(""),
                                 [this](auto group, auto node) {
                                     if (!exiting) tray.show_choice_soon(group, node);

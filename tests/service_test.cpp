@@ -854,6 +854,29 @@ TEST_F(ServiceModeOfAUser, ASettingsChangeWhileTheServiceHangsLeavesCoreAndProxy
         [&] { return running_core_pids().size() == 1 && state() == "Service ready" && is_proxy_on(); }));
 }
 
+TEST_F(ServiceModeOfAUser, ItsCoreForgetsWhatWasChosenInAnotherProfile) {
+    home.write(
+        "profiles.yaml",
+        "{current: a, items: [{uid: a, type: local, file: p.yaml}, {uid: b, type: local, file: p.yaml}]}");
+    home.write("profiles/p.yaml", "proxy-groups: [{name: Main, type: select, proxies: [DIRECT, REJECT]}]");
+    auto const uses = [&](std::string_view node) {
+        return eventually(
+            [&] { return call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}})["now"] == node; });
+    };
+    launch_in_service_mode();
+    call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "REJECT"}, {"unfix", false}});
+    kill(the_service(), SIGKILL);
+    ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
+    call("restart_core");
+    call("patch_profiles_config", {{"profiles", Mapping{{"current", "b"}}}});
+    EXPECT_TRUE(uses("DIRECT"));
+    program.reset();
+    start_service_again();
+    launch();
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_TRUE(uses("DIRECT"));
+}
+
 TEST_F(ServiceModeOfAUser, TunModeReturnsToAServiceThatIsBack) {
     launch_in_service_mode();
     kill(the_service(), SIGKILL);

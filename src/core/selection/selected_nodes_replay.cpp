@@ -106,9 +106,9 @@ private:
     void choose_default_nodes(bool is_other_profile) {
         auto const runtime = needs_.config.runtime.latest();
         auto const config = runtime->config.value_or(Mapping());
-        Defaults now{uid_, default_nodes(config)};
+        Defaults now{needs_.run_state.get_running_mode(), uid_, default_nodes(config)};
         auto const before = read_json<Defaults>(read_text(needs_.defaults_file).value_or(""));
-        is_other_profile |= before && before->profile != uid_;
+        is_other_profile |= before && (before->profile != uid_ || before->core != now.core);
         if (!is_other_profile && before && *before == now) return;
         if (is_other_profile || before) {
             wait_until_core_remembers(config);

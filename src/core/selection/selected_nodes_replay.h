@@ -10,6 +10,7 @@
 #include <filesystem>
 
 #include "base/threads.h"
+#include "core/runstate/run_state.h"
 #include "core/selection/selected_nodes_activator.h"
 #include "core/selection/selected_nodes_plan.h"
 
@@ -30,6 +31,7 @@ public:
     struct Needs {
         Config& config;
         corelink::Mihomo const& core;
+        RunState const& run_state;
         SelectedNodesActivator& activator;
         PageEvents& events;
         std::filesystem::path defaults_file;
@@ -48,15 +50,17 @@ public:
     Skip skip_selected_nodes_activation();
 
     // Which profile's default nodes the core was last made to use. A file holds it, since the core remembers its nodes over
-    // its end, too.
+    // its end, too. The service's core has a memory of its own.
     struct Defaults {
+        RunningMode core{};
         Text profile;
         DefaultNodes nodes;
         bool operator==(Defaults const&) const = default;
 
         static constexpr Rules rules{.all_defaulted = true};
         static constexpr auto fields =
-            std::array{field<&Defaults::profile>("profile"), field<&Defaults::nodes>("nodes")};
+            std::array{field<&Defaults::core>("core"), field<&Defaults::profile>("profile"),
+                       field<&Defaults::nodes>("nodes")};
     };
 
 private:
