@@ -111,13 +111,19 @@ void PageWindow::show() {
     gtk_widget_show(GTK_WIDGET(window_));
 }
 
-// Without an icon in a panel the user couldn't bring a hidden window back, so it waits in the task bar.
+// Without an icon in a panel the user couldn't bring a hidden window back, so it waits in the task bar. Tiling desktops
+// have none and ignore the request: a window that still has the focus is hidden, and a second start shows it.
 void PageWindow::hide() {
     state_->save();
-    if (shell_.tray().shown())
-        gtk_widget_hide(GTK_WIDGET(window_));
-    else
-        minimize(true);
+    if (shell_.tray().shown()) return gtk_widget_hide(GTK_WIDGET(window_));
+    minimize(true);
+    constexpr guint time_to_minimize = 500;  // ms
+    auto hide_if_used = [](gpointer window) -> gboolean {
+        if (gtk_window_is_active(GTK_WINDOW(window))) gtk_widget_hide(GTK_WIDGET(window));
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add_full(G_PRIORITY_DEFAULT, time_to_minimize, hide_if_used, g_object_ref(window_),
+                       g_object_unref);
 }
 
 void PageWindow::focus() {
