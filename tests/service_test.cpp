@@ -645,6 +645,19 @@ TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
     }
 }
 
+TEST_F(ServiceModeOfAUser, IsRemovedAlsoIfAnotherOwnerStartsTheNextCore) {
+    launch_in_service_mode();
+    set_prompt(R"(PKEXEC_UID=$(id -u) become --reuid 0 --regid 0 --clear-groups "$@" || exit
+cp /bin/sleep "$HOME/run/tolmo-mihomo"
+setsid -f "$HOME/run/tolmo-mihomo" 600 >/dev/null 2>&1)");
+    call("uninstall_service");
+    EXPECT_EQ(state(), "NotRunning notInstalled");
+    EXPECT_THAT(write_json(call("get_core_startup_error")), HasSubstr("already running"));
+    auto const other = ensure_no_running_core();
+    ASSERT_FALSE(other);
+    kill(other.failure().find<CoreStillRunning>()->pid, SIGKILL);
+}
+
 TEST_F(ServiceModeOfAUser, AnOpenPromptHoldsUpNeitherTheEndOfTheCoreNorAQuit) {
     launch();
     set_prompt(fmt::format("touch {}/asked; exec sleep 1000", home.path().string()));

@@ -1,4 +1,5 @@
 // The two ways from the companion service back to a sidecar.
+#include "brask-tolmo-service-ipc/execution.h"
 #include "core/manager/reconciler.h"
 #include "core/manager/usable_runtime.h"
 #include "core/notify/pending_failures.h"
@@ -62,7 +63,12 @@ Result<> CoreControl::uninstall_service_and_start_sidecar(Wait const& wait) {
     auto setup = ask_for_service_setup(PendingAction::Uninstall, wait);
     return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
         TRY(needs_.manager.change_service(setup, wait));
-        return start_ready_sidecar(change, "Sidecar did not become ready after service uninstall", wait);
+        auto started =
+            start_ready_sidecar(change, "Sidecar did not become ready after service uninstall", wait);
+        bool const another_has_core = !started && (started.failure().find<CoreStillRunning>() ||
+                                                   started.failure().find<CoreExecutionBusy>());
+        // The service has been removed all the same, and the run state says why no core runs.
+        return another_has_core ? Result<>() : started;
     });
 }
 
