@@ -17,6 +17,7 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
     if (closes)
         if (auto previous = current_node(group, wait)) left.push_back(*std::move(previous));
 
+    auto choice = needs_.selected_nodes.begin_choice();
     TRY(unfix ? needs_.core.unfixed_proxy(group, wait)
               : needs_.core.select_node_for_group(group, node, wait));
     if (!unfix) TRY(require_kept(group, node, wait));
@@ -29,6 +30,7 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
     if (!unfix)
         if (auto parent = point_parent_selector(group, wait); parent && closes)
             left.push_back(*std::move(parent));
+    choice.reset();
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
     if (!left.empty())
         tasks_.run([this, group, left = std::move(left)](Wait const& wait) {

@@ -44,7 +44,10 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
             auto const outdated =
                 is_switch ? needs_.connections.find_of_earlier_profile(core, wait) : std::vector<Text>();
             TRY(commit_switch(change, target, wait));
-            if (is_switch) needs_.activator.submit({});
+            if (is_switch)
+                needs_.activator.submit({});
+            else
+                needs_.activator.begin_anew();  // the update has interrupted it
             needs_.connections.close(outdated);
             needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
             if (target) needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());

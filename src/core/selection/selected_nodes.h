@@ -19,6 +19,8 @@ public:
     };
     explicit SelectedNodes(Needs needs) : needs_(needs) {}
 
+    // For a choice that the core gets first.
+    auto begin_choice() { return needs_.activator.begin_choice(); }
     Result<> save_selected_node(Wait const& wait, std::string const& group, std::string const& node);
     // The group chooses by itself again.
     Result<> clear_selected_node(Wait const& wait, std::string const& group);

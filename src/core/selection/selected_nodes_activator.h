@@ -17,6 +17,10 @@ struct SelectedNodesRequest {
 };
 
 class SelectedNodesActivator {
+    struct EndChoice {
+        void operator()(SelectedNodesActivator* activator) const { activator->end_choice(); }
+    };
+
 public:
     void submit(SelectedNodesRequest request) {
         std::lock_guard guard(mutex_);
@@ -26,8 +30,18 @@ public:
     // What is under way would undo a choice that it doesn't know, but the other groups still need it.
     void begin_anew() {
         std::lock_guard guard(mutex_);
-        if (unfinished_) requests_.set(SelectedNodesRequest{.is_other_profile = *unfinished_});
+        repeat_unfinished();
     }
+    // Held while a choice of the user is given to the core and then remembered. What runs meanwhile may have undone it, and
+    // of two at once the core may keep one and the list the other. So that is put right at the end.
+    using Choice = std::unique_ptr<SelectedNodesActivator, EndChoice>;
+    Choice begin_choice() {
+        std::lock_guard guard(mutex_);
+        if (choices_++ > 0 && !unfinished_) unfinished_ = false;
+        return Choice(this);
+    }
+    // Until the next one of these calls, and of submit().
+    void interrupt() { requests_.set(std::nullopt); }
     void withdraw() {
         std::lock_guard guard(mutex_);
         unfinished_.reset();
@@ -38,11 +52,22 @@ public:
     auto take(Wait const& wait) { return requests_.take(wait); }
     void finish(Wait const& current) {
         std::lock_guard guard(mutex_);
-        if (!current.ended()) unfinished_.reset();
+        if (!current.ended() && choices_ == 0) unfinished_.reset();
     }
 
 private:
+    void end_choice() {
+        std::lock_guard guard(mutex_);
+        --choices_;
+        repeat_unfinished();
+    }
+    void repeat_unfinished() {
+        if (unfinished_ && choices_ == 0)
+            requests_.set(SelectedNodesRequest{.is_other_profile = *unfinished_});
+    }
+
     std::mutex mutex_;
+    int choices_ = 0;
     std::optional<bool> unfinished_;  // the newest request's `is_other_profile`
     LatestValue<SelectedNodesRequest> requests_;
 };

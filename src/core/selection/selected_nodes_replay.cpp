@@ -267,7 +267,7 @@ void SelectedNodesReplay::restore_selected_nodes_after_start(Wait const& wait) {
 }
 
 SelectedNodesReplay::Skip SelectedNodesReplay::skip_selected_nodes_activation() {
-    needs_.activator.withdraw();
+    needs_.activator.interrupt();
     is_skipped_ = true;
     return Skip(this);
 }

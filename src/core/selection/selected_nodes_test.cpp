@@ -40,6 +40,19 @@ TEST(SelectedNodes, AreRememberedForTheCurrentProfile) {
     EXPECT_THAT(home.read("profiles.yaml"),
                 testing::HasSubstr("  - name: G\n    now: b\n  - name: H\n    now: c\n"));
 
+    // A replay that ends between the core's choice and its record may have undone the former.
+    activator.submit({});
+    {
+        auto const choice = selected_nodes.begin_choice();
+        activator.finish(*activator.take(wait)->current);
+    }
+    Wait const no_time(std::chrono::milliseconds(1));
+    auto again = activator.take(no_time);
+    ASSERT_TRUE(again);
+    activator.finish(*again->current);
+    selected_nodes.begin_choice();
+    EXPECT_FALSE(activator.take(no_time));
+
     selected_nodes.clear_selected_node(wait, "G").take();
     EXPECT_THAT(home.read("profiles.yaml"), testing::HasSubstr("selected:\n  - name: H\n"));
     selected_nodes.clear_selected_node(wait, "H").take();
