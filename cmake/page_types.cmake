@@ -10,6 +10,8 @@ add_custom_target(renew-types
 add_test(NAME web/types-are-fresh COMMAND ${RUN_TEST} sh -c [[
   "$0" | diff "$1" - || { echo "$1 is stale. Renew it: cmake --build build/dev --target renew-types"; exit 1; }
   ]] $<TARGET_FILE:brask-tolmo-types> ${page_types})
-add_test(NAME tests/page-types COMMAND ${RUN_TEST} node --test tests/page_types_test.mjs
-  WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
-set_tests_properties(tests/page-types PROPERTIES TIMEOUT 120 ENVIRONMENT "DRIVER=$<TARGET_FILE:brask-tolmo-driver>")
+foreach(test page-types faults)
+  string(REPLACE "-" "_" file ${test})
+  add_test(NAME tests/${test} COMMAND ${RUN_TEST} node --test tests/${file}_test.mjs WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
+  set_tests_properties(tests/${test} PROPERTIES TIMEOUT 120 ENVIRONMENT "DRIVER=$<TARGET_FILE:brask-tolmo-driver>")
+endforeach()

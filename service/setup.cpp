@@ -236,8 +236,11 @@ int run_as_root(std::vector<std::string> const& arguments, std::function<Result<
         TRY(work());
         return 0;
     }();
-    if (!code) print_error("{}\n", code.failure().full());
-    return code ? *code : 1;
+    if (code) return *code;
+    if (auto const fault = fault_of(code.failure()))
+        fmt::print("{}{}\n", setup_fault_marker, text_of(fault->kind));
+    print_error("{}\n", code.failure().full());
+    return 1;
 }
 
 constexpr int usage_code = 2;

@@ -99,7 +99,8 @@ void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
     auto change = config.begin_change(wait);
     if (!change) return;
     if (outcome && std::holds_alternative<validation::Invalid>(*outcome))
-        return usable_runtime.set_fallback_reason(*change, outcome->text());
+        return usable_runtime.set_fallback_problem(*change,
+                                                   {.reason = outcome->text(), .fault = outcome->fault()});
     if (outcome) outcome = changes.update_config_after(change.take(), wait);
     if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
     events.announce_refresh(TolmoEvent::RefreshBrask);

@@ -32,12 +32,15 @@ protected:
         EXPECT_GT(core_journal(home.path(), "start").size(), starts);
         EXPECT_EQ(installed.hidden_files(), "");
     }
-    void expect_failure(std::string const& why) {
+    void expect_failure(std::string const& why, Value const& fault = {}) {
         auto const old_core = core_file();
         auto const mode = running_mode();
         auto const rejection = program.call_in_vain("upgrade_brask_core", {{"force", true}});
         EXPECT_EQ(rejection["code"], "CORE_UPGRADE_FAILED");
         EXPECT_THAT(rejection["detail"].text()->str(), HasSubstr(why));
+        if (!fault.is_null()) {
+            EXPECT_EQ(rejection["fault"]["kind"], fault) << why;
+        }
         EXPECT_TRUE(core_file() == old_core) << why;
         EXPECT_EQ(installed.hidden_files(), "") << why;
         EXPECT_EQ(running_mode(), mode) << why;
@@ -139,7 +142,7 @@ TEST_F(CoreUpgrade, LeavesTheOldCoreWhateverFails) {
     publish(works, "gzip -c core > package", "v8.0.0");
     expect_failure("the staged core reports v8.0.0, expected v9.0.0");
     publish("exit 1");
-    expect_failure("core replaced but failed to restart");
+    expect_failure("core replaced but failed to restart", "coreReplacementFails");
 }
 
 }  // namespace

@@ -365,6 +365,7 @@ TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
     EXPECT_TRUE(comes_in_time([&] { return state() == "NotRunning unavailable"; }));
     EXPECT_EQ(call("get_runtime_state")["serviceUnavailableReason"],
               "service control IPC unavailable after sustained transport failure: the service still runs");
+    EXPECT_EQ(call("get_runtime_state")["serviceFault"]["kind"], "serviceSilent");
     EXPECT_FALSE(is_proxy_on());
 }
 
@@ -637,8 +638,8 @@ TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
     auto const core = the_core();
     for (std::string const action : {"reinstall", "uninstall"}) {
         auto const refusal = program->call_in_vain(action + "_service");
-        EXPECT_THAT(write_json(refusal),
-                    AllOf(HasSubstr(action + " service"), HasSubstr("rights were not granted")));
+        EXPECT_THAT(write_json(refusal), AllOf(HasSubstr(action + " service"),
+                                               HasSubstr(R"("fault":{"kind":"rightsNotGranted"})")));
         EXPECT_EQ(state(), "Service ready");
         EXPECT_EQ(the_core(), core);
         EXPECT_TRUE(is_proxy_on());

@@ -263,7 +263,8 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
     server.answer({{.body = "<html>"}});
     start_with_subscription();
     EXPECT_EQ(write_json(program->call_in_vain("update_profile", {{"index", "R1"}})),
-              R"({"code":"PROFILE_UPDATE_FAILED","detail":"this is a web page, not a profile"})");
+              R"({"code":"PROFILE_UPDATE_FAILED","detail":"this is a web page, not a profile",)"
+              R"("fault":{"kind":"webPage"}})");
     EXPECT_EQ(notice(),
               "update_failed_even_with_brask SECRET0123456789abcdef - this is a web page, not a profile");
     EXPECT_EQ(server.requests().size(), 3u);
@@ -296,6 +297,8 @@ TEST_F(SubscriptionsTest, FailWithAWordAboutTheChosenNodeIfItIsDead) {
     http::Answer const unreachable{.status = 502};
     std::string const report = "failed to fetch remote profile with status 502 Bad Gateway";
     EXPECT_EQ(failure(unreachable), report + ": the chosen node doesn't answer");
+    EXPECT_EQ(program->call_in_vain("update_profile", {{"index", "R1"}})["fault"]["kind"], "nodeSilent");
+    notice();
     EXPECT_EQ(failure({.status = 404}), "failed to fetch remote profile with status 404 Not Found");
     for (auto const* answering : {"b", "DIRECT"}) {
         program->call("plugin:mihomo|select_node_for_group", {{"groupName", "G"}, {"node", answering}});

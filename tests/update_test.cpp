@@ -96,7 +96,7 @@ TEST_F(Update, RunsNothingThatOurKeyHasNotSignedForThatVersion) {
         packages.answer({{.body = bytes}});
         home.write("update_cache/pending_update.bin", bytes);
         home.write("update_cache/pending_update.json", R"({"version":"2.6.1"})");
-        EXPECT_THAT(write_json(program->call_in_vain("install_update", install)), HasSubstr("sign"));
+        EXPECT_EQ(program->call_in_vain("install_update", install)["fault"]["kind"], "updateRefused");
         EXPECT_FALSE(exists(home / "update_cache") || exists(home / "update_installer"));
     }
     offer("2.6.2", "");

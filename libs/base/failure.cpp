@@ -1,7 +1,5 @@
 #include "base/failure.h"
 
-#include <vector>
-
 namespace tolmo {
 
 Failure::Failure(std::string message)

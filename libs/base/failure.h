@@ -4,7 +4,7 @@
 //     auto text = TRY(read_text(file).context("failed to read the file \"{}\"", file.string()));
 //     if (text.empty()) return fail("\"{}\" is empty", file.string());
 //
-// A Failure is a chain: the outermost message over its causes. A link may carry a typed value,
+// A Failure is a chain: the outermost message over its causes. A link may carry typed values,
 // which `find<T>()` finds through any number of wrappings.
 #pragma once
 
@@ -15,6 +15,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include <fmt/format.h>
 
@@ -33,7 +34,7 @@ public:
 
     template <FailureKind T>
     explicit(false) Failure(T kind) : Failure(kind.message()) {
-        link_->kind = std::move(kind);
+        link_->values.emplace_back(std::move(kind));
     }
 
     // The outermost text alone.
@@ -44,6 +45,13 @@ public:
     // The same failure under a new outermost text or kind.
     Failure context(std::string message) const;
     Failure context(Failure outer) const;
+    // The same failure with one more value, which `find` finds before earlier ones. The texts stay.
+    template <class T>
+    Failure with(T value) const {
+        auto link = std::make_shared<Link>(*link_);
+        link->values.emplace(link->values.begin(), std::move(value));
+        return Failure(std::move(link));
+    }
 
     // What lies under the outermost link, if anything.
     std::optional<Failure> cause() const;
@@ -51,14 +59,15 @@ public:
     template <class T>
     T const* find() const {
         for (auto const* link = link_.get(); link; link = link->cause.get())
-            if (auto const* kind = std::any_cast<T>(&link->kind)) return kind;
+            for (auto const& value : link->values)
+                if (auto const* found = std::any_cast<T>(&value)) return found;
         return nullptr;
     }
 
 private:
     struct Link {
         std::string message;
-        std::any kind;
+        std::vector<std::any> values;
         std::shared_ptr<Link const> cause;
     };
     explicit Failure(std::shared_ptr<Link> link) : link_(std::move(link)) {}

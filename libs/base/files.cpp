@@ -54,8 +54,9 @@ Result<Draft> create_beside(path const& target) {
         Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
         if (file) return Draft(std::move(name), std::move(file));
         if (errno == EEXIST) continue;
-        return SystemError().context("failed to create temporary file \"{}\" for \"{}\"", shown(name),
-                                     shown(target));
+        return SystemError()
+            .context("failed to create temporary file \"{}\" for \"{}\"", shown(name), shown(target))
+            .with(NoNewFile());
     }
 }
 

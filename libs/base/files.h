@@ -42,6 +42,9 @@ struct SaveOptions {
     bool lasting = true;
 };
 
+// In a failure to save a file: its folder takes no new ones. The system's own error says why.
+struct NoNewFile {};
+
 // The folder must exist. An existing file's permissions stay; a symbolic link is itself replaced.
 Result<> save_file_atomically(std::filesystem::path const& file, std::string_view content,
                               SaveOptions options = {});

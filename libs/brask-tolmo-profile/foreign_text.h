@@ -3,7 +3,7 @@
 //     if (auto kind = recognise_foreign_text(body)) …     // "<!DOCTYPE html>…", "ss://…", or that in Base64
 #pragma once
 
-#include "data/record.h"
+#include "brask-tolmo-faults/fault.h"
 
 namespace tolmo {
 
@@ -17,5 +17,8 @@ std::optional<ForeignText> recognise_foreign_text(std::string_view text);
 
 // "this is a web page, not a profile"
 std::string_view describe(ForeignText kind);
+inline Fault fault_of(ForeignText kind) {
+    return {kind == ForeignText::web_page ? FaultKind::WebPage : FaultKind::LinkList};
+}
 
 }  // namespace tolmo

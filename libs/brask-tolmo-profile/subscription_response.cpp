@@ -4,6 +4,7 @@
 #include "base/text_checks.h"
 #include "base/utf8.h"
 #include "base/white_space.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-profile/errors.h"
 #include "data/yaml.h"
 #include "http/encoding.h"
@@ -23,17 +24,25 @@ Failure without_quoted_text(Failure const& failure) {
     return Failure(std::move(text));
 }
 
+// Such as an archive or a picture.
+bool is_binary(std::string_view text) {
+    return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' && !std::strchr("\t\n\r", c); });
+}
+
 // A real configuration of 10 MB takes up to 100 MB. The core needs several times as much.
 constexpr std::size_t most_bytes = 120 << 20;
 
 // As the build will read it, or a refresh could replace a working profile by one that the build refuses.
 Result<Mapping> read_configuration(std::string_view text) {
     auto read = read_core_yaml_within(most_bytes, text);
-    if (!read) return without_quoted_text(read.failure());
+    if (!read)
+        return without_quoted_text(read.failure())
+            .with(Fault{is_binary(text) ? FaultKind::NoConfiguration : FaultKind::BrokenYaml});
     auto const document = TRY(apply_merge_keys(read.take()));
     if (document.mapping()) return *document.mapping();
     // The reader's own words would quote the text, and an error page may repeat the address with its token.
-    if (!read_yaml<Mapping>(text)) return fail("the document is not a mapping");
+    if (!read_yaml<Mapping>(text))
+        return fail("the document is not a mapping").with(Fault{FaultKind::NoConfiguration});
     return Mapping();  // an empty text
 }
 
@@ -43,11 +52,12 @@ Result<> check_configuration(std::string_view text) {
     constexpr std::array keys = {"proxies", "proxy-providers", "proxy-groups", "rules"};
     if (document && std::ranges::any_of(keys, [&](auto key) { return document->contains(key); })) return {};
     if (auto const kind = recognise_foreign_text(text))
-        return RemoteProfileError(remote_profile::Foreign{*kind});
+        return Failure(RemoteProfileError(remote_profile::Foreign{*kind})).with(fault_of(*kind));
     if (!document)
         return document.failure().context(
             RemoteProfileError(remote_profile::InvalidYaml{document.failure().full()}));
-    return RemoteProfileError(remote_profile::MissingProviders());
+    return Failure(RemoteProfileError(remote_profile::MissingProviders()))
+        .with(Fault{FaultKind::NoConfiguration});
 }
 
 // Cuts off the part before the next separator.

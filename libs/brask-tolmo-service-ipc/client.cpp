@@ -1,6 +1,7 @@
 #include "brask-tolmo-service-ipc/client.h"
 
 #include "base/files.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "brask-tolmo-task/retry.h"
@@ -70,7 +71,8 @@ Result<> ServiceClient::check_sidecar_handoff_allowed(Wait const& wait, pid_t ow
     } else if (!speaks_our_protocol(status->protocol)) {
         return fail("service upgrade is required before Sidecar handoff");
     } else if (status->core_busy) {
-        return fail("the service has an active or recovering core session");
+        return fail("the service has an active or recovering core session")
+            .with(Fault{FaultKind::ServiceBusy});
     }
     return ensure_no_running_core(own_core);
 }
@@ -98,7 +100,7 @@ Result<std::uint64_t> ServiceClient::connect_service_ipc(Wait const& wait) {
     log_event(LogLevel::Debug, log_target, "Using config: {}", debug_text(config_));
     if (auto reply = exchange(routes::magic, {magic()}, {}, wait); !reply) {
         if (wait.ended()) return wait.failure();
-        auto failure = fail("Failed to connect to IPC server: {}", reply.failure().full());
+        auto failure = retold(reply.failure(), "Failed to connect to IPC server: {}", reply.failure().full());
         log_event(LogLevel::Warn, log_target, "{}", failure.message());
         return failure;
     }
@@ -128,7 +130,8 @@ Result<std::string> ServiceClient::exchange(ServiceRoute const& route, http::Hea
                            attempt.give_up = !may_repeat;
                            return reply;
                        });
-    return TRY(std::move(reply)).body;
+    if (reply) return std::move(reply->body);
+    return wait.ended() ? reply.failure() : reply.failure().with(Fault{FaultKind::ServiceSilent});
 }
 
 }  // namespace tolmo

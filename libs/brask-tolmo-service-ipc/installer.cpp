@@ -21,6 +21,17 @@ std::optional<InstallationVerificationError> find_report(std::string_view output
     return std::nullopt;
 }
 
+// Takes its line out of the output.
+std::optional<FaultKind> take_fault(std::string& output) {
+    auto const start = output.find(setup_fault_marker);
+    if (start == output.npos) return std::nullopt;
+    auto const end = std::min(output.find('\n', start), output.size() - 1);
+    auto const word =
+        output.substr(start + setup_fault_marker.size(), end - start - setup_fault_marker.size());
+    output.erase(start, end + 1 - start);
+    return parse<FaultKind>(word);
+}
+
 }  // namespace
 
 std::string InstallationVerificationError::message() const {
@@ -47,10 +58,13 @@ Program service_installer(std::filesystem::path const& installer, std::vector<Co
     return {.path = installer, .arguments = std::move(arguments)};
 }
 
-Result<> check_installation(ProgramResult const& run) {
+Result<> check_installation(ProgramResult run) {
     if (run.code == 0) return {};
     if (auto report = find_report(run.out)) return *std::move(report);
-    return fail("service installation failed: {} {}", repair_utf8(run.out), repair_utf8(run.err));
+    auto const fault = take_fault(run.out);
+    auto const failure =
+        fail("service installation failed: {} {}", repair_utf8(run.out), repair_utf8(run.err));
+    return fault ? failure.with(Fault{*fault}) : failure;
 }
 
 Result<> launch_service_installer(std::filesystem::path const& installer, std::vector<CoreEntry> const& cores,

@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "base/wait.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-service-ipc/records.h"
 #include "platform/child.h"
 
@@ -27,6 +28,9 @@ struct CoreEntry {
 // Begins the line of the installer's standard output that goes on with the JSON of the record below.
 inline constexpr std::string_view installation_failure_marker = "BRASK_TOLMO_INSTALLATION_FAILURE_V1=";
 
+// Begins a line there that ends with the word of a FaultKind, if it is known what is wrong.
+inline constexpr std::string_view setup_fault_marker = "BRASK_TOLMO_SETUP_FAULT=";
+
 // The pause (PausingProgram in platform/child.h) that installer and uninstaller make when they have the administrator's
 // rights and haven't changed anything yet. Without that line on its standard input, neither waits.
 inline constexpr std::string_view service_setup_pause = "BRASK_TOLMO_SETUP_READY_V1";
@@ -40,7 +44,7 @@ struct InstallationVerificationError {
 
 Program service_installer(std::filesystem::path const& installer, std::vector<CoreEntry> const& cores,
                           bool core_only, std::string const& prompt);
-Result<> check_installation(ProgramResult const& run);
+Result<> check_installation(ProgramResult run);
 
 // Returns when the installer has ended. It asks for the administrator's rights itself, which takes as
 // long as the user does.

@@ -23,6 +23,12 @@ TEST(ServiceInstaller, GetsItsArgumentsAndIsQuotedWhenItFails) {
               "--core|b|/b|\n sorry\n");
 }
 
+TEST(ServiceInstaller, ItsFaultIsTakenFromItsOutput) {
+    auto const failure = launch("echo 'BRASK_TOLMO_SETUP_FAULT=diskFull'; echo no; exit 1").failure();
+    EXPECT_EQ(failure.full(), "service installation failed: no\n ");
+    EXPECT_EQ(fault_of(failure), Fault{FaultKind::DiskFull});
+}
+
 TEST(ServiceInstaller, FirstReadableReportCountsAfterAFailure) {
     std::string const script = R"(
         marker=BRASK_TOLMO_INSTALLATION_FAILURE_V1=

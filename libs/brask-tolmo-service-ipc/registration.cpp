@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/system_error.h"
+#include "brask-tolmo-faults/fault.h"
 #include "platform/folders.h"
 #include "platform/processes.h"
 #include "platform/sockets.h"
@@ -93,13 +94,20 @@ bool is_service_starting() {
 
 }  // namespace
 
-Result<std::optional<std::string_view>> query_windows_service_status() {
+Failure ServiceProblem::failure() const {
+    if (is_switched_off)
+        return fail("the Windows service is stopped and no longer starts with Windows")
+            .with(Fault{FaultKind::ServiceNotAutoStarted});
+    return fail("the Windows service is not running").with(Fault{FaultKind::ServiceStopped});
+}
+
+Result<std::optional<ServiceProblem>> query_windows_service_status() {
     auto const registration = TRY(open_registered_service());
-    if (!registration) return service_not_running;
+    if (!registration) return ServiceProblem{.is_switched_off = false};
     auto const process = TRY(query_service_process().context("failed to query Windows service status"));
     if (process.state == State::Running || is_service_starting()) return std::nullopt;
-    if (!registration->start_link || is_missing(*registration->start_link)) return service_not_auto_started;
-    return service_not_running;
+    return ServiceProblem{.is_switched_off =
+                              !registration->start_link || is_missing(*registration->start_link)};
 }
 
 Result<> verify_service_pipe_server(pid_t process, uid_t user) {
@@ -116,7 +124,8 @@ Result<> verify_service_pipe_server(pid_t process, uid_t user) {
 Result<> confirm_service_stopped() {
     if (!TRY(read_registration().context("cannot confirm that the service has stopped"))) return {};
     auto const service = TRY(query_service_process());
-    if (service.state == State::Running) return ServiceStillRunning{service.pid};
+    if (service.state == State::Running)
+        return Failure(ServiceStillRunning{service.pid}).with(Fault{FaultKind::ServiceSilent});
     return {};
 }
 

@@ -2,7 +2,7 @@
 // registered, and which process it is. Any user can read both; only root can write them.
 //
 //     if (!TRY(open_registered_service())) return ServiceHealth::NotInstalled;
-//     if (auto problem = TRY(query_windows_service_status())) return fail("{}", *problem);
+//     if (auto problem = TRY(query_windows_service_status())) return problem->failure();
 //
 // What can't be read is a failure, never "not installed" or "not running".
 #pragma once
@@ -66,11 +66,14 @@ Result<ServiceProcess> query_service_process();
 // another one runs. The folder must exist.
 Result<Descriptor> claim_service_pid_file();
 
-inline constexpr std::string_view service_not_running = "the Windows service is not running";
-inline constexpr std::string_view service_not_auto_started =
-    "the Windows service is stopped and no longer starts with Windows";
-// One of the two problems above, or nothing while a process of the service runs.
-Result<std::optional<std::string_view>> query_windows_service_status();
+// Why no process of the service runs.
+struct ServiceProblem {
+    bool is_switched_off;  // it doesn't start with the machine
+
+    Failure failure() const;
+};
+// Nothing while one runs.
+Result<std::optional<ServiceProblem>> query_windows_service_status();
 
 // Whether the process behind the service's socket is the registered service, running as root.
 Result<> verify_service_pipe_server(pid_t process, uid_t user);

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "brask-tolmo-faults/fault.h"
 #include "tests/support/scripted_service.h"
 
 namespace tolmo {
@@ -13,21 +14,22 @@ using testing::StartsWith;
 
 std::string status() {
     auto const problem = query_windows_service_status();
-    return problem ? std::string(problem->value_or("no problem")) : problem.failure().full();
+    if (!problem) return problem.failure().full();
+    return *problem ? std::string(text_of(fault_of((*problem)->failure())->kind)) : "no problem";
 }
 
 TEST(ServiceRegistration, TellsWhetherTheServiceCanBeExpected) {
     ServiceFolders const folders;
-    EXPECT_EQ(status(), service_not_running);
+    EXPECT_EQ(status(), "serviceStopped");
     auto const start_link = service_state_folder() / "start-link";
     folders.register_service(start_link);
-    EXPECT_EQ(status(), service_not_auto_started);
+    EXPECT_EQ(status(), "serviceNotAutoStarted");
     std::ofstream{start_link};
-    EXPECT_EQ(status(), service_not_running);
+    EXPECT_EQ(status(), "serviceStopped");
     start_silent_service();
-    EXPECT_EQ(status(), service_not_running);
+    EXPECT_EQ(status(), "serviceStopped");
     ASSERT_TRUE(claim_service_pid_file());  // and ends at once
-    EXPECT_EQ(status(), service_not_running);
+    EXPECT_EQ(status(), "serviceStopped");
     EXPECT_TRUE(confirm_service_stopped());
 
     ScriptedService service;

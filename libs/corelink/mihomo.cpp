@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corelink/core_words.h"
 #include "data/json.h"
 #include "http/encoding.h"
 #include "platform/core_output.h"
@@ -97,7 +98,12 @@ Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
         return response.failure().context(fmt::format("Failed Response, {} failed, {}", fill(endpoint.doing),
                                                       response.failure().message()));
     auto const message = readable_core_output(response->message);
-    if (endpoint.refused.empty()) return fail("Failed Response, {}", message);
+    if (endpoint.refused.empty()) {
+        auto const refusal = fail("Failed Response, {}", message);
+        auto const fault = fault_in(message);
+        return fault.kind == FaultKind::CoreRejected ? refusal
+                                                     : refusal.with(fault);  // that is of configurations
+    }
     log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), message);
     return "{}";
 }
@@ -149,7 +155,8 @@ Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& argumen
     count_order();
     auto const status = status_of(reply);
     if (status != 0 && status / 100 != 2) return refuse(endpoint, arguments, reply);
-    return TRY(std::move(reply)).body;
+    if (reply) return std::move(reply->body);
+    return wait.ended() ? reply.failure() : reply.failure().with(Fault{FaultKind::CoreSilent});
 }
 
 template <class T>

@@ -81,7 +81,10 @@ private:
     void write_record(RecordShape const& shape, void const* source) {
         if (shape.rules.as_list) {
             out_.begin_list();
-            for (auto const& field : shape.fields) write(*field.shape, member(source, field));
+            for (auto const& field : shape.fields)
+                if (auto const* value = member(source, field);
+                    !field.is_omitted || !is_absent(*field.shape, value))
+                    write(*field.shape, value);
             return out_.end_list();
         }
         out_.begin_mapping();

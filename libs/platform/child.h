@@ -63,9 +63,15 @@ struct Program {
     bool outlives_us = false;
 };
 
+// In a failure to start a program.
+struct NotStarted {
+    std::filesystem::path program;
+};
+
 struct ProgramResult {
-    std::optional<int> code;  // none if a signal ended it
-    std::string out, err;     // every line ends with LF, the last one too
+    std::optional<int> code;    // none if a signal ended it
+    std::string out, err;       // every line ends with LF, the last one too
+    bool was_too_slow = false;  // killed at its limit of processor time
 };
 
 // More is a fault of the program's.
@@ -88,6 +94,7 @@ public:
     struct End {
         std::optional<int> code;
         std::optional<int> signal;
+        std::chrono::microseconds processor_time{};
     };
 
     static Result<std::shared_ptr<Child>> start(Program program);
@@ -127,6 +134,7 @@ private:
 
     pid_t pid_ = 0;
     std::string path_;
+    std::chrono::seconds most_processor_time_{};
     Descriptor process_, in_, out_, err_;
     bool group_goes_on_ = false;
 };

@@ -22,6 +22,8 @@
 
 namespace tolmo {
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr std::size_t piece = 64 << 10;
@@ -276,6 +278,7 @@ Result<std::shared_ptr<Child>> Child::start(Program program) {
         std::shared_ptr<Child> child(new Child);
         child->pid_ = pid;
         child->path_ = program.path.string();
+        child->most_processor_time_ = program.limits.processor_time;
         child->process_ = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
         child->in_ = std::move(input.write);
         child->out_ = std::move(out.read);
@@ -283,7 +286,11 @@ Result<std::shared_ptr<Child>> Child::start(Program program) {
         if (!child->process_) return fail("can't watch process {}", pid);
         return child;
     };
-    return start().context("failed to start \"{}\"", program.path.string());
+    auto child = start();
+    if (child) return child;
+    return child.failure()
+        .context(fmt::format("failed to start \"{}\"", program.path.string()))
+        .with(NotStarted{program.path});
 }
 
 Result<> start_outliving(Program program, Descriptor output) {
@@ -368,9 +375,14 @@ Result<Child::End> Child::read(OnBytes const& on_bytes, Wait const& wait) {
     }
 
     siginfo_t info{};
-    if (waitid(P_PID, pid_, &info, WEXITED | WNOWAIT) != 0) return SystemError();
-    if (info.si_code == CLD_EXITED) return End{.code = info.si_status, .signal = {}};
-    return End{.code = {}, .signal = info.si_status};
+    rusage used{};  // which the library's waitid() doesn't tell
+    if (syscall(SYS_waitid, P_PID, pid_, &info, WEXITED | WNOWAIT, &used) != 0) return SystemError();
+    auto const time = [](timeval const& value) {
+        return std::chrono::seconds(value.tv_sec) + std::chrono::microseconds(value.tv_usec);
+    };
+    End end{.processor_time = time(used.ru_utime) + time(used.ru_stime)};
+    (info.si_code == CLD_EXITED ? end.code : end.signal) = info.si_status;
+    return end;
 }
 
 Result<Child::End> Child::follow(std::function<void(Stream, std::string_view)> const& on_line,
@@ -403,7 +415,10 @@ Result<bool> Child::run(ProgramResult& so_far, std::string_view pause, std::size
         },
         wait);
     if (!end && end.failure().find<Paused>()) return false;
-    so_far.code = TRY(std::move(end)).code;
+    auto const how = TRY(std::move(end));
+    so_far.code = how.code;
+    so_far.was_too_slow = how.signal == SIGKILL && most_processor_time_ > 0s &&
+                          how.processor_time + 200ms >= most_processor_time_;  // the kernel rounds both
     for (auto* text : {&so_far.out, &so_far.err})
         if (!text->empty() && text->back() != '\n') *text += '\n';
     group_goes_on_ = true;

@@ -69,6 +69,8 @@ TEST(RunProgram, LimitsWhatAProgramMayUse) {
     auto const ended = run_program(endless, Wait(20s));
     ASSERT_TRUE(ended.ok()) << ended.failure().full();
     EXPECT_FALSE(ended->code);
+    EXPECT_TRUE(ended->was_too_slow);
+    EXPECT_FALSE(run_program(shell("kill -9 $$"), Wait(20s))->was_too_slow);
 
     auto greedy = shell("head -c 30000000 /dev/zero | tail -c 20000000 | wc -c");
     EXPECT_EQ(run_program(greedy, Wait(20s))->out, "20000000\n");

@@ -15,6 +15,7 @@ bool is_elevated();
 
 // The exit code when the password prompt was refused, can't be shown, or the program gave no code.
 inline constexpr int not_elevated_code = -1;
+inline constexpr std::string_view elevating_program = "pkexec";
 struct RightsNotGranted {
     static std::string message() { return "the administrator's rights were not granted"; }
 };

@@ -14,7 +14,7 @@ bool is_elevated() { return geteuid() == 0; }
 Program elevated(Program program) {
     if (is_elevated()) return program;
     program.arguments.insert(program.arguments.begin(), program.path.native());
-    program.path = "pkexec";
+    program.path = elevating_program;
     return program;
 }
 

@@ -10,7 +10,7 @@ bool is_own_page(std::string_view url) {
 }
 
 Answer::~Answer() {
-    if (give_) reject("\"the call ended without an answer\"");
+    if (give_) reject({"\"the call ended without an answer\""});
 }
 
 std::optional<Channel> Channel::from(std::shared_ptr<Page> page, std::string_view text) {

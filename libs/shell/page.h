@@ -29,6 +29,7 @@ struct PageFile {
 struct Payload {
     std::string data = "null";
     bool bytes = false;
+    std::string fault = {};  // of a call that is rejected with a mere text: what is wrong, in JSON
 };
 
 // Answers one call, once, from any thread. Destroying it unused rejects the call.
@@ -42,7 +43,7 @@ public:
     ~Answer();
 
     void resolve(Payload result) { std::exchange(give_, nullptr)(true, std::move(result)); }
-    void reject(std::string json) { std::exchange(give_, nullptr)(false, {std::move(json)}); }
+    void reject(Payload reason) { std::exchange(give_, nullptr)(false, std::move(reason)); }
 
 private:
     Give give_;

@@ -3,6 +3,7 @@
 #include "base/base64.h"
 #include "base/number.h"
 #include "base/white_space.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "http/client.h"
 #include "http/status.h"
@@ -84,11 +85,13 @@ Result<std::optional<OfferedUpdate>> Updater::check(Wait const& wait) const {
 Result<> Updater::verify(OfferedUpdate const& update, std::string_view package) const {
     auto decoded = [](std::string_view base64) { return from_base64(trimmed(base64)).value_or(""); };
     auto const comment = verify_minisign(package, decoded(update.signature), decoded(settings_.public_key));
-    if (!comment) return fail("the update was refused: {}", comment.failure().message());
+    Fault const refused{FaultKind::UpdateRefused};
+    if (!comment) return fail("the update was refused: {}", comment.failure().message()).with(refused);
     // Otherwise a mirror could offer an old package under a new number.
     if (*comment != "version:" + update.version)
         return fail("the update was refused: it was signed as {:?}, not for version {}", *comment,
-                    update.version);
+                    update.version)
+            .with(refused);
     return {};
 }
 
@@ -126,7 +129,7 @@ Result<std::string> Updater::download_update_package(OfferedUpdate const& update
     }
     // A last source that is only out of reach must not hide that what another delivers isn't ours.
     if (!refusal || refusal->message() == failure.message()) return failure;
-    return fail("{}; another source failed: {}", refusal->message(), failure.message());
+    return retold(*refusal, "{}; another source failed: {}", refusal->message(), failure.message());
 }
 
 }  // namespace tolmo::updater

@@ -28,7 +28,7 @@ std::optional<CommandFailure> change_brask_core(CoreControl& control, PageEvents
     if (auto changed = control.change_core(name, wait); !changed) {
         auto const& failure = changed.failure();
         log_error(LogCategory::Core, "failed to change core: {}", failure.full());
-        events.post_notice(NoticeStatus::ConfigCoreChangeError, failure.full());
+        events.post_notice(NoticeStatus::ConfigCoreChangeError, failure);
         return to_command_failure(failure,
                                   {.code = "CORE_CHANGE_FAILED", .with_causes = true, .proxy_code = true});
     }

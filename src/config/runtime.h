@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-profile-script/script_run.h"
 #include "data/enumeration.h"
 #include "data/record.h"
@@ -46,11 +47,13 @@ constexpr auto words(ProfileProblemKind) {
 struct ProfileProblem {
     std::string reason;
     ProfileProblemKind kind = ProfileProblemKind::Refused;
+    std::optional<Fault> fault = {};
 
     bool operator==(ProfileProblem const&) const = default;
     static constexpr auto fields = std::array{
         field<&ProfileProblem::reason>("reason"),
         field<&ProfileProblem::kind>("kind"),
+        field<&ProfileProblem::fault>("fault").omitted(),
     };
 };
 

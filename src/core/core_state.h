@@ -1,7 +1,7 @@
 // How the core runs, and why it doesn't, as the page gets to know it.
 #pragma once
 
-#include "data/record.h"
+#include "brask-tolmo-faults/fault.h"
 
 namespace tolmo {
 
@@ -19,11 +19,13 @@ namespace core_failure {
 
 struct StartFailed {
     std::string detail;
-    static constexpr auto fields = std::array{field<&StartFailed::detail>("detail").unnamed()};
+    std::optional<Fault> fault = {};
+    static constexpr auto fields =
+        std::array{field<&StartFailed::detail>("detail"), field<&StartFailed::fault>("fault").omitted()};
 };
 struct ServiceCoreStopped {
     std::string detail;
-    static constexpr auto fields = std::array{field<&ServiceCoreStopped::detail>("detail").unnamed()};
+    static constexpr auto fields = std::array{field<&ServiceCoreStopped::detail>("detail")};
 };
 
 }  // namespace core_failure
@@ -32,7 +34,6 @@ struct CoreFailure : std::variant<core_failure::StartFailed, core_failure::Servi
     using variant::variant;
     static constexpr Rules rules{.keys_written = Spelling::camelCase,
                                  .tag = "kind",
-                                 .content = "detail",
                                  .doc = " Why the Core is not running, kept until a Core starts again."};
 };
 

@@ -3,6 +3,7 @@
 #include "base/base64.h"
 #include "base/saturated.h"
 #include "base/utf8.h"
+#include "brask-tolmo-faults/fault.h"
 #include "build_settings.h"
 #include "config/config.h"
 #include "http/charset.h"
@@ -83,7 +84,8 @@ Result<std::string> Downloader::http_get_bytes(std::string_view url, HttpRequest
     TRY(http::parse_url(url).context("Request failed"));
     auto reply = TRY(get(url, options, Body::of_success, wait));
     if (!http::is_success(reply.status))
-        return fail("request failed with status {}", http::status_text(reply.status));
+        return with_fault_of_status(fail("request failed with status {}", http::status_text(reply.status)),
+                                    reply.status);
     return std::move(reply.body);
 }
 

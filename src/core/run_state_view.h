@@ -52,6 +52,7 @@ struct RunStateView {
     RunningMode mode = RunningMode::NotRunning;
     ServiceHealthKind service = ServiceHealthKind::Unknown;
     std::optional<std::string> service_unavailable_reason;
+    std::optional<Fault> service_fault;
     std::optional<PendingAction> pending_action;
     bool sidecar_allowed = false;
     bool is_admin = false;
@@ -72,6 +73,7 @@ struct RunStateView {
         field<&RunStateView::mode>(),
         field<&RunStateView::service>(),
         field<&RunStateView::service_unavailable_reason>(),
+        field<&RunStateView::service_fault>().omitted(),
         field<&RunStateView::pending_action>(),
         field<&RunStateView::sidecar_allowed>(),
         field<&RunStateView::is_admin>(),

@@ -1,5 +1,6 @@
 #include "enhance/enhance.h"
 
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "enhance/dns_override.h"
 
@@ -11,7 +12,9 @@ Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles)
     auto const& uid = *profiles.current;
     auto config = files_.read_current_profile(profiles);
     // Users see only the outermost text of a failure.
-    if (!config) return fail("failed to read current profile \"{}\": {}", uid, config.failure().full());
+    if (!config)
+        return retold(config.failure(), "failed to read current profile \"{}\": {}", uid,
+                      config.failure().full());
     inputs.config = config.take();
     auto const* profile = TRY(profiles.get_item(uid).context("failed to get current profile \"{}\"", uid));
     inputs.is_subscription = profile->itype != "local";

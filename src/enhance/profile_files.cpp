@@ -62,7 +62,8 @@ Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
         auto profile = read_mapping(file, post_notice_, read_core_yaml);
         if (profile) return profile;
         auto const foreign = recognise_foreign_text(read_text(file).value_or(""));
-        return foreign ? Failure(std::string(describe(*foreign))) : profile.failure();
+        return foreign ? Failure(std::string(describe(*foreign))).with(fault_of(*foreign))
+                       : profile.failure();
     });
 }
 

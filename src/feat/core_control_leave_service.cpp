@@ -35,7 +35,7 @@ Result<> CoreControl::continue_with_sidecar(std::optional<std::string> const& re
         failure =
             failure.context(fmt::format("Service core rejected: {}; Sidecar fallback failed", *rejection));
     if (!failure.find<SystemProxyError>() && !needs_.manager.core_is_ready())
-        needs_.failures.set_sidecar_failure(failure.full());
+        needs_.failures.set_sidecar_failure(failure);
     return failure;
 }
 

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "base/white_space.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
@@ -45,7 +46,7 @@ Result<std::string> probe_version(Downloader const& downloader, std::string cons
     if (!http::is_success(reply->status)) {
         log_debug(LogCategory::Core, "core upgrade: version probe via {}: status {}", text_of(route),
                   reply->status);
-        return fail("{} returned status {}", url, reply->status);
+        return with_fault_of_status(fail("{} returned status {}", url, reply->status), reply->status);
     }
     auto const version = trimmed(reply->body);
     if (is_usable_core_version(version)) return std::string(version);
@@ -158,8 +159,10 @@ Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
         }
         swap.service_has_new_core = true;
     }
-    return needs_.control.restart_core_after_change(wait, [&] { roll_back(swap, wait); })
-        .context("core replaced but failed to restart");
+    auto const restarted = needs_.control.restart_core_after_change(wait, [&] { roll_back(swap, wait); });
+    if (restarted) return {};
+    return known_as(FaultKind::CoreReplacementFails,
+                    restarted.failure().context("core replaced but failed to restart"));
 }
 
 // Also where the old core still runs: its next start must not meet a file that has never been started.

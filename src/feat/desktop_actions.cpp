@@ -216,7 +216,7 @@ void Action::copy_env() const {
 void Action::restart_brask_core() const {
     auto const restarted = core_control.restart_core_after_change(wait_);
     if (restarted) return events.announce_refresh(TolmoEvent::RefreshBrask);
-    events.post_notice(NoticeStatus::SetConfigError, restarted.failure().full());
+    events.post_notice(NoticeStatus::SetConfigError, restarted.failure());
     log_error(LogCategory::Core, "restart core failed: {}", restarted.failure().full());
     outages.on_action_failed({DesktopNotice::CoreRestartFailed});
 }

@@ -75,7 +75,7 @@ Result<ValidationOutcome> DnsSettings::validate_dns_config(Wait const& wait) con
     auto outcome = TRY(std::move(checked));
     if (auto* refusal = std::get_if<validation::Invalid>(&outcome)) {
         // That says nothing of the settings. Once they are in use, it counts.
-        if (refusal->message.contains("can't download")) return ValidationOutcome();
+        if (refusal->fault && refusal->fault->kind == FaultKind::GeoDataMissing) return ValidationOutcome();
         refusal->message = with_keys_for_lines(std::move(refusal->message), yaml);
     }
     return outcome;

@@ -1,5 +1,6 @@
 #include "feat/profile_switch.h"
 
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/runstate/run_state.h"
@@ -55,7 +56,8 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
         });
     if (outcome && outcome->is_valid()) return outcome;
     report_switch_failure(outcome, target);
-    return outcome ? outcome : ValidationOutcome::invalid(outcome.failure().full());
+    return outcome ? outcome
+                   : ValidationOutcome::invalid(outcome.failure().full(), fault_of(outcome.failure()));
 }
 
 Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait) {
@@ -74,7 +76,8 @@ void ProfileSwitch::report_switch_failure(Result<ValidationOutcome> const& outco
     if (!outcome) {
         auto const text = context + outcome.failure().full();
         log_warn(LogCategory::Cmd, "更新过程发生错误: {}", text);
-        return needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, text);
+        return needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, text,
+                                         fault_of(outcome.failure()));
     }
     auto named = *outcome;
     if (auto* invalid = std::get_if<validation::Invalid>(&named)) invalid->message.insert(0, context);

@@ -62,7 +62,7 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
         }
         needs_.exiting = loop_runs_.ended();   // first, since events are dropped while it is set
         needs_.run_state.publish_run_state();  // a stop can fail although the core has gone
-        needs_.events.post_notice(notice, cleaned.failure().full());
+        needs_.events.post_notice(notice, cleaned.failure());
         needs_.events.notify_if_page_is_hidden({DesktopNotice::AppQuitFailed});
     }
     // The core may run on, now without the desktop's proxy, or it may be gone.

@@ -1,6 +1,7 @@
 #include "feat/subscriptions.h"
 
 #include "base/mask.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile/errors.h"
 #include "brask-tolmo-profile/subscription_response.h"
@@ -66,7 +67,8 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
         auto text =
             fmt::format("failed to fetch remote profile with status {}", http::status_text(reply->status));
         bool const is_proxys = route != RequestProxyKind::None && is_gateway_failure(reply->status);
-        return is_proxys ? Failure(ServerNotReached{std::move(text)}) : Failure(text);
+        return with_fault_of_status(is_proxys ? Failure(ServerNotReached{std::move(text)}) : Failure(text),
+                                    reply->status);
     }
     auto const parsed = TRY(parse_subscription_response(url, reply->headers, reply->body));
     return RemoteProfileData{.url = url.text(),
@@ -116,8 +118,9 @@ Result<> Subscriptions::import_profile(Wait const& wait, std::string const& url,
             if (auto const* foreign = std::get_if<remote_profile::Foreign>(refused))
                 return CommandFailure{.code = foreign->kind == ForeignText::web_page ? "PROFILE_IS_WEB_PAGE"
                                                                                      : "PROFILE_IS_LINK_LIST",
-                                      .detail = refused->message()};
-        return fail("导入订阅失败: {}", masked(profile.failure()));
+                                      .detail = refused->message(),
+                                      .fault = fault_of(profile.failure())};
+        return retold(profile.failure(), "导入订阅失败: {}", masked(profile.failure()));
     }
     auto const uid = add(profile.take(), wait);
     if (!uid) {
@@ -142,7 +145,7 @@ Result<> Subscriptions::create_profile(Wait const& wait, ProfileCreate const& fo
     if (uid) return {};
     auto const text = masked(uid.failure());
     log_error(LogCategory::Cmd, "failed to create the profile: {}", text);
-    return is_about_list(uid.failure()) ? Failure(text) : uid.failure();
+    return is_about_list(uid.failure()) ? retold(uid.failure(), text) : uid.failure();
 }
 
 void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wait const& wait) {
@@ -152,7 +155,7 @@ void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wa
     if (!profile) {
         auto const message = main_reason(profile.failure());
         log_error(LogCategory::Config, "failed to parse profile from url: {}", message);
-        return events.post_notice(NoticeStatus::ImportSubUrlError, message);
+        return events.post_notice(NoticeStatus::ImportSubUrlError, message, fault_of(profile.failure()));
     }
     auto const uid = add(profile.take(), wait);
     if (!uid) {
@@ -160,7 +163,8 @@ void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wa
                   is_about_list(uid.failure()) ? "failed to save imported subscription"
                                                : "failed to import subscription url",
                   masked(uid.failure()));
-        return events.post_notice(NoticeStatus::ImportSubUrlError, uid.failure().message());
+        return events.post_notice(NoticeStatus::ImportSubUrlError, uid.failure().message(),
+                                  fault_of(uid.failure()));
     }
     events.post_notice(NoticeStatus::ImportSubUrlOk, "");
     events.announce_refresh(TolmoEvent::RefreshTolmo);
@@ -178,11 +182,12 @@ void Subscriptions::activate_first_profile(Wait const& wait) {
     auto const outcome = update_core(wait);
     if (!outcome) {
         log_error(LogCategory::Config, "Apply config error: {}", masked(outcome.failure()));
-        needs_.events.post_notice(NoticeStatus::UpdateFailed, masked(outcome.failure()));
+        needs_.events.post_notice(NoticeStatus::UpdateFailed, masked(outcome.failure()),
+                                  fault_of(outcome.failure()));
     } else if (!outcome->is_valid()) {
         auto const text = mask_urls_in_text(outcome->text());
         log_warn(LogCategory::Config, "Apply config failed: {}", text);
-        needs_.events.post_notice(NoticeStatus::ConfigValidateError, text);
+        needs_.events.post_notice(NoticeStatus::ConfigValidateError, text, outcome->fault());
     } else {
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     }
@@ -273,15 +278,19 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     auto data = try_alternatives(strategies, attempt, is_cancelled);
     if (!data) {
         auto message = main_reason(data.failure());
+        auto fault = fault_of(data.failure());
         if (kind == UpdateKind::Manual && !is_cancelled(data.failure())) {
             // In TUN mode the direct route leads through the core too.
             if (data.failure().find<ServerNotReached>() &&
-                is_chosen_node_dead(needs_.config, needs_.core, wait))
+                is_chosen_node_dead(needs_.config, needs_.core, wait)) {
                 message += ": the chosen node doesn't answer";
+                fault = Fault{FaultKind::NodeSilent};
+            }
             needs_.events.post_notice(NoticeStatus::UpdateFailedEvenWithBrask,
-                                      fmt::format("{} - {}", name, message));
+                                      fmt::format("{} - {}", name, message), fault);
         }
-        return has_answered ? Failure(message) : Failure(ServerNotReached{message});
+        auto const failure = has_answered ? Failure(message) : Failure(ServerNotReached{message});
+        return fault ? failure.with(*fault) : failure;
     }
 
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
@@ -306,12 +315,15 @@ Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait co
         log_info(LogCategory::Config, "[订阅更新] 本次配置刷新已跳过: {}", outcome->text());
         return {};
     }
-    auto const message =
-        fmt::format("{}{}", is_refreshed ? "订阅已保存，但未能确认已应用到内核: " : "",
-                    outcome ? mask_urls_in_text(outcome->text()) : masked(outcome.failure()));
-    log_error(LogCategory::Config, "[订阅更新] 更新失败: {}", message);
-    needs_.events.post_notice(NoticeStatus::UpdateFailed, message);
-    return Failure(message);
+    auto const problem = outcome ? outcome->failure() : outcome.failure();
+    auto failure =
+        retold(problem, "{}{}", is_refreshed ? "订阅已保存，但未能确认已应用到内核: " : "", masked(problem));
+    if (is_refreshed && outcome)
+        failure =
+            failure.with(Fault{FaultKind::ProfileNotApplied, fault_of(problem).value_or(Fault{}).values});
+    log_error(LogCategory::Config, "[订阅更新] 更新失败: {}", failure.message());
+    needs_.events.post_notice(NoticeStatus::UpdateFailed, failure);
+    return failure;
 }
 
 }  // namespace tolmo

@@ -33,7 +33,7 @@ std::optional<bool> Toggles::toggle_tun_mode(Wait const& wait) {
     auto const toggled = needs_.patcher.toggle(&ITolmo::enable_tun_mode, wait);
     if (!toggled) {
         log_error(category, "toggle tun mode failed: {}", toggled.failure().message());
-        needs_.events.post_notice(NoticeStatus::SetConfigError, toggled.failure().full());
+        needs_.events.post_notice(NoticeStatus::SetConfigError, toggled.failure());
         needs_.outages.on_action_failed({DesktopNotice::TunModeFailed});
         return std::nullopt;
     }

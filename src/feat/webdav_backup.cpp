@@ -5,6 +5,7 @@
 #include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "context/product.h"
@@ -34,8 +35,10 @@ Result<> check_name(std::string const& filename) {
 auto within(Duration limit, Wait const& wait, auto request) -> decltype(request(wait)) {
     Wait const limited(wait, limit);
     auto result = request(limited);
-    if (!result && limited.timed_out()) return fail("deadline has elapsed");
-    return result;
+    if (result) return result;
+    if (limited.timed_out()) return fail("deadline has elapsed").with(Fault{FaultKind::ServerUnreachable});
+    auto const* refused = result.failure().template find<webdav::Refused>();
+    return refused ? with_fault_of_status(result.failure(), refused->status) : result.failure();
 }
 
 template <class T>
@@ -64,7 +67,7 @@ Result<> create_remote_folder(webdav::Client const& client, Duration limit, Wait
             return {};
         }
     }
-    auto failure = fail("Failed to create backup directory: {}", made.failure().message());
+    auto failure = retold(made.failure(), "Failed to create backup directory: {}", made.failure().message());
     log_warn(LogCategory::Backup, "{}", failure.message());
     return failure;
 }

@@ -13,11 +13,14 @@ CommandFailure to_command_failure(Failure const& failure, FailureForm const& for
     if (!form.code.empty()) result.code = form.code;
     if (form.proxy_code)
         if (auto const* proxy = failure.find<SystemProxyError>()) result.code = proxy->code();
+    result.fault = fault_of(failure);
     return result;
 }
 
-std::string to_rejection(Failure const& failure, FailureForm const& form) {
-    return form.as_text ? write_json(failure.message()) : write_json(to_command_failure(failure, form));
+Payload to_rejection(Failure const& failure, FailureForm const& form) {
+    if (!form.as_text) return {write_json(to_command_failure(failure, form))};
+    auto const fault = fault_of(failure);
+    return {.data = write_json(failure.message()), .fault = fault ? write_json(*fault) : ""};
 }
 
 }  // namespace tolmo

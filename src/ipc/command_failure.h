@@ -3,7 +3,8 @@
 //     return to_command_failure(failure, {.code = "CORE_CHANGE_FAILED", .with_causes = true});
 #pragma once
 
-#include "data/record.h"
+#include "brask-tolmo-faults/fault.h"
+#include "shell/page.h"
 
 namespace tolmo {
 
@@ -27,6 +28,7 @@ struct CommandFailure {
     std::optional<std::string> code;
     std::string detail;
     std::optional<FailedOperation> operation;
+    std::optional<Fault> fault = {};
 
     static constexpr auto fields = std::array{
         field<&CommandFailure::code>("code").omitted().doc(" Stable frontend identifier, when classified."),
@@ -34,6 +36,7 @@ struct CommandFailure {
         field<&CommandFailure::operation>("operation")
             .omitted()
             .doc(" Requested operation when known by the command."),
+        field<&CommandFailure::fault>("fault").omitted(),
     };
     static constexpr Rules rules{.doc = " Structured command failure returned to the frontend."};
 
@@ -50,6 +53,6 @@ struct FailureForm {
 
 // A CommandFailure in the chain was made on purpose, and stays as it is.
 CommandFailure to_command_failure(Failure const& failure, FailureForm const& form);
-std::string to_rejection(Failure const& failure, FailureForm const& form);
+Payload to_rejection(Failure const& failure, FailureForm const& form);
 
 }  // namespace tolmo

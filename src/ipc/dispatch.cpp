@@ -22,11 +22,11 @@ CommandDispatch::CommandDispatch(CommandGrantTable const& grants, Services servi
 void CommandDispatch::handle(PageCall call) {
     CallOrigin from{call.window, call.window, is_own_page(call.url)};
     if (!grants_.admits(call.command, from))
-        return call.answer.reject(write_json(fmt::format("Command {} not allowed by ACL", call.command)));
+        return call.answer.reject({write_json(fmt::format("Command {} not allowed by ACL", call.command))});
 
     auto found = commands_.find(call.command);
     if (found == commands_.end())
-        return call.answer.reject(write_json(fmt::format("Command {} not found", call.command)));
+        return call.answer.reject({write_json(fmt::format("Command {} not found", call.command))});
 
     auto const& command = *found->second;
     Span span("ipc::request::handler");
@@ -45,7 +45,7 @@ void CommandDispatch::run(Command const& command, PageCall call, Wait const& wai
     Span span("ipc::request::run");
     span.record("cmd", command.name);  // the handler's span stays on the event loop's thread
     auto arguments = call.arguments.bytes ? Value() : read_json(call.arguments.data);
-    if (!arguments) return call.answer.reject(write_json(arguments.failure().full()));
+    if (!arguments) return call.answer.reject({write_json(arguments.failure().full())});
     CallInProgress const marked(call);
     auto result = command.run({.command = command,
                                .arguments = arguments.take(),
@@ -56,7 +56,7 @@ void CommandDispatch::run(Command const& command, PageCall call, Wait const& wai
     if (result)
         call.answer.resolve(result.take());
     else if (auto const* bad = result.failure().find<BadCall>())
-        call.answer.reject(write_json(bad->text));
+        call.answer.reject({write_json(bad->text)});
     else
         call.answer.reject(to_rejection(result.failure(), command.failure));
 }

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/mask.h"
 #include "base/utf8.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 
 namespace tolmo {
@@ -71,14 +72,16 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
         auto message = fmt::format("YAML syntax error in {}: {}", shown(file), error);
         log_error(LogCategory::Config, "{}", message);
         post_notice("config_validate::yaml_syntax_error", message);
-        return fail("YAML syntax error: {}", error);
+        return fail("YAML syntax error: {}", error).with(Fault{FaultKind::YamlSyntax});
     }
     auto document = mend_short_ids(parsed.take(), text, file, read);
     // Merge keys are rare, and quicker to look for in the text than in the tree.
     if (text.contains("<<"))
         document =
             TRY(apply_merge_keys(std::move(document)).context("failed to apply merge \"{}\"", shown(file)));
-    if (!document.mapping()) return fail("failed to transform to yaml mapping \"{}\"", shown(file));
+    if (!document.mapping())
+        return fail("failed to transform to yaml mapping \"{}\"", shown(file))
+            .with(Fault{FaultKind::YamlMapping});
     return *document.mapping();
 }
 
@@ -86,10 +89,12 @@ Result<Mapping> read_mapping(std::filesystem::path const& file, PostNotice const
                              YamlReading read) {
     // If it can't be looked at, reading it fails with the reason.
     std::error_code error;
-    if (!std::filesystem::exists(file, error) && !error) return fail("file not found \"{}\"", shown(file));
+    if (!std::filesystem::exists(file, error) && !error)
+        return fail("file not found \"{}\"", shown(file)).with(Fault{FaultKind::FileMissing});
     // Not read_text: what isn't UTF-8 is refused below.
-    auto text = TRY(read_bytes(file).context("failed to read the file \"{}\"", shown(file)));
-    return parse_yaml_mapping(text, file, post_notice, read);
+    auto const text = read_bytes(file).context("failed to read the file \"{}\"", shown(file));
+    if (!text) return text.failure().with(Fault{FaultKind::FileRead});
+    return parse_yaml_mapping(*text, file, post_notice, read);
 }
 
 }  // namespace tolmo

@@ -4,7 +4,7 @@
 //     const forget = listen("profile-changed", (uid) => …);
 //     const done = channel<UnlockItem>((item) => …);
 //     await call("check_media_unlock", { onComplete: done.id });
-import type { Channel, Commands, Events } from "./program.ts";
+import type { Channel, Commands, Events, Fault } from "./program.ts";
 
 // What the program puts into its own pages before their scripts run. Messages come in batches.
 export interface Shell {
@@ -17,18 +17,19 @@ export type Message = { event: string; payload: unknown; call?: number } | { cha
 export type Answer<C extends keyof Commands> = ReturnType<Commands[C]>;
 export type Arguments<C extends keyof Commands> = NonNullable<Parameters<Commands[C]>[0]>;
 
-// Why a call was refused or failed. `code` is there when the program classified the failure.
+// Why a call was refused or failed. `code` says what failed, and `fault` why, where the program knows it.
 export class CallFailure extends Error {
     readonly code?: string;
     readonly operation?: string;
+    readonly fault?: Fault;
 
     constructor(reason: unknown) {
-        const { detail, code, operation } = typeof reason === "object" && reason !== null
-            ? (reason as { detail?: string; code?: string; operation?: string })
-            : { detail: String(reason) };
+        const { detail, code, operation, fault }: { detail?: string; code?: string; operation?: string; fault?: Fault } =
+            typeof reason === "object" && reason !== null ? reason : { detail: String(reason) };
         super(detail ?? JSON.stringify(reason));
         this.code = code;
         this.operation = operation;
+        this.fault = fault;
     }
 }
 

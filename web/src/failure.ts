@@ -1,9 +1,9 @@
 // What the user is told of a failure: why it happened, and what to do about it.
 import { CallFailure } from "./bridge.ts";
 import { dataFolder } from "./facts.ts";
-import type { CommandFailure, ValidationOutcome } from "./program.ts";
+import type { CommandFailure, Fault, FaultKind, ValidationOutcome } from "./program.ts";
 import { go, type Route, routes } from "./route.ts";
-import { isTextName, t, type TextName } from "./texts.ts";
+import { t, type TextName } from "./texts.ts";
 
 // A button beside a failure.
 export interface Remedy {
@@ -22,7 +22,7 @@ export interface Explanation {
 export function accept(answer: ValidationOutcome | CommandFailure | null) {
     if (answer && "detail" in answer) throw new CallFailure(answer);
     switch (answer?.status) {
-        case "invalid": throw new CallFailure({ detail: answer.message, code: `invalid_${answer.kind}` });
+        case "invalid": throw new CallFailure({ detail: answer.message, fault: answer.fault ?? { kind: answer.kind } });
         case "skipped": throw new Error(t(`skipped_${answer.reason}`));
         case "busy": throw new Error(t("busy"));
     }
@@ -31,82 +31,94 @@ export function accept(answer: ValidationOutcome | CommandFailure | null) {
 export const hasFailed = (call: Promise<unknown>): Promise<boolean> =>
     call.then((answer) => accept(Object(answer))).then(() => false, () => true);
 
-// The core prints its progress first, and errors that it can live with. The last one counts, or why it crashed.
-const errorLine = /level=(?:error|fatal) msg=(?:"((?:[^"\\]|\\.)*)"|(.*))|^panic: (.*)/gm;
-
 // What says nothing to the user before the cause: another system's name, Chinese whatever the language, a profile's
 // identifier.
 const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, |^(?:failed to (?:switch to|read current) profile "\w*": )+/;
 
-// Reports that mean little to most users, by a part of the code or text. These sentences take their place, and the
-// report itself becomes a detail. Without an advice here, that of the failure's code counts. A notice leads to the page
-// where the advice can be followed, or nowhere (null) if nothing in the window helps.
-const plainWords: [part: RegExp, reason: TextName, advice?: TextName, page?: Route | null][] = [
-    [/rights were not granted/, "reason_no_rights"],
-    [/No space left on device|Disk quota exceeded/, "reason_disk_full", "advice_disk_full", null],
-    [/Read-only file system|temporary file .*Permission denied/, "reason_not_writable", "advice_not_writable", null],
-    [/companion service does not answer/, "reason_service_silent", "advice_service_silent", "/settings"],
-    [/the chosen node doesn't answer/, "reason_node_dead", "advice_node_dead", "/proxies"],
-    [/^(?:BRASK_MODE_UPDATE_FAILED)?: the operation timed out$/, "reason_core_silent", "advice_core_silent", "/settings"], // of a request to the core
-    [/the update was refused/, "reason_update_refused", "advice_server_fault"],
-    [/TLS verifier failed|SSL certificate problem/, "reason_certificate", "advice_certificate"],
-    [/this is a web page/, "reason_no_configuration", "advice_profile_is_web_page"],
-    [/this is a list of/, "reason_no_configuration", "advice_profile_is_link_list"],
-    [/data is invalid yaml: (?!control characters).* at line \d/, "reason_yaml_error", "advice_profile_is_link_list"],
-    [/data is invalid yaml|document is not a mapping|into config\.RawConfig|does not contain `proxies`/, "reason_no_configuration", "advice_profile_is_link_list"],
-    [/failed to transform to yaml mapping/, "reason_no_configuration"],
-    [/status 40[13]\b/, "reason_access_refused", "advice_access_refused"],
-    [/status 4(?:04|10)\b/, "reason_no_such_address"],
-    [/status (?:429|5\d\d)\b/, "reason_server_fault", "advice_server_fault"],
-    [/connect to IPC server|无法连接到Nimbro Service|requires a stopped service|service still runs/, "reason_service_silent", "advice_service_silent"],
-    [/resolve host|Failed to connect to|timed out after|deadline has elapsed/, "reason_unreachable", "advice_profile_import_failed"],
-    [/failed to start "pkexec"/, "reason_no_pkexec", "advice_no_pkexec"],
-    [/^invalid_processTerminated|验证进程/, "reason_check_ended", "advice_check_ended", null],
-    [/^invalid_coreRejected: $/, "profile_refused", "advice_core_restart_failed"], // in no readable words
-    [/^CORE_UPGRADE_FAILED: core replaced but failed to restart/, "reason_new_core_fails", "advice_server_fault"],
-    [/active or recovering core session/, "reason_service_busy", "advice_server_fault"],
-    [/the Windows service is (?:stopped|not running)|service control IPC unavailable/, "reason_service_stopped", "advice_service_stopped"],
-];
-
-// Advice that follows from the reason alone.
-function adviceFor(reason: string): string | undefined {
-    if (reason.startsWith("YAML syntax error")) return t("advice_invalid_yamlsyntax");
-    if (reason.includes("invalid tun stack")) return t("advice_core_too_old", { version: "1.19.31" });
-    const [, name, address] = /can't download ([\w.]+): \w+ "([^"]+)"/.exec(reason) ?? [];
-    if (!name || !address) return undefined;
-    const file = { MMDB: "geoip.metadb", ASN: "ASN.mmdb" }[name] ?? name;
-    return t("advice_geo_data", { file, address, folder: dataFolder.value.answer ?? "" });
+interface Row {
+    reason?: TextName; // takes the report's place, which becomes a detail
+    advice?: TextName; // without one, that of the failure's code counts
+    page?: Route | null; // where a notice leads: there the advice can be followed. Nowhere if nothing in the window helps
+    isInText?: true; // the configuration must be corrected; trying again doesn't help
 }
 
-// What the core has printed between quotes.
-export const unescaped = (quoted: string) => quoted.replace(/\\(["\\n])/g, (_, character: string) => character === "n" ? "\n" : character);
+// What the user is told of each kind of fault, and of each code that has an advice. A new kind needs its row here.
+const rows = {
+    fileMissing: { advice: "advice_invalid_filemissing", isInText: true },
+    fileRead: { isInText: true },
+    yamlSyntax: { advice: "advice_invalid_yamlsyntax", isInText: true },
+    yamlMapping: { reason: "reason_no_configuration", isInText: true },
+    scriptSyntax: { advice: "advice_invalid_scriptsyntax", isInText: true },
+    scriptMissingMain: { advice: "advice_invalid_scriptmissingmain", isInText: true },
+    coreRejected: { advice: "advice_invalid_corerejected", isInText: true },
+    processTerminated: { reason: "reason_check_ended", advice: "advice_check_ended", page: null },
+    timeout: { advice: "advice_invalid_timeout" },
 
-// Why the core says that it failed, of all that it printed.
-function lastErrorIn(output: string): string | undefined {
-    const [, quoted, bare, crash] = [...output.matchAll(errorLine)].at(-1) ?? [];
-    return quoted === undefined ? bare ?? crash : unescaped(quoted);
-}
+    rejectedWithoutReason: { reason: "profile_refused", advice: "advice_core_restart_failed" },
+    checkTimeExceeded: { reason: "reason_check_too_long", advice: "advice_check_too_long" },
+    coreTooOld: { advice: "advice_core_too_old" },
+    geoDataMissing: { advice: "advice_geo_data" },
+    coreEnded: {},
+    coreReplacementFails: { reason: "reason_new_core_fails", advice: "advice_server_fault" },
+    coreSilent: { reason: "reason_core_silent", advice: "advice_core_silent", page: "/settings" },
+    nodeSilent: { reason: "reason_node_dead", advice: "advice_node_dead", page: "/proxies" },
 
-// How a core has ended by itself. The code of a signal is the one that a shell gives.
-function exitIn(output: string): string | undefined {
-    const [, how, number] = /^Process terminated (with code|by signal): (\d+)$/m.exec(output) ?? [];
-    return how && t("exit_code", { code: String(Number(number) + (how === "by signal" ? 128 : 0)) });
-}
+    serviceSilent: { reason: "reason_service_silent", advice: "advice_service_silent", page: "/settings" },
+    serviceStopped: { reason: "reason_service_stopped", advice: "advice_service_stopped" },
+    serviceNotAutoStarted: { reason: "reason_service_stopped", advice: "advice_service_stopped" },
+    serviceBusy: { reason: "reason_service_busy", advice: "advice_server_fault" },
+    coreNotApproved: {},
 
-export function explain(failure: unknown): Explanation {
+    serverUnreachable: { reason: "reason_unreachable", advice: "advice_profile_import_failed" },
+    certificateUntrusted: { reason: "reason_certificate", advice: "advice_certificate" },
+    accessRefused: { reason: "reason_access_refused", advice: "advice_access_refused" },
+    addressUnknown: { reason: "reason_no_such_address" },
+    serverFault: { reason: "reason_server_fault", advice: "advice_server_fault" },
+    updateRefused: { reason: "reason_update_refused", advice: "advice_server_fault" },
+    webPage: { reason: "reason_no_configuration", advice: "advice_profile_is_web_page" },
+    linkList: { reason: "reason_no_configuration", advice: "advice_profile_is_link_list" },
+    brokenYaml: { reason: "reason_yaml_error", advice: "advice_profile_is_link_list" },
+    noConfiguration: { reason: "reason_no_configuration", advice: "advice_profile_is_link_list", isInText: true },
+    profileNotApplied: { isInText: true },
+
+    diskFull: { reason: "reason_disk_full", advice: "advice_disk_full", page: null },
+    folderNotWritable: { reason: "reason_not_writable", advice: "advice_not_writable", page: null },
+    rightsNotGranted: { reason: "reason_no_rights" },
+    pkexecMissing: { reason: "reason_no_pkexec", advice: "advice_no_pkexec" },
+    proxyNotWritten: { advice: "advice_sysproxy_system_call_failed" },
+
+    PROFILE_IMPORT_FAILED: { advice: "advice_profile_import_failed" },
+    CORE_RESTART_FAILED: { advice: "advice_core_restart_failed" },
+    CORE_UPGRADE_FAILED: { advice: "advice_core_upgrade_failed" },
+    SYSPROXY_PRIVILEGE_REQUIRED: { advice: "advice_sysproxy_privilege_required" },
+    SYSPROXY_DIRECT_FALLBACK: { advice: "advice_sysproxy_direct_fallback" },
+    SYSPROXY_SIDECAR_WHILE_SERVICE_READY: { advice: "advice_sysproxy_sidecar_while_service_ready" },
+    SYSPROXY_GUARD_STOPPED: { advice: "advice_sysproxy_guard_stopped" },
+    SYSPROXY_CORE_NOT_READY: { advice: "advice_sysproxy_core_not_ready" },
+    SYSPROXY_SYSTEM_CALL_FAILED: { advice: "advice_sysproxy_system_call_failed" },
+} satisfies Record<FaultKind, Row> & Record<string, Row>;
+
+const rowOf = (name = ""): Row => Object.hasOwn(rows, name) ? rows[name as keyof typeof rows] : {};
+
+export const isInText = (fault?: Fault) => rowOf(fault?.kind).isInText === true;
+
+const oldestCore = "1.19.31"; // that knows the TUN stack which the program sets
+
+// The program names the `fault` beside each text that it reports.
+export function explain(failure: unknown, fault = failure instanceof CallFailure ? failure.fault : undefined): Explanation {
     const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
-    const wasKilled = /^Process terminated by signal/m.test(whole); // for no reason that it could have printed
-    const line = wasKilled ? undefined : lastErrorIn(whole);
-    const exit = exitIn(whole);
-    const said = line ?? (exit ? "" : whole);
-    const code = failure instanceof CallFailure && failure.code || "";
-    const [, plain, todo = `advice_${code.toLowerCase()}`, page] = plainWords.find(([part]) => part.test(`${code}: ${said}`)) ?? [];
-    const reason = plain ? t(plain, { line: lineOf(said) ?? "" }) : [exit, said].filter(Boolean).join("\n");
+    const values = { version: oldestCore, folder: dataFolder.value.answer ?? "", line: lineOf(whole) ?? "", ...fault?.values };
+    const { said, exitCode } = fault?.values ?? {};
+    const row = rowOf(fault?.kind);
+    const advice = row.advice ?? rowOf(failure instanceof CallFailure ? failure.code : "").advice;
+    const reason = row.reason
+        ? t(row.reason, values)
+        : [exitCode && t("exit_code", { code: exitCode }), said ?? (exitCode ? "" : whole)].filter(Boolean).join("\n");
     return {
         reason,
         whole: reason === whole ? undefined : whole,
-        advice: adviceFor(reason) ?? (isTextName(todo) ? t(todo) : undefined),
-        ...page !== undefined && { remedy: page ? { label: t(routes[page]), run: () => go(page) } : undefined },
+        advice: advice && t(advice, values),
+        ...row.page !== undefined && { remedy: row.page ? { label: t(routes[row.page]), run: () => go(row.page!) } : undefined },
     };
 }
 

@@ -177,7 +177,7 @@ export interface Events {
     "tolmo://refresh-tolmo-config": null;
     "tolmo://refresh-profiles": null;
     "tolmo://refresh-proxy-config": null;
-    "tolmo://notice-message": [NoticeStatus, string];
+    "tolmo://notice-message": [NoticeStatus, string, Fault?];
     "profile-changed": string;
     "tolmo://timer-updated": string;
     "profile-update-started": ProfileUpdatePayload;
@@ -223,6 +223,7 @@ export interface CommandFailure {
     detail: string;
     /** Requested operation when known by the command. */
     operation?: FailedOperation;
+    fault?: Fault;
 }
 
 export interface CoreBaseConfig {
@@ -333,7 +334,9 @@ export interface CoreExtra {
 }
 
 /** Why the Core is not running, kept until a Core starts again. */
-export type CoreFailure = { kind: "startFailed"; detail: string } | { kind: "serviceCoreStopped"; detail: string };
+export type CoreFailure =
+    | { kind: "startFailed"; detail: string; fault?: Fault }
+    | { kind: "serviceCoreStopped"; detail: string };
 
 export type CoreFindProcessMode = "Strict" | "Always" | "Off";
 
@@ -696,6 +699,52 @@ export type FailedOperation =
     | "systemProxyRestore"
     | "systemProxyGuard";
 
+/** What is wrong, by which the page finds its sentence and remedy. */
+export interface Fault {
+    kind: FaultKind;
+    values?: { [key: string]: string };
+}
+
+export type FaultKind =
+    | "fileMissing"
+    | "fileRead"
+    | "yamlSyntax"
+    | "yamlMapping"
+    | "scriptSyntax"
+    | "scriptMissingMain"
+    | "coreRejected"
+    | "processTerminated"
+    | "timeout"
+    | "rejectedWithoutReason"
+    | "checkTimeExceeded"
+    | "coreTooOld"
+    | "geoDataMissing"
+    | "coreEnded"
+    | "coreReplacementFails"
+    | "coreSilent"
+    | "nodeSilent"
+    | "serviceSilent"
+    | "serviceStopped"
+    | "serviceNotAutoStarted"
+    | "serviceBusy"
+    | "coreNotApproved"
+    | "serverUnreachable"
+    | "certificateUntrusted"
+    | "accessRefused"
+    | "addressUnknown"
+    | "serverFault"
+    | "updateRefused"
+    | "webPage"
+    | "linkList"
+    | "brokenYaml"
+    | "noConfiguration"
+    | "profileNotApplied"
+    | "diskFull"
+    | "folderNotWritable"
+    | "rightsNotGranted"
+    | "pkexecMissing"
+    | "proxyNotWritten";
+
 export interface GroupChoice {
     name: string;
     now?: string;
@@ -1044,6 +1093,7 @@ export interface PendingFailure {
     operation: FailedOperation;
     /** Monotonic identity for repeated failures under the same code. */
     sequence: number;
+    fault?: Fault;
 }
 
 export interface PrfExtra {
@@ -1145,6 +1195,7 @@ export interface ProfilePatch {
 export interface ProfileProblem {
     reason: string;
     kind: ProfileProblemKind;
+    fault?: Fault;
 }
 
 export type ProfileProblemKind = "refused" | "beingChecked" | "updateRefused";
@@ -1247,6 +1298,7 @@ export interface RunStateView {
     mode: RunningMode;
     service: ServiceHealthKind;
     serviceUnavailableReason: string | null;
+    serviceFault?: Fault;
     pendingAction: PendingAction | null;
     sidecarAllowed: boolean;
     isAdmin: boolean;
@@ -1292,6 +1344,7 @@ export type ServiceInstallOutcome = { status: "installed" } | { status: "sidecar
 export interface SidecarFailureSnapshot {
     revision: number;
     detail: string | null;
+    fault?: Fault;
 }
 
 export interface SystemInfo {
@@ -1335,7 +1388,7 @@ export type ValidationErrorKind =
 
 export type ValidationOutcome =
     | { status: "valid" }
-    | { status: "invalid"; kind: ValidationErrorKind; message: string }
+    | { status: "invalid"; kind: ValidationErrorKind; message: string; fault?: Fault }
     | { status: "skipped"; reason: ValidationSkipReason }
     | { status: "busy" };
 

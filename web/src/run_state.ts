@@ -1,6 +1,6 @@
 // How the core runs, and which way traffic reaches it.
 import { computed, effect, type Signal, signal, untracked } from "@preact/signals";
-import { call } from "./bridge.ts";
+import { call, CallFailure } from "./bridge.ts";
 import { live } from "./live.ts";
 import type { RunStateView, SidecarFailureSnapshot } from "./program.ts";
 import { storedSettings } from "./settings.ts";
@@ -44,7 +44,7 @@ let sidecar: SidecarFailureSnapshot = { revision: -1, detail: null };
 export const whyStopped = live(async () => {
     const [failure, snapshot] = await Promise.all([call("get_core_startup_error"), call("get_sidecar_failure")]);
     if (snapshot.revision >= sidecar.revision) sidecar = snapshot;
-    return sidecar.detail ?? failure?.detail ?? "";
+    return new CallFailure(sidecar.detail === null ? failure ?? "" : sidecar);
 }, "tolmo://pending-failures-changed", "tolmo://run-state-changed", "tolmo://notice-message");
 
 // The proxy address that the desktop is really set to; empty if it has none.

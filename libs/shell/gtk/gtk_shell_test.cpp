@@ -59,7 +59,7 @@ private:
         } else if (commands_.contains(call.command)) {
             commands_[call.command](call);
         } else {
-            call.answer.reject(R"({"detail":"no such command"})");
+            call.answer.reject({R"({"detail":"no such command"})"});
         }
     }
 

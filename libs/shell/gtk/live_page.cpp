@@ -106,6 +106,7 @@ void LivePage::reply(std::uint64_t call, bool ok, Payload payload) {
     auto found = calls_.extract(call);
     if (found.empty()) return;          // the page has gone
     if (!batch_.empty()) send_batch();  // an answer comes after what was sent before it
+    if (!payload.fault.empty()) payload.data += fmt::format(R"(,"fault":{})", payload.fault);
     if (!payload.bytes) payload.data = fmt::format(R"({{"{}":{}}})", ok ? "ok" : "err", payload.data);
     if (payload.bytes || payload.data.size() > large) {
         auto path = fmt::format("/answers/{}/{}", call, payload.bytes ? "bytes" : "json");

@@ -1,7 +1,7 @@
 // Runs in the top frame of our own pages before their scripts. TOKEN is a random secret: every
 // frame can reach the message handler, but only messages that carry the token are accepted.
 //
-// A call's reply is a text: {"ok":…} or {"err":…}, or the path where a large one is to be fetched.
+// A call's reply is a text: {"ok":…}, {"err":…} or {"err":"…","fault":…}, or the path where a large one is to be fetched.
 // It arrives as the message of a rejection; live_page.cpp says why.
 #pragma once
 
@@ -24,6 +24,7 @@ inline constexpr char page_script[] = R"js(
             reply = await large.text();
         }
         const answer = JSON.parse(reply);
+        if ("fault" in answer) throw { detail: answer.err, fault: answer.fault };
         if ("err" in answer) throw answer.err;
         return answer.ok;
     }

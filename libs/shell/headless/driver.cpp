@@ -161,7 +161,8 @@ void Driver::handle_call(Request request) {
         else if (ok)
             request.ok(payload.data);
         else
-            request.err(payload.data);
+            request.err(payload.fault.empty() ? payload.data
+                                              : fmt::format(R"({},"fault":{})", payload.data, payload.fault));
     });
     shell_.call({command, *std::move(arguments), window, url, nullptr, std::move(answer)});
 }

@@ -21,7 +21,7 @@ struct Echo : ShellEvents {
     }
     void on_call(PageCall call) override {
         if (call.command == "keep") return kept.push_back(std::move(call));
-        if (call.command == "refuse") return call.answer.reject(R"({"detail":"no"})");
+        if (call.command == "refuse") return call.answer.reject({R"({"detail":"no"})"});
         if (call.command == "close") shell.window("main")->destroy();
         if (call.command == "url") return call.answer.resolve({"\"" + call.url + " " + call.window + "\""});
         call.answer.resolve(call.arguments);

@@ -146,7 +146,7 @@ void HeadlessShell::emit(std::string event, std::string json) {
 
 void HeadlessShell::call(PageCall call) {
     if (!page_ && !started_) return early_calls_.push_back(std::move(call));
-    if (!page_) return call.answer.reject("\"there is no main window\"");
+    if (!page_) return call.answer.reject({"\"there is no main window\""});
     call.page = page_;
     events_->on_call(std::move(call));
 }

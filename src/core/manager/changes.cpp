@@ -53,7 +53,7 @@ Result<ValidationOutcome> Changes::update_config_after(Change change, Wait const
 
 Result<> Changes::update_config_and_require_valid(Wait const& wait) {
     auto const outcome = TRY(update_config(wait));
-    return outcome.is_valid() ? Result<>() : fail("{}", outcome.text());
+    return outcome.is_valid() ? Result<>() : outcome.failure();
 }
 
 Result<ValidationOutcome> Changes::set_proxy_chain(List const& names, Wait const& wait) {

@@ -73,7 +73,7 @@ Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, W
         if (!started && is_unanswering(started.failure())) record_running_config();
     }
     // Whatever it was started for, the page says why there is no core.
-    if (!started) needs_.run_state.record_core_failure(core_failure::StartFailed{started.failure().full()});
+    if (!started) needs_.run_state.record_start_failure(started.failure());
     return started;
 }
 
@@ -89,7 +89,8 @@ Result<> CoreManager::start_by_decision(LifecycleLock::Held const& held, OthersC
 }
 
 Result<> CoreManager::check_no_other_owner_has_core(Wait const& wait) {
-    return needs_.service.runs_core_of_another_owner(wait) ? Result<>(CoreOfAnotherOwner()) : Result<>();
+    if (!needs_.service.runs_core_of_another_owner(wait)) return {};
+    return Failure(CoreOfAnotherOwner()).with(Fault{FaultKind::ServiceBusy});
 }
 
 bool CoreManager::core_is_ready() const { return needs_.run_state.snapshot_run_state().core_is_ready(); }
@@ -150,7 +151,7 @@ void CoreManager::wait_for_service_if_needed(Wait const& wait) {
     bool const sidecar_will_do = state.is_admin || !tun_is_requested(needs_.config);
     auto const problem = query_windows_service_status();
     bool const is_absent = problem && *problem;
-    if (is_absent && (sidecar_will_do || *problem == service_not_auto_started)) return;
+    if (is_absent && (sidecar_will_do || (*problem)->is_switched_off)) return;
     if (sidecar_will_do && check_sidecar_handoff_allowed(wait)) {
         if (state.health.is_unanswered)  // it may have been busy
             (void)needs_.service.wait_service_ready({.attempts = 1}, Wait(wait, answer_limit));
@@ -226,7 +227,7 @@ Result<> CoreManager::start_sidecar_fallback(LifecycleLock::Held const& held, Se
         if (started.failure().find<ServiceStillRunning>()) service_has_not_come_ = true;
         return started.failure().context(fmt::format("Service failure before Sidecar startup: {}", reason));
     }
-    needs_.notices.set_service_fallback_notice(reason);
+    needs_.notices.set_service_fallback_notice(reason, health.fault);
     return {};
 }
 
@@ -253,11 +254,11 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
         note_silent_service(wait);
         auto unsafe =
             failure.context(fmt::format("Sidecar fallback was not safe: {}", allowed.failure().full()));
-        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, unsafe.full(), is_unanswered});
+        needs_.run_state.set_service_health(ServiceHealth::unavailable(unsafe, is_unanswered));
         return unsafe;
     }
     log_warn(category, "Service could not start the core; falling back to Sidecar: {}", failure.full());
-    return start_sidecar_fallback(held, {ServiceHealthKind::Unavailable, failure.full(), is_unanswered}, wait)
+    return start_sidecar_fallback(held, ServiceHealth::unavailable(failure, is_unanswered), wait)
         .context("Sidecar fallback failed after Service failure: {}", failure.full());
 }
 

@@ -1,4 +1,5 @@
 // Keeps the desktop's proxy setting in step with the core.
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
 #include "core/manager/core_manager.h"
@@ -88,7 +89,8 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
         needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
     if (!applied.failure().find<ProxySettingsError>()) return applied;
     proxy.keep_applying(wait);
-    return applied.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
+    return known_as(FaultKind::ProxyNotWritten,
+                    applied.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed}));
 }
 
 Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait const& wait,

@@ -1,5 +1,6 @@
 #include "core/manager/runtime_updater.h"
 
+#include "brask-tolmo-faults/fault.h"
 #include "config/profile_list.h"
 #include "core/manager/core_manager.h"
 #include "core/runstate/run_state.h"
@@ -20,7 +21,7 @@ Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait
     Span span("update_core");
     CurrentText const text(*needs_.config.profiles.latest());
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
-        return ValidationOutcome::invalid(built.failure().message());
+        return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
     auto outcome = TRY(apply_runtime_draft(change, wait));
     if (outcome.is_valid()) text.keep_as_accepted();
     return outcome;
@@ -28,7 +29,9 @@ Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait
 
 Result<ValidationOutcome> RuntimeUpdater::update_core_to_usable_text(Change const& change, Wait const& wait) {
     auto const outcome = TRY(update_core(change, wait));
-    if (outcome.is_valid() || !TRY(build_with_accepted_text(outcome.text(), wait))) return outcome;
+    if (outcome.is_valid() ||
+        !TRY(build_with_accepted_text({.reason = outcome.text(), .fault = outcome.fault()}, wait)))
+        return outcome;
     auto const with_accepted_text = TRY(apply_runtime_draft(change, wait));
     return with_accepted_text.is_valid() ? with_accepted_text : outcome;
 }
@@ -40,7 +43,7 @@ Result<> RuntimeUpdater::follow_settings(Change const& change, Wait const& wait)
         TRY(build_without_profile(*problem, wait));
         outcome = TRY(apply_runtime_draft(change, wait));
     }
-    return outcome.is_valid() ? Result<>() : fail("{}", outcome.text());
+    return outcome.is_valid() ? Result<>() : outcome.failure();
 }
 
 Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Change const& change, Wait const& wait) {
@@ -70,7 +73,7 @@ Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait 
 Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wait const& wait) {
     CurrentText const text(*needs_.config.profiles.latest());
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
-        return ValidationOutcome::invalid(built.failure().message());
+        return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
     auto outcome = TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
     text.keep_as_accepted();
@@ -84,7 +87,7 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
         auto const outcome = check(wait);
         return outcome && outcome->is_valid();
     };
-    if (!TRY(build_with_accepted_text(problem.reason, wait)) || !accepts_earlier_text())
+    if (!TRY(build_with_accepted_text(problem, wait)) || !accepts_earlier_text())
         TRY(build_without_profile(problem, wait));
     TRY(needs_.generator.write_runtime_file());
     tell_of_unused_keys();
@@ -92,12 +95,12 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
 }
 
 // Returns whether there is such a text that can be read.
-Result<bool> RuntimeUpdater::build_with_accepted_text(std::string const& reason, Wait const& wait) {
+Result<bool> RuntimeUpdater::build_with_accepted_text(ProfileProblem problem, Wait const& wait) {
     auto const profiles = with_accepted_text(*needs_.config.profiles.latest());
     if (!profiles || !needs_.generator.build_runtime_config(*profiles, wait))
         return wait.ended() ? Result<bool>(wait.failure()) : false;
-    needs_.config.runtime.draft_mut(
-        [&](IRuntime& runtime) { runtime.profile_problem = {reason, ProfileProblemKind::UpdateRefused}; });
+    problem.kind = ProfileProblemKind::UpdateRefused;
+    needs_.config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = problem; });
     return true;
 }
 
@@ -126,7 +129,8 @@ Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome c
     if (core_has_it && !with_accepted_text(*config.profiles.data())) return {};
     change.discard();
     auto const kind = core_has_it ? ProfileProblemKind::UpdateRefused : ProfileProblemKind::Refused;
-    config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = {refusal->message, kind}; });
+    config.runtime.draft_mut(
+        [&](IRuntime& runtime) { runtime.profile_problem = {refusal->message, kind, refusal->fault}; });
     return change.commit();
 }
 

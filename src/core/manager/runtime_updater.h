@@ -62,7 +62,7 @@ public:
 private:
     Result<ValidationOutcome> check(Wait const& wait);
     void tell_of_unused_keys() const;
-    Result<bool> build_with_accepted_text(std::string const& reason, Wait const& wait);
+    Result<bool> build_with_accepted_text(ProfileProblem problem, Wait const& wait);
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
     Needs const needs_;

@@ -17,6 +17,7 @@
 #include "config/selected_core.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/selection/selected_nodes_activator.h"
+#include "corelink/core_words.h"
 #include "corelink/mihomo.h"
 #include "data/yaml.h"
 #include "enhance/runtime_generator.h"
@@ -41,7 +42,7 @@ struct Sidecar::Process {
     Wait ended;               // stopped once the child is gone and the execution lock is free
     // To be read only after that.
     std::string last_line = "without output";
-    std::string report;  // the latest that it printed, and how it ended
+    core_failure::StartFailed report;  // the latest that it printed, and how it ended
 
     bool wait_for_end(Wait const& wait) const {
         Wait const either(wait);
@@ -227,12 +228,17 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
     needs_.run_state.end_ready(process.token);
     // A start may be waiting for the replay, with the lifecycle lock that the clean-up needs.
     needs_.activator.withdraw();
-    process.report = fmt::format("{}\n", fmt::join(needs_.output.snapshot(), "\n"));
+    auto& [report, fault] = process.report;
+    report = fmt::format("{}\n", fmt::join(needs_.output.snapshot(), "\n"));
     if (end) {
         auto const how = end->code ? fmt::format("Process terminated with code: {}", *end->code)
                                    : fmt::format("Process terminated by signal: {}", *end->signal);
         needs_.logs.write_sidecar_line(how);
-        process.report += how;
+        // It can't have printed why a signal ended it.
+        fault = end->code ? corelink::fault_in(report, FaultKind::CoreEnded) : Fault{FaultKind::CoreEnded};
+        fault->values["exitCode"] =
+            std::to_string(end->code ? *end->code : 128 + *end->signal);  // as in a shell
+        report += how;
     }
     // Before the signal, or the next core's first lines would go.
     needs_.output.clear();
@@ -258,7 +264,7 @@ void Sidecar::cleanup_terminated_sidecar(Process const& process, Wait const& wai
         log_error(category, "failed to clear the system proxy after the core ended: {}",
                   cleared.failure().full());
     needs_.run_state.mark_core_not_running(*held);
-    needs_.run_state.record_core_failure(core_failure::StartFailed{process.report});
+    needs_.run_state.record_core_failure(process.report);
     needs_.run_state.publish_run_state();  // the page asks for the failure then
 }
 

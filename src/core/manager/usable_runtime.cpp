@@ -7,7 +7,7 @@ namespace tolmo {
 
 Result<> UsableRuntime::prepare(Change& change, Wait const& wait) {
     auto const prepared = prepare_or_fail(change, wait);
-    if (!prepared) needs_.run_state.record_core_failure(core_failure::StartFailed{prepared.failure().full()});
+    if (!prepared) needs_.run_state.record_start_failure(prepared.failure());
     return prepared;
 }
 
@@ -28,17 +28,17 @@ Result<> UsableRuntime::prepare_or_fail(Change& change, Wait const& wait) {
 void UsableRuntime::tell_of_fallback() {
     std::lock_guard guard(mutex_);
     if (fallback_ && needs_.config.runtime.data()->profile_problem)
-        needs_.events.post_notice(fallback_->status, fallback_->message);
+        needs_.events.post_notice(fallback_->status, fallback_->message, fallback_->problem.fault);
 }
 
-void UsableRuntime::set_fallback_reason(Change& change, std::string const& reason) {
+void UsableRuntime::set_fallback_problem(Change& change, ProfileProblem const& problem) {
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
-        if (runtime.profile_problem) runtime.profile_problem = {reason};
+        if (runtime.profile_problem) runtime.profile_problem = problem;
     });
     if (auto committed = change.commit(); !committed) log_failure(LogCategory::Config, committed.failure());
     {
         std::lock_guard guard(mutex_);
-        if (fallback_) fallback_->message = reason;
+        if (fallback_) *fallback_ = {fallback_->status, problem.reason, problem};
     }
     tell_of_fallback();
 }
@@ -48,16 +48,17 @@ std::optional<UsableRuntime::Notice> UsableRuntime::try_profile(Change const& ch
     auto const outcome = needs_.updater.prepare_core_config(change, wait);
     if (!outcome) {
         log_warn(category, "验证过程执行失败: {}", outcome.failure().full());
-        return Notice{NoticeStatus::ConfigValidateProcessTerminated, "", {outcome.failure().full()}};
+        ProfileProblem problem{.reason = outcome.failure().full(), .fault = fault_of(outcome.failure())};
+        return Notice{NoticeStatus::ConfigValidateProcessTerminated, "", std::move(problem)};
     }
     if (!outcome->is_valid()) {
         log_warn(category, "[首次启动] 配置验证未通过，使用默认最小配置启动: {}", outcome->text());
         auto const* invalid = std::get_if<validation::Invalid>(&*outcome);
         bool const goes_on = invalid && invalid->kind == ValidationErrorKind::Timeout;
-        return Notice{
-            NoticeStatus::ConfigValidateBootError,
-            outcome->text(),
-            {outcome->text(), goes_on ? ProfileProblemKind::BeingChecked : ProfileProblemKind::Refused}};
+        auto const kind = goes_on ? ProfileProblemKind::BeingChecked : ProfileProblemKind::Refused;
+        return Notice{NoticeStatus::ConfigValidateBootError,
+                      outcome->text(),
+                      {outcome->text(), kind, outcome->fault()}};
     }
     log_debug(category, "配置验证成功");
     return std::nullopt;

@@ -26,7 +26,7 @@ public:
     // has loaded: after a silent start, the first one may come much later.
     void tell_of_fallback();
     // Once it is known better.
-    void set_fallback_reason(Change& change, std::string const& reason);
+    void set_fallback_problem(Change& change, ProfileProblem const& problem);
 
 private:
     struct Notice {

@@ -1,6 +1,7 @@
 // Every event that the page can receive: a field's key is the event's name, and its type is the payload.
 #pragma once
 
+#include "brask-tolmo-faults/fault.h"
 #include "core/notify/notice_status.h"
 #include "core/run_state_view.h"
 
@@ -9,10 +10,13 @@ namespace tolmo {
 struct NoticePayload {
     NoticeStatus status;
     std::string message;
+    std::optional<Fault> fault = {};
 
+    bool operator==(NoticePayload const&) const = default;
     static constexpr Rules rules{.as_list = true};
     static constexpr auto fields =
-        std::array{field<&NoticePayload::status>(), field<&NoticePayload::message>()};
+        std::array{field<&NoticePayload::status>(), field<&NoticePayload::message>(),
+                   field<&NoticePayload::fault>().omitted()};
 };
 
 struct ProfileUpdatePayload {

@@ -48,16 +48,14 @@ TEST_F(Notify, HandsEachNoticeOutOnce) {
 }
 
 TEST_F(Notify, TellsWhyTheServiceDoesNotRunTheCore) {
-    std::string const stopped = "the Windows service is stopped and no longer starts with Windows";
-    std::pair<std::string, std::string> const cases[] = {
-        {"no answer", R"({"kind":"unavailable"})"},
-        {stopped, R"({"kind":"notAutoStarted"})"},
-        {"start: " + stopped, R"({"kind":"notAutoStarted"})"},
-        {"approved core was rejected: " + stopped,
-         R"({"kind":"coreRejected","reason":"approved core was rejected: )" + stopped + R"("})"},
+    std::pair<std::optional<Fault>, std::string> const cases[] = {
+        {std::nullopt, R"({"kind":"unavailable"})"},
+        {Fault{FaultKind::ServiceSilent}, R"({"kind":"unavailable"})"},
+        {Fault{FaultKind::ServiceNotAutoStarted}, R"({"kind":"notAutoStarted"})"},
+        {Fault{FaultKind::CoreNotApproved}, R"({"kind":"coreRejected","reason":"too big"})"},
     };
-    for (auto const& [reason, notice] : cases) {
-        notices.set_service_fallback_notice(reason);
+    for (auto const& [fault, notice] : cases) {
+        notices.set_service_fallback_notice("too big", fault);
         EXPECT_EQ(write_json(notices.take_service_fallback_notice()), notice);
     }
     EXPECT_EQ(write_json(notices.take_service_fallback_notice()), "null");
@@ -94,8 +92,8 @@ TEST_F(Notify, CountsTheChangesOfTheSidecarFailure) {
     PendingFailures failures(events);
     failures.clear_sidecar_failure();
     EXPECT_EQ(write_json(failures.sidecar_failure()), R"({"revision":0,"detail":null})");
-    failures.set_sidecar_failure("x");
-    failures.set_sidecar_failure("x");
+    failures.set_sidecar_failure(fail("x"));
+    failures.set_sidecar_failure(fail("x"));
     EXPECT_EQ(write_json(failures.sidecar_failure()), R"({"revision":2,"detail":"x"})");
     failures.clear_sidecar_failure();
     EXPECT_EQ(write_json(failures.sidecar_failure()), R"({"revision":3,"detail":null})");

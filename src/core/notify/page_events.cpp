@@ -34,20 +34,21 @@ void PageEvents::emit(Field const& event, std::string json) {
         shell_.emit(std::string(event.key_written), std::move(json));
 }
 
-void PageEvents::post_notice(NoticeStatus status, std::string_view message) {
-    emit_tolmo_event<&TolmoEventPayloads::notice>({status, std::string(message)});
+void PageEvents::post_notice(NoticeStatus status, std::string_view message, std::optional<Fault> fault) {
+    emit_tolmo_event<&TolmoEventPayloads::notice>({status, std::string(message), std::move(fault)});
 }
 
-void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string message) {
+void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string message,
+                                         std::optional<Fault> fault) {
     if (auto notice = desktop_notice_of(status, message)) notify_if_page_is_hidden(std::move(*notice));
     std::unique_lock lock(mutex_);
     if (!has_page_) {
-        std::pair notice(status, std::move(message));
+        NoticePayload notice{status, std::move(message), std::move(fault)};
         if (!std::ranges::count(early_notices_, notice)) early_notices_.push_back(std::move(notice));
         return;
     }
     lock.unlock();
-    post_notice(status, message);
+    post_notice(status, message, std::move(fault));
 }
 
 void PageEvents::on_page_loaded() {
@@ -55,7 +56,7 @@ void PageEvents::on_page_loaded() {
     has_page_ = true;
     auto const notices = std::exchange(early_notices_, {});
     lock.unlock();
-    for (auto const& [status, message] : notices) post_notice(status, message);
+    for (auto const& notice : notices) emit_tolmo_event<&TolmoEventPayloads::notice>(notice);
 }
 
 void PageEvents::on_page_gone() {

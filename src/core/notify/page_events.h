@@ -29,10 +29,13 @@ public:
         emit(*std::ranges::find(TolmoEventPayloads::fields, name_in_code<event>(), &Field::name),
              write_json(payload));
     }
-    void post_notice(NoticeStatus status, std::string_view message);
+    void post_notice(NoticeStatus status, std::string_view message, std::optional<Fault> fault = {});
+    void post_notice(NoticeStatus status, Failure const& failure) {
+        post_notice(status, failure.full(), fault_of(failure));
+    }
     // For what happens without the user's doing. While there is no page the notice waits for the next one, which after a
     // silent start or in lightweight mode may come much later. What matters at once is a desktop notification then too.
-    void post_notice_once_loaded(NoticeStatus status, std::string message);
+    void post_notice_once_loaded(NoticeStatus status, std::string message, std::optional<Fault> fault = {});
     void on_page_loaded();
     void on_page_gone();
     // For what a visible page tells by itself, or is about to.
@@ -48,7 +51,7 @@ private:
     std::mutex mutex_;
     std::vector<TolmoEvent> waiting_;
     bool has_page_ = false;
-    std::vector<std::pair<NoticeStatus, std::string>> early_notices_;
+    std::vector<NoticePayload> early_notices_;
     Tasks tasks_;
 };
 

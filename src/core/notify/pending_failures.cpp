@@ -6,8 +6,8 @@ namespace tolmo {
 
 using enum FailedOperation;
 
-void PendingFailures::record_pending_failure(FailedOperation operation, std::string code,
-                                             std::string detail) {
+void PendingFailures::record_pending_failure(FailedOperation operation, std::string code, std::string detail,
+                                             std::optional<Fault> fault) {
     {
         std::lock_guard guard(mutex_);
         auto old = std::ranges::find(failures_, code, &PendingFailure::code);
@@ -17,7 +17,8 @@ void PendingFailures::record_pending_failure(FailedOperation operation, std::str
                 operation = old->operation;
             failures_.erase(old);
         }
-        failures_.push_back({std::move(code), std::move(detail), operation, ++last_sequence_});
+        failures_.push_back(
+            {std::move(code), std::move(detail), operation, ++last_sequence_, std::move(fault)});
     }
     announce();
 }
@@ -25,7 +26,8 @@ void PendingFailures::record_pending_failure(FailedOperation operation, std::str
 void PendingFailures::record_proxy_failure(FailedOperation operation, Failure const& failure) {
     SystemProxyError const general{SystemProxyErrorKind::SystemCallFailed};
     auto const* error = failure.find<SystemProxyError>();
-    record_pending_failure(operation, std::string((error ? *error : general).code()), failure.full());
+    record_pending_failure(operation, std::string((error ? *error : general).code()), failure.full(),
+                           fault_of(failure));
 }
 
 std::vector<PendingFailure> PendingFailures::snapshot_pending_failures() const {
@@ -52,10 +54,10 @@ void PendingFailures::resolve_guard_failures() {
     resolve([](FailedOperation failed) { return failed == SystemProxyGuard; });
 }
 
-void PendingFailures::set_sidecar_failure(std::string detail) {
+void PendingFailures::set_sidecar_failure(Failure const& failure) {
     {
         std::lock_guard guard(mutex_);
-        sidecar_ = {sidecar_.revision + 1, std::move(detail)};
+        sidecar_ = {sidecar_.revision + 1, failure.full(), fault_of(failure)};
     }
     announce();
 }

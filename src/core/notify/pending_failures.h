@@ -15,6 +15,7 @@ struct PendingFailure {
     std::string detail;
     FailedOperation operation;
     std::uint64_t sequence;
+    std::optional<Fault> fault = {};
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase,
                                  .keys_written = Spelling::camelCase,
@@ -25,18 +26,21 @@ struct PendingFailure {
         field<&PendingFailure::operation>("operation"),
         field<&PendingFailure::sequence>("sequence")
             .doc(" Monotonic identity for repeated failures under the same code."),
+        field<&PendingFailure::fault>("fault").omitted(),
     };
 };
 
 struct SidecarFailureSnapshot {
     std::uint64_t revision = 0;
     std::optional<std::string> detail;
+    std::optional<Fault> fault = {};
 
     static constexpr Rules rules{
         .doc = " A removal has a revision too, so a delayed read cannot restore a resolved failure."};
     static constexpr auto fields = std::array{
         field<&SidecarFailureSnapshot::revision>("revision"),
         field<&SidecarFailureSnapshot::detail>("detail"),
+        field<&SidecarFailureSnapshot::fault>("fault").omitted(),
     };
 };
 
@@ -45,7 +49,8 @@ public:
     explicit PendingFailures(PageEvents& events) : events_(events) {}
 
     // Keeps one failure for each code, the latest.
-    void record_pending_failure(FailedOperation operation, std::string code, std::string detail);
+    void record_pending_failure(FailedOperation operation, std::string code, std::string detail,
+                                std::optional<Fault> fault = {});
     // Under the code of the SystemProxyError in the chain, or the general one.
     void record_proxy_failure(FailedOperation operation, Failure const& failure);
     std::vector<PendingFailure> snapshot_pending_failures() const;  // the oldest first
@@ -55,7 +60,7 @@ public:
     void resolve_guard_failures();
 
     // Why the core couldn't go on as our own child.
-    void set_sidecar_failure(std::string detail);
+    void set_sidecar_failure(Failure const& failure);
     void clear_sidecar_failure();
     SidecarFailureSnapshot sidecar_failure() const;
 

@@ -1,13 +1,11 @@
 #include "core/notify/pending_notices.h"
 
-#include "brask-tolmo-service-ipc/registration.h"
-
 namespace tolmo {
 
-ServiceFallbackNotice ServiceFallbackNotice::from_reason(std::string const& reason) {
+ServiceFallbackNotice ServiceFallbackNotice::from(std::string reason, std::optional<Fault> const& fault) {
     using namespace service_fallback;
-    if (reason.starts_with("approved core was rejected: ")) return CoreRejected{reason};
-    if (reason.contains(service_not_auto_started)) return NotAutoStarted();
+    if (fault && fault->kind == FaultKind::CoreNotApproved) return CoreRejected{std::move(reason)};
+    if (fault && fault->kind == FaultKind::ServiceNotAutoStarted) return NotAutoStarted();
     return Unavailable();
 }
 
@@ -37,13 +35,12 @@ void PendingNotices::set_service_repair_notice() {
 }
 bool PendingNotices::take_service_repair_notice() { return take(repair_); }
 
-void PendingNotices::set_service_fallback_notice(std::string reason) {
-    set(fallback_, std::optional(std::move(reason)), NoticeStatus::ServiceCoreSidecarFallback);
+void PendingNotices::set_service_fallback_notice(std::string reason, std::optional<Fault> const& fault) {
+    set(fallback_, std::optional(ServiceFallbackNotice::from(std::move(reason), fault)),
+        NoticeStatus::ServiceCoreSidecarFallback);
 }
 std::optional<ServiceFallbackNotice> PendingNotices::take_service_fallback_notice() {
-    auto reason = take(fallback_);
-    if (!reason) return std::nullopt;
-    return ServiceFallbackNotice::from_reason(*reason);
+    return take(fallback_);
 }
 
 void PendingNotices::clear_service_notices() {

@@ -5,6 +5,7 @@
 //     if (notices.take_service_repair_notice()) …     // true once
 #pragma once
 
+#include "brask-tolmo-faults/fault.h"
 #include "core/notify/page_events.h"
 #include "data/record.h"
 
@@ -28,7 +29,7 @@ struct ServiceFallbackNotice : std::variant<service_fallback::Unavailable, servi
         .content = "reason",
         .doc = " Why the Service was unavailable when the core fell back to Sidecar."};
 
-    static ServiceFallbackNotice from_reason(std::string const& reason);
+    static ServiceFallbackNotice from(std::string reason, std::optional<Fault> const& fault);
 };
 
 class PendingNotices {
@@ -45,7 +46,7 @@ public:
     bool take_service_repair_notice();
 
     // The core runs as our own child, because the service couldn't run it.
-    void set_service_fallback_notice(std::string reason);
+    void set_service_fallback_notice(std::string reason, std::optional<Fault> const& fault);
     std::optional<ServiceFallbackNotice> take_service_fallback_notice();
 
     // The service runs the core: none of the three is true any more.
@@ -64,7 +65,7 @@ private:
     PageEvents& events_;
     std::mutex mutex_;
     std::optional<std::string> owner_;
-    std::optional<std::string> fallback_;
+    std::optional<ServiceFallbackNotice> fallback_;
     bool repair_ = false;
     bool dns_override_ = false;
 };

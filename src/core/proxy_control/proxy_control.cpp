@@ -1,5 +1,6 @@
 #include "core/proxy_control/proxy_control.h"
 
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
@@ -174,7 +175,8 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
         desktop_is_silent_ = is_silent(off.failure());
         write_in_background(held, ProxyTarget());
         if (!may_be_on_) return {};
-        return off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed});
+        return known_as(FaultKind::ProxyNotWritten,
+                        off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed}));
     }
     set_written(held, ProxyTarget());
     return {};

@@ -24,6 +24,7 @@ RunStateView RunStateSnapshot::view() const {
         .service = health.kind,
         .service_unavailable_reason =
             health.kind == Unavailable ? std::optional(health.reason) : std::nullopt,
+        .service_fault = health.fault,
         .pending_action = pending,
         .sidecar_allowed = sidecar_allowed,
         .is_admin = is_admin,

@@ -12,8 +12,12 @@ struct ServiceHealth {
     ServiceHealthKind kind = ServiceHealthKind::Unknown;
     std::string reason = {};     // only with Unavailable
     bool is_unanswered = false;  // known from its silence, not from an answer
+    std::optional<Fault> fault = {};
 
     bool operator==(ServiceHealth const&) const = default;
+    static ServiceHealth unavailable(Failure const& failure, bool is_unanswered = false) {
+        return {ServiceHealthKind::Unavailable, failure.full(), is_unanswered, fault_of(failure)};
+    }
 };
 
 struct ServiceClassification {

@@ -62,6 +62,9 @@ public:
     void set_running_mode(LifecycleLock::Held const&, RunningMode mode);  // forgets the last failure
     void mark_core_not_running(LifecycleLock::Held const&);
     void record_core_failure(CoreFailure failure);  // dropped while a core runs
+    void record_start_failure(Failure const& failure) {
+        record_core_failure(core_failure::StartFailed{failure.full(), fault_of(failure)});
+    }
 
     // A start is under way until this object ends, a restart's stop included. Starts may be nested.
     using Start = std::unique_ptr<RunState, EndStart>;

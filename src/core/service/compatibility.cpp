@@ -32,7 +32,8 @@ CompatibilityVerdict check_service_compatibility(ServiceProbeReport const& repor
     auto const core = report.core_availability.value_or(core_availability::Missing{});
     if (std::holds_alternative<core_availability::Ready>(core)) return {ProbeVerdict::Compatible};
     if (auto const* rejected = std::get_if<core_availability::Rejected>(&core))
-        return {ProbeVerdict::Unavailable, "approved core was rejected: " + rejected->reason};
+        return {ProbeVerdict::Unavailable, "approved core was rejected: " + rejected->reason,
+                Fault{FaultKind::CoreNotApproved}};
     return {ProbeVerdict::Unavailable,
             "the selected approved core is missing or does not match; reinstall the service to repair it"};
 }

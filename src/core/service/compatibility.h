@@ -5,6 +5,7 @@
 //     if (verdict.kind != ProbeVerdict::Compatible) return fail("{}", verdict.text);
 #pragma once
 
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-service-ipc/records.h"
 
 namespace tolmo {
@@ -24,6 +25,7 @@ enum class ProbeVerdict : std::uint8_t {
 struct CompatibilityVerdict {
     ProbeVerdict kind;
     std::string text = {};  // for the user
+    std::optional<Fault> fault = {};
 };
 
 CompatibilityVerdict check_service_compatibility(ServiceProbeReport const& report);

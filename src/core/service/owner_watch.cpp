@@ -46,10 +46,10 @@ bool is_displaced(Result<OwnerSession> const& session, Result<Response<ServiceSt
 }
 
 // Beside a service that hangs no sidecar can start, so the page must not offer one.
-std::string why_unavailable() {
-    std::string reason = "service control IPC unavailable after sustained transport failure";
-    if (!confirm_service_stopped()) reason += ": the service still runs";
-    return reason;
+Failure why_unavailable() {
+    auto const lost = fail("service control IPC unavailable after sustained transport failure");
+    if (confirm_service_stopped()) return lost.with(Fault{FaultKind::ServiceStopped});
+    return fail("the service still runs").context(lost).with(Fault{FaultKind::ServiceSilent});
 }
 
 }  // namespace
@@ -167,7 +167,7 @@ void OwnerWatch::recover_after_owner_loss_while_locked(Held const& held, OwnerLo
     log_warn(category, "service owner recovery ({}); clearing local proxy and PAC state", name_of(reason));
     if (reason == OwnerLossReason::TransportFailure)
         needs_.run_state.set_service_health(
-            {.kind = ServiceHealthKind::Unavailable, .reason = why_unavailable(), .is_unanswered = true});
+            ServiceHealth::unavailable(why_unavailable(), /*is_unanswered=*/true));
     clear_proxy_after_owner_loss(wait);
     needs_.sessions.clear_owner_session();
     needs_.run_state.mark_core_not_running(held);

@@ -18,19 +18,17 @@ using namespace std::chrono_literals;
 ServiceHealth service_health_from_probe(CompatibilityVerdict const& verdict) {
     if (verdict.kind == ProbeVerdict::Compatible) return {ServiceHealthKind::Ready};
     if (verdict.kind == ProbeVerdict::Mismatch) return {ServiceHealthKind::VersionMismatch};
-    return {ServiceHealthKind::Unavailable, verdict.text};
+    return {.kind = ServiceHealthKind::Unavailable, .reason = verdict.text, .fault = verdict.fault};
 }
 
 ServiceHealth detection_failed(Failure const& failure) {
-    return {.kind = ServiceHealthKind::Unavailable,
-            .reason = "service detection failed: " + failure.full(),
-            .is_unanswered = true};
+    return ServiceHealth::unavailable(failure.context("service detection failed"), /*is_unanswered=*/true);
 }
 
 }  // namespace
 
 Result<ServiceProbeReport> ServiceMode::probe_service_installation(Wait const& wait) {
-    if (auto const problem = TRY(query_windows_service_status())) return fail("{}", *problem);
+    if (auto const problem = TRY(query_windows_service_status())) return problem->failure();
     ServiceProbeReport report{TRY(needs_.client.get_service_version(wait))};
     if (report.version.code != 0 || !report.version.data || !speaks_our_protocol(*report.version.data))
         return report;
@@ -154,9 +152,8 @@ Result<> ServiceMode::wait_for_service_ipc(Wait const& wait) {
         span.record("outcome", "rejected");
     } else {
         span.record("outcome", "unreachable");
-        needs_.run_state.set_service_health({.kind = ServiceHealthKind::Unavailable,
-                                             .reason = ready.failure().full(),
-                                             .is_unanswered = true});
+        needs_.run_state.set_service_health(
+            ServiceHealth::unavailable(ready.failure(), /*is_unanswered=*/true));
     }
     return ready;
 }

@@ -40,7 +40,8 @@ void notify_validation_outcome(PageEvents& events, ValidationOutcome const& outc
     auto const* invalid = std::get_if<validation::Invalid>(&outcome);
     auto text = outcome.text();
     log_warn(LogCategory::Config, "{} {}: {}", label, invalid ? "验证失败" : "验证跳过", text);
-    events.post_notice(invalid ? notice_for(invalid->kind, kind) : NoticeStatus::ConfigValidateError, text);
+    events.post_notice(invalid ? notice_for(invalid->kind, kind) : NoticeStatus::ConfigValidateError, text,
+                       outcome.fault());
 }
 
 }  // namespace tolmo

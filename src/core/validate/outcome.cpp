@@ -34,9 +34,22 @@ ValidationErrorKind classify(std::string_view error) {
     return CoreRejected;
 }
 
-ValidationOutcome ValidationOutcome::invalid(std::string message) {
-    auto kind = classify(message);
-    return validation::Invalid{kind, std::move(message)};
+namespace {
+
+// Whatever is wrong with a profile's file, a configuration isn't built because it can't be read.
+ValidationErrorKind kind_of(FaultKind fault) {
+    constexpr std::array of_file{FaultKind::FileRead, FaultKind::YamlSyntax, FaultKind::YamlMapping,
+                                 FaultKind::WebPage, FaultKind::LinkList};
+    if (fault == FaultKind::FileMissing) return ValidationErrorKind::FileMissing;
+    return std::ranges::count(of_file, fault) > 0 ? ValidationErrorKind::FileRead
+                                                  : ValidationErrorKind::CoreRejected;
+}
+
+}  // namespace
+
+ValidationOutcome ValidationOutcome::invalid(std::string message, std::optional<Fault> fault) {
+    auto const kind = fault ? kind_of(fault->kind) : classify(message);
+    return validation::Invalid{kind, std::move(message), std::move(fault)};
 }
 
 ValidationOutcome ValidationOutcome::invalid_yaml(Failure const& problem) {
@@ -55,8 +68,19 @@ std::string ValidationOutcome::text() const {
     return is_valid() ? "configuration is valid" : "Configuration validation is already running";
 }
 
+std::optional<Fault> ValidationOutcome::fault() const {
+    auto const* invalid = std::get_if<validation::Invalid>(this);
+    return invalid ? invalid->fault : std::nullopt;
+}
+
+Failure ValidationOutcome::failure() const {
+    Failure const failure(text());
+    auto const known = fault();
+    return known ? failure.with(*known) : failure;
+}
+
 CommandFailure to_command_failure(std::string_view code, ValidationOutcome const& outcome) {
-    return {.code = std::string(code), .detail = outcome.text(), .operation = {}};
+    return {.code = std::string(code), .detail = outcome.text(), .fault = outcome.fault()};
 }
 
 }  // namespace tolmo

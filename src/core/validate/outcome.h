@@ -35,7 +35,7 @@ constexpr auto words(ValidationErrorKind) {
     };
 }
 
-// For a text from elsewhere. It may quote anything, so code that knows what is wrong names the kind itself.
+// For a text whose fault isn't known.
 ValidationErrorKind classify(std::string_view error);
 
 enum class ValidationSkipReason : std::uint8_t { Exiting, Debounced };
@@ -50,10 +50,12 @@ struct Valid {};
 struct Invalid {
     ValidationErrorKind kind;
     std::string message;  // may be empty, or all that the core wrote
+    std::optional<Fault> fault = {};
 
     static constexpr auto fields = std::array{
         field<&Invalid::kind>("kind"),
         field<&Invalid::message>("message"),
+        field<&Invalid::fault>("fault").omitted(),
     };
 };
 struct Skipped {
@@ -71,13 +73,16 @@ struct ValidationOutcome
     static constexpr Rules rules{.keys_written = Spelling::camelCase, .tag = "status"};
 
     // For a failure that wasn't found by a check, such as one to build the configuration.
-    static ValidationOutcome invalid(std::string message);
+    static ValidationOutcome invalid(std::string message, std::optional<Fault> fault = {});
     // For a text that isn't YAML, with what the reader says of it.
     static ValidationOutcome invalid_yaml(Failure const& problem);
 
     bool is_valid() const { return std::holds_alternative<validation::Valid>(*this); }
     // For the log and the user: the message of an invalid outcome, otherwise a fixed text.
     std::string text() const;
+    std::optional<Fault> fault() const;
+    // That text with the fault, for callers that need a valid configuration.
+    Failure failure() const;
 };
 
 // For commands that need a valid configuration.

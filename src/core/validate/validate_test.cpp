@@ -89,8 +89,8 @@ protected:
 };
 
 constexpr auto valid = R"({"status":"valid"})";
-std::string invalid(std::string_view kind, std::string_view message) {
-    return fmt::format(R"({{"status":"invalid","kind":"{}","message":"{}"}})", kind, message);
+std::string invalid(std::string_view kind, std::string_view message, std::string_view fault = "") {
+    return fmt::format(R"({{"status":"invalid","kind":"{}","message":"{}"{}}})", kind, message, fault);
 }
 
 TEST_F(ValidatorTest, AsksTheCore) {
@@ -103,10 +103,12 @@ TEST_F(ValidatorTest, AsksTheCore) {
              {"echo all is well; echo 'level=fatal msg=no' >&2", invalid("coreRejected", "all is well\\n")},
              {"echo 'Parse config error' >&2", invalid("coreRejected", "Parse config error\\n")},
              {"printf 'one\\ntwo'; exit 1", invalid("coreRejected", "one\\ntwo\\n")},
-             {"printf '\\377'; echo reason >&2; exit 1", invalid("coreRejected", "")},
+             {"printf '\\377'; echo reason >&2; exit 1",
+              invalid("coreRejected", "", R"(,"fault":{"kind":"rejectedWithoutReason"})")},
              {"echo https://a/?token=hush >&2; exit 1", invalid("coreRejected", "https://a/?token=***\\n")},
              {"echo start; printf 'x\\npanic: no regexp\\n\\ngoroutine 1' >&2; exit 2",
-              invalid("coreRejected", "start\\npanic: no regexp")},
+              invalid("coreRejected", "start\\npanic: no regexp",
+                      R"(,"fault":{"kind":"coreRejected","values":{"said":"no regexp"}})")},
              {"echo \"knows $XDG_DATA_HOME\"; exit 1", invalid("coreRejected", "knows \\n")},
              {"exit 3", invalid("coreRejected", "验证进程异常退出，退出码: 3")},
              {"echo timeout; kill -9 $$", invalid("processTerminated", "timeout\\n")},

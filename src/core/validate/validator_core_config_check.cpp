@@ -2,6 +2,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
 #include "core/validate/validator.h"
+#include "corelink/core_words.h"
 #include "platform/child.h"
 #include "platform/core_command.h"
 #include "platform/core_output.h"
@@ -32,6 +33,10 @@ std::string_view crash_reason(std::string_view errors) {
 }
 
 ValidationOutcome rejection(ProgramResult run) {
+    using enum ValidationErrorKind;
+    if (run.was_too_slow)
+        return validation::Invalid{ProcessTerminated, readable_or_nothing(run.out),
+                                   Fault{FaultKind::CheckTimeExceeded}};
     std::string message;
     if (!run.out.empty())
         message = readable_or_nothing(run.out.append(crash_reason(run.err)));
@@ -42,8 +47,11 @@ ValidationOutcome rejection(ProgramResult run) {
     else
         message =
             "验证进程被终止，请检查是否有安全软件阻止了内核运行，或电脑 CPU/运行环境是否支持该内核程序。";
-    using enum ValidationErrorKind;
-    return validation::Invalid{run.code ? CoreRejected : ProcessTerminated, std::move(message)};
+    if (!run.code) return validation::Invalid{ProcessTerminated, std::move(message)};
+    std::optional fault = corelink::fault_in(message);
+    if (message.empty()) fault = Fault{FaultKind::RejectedWithoutReason};
+    if (fault == Fault{FaultKind::CoreRejected}) fault.reset();  // which the outcome's kind says
+    return validation::Invalid{CoreRejected, std::move(message), std::move(fault)};
 }
 
 }  // namespace

@@ -187,9 +187,16 @@ private:
     std::string print_kind(described::Enum const& cases) {
         return fmt::format("{}", fmt::join(variants(cases), " | "));
     }
+    // What may be absent is left out at a tuple's end.
+    std::string print_element(TypeDescription const& type) {
+        auto const* nullable = std::get_if<described::Nullable>(&type);
+        return nullable ? print(*nullable->inner) + "?" : print(type);
+    }
     std::string print_kind(described::Tuple const& tuple) {
-        return tuple.elements.empty() ? "null"
-                                      : fmt::format("[{}]", fmt::join(print_all(tuple.elements), ", "));
+        if (tuple.elements.empty()) return "null";
+        std::vector<std::string> all;
+        for (auto const& type : tuple.elements) all.push_back(print_element(type));
+        return fmt::format("[{}]", fmt::join(all, ", "));
     }
     std::string print_kind(described::Nullable const& nullable) { return print(*nullable.inner) + " | null"; }
     std::string print_kind(described::Intersection const& all) {

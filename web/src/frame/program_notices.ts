@@ -2,7 +2,7 @@
 import { attempt } from "../action.ts";
 import { call, listen } from "../bridge.ts";
 import { copy } from "../desktop.ts";
-import { explain, type Explanation, hasFailed, type Remedy } from "../failure.ts";
+import { explain, type Explanation, hasFailed, isInText, type Remedy } from "../failure.ts";
 import { type Notice, tell } from "../notices.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild } from "../pages/profiles/state.ts";
@@ -10,7 +10,7 @@ import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { openServiceDialog } from "../parts/service_dialog.tsx";
 import { currentProfile, itemNamedIn, nameOf, profileList, profiles, titleOf } from "../profiles.ts";
-import type { NoticeStatus } from "../program.ts";
+import type { Fault, NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
 import { runState } from "../run_state.ts";
 import { changeSettings } from "../settings.ts";
@@ -18,7 +18,7 @@ import { t, type TextName } from "../texts.ts";
 import { tellOfDocuments } from "./document_notices.ts";
 import { lastLink } from "./link_dialog.tsx";
 
-type MakeRemedy = (message: string) => Remedy | undefined;
+type MakeRemedy = (message: string, fault?: Fault) => Remedy | undefined;
 
 interface Kind {
     tone: Notice["tone"];
@@ -28,7 +28,6 @@ interface Kind {
     leftToCaller?: boolean; // if it belongs to a call that fails, since the caller tells why
     leftToBanner?: boolean; // if the same file is why the profile in use can't be used
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
-    advice?(message: string): string | undefined; // where the reason alone gives none
     // The program keeps this notice until it is taken. Resolves with its message, or null if none is waiting.
     take?(wasAnnounced: boolean): Promise<string | null>;
 }
@@ -40,8 +39,8 @@ const ports = remedy("ports", openPortsDialog);
 const editor = (type?: "merge" | "script") => remedy("edit", (message) => editFileAtFault(message, type));
 const again = remedy("rebuild", () => attempt(t("rebuild_failed"), rebuild));
 
-// What the core refuses must be edited. A download that failed and a check that took too long may work the next time.
-const editorOrAgain: MakeRemedy = (report) => (/level=error|failed to read/.test(report) && !report.includes("can't download") ? editor() : again)(report);
+// A download that failed and a check that took too long may work the next time.
+const editorOrAgain: MakeRemedy = (report, fault) => (isInText(fault) ? editor() : again)(report);
 
 // A profile or what is laid over one, else any file; or else the profile in use, of which the configuration is built.
 const fileAtFault = (report: string) => titleIn(report) ?? /([^/"\s]{1,255}\.(?:ya?ml|js))\b/.exec(report)?.[1];
@@ -56,12 +55,6 @@ const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning"
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
 const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: fileAtFault });
 const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: profileAtFault });
-
-// While the desktop goes on pointing at the core, its end would cost other programs their network.
-const ofEnd = (text: TextName): Kind => ({
-    ...failure(text, page("/logs")),
-    advice: (message) => message.includes("writing the system proxy") ? t("advice_sysproxy_system_call_failed") : undefined,
-});
 
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
@@ -102,8 +95,8 @@ const kinds: Record<Told, Kind> = {
 
     "set_config::error": failure("apply_failed", page("/logs")),
     "config_core::change_error": { ...failure("core_change_failed", page("/logs")), leftToCaller: true },
-    "app_restart::core_stop_failed": ofEnd("restart_blocked"),
-    "app_quit::core_stop_failed": ofEnd("exit_blocked"),
+    "app_restart::core_stop_failed": failure("restart_blocked", page("/logs")),
+    "app_quit::core_stop_failed": failure("exit_blocked", page("/logs")),
 
     "service_core::repair_required": {
         ...warning("service_needs_repair", service),
@@ -140,25 +133,24 @@ const kinds: Record<Told, Kind> = {
     "backup::lacks_files": warning("backup_lacks_files", page("/profile")),
 };
 
-function show({ tone, text, about, remedy, values, advice }: Kind, message: string) {
-    const explanation: Partial<Explanation> = values ? {} : explain(message);
-    explanation.advice ??= advice?.(message);
-    explanation.remedy ??= remedy?.(message);
+function show({ tone, text, about, remedy, values }: Kind, message: string, fault?: Fault) {
+    const explanation: Partial<Explanation> = values ? {} : explain(message, fault);
+    explanation.remedy ??= remedy?.(message, fault);
     tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), ...explanation });
 }
 
 // Without a text, it only looks whether such a notice is waiting. `call` is the one that it belongs to.
-async function hear(status: NoticeStatus, text: string | null, call?: Promise<unknown>) {
+async function hear(status: NoticeStatus, text: string | null, fault?: Fault, call?: Promise<unknown>) {
     if (status === "core_start::error") return;
     const kind = kinds[status];
     if (kind.leftToCaller && call && await hasFailed(call)) return;
     const message = kind.take ? await kind.take(text !== null) : text;
-    if (message !== null && !(kind.leftToBanner && await isInBanner(message))) show(kind, message);
+    if (message !== null && !(kind.leftToBanner && await isInBanner(message))) show(kind, message, fault);
 }
 
 // Listens at once, and shows the notices when the language is `known`.
 export function followProgramNotices(known: Promise<unknown>) {
     const hearLater = (...notice: Parameters<typeof hear>) => void known.then(() => hear(...notice)).catch(console.error);
-    listen("tolmo://notice-message", ([status, text], call) => hearLater(status, text, call));
+    listen("tolmo://notice-message", ([status, text, fault], call) => hearLater(status, text, fault, call));
     for (const [status, { take }] of Object.entries(kinds)) if (take) hearLater(status as NoticeStatus, null);
 }

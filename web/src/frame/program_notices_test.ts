@@ -4,11 +4,12 @@ import { attempt } from "../action.ts";
 import { call, type Message } from "../bridge.ts";
 import { accept } from "../failure.ts";
 import { notices } from "../notices.ts";
+import type { Fault } from "../program.ts";
 import { program, settled } from "../test_program.ts";
 import { t } from "../texts.ts";
 import { followProgramNotices } from "./program_notices.ts";
 
-const posted = (status: string, reason: string, call?: number): Message => ({ event: "tolmo://notice-message", payload: [status, reason], call });
+const posted = (status: string, reason: string, call?: number, fault?: Fault): Message => ({ event: "tolmo://notice-message", payload: [status, reason, fault], call });
 const told = async () => (await settled(), notices.value.map(({ text, reason }) => [text, reason]));
 
 test("a kept notice shows when the page opens, and a foreign data folder also without a command that mends it", async () => {
@@ -45,7 +46,7 @@ test("a desktop that holds up the program's end is told with the way out", async
     followProgramNotices(Promise.resolve());
     notices.value = [];
     const refusal = "a Windows system call failed while writing the system proxy: gsettings failed";
-    says(posted("app_quit::core_stop_failed", refusal), posted("app_restart::core_stop_failed", "the service hangs"));
+    says(posted("app_quit::core_stop_failed", refusal, undefined, { kind: "proxyNotWritten" }), posted("app_restart::core_stop_failed", "the service hangs"));
     await settled();
     assert.deepEqual(notices.value.map(({ advice }) => advice), [t("advice_sysproxy_system_call_failed"), undefined]);
 });

@@ -33,10 +33,9 @@ const forHealth: Record<RunStateView["service"], Operation[]> = {
 const isWell = ({ service, pendingAction }: RunStateView) => service === "ready" && !pendingAction;
 
 // Unless all is well, the first is the one to recommend. Beside a service that runs without an answer, no sidecar starts.
-function offers({ pendingAction, service, serviceNeedsAttention, serviceUnavailableReason }: RunStateView): Operation[] {
+function offers({ pendingAction, service, serviceNeedsAttention, serviceFault }: RunStateView): Operation[] {
     const mending = pendingAction ? [forAction[pendingAction]] : forHealth[service];
-    const hangs = explain(serviceUnavailableReason ?? "").reason === t("reason_service_silent");
-    return serviceNeedsAttention && !hangs ? [...mending, "continue_with_sidecar"] : mending;
+    return serviceNeedsAttention && serviceFault?.kind !== "serviceSilent" ? [...mending, "continue_with_sidecar"] : mending;
 }
 
 // Also while the dialog is closed and opened again: each operation asks for a password.
@@ -95,7 +94,7 @@ function ServiceDialog({ forTun = false, forDecision }: Purpose) {
                     <>
                         <Facts facts={[
                             [t("state"), serviceState(state)],
-                            [t("reason"), explain(state.serviceUnavailableReason ?? "").reason],
+                            [t("reason"), explain(state.serviceUnavailableReason ?? "", state.serviceFault).reason],
                             [t("run_mode"), t(`run_mode_${state.mode}`)],
                         ]} />
                         {!state.isAdmin && <p class="hint">{t("password_will_be_asked")}</p>}

@@ -137,6 +137,8 @@ export const de: Words = {
     advice_no_pkexec: "Installieren Sie das Paket „pkexec“ oder „polkit“ und versuchen Sie es erneut.",
     reason_check_ended: "Der Kern wurde beendet, bevor er die Konfiguration geprüft hatte.",
     advice_check_ended: "Geben Sie Speicher frei und versuchen Sie es erneut. Hilft das nicht, läuft dieser Kern vielleicht nicht auf Ihrem Rechner.",
+    reason_check_too_long: "Der Kern brauchte zu lange, um die Konfiguration zu prüfen. Die Prüfung wurde deshalb beendet.",
+    advice_check_too_long: "Vereinfachen Sie die Konfiguration, vor allem die Filter ihrer Gruppen.",
     reason_service_stopped: "Der Dienst ist angehalten.",
     advice_service_stopped: "Reparieren Sie den Dienst, oder fahren Sie ohne ihn fort.",
     reason_no_rights: "Das Administratorpasswort wurde nicht eingegeben.",
@@ -239,7 +241,7 @@ export const de: Words = {
     switch_tun_off: "TUN ausschalten",
     dns_override_was_disabled: "Das Überschreiben des DNS wurde ausgeschaltet, weil sich die DNS-Einstellungen des Profils geändert haben.",
     keys_discarded: "Ein Merge-Dokument oder Skript ändert Schlüssel, die zu den Einstellungen gehören. Sie wurden ignoriert.",
-    keys_left_out: "Schlüssel des Profils wurden weggelassen, weil sie Ports für andere öffnen oder auf diesem Computer nicht funktionieren. Ein Merge-Dokument kann sie setzen.",
+    keys_left_out: "Schlüssel des Profils wurden weggelassen, weil sie Ports für andere öffnen, den Datenverkehr anhalten oder diesen Computer verändern würden. Ein Merge-Dokument kann sie setzen.",
     port_moved: "Port {old} ist nicht verfügbar, daher verwendet der Proxy jetzt Port {new}.",
     no_free_port: "Der Port des Proxys ist belegt, und kein anderer war verfügbar.",
 

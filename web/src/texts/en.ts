@@ -137,6 +137,8 @@ export const en = {
     advice_no_pkexec: "Install the package “pkexec” or “polkit”, then try again.",
     reason_check_ended: "The core was ended before it had checked the configuration.",
     advice_check_ended: "Free some memory and try again. If that doesn't help, this core may not run on your computer.",
+    reason_check_too_long: "The core needed too much time to check the configuration, so the check was stopped.",
+    advice_check_too_long: "Simplify the configuration, above all the filters of its groups.",
     reason_service_stopped: "The service has stopped.",
     advice_service_stopped: "Repair the service, or continue without it.",
     reason_no_rights: "The administrator's password was not given.",
@@ -239,7 +241,7 @@ export const en = {
     switch_tun_off: "Switch TUN off",
     dns_override_was_disabled: "The DNS override was switched off, because the profile's own DNS settings have changed.",
     keys_discarded: "A merge document or script changes keys that belong to the settings. These were ignored.",
-    keys_left_out: "Keys of the profile were left out, since they open ports to others or can't work on this computer. A merge document can set them.",
+    keys_left_out: "Keys of the profile were left out, since they would open ports to others, stop traffic or change this computer. A merge document can set them.",
     port_moved: "Port {old} isn't available, so the proxy now uses port {new}.",
     no_free_port: "The proxy's port is taken, and no other could be used.",
 

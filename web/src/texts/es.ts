@@ -137,6 +137,8 @@ export const es: Words = {
     advice_no_pkexec: "Instala el paquete «pkexec» o «polkit» y vuelve a intentarlo.",
     reason_check_ended: "El núcleo se cerró antes de terminar de comprobar la configuración.",
     advice_check_ended: "Libera memoria y vuelve a intentarlo. Si no funciona, puede que este núcleo no sea compatible con tu equipo.",
+    reason_check_too_long: "El núcleo tardó demasiado en comprobar la configuración, así que se detuvo la comprobación.",
+    advice_check_too_long: "Simplifica la configuración, sobre todo los filtros de sus grupos.",
     reason_service_stopped: "El servicio está detenido.",
     advice_service_stopped: "Repara el servicio o continúa sin él.",
     reason_no_rights: "No se introdujo la contraseña de administrador.",
@@ -239,7 +241,7 @@ export const es: Words = {
     switch_tun_off: "Desactivar TUN",
     dns_override_was_disabled: "Se desactivó la sustitución del DNS porque cambiaron los ajustes de DNS del perfil.",
     keys_discarded: "Un documento de fusión o un script cambia claves que pertenecen a los ajustes. Se han ignorado.",
-    keys_left_out: "Se han omitido claves del perfil porque abren puertos a otros o no pueden funcionar en este equipo. Un documento de fusión puede definirlas.",
+    keys_left_out: "Se han omitido claves del perfil porque abrirían puertos a otros, detendrían el tráfico o cambiarían este equipo. Un documento de fusión puede definirlas.",
     port_moved: "El puerto {old} no está disponible, así que el proxy usa ahora el puerto {new}.",
     no_free_port: "El puerto del proxy está ocupado y no se pudo usar ningún otro.",
 

@@ -137,6 +137,8 @@ export const id: Words = {
     advice_no_pkexec: "Pasang paket “pkexec” atau “polkit”, lalu coba lagi.",
     reason_check_ended: "Inti dihentikan sebelum selesai memeriksa konfigurasi.",
     advice_check_ended: "Kosongkan sebagian memori, lalu coba lagi. Jika tidak berhasil, inti ini mungkin tidak dapat berjalan di komputer Anda.",
+    reason_check_too_long: "Inti membutuhkan waktu terlalu lama untuk memeriksa konfigurasi, sehingga pemeriksaan dihentikan.",
+    advice_check_too_long: "Sederhanakan konfigurasi, terutama filter pada grupnya.",
     reason_service_stopped: "Layanan berhenti.",
     advice_service_stopped: "Perbaiki layanan, atau lanjutkan tanpa layanan.",
     reason_no_rights: "Kata sandi administrator tidak diberikan.",
@@ -239,7 +241,7 @@ export const id: Words = {
     switch_tun_off: "Nonaktifkan TUN",
     dns_override_was_disabled: "Penimpaan DNS dinonaktifkan karena pengaturan DNS milik profil telah berubah.",
     keys_discarded: "Dokumen penggabungan atau skrip mengubah kunci yang dikelola oleh pengaturan. Kunci tersebut diabaikan.",
-    keys_left_out: "Beberapa kunci profil dilewati karena membuka port bagi orang lain atau tidak dapat bekerja di komputer ini. Dokumen penggabungan dapat mengaturnya.",
+    keys_left_out: "Beberapa kunci profil dilewati karena akan membuka port bagi orang lain, menghentikan lalu lintas, atau mengubah komputer ini. Dokumen penggabungan dapat mengaturnya.",
     port_moved: "Port {old} tidak tersedia, jadi proxy kini menggunakan port {new}.",
     no_free_port: "Port proxy sudah dipakai, dan tidak ada port lain yang dapat digunakan.",
 

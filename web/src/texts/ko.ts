@@ -137,6 +137,8 @@ export const ko: Words = {
     advice_no_pkexec: "“pkexec” 또는 “polkit” 패키지를 설치한 후 다시 시도하세요.",
     reason_check_ended: "코어가 구성 검사를 마치기 전에 종료되었습니다.",
     advice_check_ended: "메모리를 확보한 후 다시 시도하세요. 그래도 안 되면 이 코어가 컴퓨터에서 실행되지 않는 것일 수 있습니다.",
+    reason_check_too_long: "코어가 구성을 검사하는 데 시간이 너무 오래 걸려 검사를 중단했습니다.",
+    advice_check_too_long: "구성을, 특히 그룹의 필터를 단순하게 만드세요.",
     reason_service_stopped: "서비스가 중지되었습니다.",
     advice_service_stopped: "서비스를 복구하거나 서비스 없이 계속하세요.",
     reason_no_rights: "관리자 암호가 입력되지 않았습니다.",
@@ -239,7 +241,7 @@ export const ko: Words = {
     switch_tun_off: "TUN 끄기",
     dns_override_was_disabled: "프로필 자체의 DNS 설정이 변경되어 DNS 덮어쓰기를 껐습니다.",
     keys_discarded: "병합 문서나 스크립트가 설정에서 관리하는 키를 변경합니다. 해당 변경은 무시되었습니다.",
-    keys_left_out: "프로필의 일부 키가 제외되었습니다. 다른 사람에게 포트를 열거나 이 컴퓨터에서 작동하지 않기 때문입니다. 병합 문서에서 설정할 수 있습니다.",
+    keys_left_out: "프로필의 일부 키가 제외되었습니다. 다른 사람에게 포트를 열거나, 트래픽을 멈추거나, 이 컴퓨터를 변경할 수 있기 때문입니다. 병합 문서에서 설정할 수 있습니다.",
     port_moved: "{old} 포트를 사용할 수 없어서 프록시가 이제 {new} 포트를 사용합니다.",
     no_free_port: "프록시 포트가 사용 중이며 다른 포트도 사용할 수 없습니다.",
 

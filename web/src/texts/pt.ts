@@ -137,6 +137,8 @@ export const pt: Words = {
     advice_no_pkexec: "Instale o pacote “pkexec” ou “polkit” e tente novamente.",
     reason_check_ended: "O núcleo foi encerrado antes de terminar de verificar a configuração.",
     advice_check_ended: "Libere memória e tente novamente. Se não ajudar, talvez este núcleo não funcione no seu computador.",
+    reason_check_too_long: "O núcleo demorou demais para verificar a configuração, por isso a verificação foi interrompida.",
+    advice_check_too_long: "Simplifique a configuração, principalmente os filtros dos grupos.",
     reason_service_stopped: "O serviço está parado.",
     advice_service_stopped: "Repare o serviço ou continue sem ele.",
     reason_no_rights: "A senha de administrador não foi informada.",
@@ -239,7 +241,7 @@ export const pt: Words = {
     switch_tun_off: "Desativar TUN",
     dns_override_was_disabled: "A substituição do DNS foi desativada porque as configurações de DNS do perfil mudaram.",
     keys_discarded: "Um documento de mesclagem ou script altera chaves que pertencem às configurações. Elas foram ignoradas.",
-    keys_left_out: "Chaves do perfil foram omitidas porque abrem portas a outros ou não funcionam neste computador. Um documento de mesclagem pode defini-las.",
+    keys_left_out: "Chaves do perfil foram omitidas porque abririam portas a outros, interromperiam o tráfego ou alterariam este computador. Um documento de mesclagem pode defini-las.",
     port_moved: "A porta {old} não está disponível, por isso o proxy agora usa a porta {new}.",
     no_free_port: "A porta do proxy está ocupada e nenhuma outra pôde ser usada.",
 

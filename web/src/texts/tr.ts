@@ -137,6 +137,8 @@ export const tr: Words = {
     advice_no_pkexec: "“pkexec” veya “polkit” paketini yükleyip yeniden deneyin.",
     reason_check_ended: "Çekirdek, yapılandırmayı denetlemeden önce sonlandırıldı.",
     advice_check_ended: "Biraz bellek boşaltıp yeniden deneyin. Yararı olmazsa bu çekirdek bilgisayarınızda çalışmıyor olabilir.",
+    reason_check_too_long: "Çekirdeğin yapılandırmayı denetlemesi çok uzun sürdü, bu yüzden denetim durduruldu.",
+    advice_check_too_long: "Yapılandırmayı, özellikle gruplarının filtrelerini sadeleştirin.",
     reason_service_stopped: "Hizmet durdu.",
     advice_service_stopped: "Hizmeti onarın veya onsuz devam edin.",
     reason_no_rights: "Yönetici parolası girilmedi.",
@@ -239,7 +241,7 @@ export const tr: Words = {
     switch_tun_off: "TUN'u kapat",
     dns_override_was_disabled: "Profilin kendi DNS ayarları değiştiği için DNS'i geçersiz kılma kapatıldı.",
     keys_discarded: "Bir birleştirme belgesi veya betik, ayarlara ait anahtarları değiştiriyor. Bunlar yok sayıldı.",
-    keys_left_out: "Profilin bazı anahtarları atlandı; çünkü başkalarına bağlantı noktası açıyorlar veya bu bilgisayarda çalışmıyorlar. Bir birleştirme belgesi bunları ayarlayabilir.",
+    keys_left_out: "Profilin bazı anahtarları atlandı; çünkü başkalarına bağlantı noktası açar, trafiği durdurur veya bu bilgisayarı değiştirirlerdi. Bir birleştirme belgesi bunları ayarlayabilir.",
     port_moved: "{old} numaralı port kullanılamadığından proxy artık {new} numaralı portu kullanıyor.",
     no_free_port: "Proxy'nin portu dolu ve başka bir port kullanılamadı.",
 

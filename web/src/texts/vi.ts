@@ -137,6 +137,8 @@ export const vi: Words = {
     advice_no_pkexec: "Hãy cài gói “pkexec” hoặc “polkit” rồi thử lại.",
     reason_check_ended: "Lõi đã bị dừng trước khi kiểm tra xong cấu hình.",
     advice_check_ended: "Hãy giải phóng bộ nhớ rồi thử lại. Nếu vẫn không được, có thể lõi này không chạy được trên máy của bạn.",
+    reason_check_too_long: "Lõi mất quá nhiều thời gian để kiểm tra cấu hình nên việc kiểm tra đã bị dừng.",
+    advice_check_too_long: "Hãy đơn giản hóa cấu hình, nhất là các bộ lọc của nhóm.",
     reason_service_stopped: "Dịch vụ đã dừng.",
     advice_service_stopped: "Hãy sửa chữa dịch vụ hoặc tiếp tục không dùng nó.",
     reason_no_rights: "Chưa nhập mật khẩu quản trị viên.",
@@ -239,7 +241,7 @@ export const vi: Words = {
     switch_tun_off: "Tắt TUN",
     dns_override_was_disabled: "Ghi đè DNS đã bị tắt vì cài đặt DNS riêng của hồ sơ đã thay đổi.",
     keys_discarded: "Một tài liệu hợp nhất hoặc tập lệnh thay đổi các khóa thuộc phần cài đặt. Các khóa này đã bị bỏ qua.",
-    keys_left_out: "Một số khóa của hồ sơ đã bị bỏ qua vì chúng mở cổng cho người khác hoặc không hoạt động trên máy tính này. Một tài liệu hợp nhất có thể đặt chúng.",
+    keys_left_out: "Một số khóa của hồ sơ đã bị bỏ qua vì chúng sẽ mở cổng cho người khác, làm ngừng lưu lượng hoặc thay đổi máy tính này. Một tài liệu hợp nhất có thể đặt chúng.",
     port_moved: "Không dùng được cổng {old} nên proxy hiện dùng cổng {new}.",
     no_free_port: "Cổng của proxy đã bị chiếm và không dùng được cổng nào khác.",
 

@@ -137,6 +137,8 @@ export const zh: Words = {
     advice_no_pkexec: "请安装软件包“pkexec”或“polkit”，然后重试。",
     reason_check_ended: "内核在检查完配置之前被终止。",
     advice_check_ended: "请释放一些内存后重试。如果无效，此内核可能无法在您的电脑上运行。",
+    reason_check_too_long: "内核检查配置耗时过长，检查已停止。",
+    advice_check_too_long: "请简化配置，尤其是代理组的过滤条件。",
     reason_service_stopped: "服务已停止。",
     advice_service_stopped: "请修复服务，或不使用服务继续。",
     reason_no_rights: "未输入管理员密码。",
@@ -239,7 +241,7 @@ export const zh: Words = {
     switch_tun_off: "关闭 TUN",
     dns_override_was_disabled: "订阅自带的 DNS 设置已更改，DNS 覆写已关闭。",
     keys_discarded: "合并配置或脚本更改了由设置管理的键，这些更改已被忽略。",
-    keys_left_out: "订阅中的部分键已被略去：它们会向他人开放端口，或无法在本机工作。可以在合并配置中设置它们。",
+    keys_left_out: "订阅中的部分键已被略去：它们会向他人开放端口、中断流量或更改本机。可以在合并配置中设置它们。",
     port_moved: "端口 {old} 不可用，代理改用端口 {new}。",
     no_free_port: "代理端口已被占用，且没有其他可用端口。",
 

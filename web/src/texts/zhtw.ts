@@ -137,6 +137,8 @@ export const zhtw: Words = {
     advice_no_pkexec: "請安裝套件「pkexec」或「polkit」，然後再試一次。",
     reason_check_ended: "核心在檢查完設定檔之前被終止。",
     advice_check_ended: "請釋放一些記憶體後再試一次。若無效，此核心可能無法在您的電腦上執行。",
+    reason_check_too_long: "核心檢查設定檔耗時過長，檢查已停止。",
+    advice_check_too_long: "請簡化設定檔，尤其是群組的篩選條件。",
     reason_service_stopped: "服務已停止。",
     advice_service_stopped: "請修復服務，或不使用服務並繼續。",
     reason_no_rights: "未輸入管理員密碼。",
@@ -239,7 +241,7 @@ export const zhtw: Words = {
     switch_tun_off: "關閉虛擬網路介面卡",
     dns_override_was_disabled: "訂閱本身的 DNS 設定已變更，因此已關閉 DNS 覆寫。",
     keys_discarded: "合併設定或指令碼變更了由設定頁管理的鍵，這些變更已被忽略。",
-    keys_left_out: "訂閱中的部分鍵已略去：它們會向他人開放連接埠，或無法在本機運作。可以在合併設定中設定它們。",
+    keys_left_out: "訂閱中的部分鍵已略去：它們會向他人開放連接埠、中斷流量或更改本機。可以在合併設定中設定它們。",
     port_moved: "連接埠 {old} 無法使用，代理改用連接埠 {new}。",
     no_free_port: "代理的連接埠已被佔用，且沒有其他可用的連接埠。",
 

@@ -1,7 +1,6 @@
 // The core's log: what the program has kept of it, then its feed.
 import { computed, effect, signal, untracked } from "@preact/signals";
 import { call } from "../../bridge.ts";
-import { unescaped } from "../../failure.ts";
 import { follow, mayBeSilent } from "../../feed.ts";
 import { matcher } from "../../matcher.ts";
 import type { Channel, CoreLogLine } from "../../program.ts";
@@ -52,6 +51,7 @@ export function clear() {
     waiting = [];
 }
 
+const unescaped = (quoted: string) => quoted.replace(/\\(["\\n])/g, (_, character: string) => character === "n" ? "\n" : character);
 const printedLine = /time="([^"]+)" level=(\w+) msg=(?:"(.*)"|(.*))\s*$/;
 
 // Printed lines that the feed brings too, just before or after them.
@@ -102,7 +102,7 @@ export function followLogs(): () => void {
         const wanted = least.value;
         return untracked(() => whileCoreIsShown(() => followFeed(wanted)));
     });
-    const forgetEnd = whyStopped.subscribe(({ answer }) => answer && !coreRuns.peek() && takePrinted(answer.split("\n")));
+    const forgetEnd = whyStopped.subscribe(({ answer }) => answer && !coreRuns.peek() && takePrinted(answer.message.split("\n")));
     return () => {
         stopResuming();
         leave();

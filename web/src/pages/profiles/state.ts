@@ -1,6 +1,6 @@
 // What can be done with the user's profiles. The operations reject if they fail.
 import { computed, signal } from "@preact/signals";
-import { type Arguments, call, listen } from "../../bridge.ts";
+import { type Arguments, call, CallFailure, listen } from "../../bridge.ts";
 import { accept } from "../../failure.ts";
 import { live } from "../../live.ts";
 import { NameSet } from "../../name_set.ts";
@@ -59,7 +59,7 @@ export const update = ({ uid }: Profile, { throughCore = false } = {}) => updati
 // What the core refuses of a new text is saved all the same, and stays in a banner.
 async function leaveToBanner(failure: unknown) {
     await runState.refresh();
-    const isSaved = String(failure).includes("订阅已保存");
+    const isSaved = failure instanceof CallFailure && failure.fault?.kind === "profileNotApplied";
     if (!isSaved || !runState.peek().answer?.profileProblem) throw failure;
 }
 

@@ -36,22 +36,13 @@ const told = () => notices.value.map(({ text, reason }) => [text, reason]);
 const notice = (kind: string, text: string) => says({ event: "tolmo://notice-message", payload: [`config_validate::${kind}`, text] });
 followProgramNotices(settled());
 
-test("a profile that the core refuses is not used, and the user learns why, the error first", async () => {
+test("a profile that the core refuses is not used, and the user learns why", async () => {
     assert.equal(shown(), "a b");
-    const message = 'time="1" level=info msg="Start"\ntime="2" level=error msg="proxy \\"x\\" not found"\ntest failed';
-    outcome = { status: "invalid", kind: "coreRejected", message };
+    const said = 'proxy "x" not found';
+    outcome = { status: "invalid", kind: "coreRejected", message: `Start\n${said}`, fault: { kind: "coreRejected", values: { said } } };
     await useB();
     assert.deepEqual(told(), [["unusable", 'proxy "x" not found']]);
     assert.equal(switchingTo.value, undefined);
-});
-
-test("of the core's output, the last error counts, and a crash above all", async () => {
-    const output = 'time="1" level=error msg="harmless"\ntime="2" level=error msg="proxy 0: missing type"\ntest failed';
-    for (const [message, reason] of [[output, "proxy 0: missing type"], ['time="1" level=info msg="Start"\npanic: no regexp', "no regexp"]]) {
-        outcome = { status: "invalid", kind: "coreRejected", message };
-        await useB();
-        assert.equal(told().at(-1)![1], reason);
-    }
 });
 
 test("a new profile is used at once only if none is in use", async () => {
@@ -70,16 +61,16 @@ test("the global documents are applied after saving, which the program does only
 });
 
 test("an update that is saved but refused is told by the banner alone, any other failure by a notice", async () => {
-    const saved = "订阅已保存，但未能确认已应用到内核: no such proxy";
-    for (const [detail, profileProblem, isTold] of [[saved, { reason: "no such proxy", kind: "updateRefused" }, false], [saved, null, true],
-        ["no answer", { reason: "no such proxy", kind: "updateRefused" }, true]] as const) {
+    const saved = { kind: "profileNotApplied" };
+    for (const [fault, profileProblem, isTold] of [[saved, { reason: "no such proxy", kind: "updateRefused" }, false], [saved, null, true],
+        [undefined, { reason: "no such proxy", kind: "updateRefused" }, true]] as const) {
         program((command) => {
-            if (command === "update_profile") throw { code: "PROFILE_UPDATE_FAILED", detail };
+            if (command === "update_profile") throw { code: "PROFILE_UPDATE_FAILED", detail: "no such proxy", fault };
             return command === "get_runtime_state" ? { mode: "Sidecar", profileProblem } : structuredClone(stored);
         });
         notices.value = [];
         await attempt("not updated", () => update(profiles.value[1]!));
-        assert.equal(notices.value.length > 0, isTold, detail);
+        assert.equal(notices.value.length > 0, isTold);
     }
 });
 

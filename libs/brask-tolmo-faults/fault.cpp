@@ -1,0 +1,62 @@
+#include "brask-tolmo-faults/fault.h"
+
+#include "base/files.h"
+#include "base/system_error.h"
+#include "http/client.h"
+#include "platform/elevation.h"
+
+namespace tolmo {
+
+namespace {
+
+using enum FaultKind;
+
+std::optional<FaultKind> kind_of_system_error(Failure const& failure) {
+    auto const* error = failure.find<SystemError>();
+    if (!error) return std::nullopt;
+    if (error->code == ENOSPC || error->code == EDQUOT) return DiskFull;
+    if (error->code == EROFS || (error->code == EACCES && failure.find<NoNewFile>()))
+        return FolderNotWritable;
+    auto const* program = failure.find<NotStarted>();
+    bool const lacks_pkexec = error->code == ENOENT && program && program->program == elevating_program;
+    return lacks_pkexec ? std::optional(PkexecMissing) : std::nullopt;
+}
+
+std::optional<FaultKind> kind_of_missing_reply(Failure const& failure) {
+    using enum http::NoReply::Reason;
+    auto const* why = failure.find<http::NoReply>();
+    if (!why) return std::nullopt;
+    if (why->reason == tls) return CertificateUntrusted;
+    bool const is_unreachable =
+        why->reason == unknown_host || why->reason == refused || why->reason == unreachable;
+    return is_unreachable ? std::optional(ServerUnreachable) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<Fault> fault_of(Failure const& failure) {
+    if (auto const* named = failure.find<Fault>()) return *named;
+    if (auto const kind = kind_of_system_error(failure)) return Fault{*kind};
+    if (auto const kind = kind_of_missing_reply(failure)) return Fault{*kind};
+    if (failure.find<tolmo::RightsNotGranted>()) return Fault{FaultKind::RightsNotGranted};
+    return std::nullopt;
+}
+
+Failure known_as(FaultKind kind, Failure const& failure) {
+    return fault_of(failure) ? failure : failure.with(Fault{kind});
+}
+
+Failure retold(Failure const& failure, std::string text) {
+    Failure const told(std::move(text));
+    auto const fault = fault_of(failure);
+    return fault ? told.with(*fault) : told;
+}
+
+Failure with_fault_of_status(Failure failure, int status) {
+    if (status == 401 || status == 403) return failure.with(Fault{AccessRefused});
+    if (status == 404 || status == 410) return failure.with(Fault{AddressUnknown});
+    if (status == 429 || status / 100 == 5) return failure.with(Fault{ServerFault});
+    return failure;
+}
+
+}  // namespace tolmo

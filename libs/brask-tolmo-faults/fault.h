@@ -1,0 +1,133 @@
+// What is wrong, where the user can be told more than a report's own words: the page has a sentence and a remedy for each
+// kind (web/src/failure.ts). Whoever finds a fault names its kind, and nobody guesses it from a text:
+//
+//     return fail("the update was refused: {}", why).with(Fault{FaultKind::UpdateRefused});
+//
+// Whoever writes a failure's text down, for the page or in other words, takes the fault along:
+//
+//     health = {.reason = failure.full(), .fault = fault_of(failure)};
+//     return retold(failure, "failed to read current profile \"{}\": {}", uid, failure.full());
+#pragma once
+
+#include "data/record.h"
+
+namespace tolmo {
+
+enum class FaultKind : std::uint8_t {
+    // What a validation can find too, as its ValidationErrorKind
+    FileMissing,
+    FileRead,
+    YamlSyntax,
+    YamlMapping,
+    ScriptSyntax,
+    ScriptMissingMain,
+    CoreRejected,
+    ProcessTerminated,
+    Timeout,
+    // The core
+    RejectedWithoutReason,
+    CheckTimeExceeded,
+    CoreTooOld,
+    GeoDataMissing,
+    CoreEnded,
+    CoreReplacementFails,
+    CoreSilent,
+    NodeSilent,
+    // The companion service
+    ServiceSilent,
+    ServiceStopped,
+    ServiceNotAutoStarted,
+    ServiceBusy,
+    CoreNotApproved,
+    // Servers, and what they send
+    ServerUnreachable,
+    CertificateUntrusted,
+    AccessRefused,
+    AddressUnknown,
+    ServerFault,
+    UpdateRefused,
+    WebPage,
+    LinkList,
+    BrokenYaml,
+    NoConfiguration,
+    ProfileNotApplied,
+    // This computer
+    DiskFull,
+    FolderNotWritable,
+    RightsNotGranted,
+    PkexecMissing,
+    ProxyNotWritten,
+};
+constexpr auto words(FaultKind) {
+    using enum FaultKind;
+    return std::array{
+        word(FileMissing, "fileMissing"),
+        word(FileRead, "fileRead"),
+        word(YamlSyntax, "yamlSyntax"),
+        word(YamlMapping, "yamlMapping"),
+        word(ScriptSyntax, "scriptSyntax"),
+        word(ScriptMissingMain, "scriptMissingMain"),
+        word(CoreRejected, "coreRejected"),
+        word(ProcessTerminated, "processTerminated"),
+        word(Timeout, "timeout"),
+        word(RejectedWithoutReason, "rejectedWithoutReason"),
+        word(CheckTimeExceeded, "checkTimeExceeded"),
+        word(CoreTooOld, "coreTooOld"),
+        word(GeoDataMissing, "geoDataMissing"),
+        word(CoreEnded, "coreEnded"),
+        word(CoreReplacementFails, "coreReplacementFails"),
+        word(CoreSilent, "coreSilent"),
+        word(NodeSilent, "nodeSilent"),
+        word(ServiceSilent, "serviceSilent"),
+        word(ServiceStopped, "serviceStopped"),
+        word(ServiceNotAutoStarted, "serviceNotAutoStarted"),
+        word(ServiceBusy, "serviceBusy"),
+        word(CoreNotApproved, "coreNotApproved"),
+        word(ServerUnreachable, "serverUnreachable"),
+        word(CertificateUntrusted, "certificateUntrusted"),
+        word(AccessRefused, "accessRefused"),
+        word(AddressUnknown, "addressUnknown"),
+        word(ServerFault, "serverFault"),
+        word(UpdateRefused, "updateRefused"),
+        word(WebPage, "webPage"),
+        word(LinkList, "linkList"),
+        word(BrokenYaml, "brokenYaml"),
+        word(NoConfiguration, "noConfiguration"),
+        word(ProfileNotApplied, "profileNotApplied"),
+        word(DiskFull, "diskFull"),
+        word(FolderNotWritable, "folderNotWritable"),
+        word(RightsNotGranted, "rightsNotGranted"),
+        word(PkexecMissing, "pkexecMissing"),
+        word(ProxyNotWritten, "proxyNotWritten"),
+    };
+}
+
+struct Fault {
+    FaultKind kind;
+    std::map<std::string, std::string> values = {};  // for the sentence's placeholders
+
+    bool operator==(Fault const&) const = default;
+    static constexpr Rules rules{.doc = " What is wrong, by which the page finds its sentence and remedy."};
+    static constexpr auto fields = std::array{
+        field<&Fault::kind>("kind"),
+        field<&Fault::values>("values").omitted(),
+    };
+};
+
+// The outermost one that the chain names, or else what its system error or missing reply stands for.
+std::optional<Fault> fault_of(Failure const& failure);
+
+// The same failure, which is of this kind unless its chain tells more.
+Failure known_as(FaultKind kind, Failure const& failure);
+
+// A text in place of the whole chain, with the same fault.
+Failure retold(Failure const& failure, std::string text);
+template <class... Args>
+Failure retold(Failure const& failure, fmt::format_string<Args...> format, Args&&... args) {
+    return retold(failure, fmt::format(format, std::forward<Args>(args)...));
+}
+
+// For a server's answer that is no success.
+Failure with_fault_of_status(Failure failure, int status);
+
+}  // namespace tolmo

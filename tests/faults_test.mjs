@@ -1,0 +1,216 @@
+// Every kind of fault reaches the page and has its sentence there, in every language. Most are provoked in the program
+// itself, and so fail here if a kind gets lost on its way.
+import assert from "node:assert/strict";
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import { createServer as createTlsServer } from "node:https";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { after, test } from "node:test";
+import { pathToFileURL } from "node:url";
+
+const folder = mkdtempSync(join(tmpdir(), "faults-"));
+const home = join(folder, "home");
+const plan = join(folder, "plan.yaml");
+const data = join(home, ".local/share/app.brask.tolmo");
+after(() => rmSync(folder, { recursive: true }));
+
+// The page's own code, which gets its answers from the driver.
+async function loadPage() {
+    const { build } = await import(pathToFileURL("web/node_modules/esbuild/lib/main.js"));
+    const exports = ["bridge", "failure", "languages", "texts"].map((name) => `export * from "./web/src/${name}.ts";`);
+    const file = join(folder, "page.mjs");
+    await build({ stdin: { contents: exports.join(""), resolveDir: "." }, bundle: true, platform: "node", format: "esm", outfile: file,
+        define: { DASHBOARD_ORIGINS: "[]", HAS_MUSE_AI: "false" }, jsx: "automatic", jsxImportSource: "preact", logLevel: "warning" });
+    return import(pathToFileURL(file));
+}
+
+function start() {
+    const env = { PATH: process.env.PATH, HOME: home, XDG_RUNTIME_DIR: process.env.XDG_RUNTIME_DIR, TOLMO_CORE_PLAN: plan };
+    const driver = spawn(process.env.DRIVER, { env, stdio: ["pipe", "pipe", "ignore"] });
+    const waiting = new Map();
+    let last = 0;
+    createInterface({ input: driver.stdout }).on("line", (line) => {
+        const answer = JSON.parse(line);
+        waiting.get(answer.id)?.(answer);
+    });
+    const ask = (request) => new Promise((done) => {
+        waiting.set(++last, done);
+        driver.stdin.write(JSON.stringify({ id: last, ...request }) + "\n");
+    });
+    const end = () => (driver.stdin.end(), once(driver, "exit"));
+    return { driver, ask, end };
+}
+
+const working = "proxies: [{name: A, type: direct}]\nproxy-groups: [{name: G, type: select, proxies: [A]}]\nrules: ['MATCH,G']\n";
+let lastNode = 0; // the core checks only what is new
+const another = () => working.replace("[", `[{name: N${++lastNode}, type: direct}, `);
+
+test("every kind of fault is told in every language", async (context) => {
+    const page = await loadPage();
+    mkdirSync(home);
+    execFileSync("mount", ["-t", "tmpfs", "-o", "size=64M", "own-home", home]);
+    context.after(() => execFileSync("umount", ["-l", home]));
+    const plans = (text) => writeFileSync(plan, text);
+    plans("");
+    const { driver, ask, end } = start();
+    context.after(end);
+    page.connect({
+        async call(cmd, args) {
+            const { ok, err, fault } = await ask({ cmd, args });
+            if (err !== undefined) throw fault ? { detail: err, fault } : err;
+            return ok;
+        },
+        hear() {},
+    });
+    const call = async (command, args) => {
+        const answer = await page.call(command, args);
+        page.accept(answer);
+        return answer;
+    };
+    await ask({ shell: "started" });
+
+    const served = {
+        "/page": "<!DOCTYPE html><title>Log in</title>",
+        "/links": "ss://abc@example.com:1#a\nss://abc@example.com:2#b",
+        "/broken": "proxies: [\n- a: b: c",
+        "/text": "hello",
+        "/good": working,
+    };
+    const serve = ({ url }, response) => {
+        const body = served[url];
+        response.writeHead(body === undefined ? Number(url.slice(1)) : 200).end(body);
+    };
+    const listening = async (server) => (await once(server.listen(0, "127.0.0.1"), "listening"), context.after(() => server.close()), server.address().port);
+    const port = await listening(createServer(serve));
+    const key = join(folder, "key"), cert = join(folder, "cert");
+    execFileSync("openssl", ["req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=localhost", "-keyout", key, "-out", cert], { stdio: "ignore" });
+    const securePort = await listening(createTlsServer({ key: readFileSync(key), cert: readFileSync(cert) }, serve));
+    const adding = (path) => () => call("import_profile", { url: `http://127.0.0.1:${port}/${path}` });
+
+    await call("create_profile", { item: { type: "local", name: "mine" }, fileData: working });
+    const { uid, file } = (await call("get_profiles")).items.find(({ name }) => name === "mine");
+    await call("patch_profiles_config", { profiles: { current: uid } });
+    const profile = join(data, "profiles", file);
+    // Of a changed file of the profile in use.
+    const rebuilding = (text) => async () => {
+        writeFileSync(profile, text);
+        await call("enhance_profiles").finally(() => writeFileSync(profile, working));
+    };
+    // Of what the core says to its check.
+    const refusing = (message) => () => {
+        plans(JSON.stringify({ check: { exit: 1, out: `level=error msg=${JSON.stringify(message)}` } }));
+        return rebuilding(another())().finally(() => plans(""));
+    };
+    const coreWith = (argument) => Number(readdirSync("/proc").find((pid) => {
+        try {
+            const words = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0");
+            return readlinkSync(`/proc/${pid}/exe`).includes("tolmo-mihomo") && words.includes(argument);
+        } catch {
+            return false;
+        }
+    }));
+    const until = async (get) => {
+        for (;;) {
+            const found = await get();
+            if (found) return found;
+            await new Promise((done) => setTimeout(done, 20));
+        }
+    };
+    const savingScript = (text) => () => call("save_profile_file", { index: "Script", fileData: text });
+    const changing = () => call("patch_tolmo_config", { payload: { language: "en", app_log_max_count: Math.floor(Math.random() * 100) } });
+
+    const provoked = {
+        async fileMissing() {
+            rmSync(profile);
+            await call("enhance_profiles").finally(() => writeFileSync(profile, working));
+        },
+        async fileRead() {
+            rmSync(profile);
+            mkdirSync(profile);
+            await call("enhance_profiles").finally(() => (rmSync(profile, { recursive: true }), writeFileSync(profile, working)));
+        },
+        yamlSyntax: rebuilding("proxies: ["),
+        yamlMapping: rebuilding("- a"),
+        scriptSyntax: savingScript("function main( {"),
+        scriptMissingMain: savingScript("const a = 1;"),
+        coreRejected: rebuilding(`${working}dns: {enable: true, nameserver: ['no://thing']}`),
+        coreTooOld: refusing("invalid tun stack: mips"),
+        geoDataMissing: refusing(`rules[0] error: can't download GeoSite.dat: Get "https://a.example/GeoSite.dat": timeout`),
+        async processTerminated() {
+            plans("check: {hold: true}");
+            const rebuilt = rebuilding(another())();
+            process.kill(await until(() => coreWith("-t")), "SIGKILL");
+            await rebuilt.finally(() => plans(""));
+        },
+
+        accessRefused: adding("401"),
+        addressUnknown: adding("404"),
+        serverFault: adding("503"),
+        webPage: adding("page"),
+        linkList: adding("links"),
+        brokenYaml: adding("broken"),
+        noConfiguration: adding("text"),
+        serverUnreachable: () => call("import_profile", { url: "http://127.0.0.1:9/" }),
+        certificateUntrusted: () => call("import_profile", { url: `https://localhost:${securePort}/good` }),
+        async profileNotApplied() {
+            await adding("good")();
+            const { uid } = (await call("get_profiles")).items.findLast(({ type }) => type === "remote");
+            await call("patch_profiles_config", { profiles: { current: uid } });
+            served["/good"] = "proxies: [{name: B}]";
+            await call("update_profile", { index: uid });
+        },
+
+        async diskFull() {
+            const ballast = join(home, "ballast");
+            assert.throws(() => writeFileSync(ballast, Buffer.alloc(80 << 20)));
+            await changing().finally(() => rmSync(ballast));
+        },
+        async folderNotWritable() {
+            execFileSync("mount", ["--bind", data, data]);
+            execFileSync("mount", ["-o", "remount,bind,ro", data]);
+            await changing().finally(() => execFileSync("umount", [data]));
+        },
+
+        async coreSilent() {
+            const core = await until(() => coreWith("-ext-ctl-unix"));
+            process.kill(core, "SIGSTOP");
+            await until(() => /^State:\tT/m.test(readFileSync(`/proc/${core}/status`, "utf8")));
+            await call("plugin:mihomo|get_version").finally(() => process.kill(core, "SIGCONT"));
+        },
+        async coreEnded() {
+            process.kill(coreWith("-ext-ctl-unix"), "SIGKILL");
+            const failure = await until(() => page.call("get_core_startup_error"));
+            await call("restart_core");
+            throw new page.CallFailure(failure);
+        },
+    };
+    // The program's other tests provoke these, with a service, a publisher or another user's rights.
+    const known = readFileSync("web/src/program.ts", "utf8").match(/export type FaultKind =([^;]*);/)[1].match(/\w+/g);
+    assert.deepEqual(Object.keys(provoked).filter((kind) => !known.includes(kind)), []);
+
+    const failures = {};
+    for (const kind of known) {
+        failures[kind] = new page.CallFailure({ detail: "as it was reported", fault: { kind } });
+        if (!provoked[kind]) continue;
+        const failure = await provoked[kind]().then(() => assert.fail(`${kind}: no failure`), (failure) => failure);
+        assert.equal(failure.fault?.kind, kind, `${kind}: ${failure.stack} ${JSON.stringify(failure)}`);
+        failures[kind] = failure;
+    }
+    const sentences = {};
+    for (const code of Object.keys(page.languages)) {
+        await page.loadLanguage(code);
+        for (const [kind, failure] of Object.entries(failures)) {
+            const { reason, advice = "" } = page.explain(failure);
+            const told = `${reason}\n${advice}`;
+            if (provoked[kind]) assert.doesNotMatch(told, /\{\w*\}/, `${code}: ${kind}`);
+            (sentences[kind] ??= new Set()).add(told);
+        }
+    }
+    // What a few report needs no words of the page's.
+    const untold = Object.keys(sentences).filter((kind) => sentences[kind].size < Object.keys(page.languages).length);
+    assert.deepEqual(untold, ["fileRead", "coreNotApproved", "profileNotApplied"]);
+});
