@@ -748,6 +748,14 @@ TEST_F(ServiceModeOfAUser, AnAlteredCoreRunsAsASidecarUntilTheRepair) {
     EXPECT_EQ(call("take_service_fallback_notice"), Value());
 }
 
+TEST_F(ServiceModeOfAUser, OneRefusedCoreDoesNotKeepTheOtherFromTheService) {
+    launch_in_service_mode();
+    for (auto const* core : {"tolmo-mihomo-alpha", "tolmo-mihomo"}) {  // the first isn't installed
+        call("change_brask_core", {{"braskCore", core}});
+        EXPECT_EQ(state(), core == service_cores[0] ? "Service ready" : "Sidecar unavailable");
+    }
+}
+
 TEST_F(ServiceModeOfAUser, AForeignDataFolderLeadsToTheSidecar) {
     launch();
     EXPECT_EQ(call("install_service"), installed);

@@ -114,6 +114,8 @@ public:
     bool core_is_ready() const;
     // Whether the service that didn't answer can run the next core.
     bool service_is_back(Wait const& wait);
+    // For a change of the core's build: the service may have refused the earlier one alone.
+    void ask_refusing_service_again(Wait const& wait);
     // Whether there is no core since the service hasn't answered.
     bool misses_service() const;
     void note_silent_service(Wait const& wait);

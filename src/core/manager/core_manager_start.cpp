@@ -128,6 +128,12 @@ bool CoreManager::service_is_back(Wait const& wait) {
            needs_.service.is_back(Wait(wait, answer_limit));
 }
 
+void CoreManager::ask_refusing_service_again(Wait const& wait) {
+    auto const health = needs_.run_state.snapshot_run_state().health;
+    if (health.kind == ServiceHealthKind::Unavailable && !health.is_unanswered)
+        needs_.service.detect_service_health(wait);
+}
+
 bool CoreManager::misses_service() const {
     return service_has_not_come_ && !core_is_ready() && !needs_.exiting;
 }
