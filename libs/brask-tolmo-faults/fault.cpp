@@ -17,9 +17,9 @@ std::optional<FaultKind> kind_of_system_error(Failure const& failure) {
     if (error->code == ENOSPC || error->code == EDQUOT) return DiskFull;
     if (error->code == EROFS || (error->code == EACCES && failure.find<NoNewFile>()))
         return FolderNotWritable;
+    // Without it, the search may end at a folder that can't be entered: EACCES.
     auto const* program = failure.find<NotStarted>();
-    bool const lacks_pkexec = error->code == ENOENT && program && program->program == elevating_program;
-    return lacks_pkexec ? std::optional(PkexecMissing) : std::nullopt;
+    return program && program->program == elevating_program ? std::optional(PkexecMissing) : std::nullopt;
 }
 
 std::optional<FaultKind> kind_of_missing_reply(Failure const& failure) {
