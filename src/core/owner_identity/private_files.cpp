@@ -81,13 +81,6 @@ Result<Descriptor> open_private_user_file(path const& name) {
     return file;
 }
 
-Result<Descriptor> create_private_user_file(path const& name) {
-    auto file = TRY(open_unfollowed(name, O_RDWR | O_CREAT | O_EXCL)
-                        .context("failed to create private current-user file"));
-    TRY(verify_private_file_security(file));
-    return file;
-}
-
 Result<Descriptor> open_user_lock_file(path const& name) {
     auto file =
         TRY(open_unfollowed(name, O_RDONLY | O_CREAT).context("failed to open current-user lock file"));

@@ -18,9 +18,6 @@ namespace tolmo {
 // An existing file, for reading. Fails if other users have access to it.
 Result<Descriptor> open_private_user_file(std::filesystem::path const& file);
 
-// A new file, for reading and writing.
-Result<Descriptor> create_private_user_file(std::filesystem::path const& file);
-
 // For flock(); created if missing, and closed to other users if it wasn't.
 Result<Descriptor> open_user_lock_file(std::filesystem::path const& file);
 

@@ -74,8 +74,7 @@ TEST(PrivateFiles, AreCheckedAtEveryOpen) {
     TemporaryHome const home;
     auto const file = home / "record";
     EXPECT_EQ(text_of(open_private_user_file(file)), "failed to open private current-user file");
-    EXPECT_EQ(text_of(create_private_user_file(file)), "ok");
-    EXPECT_EQ(text_of(create_private_user_file(file)), "failed to create private current-user file");
+    ASSERT_TRUE(open_user_lock_file(file));
     EXPECT_EQ(text_of(open_private_user_file(file)), "ok");
     chmod(file.c_str(), 0640);
     EXPECT_EQ(text_of(open_private_user_file(file)), "current-user file DACL grants access to another SID");

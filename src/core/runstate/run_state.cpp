@@ -207,12 +207,6 @@ Result<> RunState::mark_install_required() {
     return {};
 }
 
-void RunState::allow_sidecar() {
-    std::lock_guard guard(mutex_);
-    ++generation_;
-    replace_service({.health = service_.health, .sidecar_allowed = true});
-}
-
 bool RunState::allow_sidecar_unless_ready() {
     std::lock_guard guard(mutex_);
     if (service_.health.kind == Ready) return false;

@@ -89,7 +89,6 @@ public:
     bool set_pending_action(PendingAction action);  // returns whether the sidecar was allowed
     Result<> mark_install_required();
 
-    void allow_sidecar();
     bool allow_sidecar_unless_ready();  // returns whether that changed anything
     Result<> allow_sidecar_continuation();
     bool revoke_sidecar_allowance();  // returns whether it was allowed

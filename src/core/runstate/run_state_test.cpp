@@ -51,7 +51,7 @@ TEST_F(RunStateTest, DropsAProbeThatAnyChangeHasOvertaken) {
     EXPECT_EQ(state.set_service_health_if_current({Ready}, probe).kind, NotInstalled);
     EXPECT_EQ(shell.events.size(), 1);
 
-    state.allow_sidecar();
+    state.allow_sidecar_unless_ready();
     EXPECT_EQ(state.set_service_health_if_current({Ready}, state.claim_probe_generation()).kind, Ready);
     EXPECT_FALSE(state.snapshot_run_state().sidecar_allowed);
 }
