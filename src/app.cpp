@@ -76,7 +76,9 @@ App::App(Shell& shell, Instance& instance, AppContext context, std::optional<Lau
     if (auto started = start_logging(); !started)
         log_error(LogCategory::Setup, "Failed to init work dir/logger: {}", started.failure().full());
     if (services_.home_is_ready)
-        tasks_.run([this](Wait const&) { clean_old_logs(services_.config.settings.data()->auto_log_clean); });
+        tasks_.run([this](Wait const&) {
+            clean_old_logs(value_of<&ITolmo::auto_log_clean>(*services_.config.settings.data()));
+        });
     log_debug(LogCategory::Setup, "开始应用初始化...");
     log_debug(LogCategory::Setup, "初始化窗口状态管理...");
     if (is_deep_link(first_argument)) on_links({std::string(first_argument)});

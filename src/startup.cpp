@@ -54,7 +54,7 @@ private:
     void migrate_update_intervals() { log_if_failed(migrate_profile_update_intervals(app_.config, wait_)); }
 
     void run_users_script() {
-        auto const script = app_.config.settings.data()->startup_script.value_or("").str();
+        auto const script = value_of<&ITolmo::startup_script>(*app_.config.settings.data()).str();
         log_if_failed(run_startup_script(script, tasks_, wait_));
     }
 
@@ -62,7 +62,7 @@ private:
 
     void prepare_config_store() {
         if (auto added = add_shared_items(app_.config, wait_); !added) return log_if_failed(added);
-        auto const language = app_.config.settings.data()->language.value_or("");
+        auto const language = value_of<&ITolmo::language>(*app_.config.settings.data());
         set_language(resolve_supported_language(language).value_or(system_language()));
         store_is_ready_ = true;
     }
@@ -71,7 +71,7 @@ private:
     void open_main_window() {
         spawn([this] {
             app_.windows.create_main_window(
-                !app_.config.settings.data()->enable_silent_start.value_or(false));
+                !value_of<&ITolmo::enable_silent_start>(*app_.config.settings.data()));
             app_.links.on_window_opened();
         });
     }
@@ -145,7 +145,7 @@ private:
 
     // Since the last run, the program may have been moved, or its entry removed in the desktop's settings.
     void follow_autostart_entry() {
-        if (!app_.config.settings.data()->enable_auto_launch.value_or(false)) return;
+        if (!value_of<&ITolmo::enable_auto_launch>(*app_.config.settings.data())) return;
         switch (autostarted_program()) {
             case AutostartedProgram::This:
                 return;

@@ -828,9 +828,10 @@ TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
     EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("No space left on device"));
     EXPECT_EQ(only_core(), second);
 
-    auto const expect_reason = [&] {
-        EXPECT_THAT(write_json(program->call("get_core_startup_error")),
-                    HasSubstr("No space left on device"));
+    auto const expect_reason = [&] {  // the lost core's replacement may still be on its way
+        EXPECT_TRUE(eventually([&] {
+            return write_json(program->call("get_core_startup_error")).contains("No space left on device");
+        }));
     };
     kill(second, SIGKILL);
     ASSERT_TRUE(becomes("NotRunning"));

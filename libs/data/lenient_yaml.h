@@ -1,7 +1,7 @@
 // Reads records from documents that people edit: a value that can't be read costs no more than itself.
 //
 //     std::vector<LostValue> lost;
-//     auto settings = TRY(read_yaml_leniently<Settings>(text, lost, Settings::defaults()));
+//     auto settings = TRY(read_yaml_leniently<Settings>(text, lost));
 //     for (auto const& [where, problem] : lost) …      // "items[2].updated", "invalid type: … at line 9 column 12"
 #pragma once
 
@@ -17,17 +17,17 @@ struct LostValue {
 namespace shapes {
 // `scratch` and `target` are new records.
 Result<void> read_yaml_leniently(std::string_view text, RecordShape const& shape, void* scratch, void* target,
-                                 void const* substitute, std::vector<LostValue>& lost);
+                                 std::vector<LostValue>& lost);
 }  // namespace shapes
 
-// A wrong value is left out and added to `lost`, and a field of the record itself then has the value that it has
-// in `substitute`. A nested record that lacks a required field is lost as a whole. Fails if the text is no mapping.
+// A wrong value is left out and added to `lost`. A nested record that lacks a required field is lost as a whole.
+// Fails if the text is no mapping.
 template <Record T>
-Result<T> read_yaml_leniently(std::string_view text, std::vector<LostValue>& lost, T const& substitute = {}) {
+Result<T> read_yaml_leniently(std::string_view text, std::vector<LostValue>& lost) {
     if (auto whole = read_yaml<T>(text)) return whole;
     T record{}, scratch{};
     auto const& shape = shape_of<T>().template as<RecordShape>();
-    TRY(shapes::read_yaml_leniently(text, shape, &scratch, &record, &substitute, lost));
+    TRY(shapes::read_yaml_leniently(text, shape, &scratch, &record, lost));
     return record;
 }
 

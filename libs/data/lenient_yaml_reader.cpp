@@ -27,18 +27,12 @@ class LenientReader {
 public:
     explicit LenientReader(std::vector<LostValue>& lost) : lost_(lost) {}
 
-    Result<void> read(std::string_view text, RecordShape const& shape, void* scratch, void* target,
-                      void const* substitute) {
+    Result<void> read(std::string_view text, RecordShape const& shape, void* scratch, void* target) {
         if (!lost_.empty() && is_blank(text)) return fail("{}", lost_.front().problem);
         TRY(parse(text));
         if (!nodes_[0].is_mapping()) return read_whole(shape, target);
         if (auto problem = check_record(0, shape, scratch, "")) return fail("{}", *problem);
-        TRY(read_whole(shape, target));
-        for (auto const& field : shape.fields)
-            if (std::ranges::find(lost_, field.key_read, &LostValue::where) != lost_.end() &&
-                is_absent(*field.shape, member(target, field)))
-                field.shape->copy(member(target, field), member(substitute, field));
-        return {};
+        return read_whole(shape, target);
     }
 
 private:
@@ -202,8 +196,8 @@ private:
 }  // namespace
 
 Result<void> read_yaml_leniently(std::string_view text, RecordShape const& shape, void* scratch, void* target,
-                                 void const* substitute, std::vector<LostValue>& lost) {
-    return LenientReader(lost).read(without_broken_blocks(text, lost), shape, scratch, target, substitute);
+                                 std::vector<LostValue>& lost) {
+    return LenientReader(lost).read(without_broken_blocks(text, lost), shape, scratch, target);
 }
 
 }  // namespace tolmo::shapes

@@ -42,7 +42,7 @@ TEST(LenientYaml, LosesNoMoreThanWhatIsWrong) {
     } const cases[] = {
         {"name: a\nport: 5", R"({"name":"a","port":5})", ""},
         // Values of the wrong type.
-        {"\xef\xbb\xbfname: a\nport: much", R"({"name":"a","port":7})", "port:2"},
+        {"\xef\xbb\xbfname: a\nport: much", R"({"name":"a"})", "port:2"},
         {"items:\n- uid: R1\n  updated: yesterday\n- uid: R2\n  updated: 5",
          R"({"items":[{"uid":"R1"},{"uid":"R2","updated":5}]})", "items[0].updated:3"},
         {"items:\n- 5\n- [a]\n- uid: [x]\n  updated: 3", R"({"items":[{"updated":3}]})",
@@ -62,14 +62,14 @@ TEST(LenientYaml, LosesNoMoreThanWhatIsWrong) {
          R"({"items":[{"uid":"R1"},{"uid":"R2"},{"uid":"R3"}]})", "items[0].updated:3 items[1].updated:5"},
         {"name: |\n  text\n bad\nport: 4", R"({"port":4})", "name:3"},
         {"name: a\xff\nport: 4\nwords: [\x01]", R"({"port":4})", "name:1 words:3"},
-        {"name: a\nname: b\nport: x", R"({"name":"a","port":7})", "name:2 port:3"},
+        {"name: a\nname: b\nport: x", R"({"name":"a"})", "name:2 port:3"},
         {"---\nname: a\n---\nport: 4", R"({"name":"a","port":4})", ""},
         {"name: a\nitems: # mine\n- uid: R1\n- uid: \"R", R"({"name":"a","items":[{"uid":"R1"},{}]})",
          "items[1].uid:4"},
     };
     for (auto const& [text, json, expected] : cases) {
         std::vector<LostValue> lost;
-        auto const read = read_yaml_leniently<Document>(text, lost, {.port = 7});
+        auto const read = read_yaml_leniently<Document>(text, lost);
         ASSERT_TRUE(read.ok()) << text << "\n" << read.failure().full();
         EXPECT_EQ(write_json(*read), json) << text;
         std::string places;

@@ -36,4 +36,37 @@ std::uint32_t marks_of(RecordShape const& shape, void const* patch) {
     return marks;
 }
 
+namespace {
+
+void set(FieldShape const& field, void* record, Constant const& constant) {
+    if (std::holds_alternative<std::monostate>(constant)) return;
+    auto const value = std::visit(
+        [](auto value) {
+            if constexpr (std::same_as<decltype(value), std::monostate>)
+                return Value();
+            else
+                return Value(value);
+        },
+        constant);
+    if (auto taken = from_value(value, *field.shape, member(record, field)); !taken)
+        throw std::logic_error(fmt::format("the default of {}: {}", field.row->name, taken.failure().full()));
+}
+
+}  // namespace
+
+void fill_in(RecordShape const& shape, void* record) {
+    for (auto const& field : shape.fields) {
+        if (field.shape->kind != Shape::Kind::optional || !is_absent(*field.shape, member(record, field)))
+            continue;
+        auto const& optional = field.shape->as<OptionalShape>();
+        auto* const value = optional.emplace(member(record, field));
+        if (optional.inner->kind == Shape::Kind::value) *static_cast<Value*>(value) = Mapping();
+        set(field, record, field.row->if_absent);
+    }
+}
+
+void set_first_values(RecordShape const& shape, void* record) {
+    for (auto const& field : shape.fields) set(field, record, field.row->at_first);
+}
+
 }  // namespace tolmo::shapes

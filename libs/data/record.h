@@ -40,6 +40,9 @@
 //     .in_memory()                neither read nor written
 //     .kept_as(encryption)        how the text is kept in YAML files
 //     .marks(restart | tray)      bits of the owner's own, see marks_of
+//     .counts_as(5)               what it means when absent, for `value_of`; if not said: no, zero or empty
+//     .starts_as(5)               its value in `first_values`
+//     .defaults_to(5)             both
 //     .machine_word()             a std::size_t, which is otherwise a u64
 //     .unnamed()                  the only field of a case that holds just a value
 //     .flattened()                a record whose fields stand in its place
@@ -107,6 +110,8 @@ Result<std::string> write_yaml(Shape const& shape, void const* source);
 std::string write_json(Shape const& shape, void const* source);
 void merge(RecordShape const& shape, void* into, void const* patch);
 std::uint32_t marks_of(RecordShape const& shape, void const* patch);
+void fill_in(RecordShape const& shape, void* record);
+void set_first_values(RecordShape const& shape, void* record);
 std::string debug_text(Shape const& shape, void const* source, bool in_lines);
 
 // For code that walks a record by its shape.
@@ -165,6 +170,48 @@ void merge(T& into, T const& patch) {
 template <Record T>
 std::uint32_t marks_of(T const& patch) {
     return shapes::marks_of(shape_of<T>().template as<RecordShape>(), &patch);
+}
+
+namespace shapes {
+
+template <auto member, class R>
+consteval Field const& row_of() {
+    for (auto const& row : R::fields)
+        if (row.offset == &offset<member>) return row;
+    throw "no row names this member";
+}
+
+}  // namespace shapes
+
+// The value of a field that may be absent: value_of<&Settings::port>(settings)
+template <auto member, Record R>
+auto value_of(R const& record) {
+    using T = typename std::remove_cvref_t<decltype(record.*member)>::value_type;
+    constexpr auto if_absent = shapes::row_of<member, R>().if_absent;
+    if (auto const& value = record.*member) return *value;
+    if constexpr (std::holds_alternative<std::monostate>(if_absent))
+        return T();
+    else if constexpr (std::same_as<T, bool>)
+        return std::get<bool>(if_absent);
+    else if constexpr (std::integral<T>)
+        return static_cast<T>(std::get<std::int64_t>(if_absent));
+    else
+        return T(std::get<std::string_view>(if_absent));
+}
+
+// A record with a value in each field, for readers that don't know the rows.
+template <Record T>
+T with_absent_values(T record) {
+    shapes::fill_in(shape_of<T>().template as<RecordShape>(), &record);
+    return record;
+}
+
+// What a new record begins with.
+template <Record T>
+T first_values() {
+    T record;
+    shapes::set_first_values(shape_of<T>().template as<RecordShape>(), &record);
+    return record;
 }
 
 // For log lines and failures: `Sysproxy { host: "127.0.0.1", port: 7897 }`, `Unavailable("no answer")`,

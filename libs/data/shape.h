@@ -171,6 +171,9 @@ template <class R>
 R record_type(bool (R::*)() const);
 }
 
+// A value that a row names.
+using Constant = std::variant<std::monostate, bool, std::int64_t, std::string_view>;
+
 // A row of a record's list; data/record.h tells how to write one.
 struct Field {
     std::string_view name;
@@ -183,6 +186,8 @@ struct Field {
     Keeping const* keeping = nullptr;
     bool (*is_wanted)(void const* record) = nullptr;  // null: always
     std::uint32_t mark_bits = 0;
+    Constant if_absent = {};
+    Constant at_first = {};
     bool is_omitted = false;
     bool has_default = false;
     bool is_patched = true;
@@ -212,6 +217,9 @@ struct Field {
         return *this;
     }
     constexpr Field& marks(std::uint32_t bits) { return mark_bits = bits, *this; }
+    constexpr Field& counts_as(Constant value) { return if_absent = value, *this; }
+    constexpr Field& starts_as(Constant value) { return at_first = value, *this; }
+    constexpr Field& defaults_to(Constant value) { return counts_as(value).starts_as(value); }
     constexpr Field& doc(std::string_view text) { return doc_text = text, *this; }
 };
 

@@ -52,9 +52,9 @@ TEST_F(Store, LosesNoMoreThanTheValuesThatItCanNotRead) {
         EXPECT_EQ(config.core_config.data()->mixed_port(), 7897);
         EXPECT_EQ(config.core_config.data()->config["allow-lan"], Value(true));
         EXPECT_EQ(config.core_config.data()->config["tun"], Value(Mapping{{"stack", "gvisor"}}));
-        EXPECT_EQ(config.settings.data()->app_log_max_size, 128);
+        EXPECT_FALSE(config.settings.data()->app_log_max_size);
         EXPECT_EQ(config.settings.data()->language, "fa");
-        EXPECT_EQ(config.settings.data()->proxy_host, "127.0.0.1");
+        EXPECT_FALSE(config.settings.data()->proxy_host);
         EXPECT_EQ(config.profiles.data()->current, "R1");
         EXPECT_EQ(config.profiles.data()->items->size(), 2);
         config.save_committed_layers(wait);  // leaves to the user what there is to mend

@@ -63,9 +63,9 @@ auto load(path const& file, DocumentNotices& notices, Parse const& parse)
 }
 
 template <class T>
-Result<T> load_record(path const& file, DocumentNotices& notices, T const& defaults) {
+Result<T> load_record(path const& file, DocumentNotices& notices) {
     return load(file, notices, [&](std::string_view text, std::vector<LostValue>& lost) {
-        return read_yaml_leniently<T>(text, lost, defaults);
+        return read_yaml_leniently<T>(text, lost);
     });
 }
 
@@ -143,7 +143,7 @@ ITolmo load_settings(DocumentNotices& notices) {
         log_error(LogCategory::Config, "failed to get tolmo config path: {}", file.failure().full());
         return ITolmo::defaults();
     }
-    auto settings = load_record(*file, notices, ITolmo::defaults());
+    auto settings = load_record<ITolmo>(*file, notices);
     if (!settings)
         log_error(LogCategory::Config, "failed to read tolmo config: {}",
                   mask_urls_in_text(settings.failure().full()));
@@ -159,7 +159,7 @@ IProfiles load_profiles(DocumentNotices& notices) {
         log_error(LogCategory::Config, "failed to get profiles path: {}", file.failure().full());
         return {};
     }
-    auto profiles = load_record(*file, notices, IProfiles());
+    auto profiles = load_record<IProfiles>(*file, notices);
     if (!profiles) {
         log_error(LogCategory::Config, "failed to read profiles.yaml: {}",
                   mask_urls_in_text(profiles.failure().full()));

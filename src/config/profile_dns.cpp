@@ -5,7 +5,7 @@ namespace tolmo {
 ProfileDnsSettings resolve_profile_dns_settings(ITolmo const& settings, std::string_view profile_uid) {
     auto entry = settings.profile_dns_settings.find(profile_uid);
     if (entry != settings.profile_dns_settings.end()) return entry->second;
-    return {.enabled = settings.enable_dns_settings.value_or(false)};
+    return {.enabled = value_of<&ITolmo::enable_dns_settings>(settings)};
 }
 
 bool write_back_dns_override_state(DnsOverrideState const& state, ITolmo& settings) {

@@ -12,7 +12,7 @@
 namespace tolmo {
 
 inline std::string_view selected_core(ITolmo const& settings) {
-    auto const build = std::ranges::find(core_builds, trimmed(settings.brask_core.value_or("")));
+    auto const build = std::ranges::find(core_builds, trimmed(value_of<&ITolmo::brask_core>(settings)));
     return build != core_builds.end() ? *build : core_builds.front();
 }
 

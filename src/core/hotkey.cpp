@@ -54,7 +54,7 @@ void Hotkey::on_focus(bool gained) {
 void Hotkey::init() {
     auto const settings = needs_.config.settings.latest();
     log_debug(LogCategory::Hotkey, "Initializing global hotkeys: {}",
-              settings->enable_global_hotkey.value_or(true));
+              value_of<&ITolmo::enable_global_hotkey>(*settings));
     if (!settings->hotkeys) return log_debug(LogCategory::Hotkey, "No hotkeys configured");
     log_debug(LogCategory::Hotkey, "Has {} hotkeys need to register", settings->hotkeys->size());
     for (auto const& entry : *settings->hotkeys) {

@@ -87,10 +87,10 @@ void Lightweight::refresh_tray_lightweight_state(Wait const& wait) const {
 
 void Lightweight::setup_lightweight_mode() {
     auto const settings = needs_.config.settings.data();
-    if (settings->enable_auto_light_weight_mode == true &&
-        needs_.config.settings.latest()->enable_auto_light_weight_mode == true)
+    if (value_of<&ITolmo::enable_auto_light_weight_mode>(*settings) &&
+        value_of<&ITolmo::enable_auto_light_weight_mode>(*needs_.config.settings.latest()))
         enable_auto_lightweight_mode();
-    if (settings->enable_silent_start != true) return;
+    if (!value_of<&ITolmo::enable_silent_start>(*settings)) return;
     // A window that exists now was asked for by a second start or a click, and stays.
     (void)needs_.shell.ask([&] {
         if (!needs_.shell.window(main_window)) enter_lightweight_state();
@@ -127,7 +127,7 @@ void Lightweight::on_focus_gained() {
 }
 
 Duration Lightweight::lightweight_countdown() const {
-    auto const minutes = needs_.config.settings.data()->auto_light_weight_minutes.value_or(10);
+    auto const minutes = value_of<&ITolmo::auto_light_weight_minutes>(*needs_.config.settings.data());
     log_info(LogCategory::Timer, "Lightweight mode timer set, entering lightweight mode in {} minutes",
              minutes);
     return saturated<std::chrono::minutes>(minutes);

@@ -37,7 +37,8 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
     if (state.missing_chain_node && (!problem || problem->kind == ProfileProblemKind::UpdateRefused))
         return DesktopNotice{DesktopNotice::ChainLost, {{"name", *state.missing_chain_node}}};
 
-    if (needs_.config.settings.data()->enable_system_proxy == true && !state.is_system_proxy_active)
+    if (value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.data()) &&
+        !state.is_system_proxy_active)
         return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
                                  ? DesktopNotice::SystemProxyLost
                                  : DesktopNotice::SystemProxyFailed};

@@ -17,11 +17,11 @@ namespace {
 EnhanceSettings settings_for(ITolmo const& settings, IProfiles const& profiles) {
     auto dns = resolve_profile_dns_settings(settings, profiles.current.value_or(""));
     return {
-        .listeners = {.socks = settings.tolmo_socks_enabled.value_or(false),
-                      .http = settings.tolmo_http_enabled.value_or(false),
-                      .external_controller = settings.enable_external_controller.value_or(false)},
-        .enable_tun_mode = settings.enable_tun_mode.value_or(false),
-        .enable_builtin_enhanced = settings.enable_builtin_enhanced.value_or(true),
+        .listeners = {.socks = value_of<&ITolmo::tolmo_socks_enabled>(settings),
+                      .http = value_of<&ITolmo::tolmo_http_enabled>(settings),
+                      .external_controller = value_of<&ITolmo::enable_external_controller>(settings)},
+        .enable_tun_mode = value_of<&ITolmo::enable_tun_mode>(settings),
+        .enable_builtin_enhanced = value_of<&ITolmo::enable_builtin_enhanced>(settings),
         .dns_override = dns.enabled,
         .dns_confirmation = dns.confirmation ? std::optional(dns.confirmation->str()) : std::nullopt,
     };

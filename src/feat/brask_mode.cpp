@@ -34,7 +34,7 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
     }
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.tray.update_menu_and_icon(wait);
-    if (needs_.config.settings.data()->auto_close_connection.value_or(false))
+    if (value_of<&ITolmo::auto_close_connection>(*needs_.config.settings.data()))
         tasks_.run([this](Wait const& wait) {
             if (auto closed = needs_.core.close_all_connections(wait); !closed)
                 log_error(LogCategory::Core, "Failed to close all connections after changing brask mode: {}",

@@ -25,7 +25,7 @@ Result<bool> is_dead(Config const& config, corelink::Mihomo const& core, Wait co
     auto const target = TRY(main_target(config, core, wait));
     auto const proxies = TRY(core.get_proxies(wait)).proxies;
     auto const settings = config.settings.data();
-    auto address = settings->default_latency_test.value_or("");
+    auto address = value_of<&ITolmo::default_latency_test>(*settings);
 
     auto const* node = proxies.find(target);
     if (node && !node->test_url.value_or("").empty()) address = *node->test_url;

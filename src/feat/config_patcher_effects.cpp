@@ -17,7 +17,7 @@ namespace {
 
 Result<> update_auto_launch(ITolmo const& settings) {
     auto const name = ProductSettings().name;
-    bool const enable = settings.enable_auto_launch.value_or(false);
+    bool const enable = value_of<&ITolmo::enable_auto_launch>(settings);
     log_info(LogCategory::System, "Setting auto-launch enabled state to: {}", enable);
     if (enable) {
         TRY(add_autostart_entry().context("failed to register the {} task", name));
@@ -55,7 +55,7 @@ Result<> ConfigPatcher::apply_effects(Change const& change, EffectsRequest const
 }
 
 ITolmo ConfigPatcher::with_substitutes(ITolmo settings) {
-    auto const language = settings.language.value_or(Text());
+    auto const language = value_of<&ITolmo::language>(settings);
     settings.language = Text(resolve_supported_language(language).value_or(system_language()));
     if (!settings.hotkeys) settings.hotkeys.emplace();
     return settings;

@@ -92,7 +92,7 @@ void Action::on_tray_menu_event(std::string_view id, TrayIcon::Payload const& pa
 
 void Action::on_tray_icon_click() const {
     using enum TrayClickAction;
-    auto const setting = config.settings.latest()->tray_event.value_or("main_window");
+    auto const setting = value_of<&ITolmo::tray_event>(*config.settings.latest());
     auto const action = parse<TrayClickAction>(setting).value_or(Unknown);
     log_debug(LogCategory::Tray, "tray event: {}", name_of(action));
     switch (action) {

@@ -12,7 +12,7 @@ namespace tolmo {
 
 Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& group, std::string const& node,
                                        bool unfix) {
-    bool const closes = needs_.config.settings.data()->auto_close_connection.value_or(false);
+    bool const closes = value_of<&ITolmo::auto_close_connection>(*needs_.config.settings.data());
     std::vector<Text> left;  // by the connections that are to be made anew
     if (closes)
         if (auto previous = current_node(group, wait)) left.push_back(*std::move(previous));
@@ -78,7 +78,7 @@ std::optional<Text> NodeSwitch::current_node(std::string const& group, Wait cons
 // on; gives that selector's name.
 std::optional<Text> NodeSwitch::point_parent_selector(std::string const& group, Wait const& wait) const {
     auto const& [config, core, selected_nodes, events, tray, connections, pool] = needs_;
-    if (!config.settings.data()->auto_switch_selector_group.value_or(true)) return std::nullopt;
+    if (!value_of<&ITolmo::auto_switch_selector_group>(*config.settings.data())) return std::nullopt;
     if (config.core_config.data()->get_mode().value_or("rule") != "rule") return std::nullopt;
     auto const runtime = config.runtime.latest();
     auto parent =

@@ -37,7 +37,7 @@ std::vector<Text> OpenConnections::find(Wait const& wait, IsOutdated const& is_o
 }
 
 std::vector<Text> OpenConnections::find_of_earlier_profile(Readiness before, Wait const& wait) const {
-    bool const closes = config_.settings.data()->auto_close_connection.value_or(false);
+    bool const closes = value_of<&ITolmo::auto_close_connection>(*config_.settings.data());
     if (!closes || run_state_.readiness() != before) return {};
     return find(wait, [](auto const&, bool is_direct) { return !is_direct; });
 }

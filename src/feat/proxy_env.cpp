@@ -26,8 +26,7 @@ constexpr Syntax syntaxes[] = {
 // The user pastes it into a shell, and a restored backup may have brought anything.
 Result<Text> proxy_host(ITolmo const& settings) {
     auto const* forced = std::getenv("BRASK_TOLMO_NOX_IP");
-    auto host =
-        forced && !find_invalid_utf8(forced) ? Text(forced) : settings.proxy_host.value_or("127.0.0.1");
+    auto host = forced && !find_invalid_utf8(forced) ? Text(forced) : value_of<&ITolmo::proxy_host>(settings);
     constexpr std::string_view allowed = "abcdefghijklmnopqrstuvwxyz0123456789.-_:[]";
     if (ascii_lower(host).find_first_not_of(allowed) != std::string::npos)
         return fail("Invalid proxy host: {:?}", host.view());
@@ -38,7 +37,7 @@ Result<Text> proxy_host(ITolmo const& settings) {
 
 Result<> copy_brask_env(Config& config, corelink::Mihomo& core, Shell& shell, Wait const& wait) {
     auto const settings = config.settings.latest();
-    auto const env_type = settings->env_type.value_or("powershell");
+    auto const env_type = value_of<&ITolmo::env_type>(*settings);
     auto const* syntax = std::ranges::find(syntaxes, env_type.view(), &Syntax::env_type);
     if (syntax == std::end(syntaxes)) return fail("Invalid environment variable format: {}", env_type);
     auto const address =

@@ -151,7 +151,7 @@ void Quit::stop_core_and_clear_proxy_separately(Wait const& wait) {
 
 // A stop that finds no core clears nothing, but a failed clear or a killed run may have left the proxy on.
 bool Quit::proxy_may_be_on() const {
-    return needs_.proxy.may_be_on() || needs_.config.settings.data()->enable_system_proxy.value_or(false);
+    return needs_.proxy.may_be_on() || value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.data());
 }
 
 void Quit::clear_proxy(Wait const& wait) {

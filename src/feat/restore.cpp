@@ -87,7 +87,7 @@ Result<> BackupRestore::replace_store(Change const&, StagedArchive const& staged
     restored.enable_external_controller = ours->enable_external_controller;
 
     remove_accepted_texts();
-    TRY(staged.put_in_place(ours->startup_script.value_or("").str()));
+    TRY(staged.put_in_place(value_of<&ITolmo::startup_script>(*ours).str()));
     auto const port_before = config.core_config.data()->mixed_port();
     if (auto core = staged.core_config()) {
         core->take_controller_keys(*config.core_config.data());

@@ -35,7 +35,7 @@ Result<> ShellEffects::apply(SettingsEffect effect, ITolmo const& patch, Wait co
 void ShellEffects::set_up_hotkeys() const { needs_.hotkey.setup(); }
 
 void ShellEffects::set_auto_lightweight_mode(ITolmo const& settings) const {
-    if (settings.enable_auto_light_weight_mode == true)
+    if (value_of<&ITolmo::enable_auto_light_weight_mode>(settings))
         needs_.lightweight.enable_auto_lightweight_mode();
     else
         needs_.lightweight.disable_auto_lightweight_mode();

@@ -60,7 +60,7 @@ Result<Duration> probe(Config const& config, std::string text, Wait const& wait)
 
     auto const settings = config.settings.latest();
     bool const is_proxied =
-        settings->enable_system_proxy.value_or(false) || settings->enable_tun_mode.value_or(false);
+        value_of<&ITolmo::enable_system_proxy>(*settings) || value_of<&ITolmo::enable_tun_mode>(*settings);
     auto const core = fmt::format("127.0.0.1:{}", config.get_effective_mixed_port());
 
     if (!is_https) {

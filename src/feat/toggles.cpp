@@ -14,7 +14,8 @@ constexpr auto category = LogCategory::ProxMode;
 
 std::optional<bool> Toggles::toggle_system_proxy(Wait const& wait) {
     auto const settings = needs_.config.settings.data();
-    if (settings->enable_system_proxy == true && settings->auto_close_connection.value_or(false))
+    if (value_of<&ITolmo::enable_system_proxy>(*settings) &&
+        value_of<&ITolmo::auto_close_connection>(*settings))
         if (auto closed = needs_.core.close_all_connections(wait); !closed)
             log_error(category, "toggle system proxy: failed to close all connections: {}",
                       closed.failure().message());
@@ -22,7 +23,7 @@ std::optional<bool> Toggles::toggle_system_proxy(Wait const& wait) {
     auto const toggled = needs_.patcher.toggle(&ITolmo::enable_system_proxy, wait);
     if (toggled) return *toggled;
     log_error(category, "toggle system proxy failed: {}", toggled.failure().message());
-    bool const is_on = needs_.config.settings.data()->enable_system_proxy == true;
+    bool const is_on = value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.data());
     needs_.failures.record_proxy_failure(
         is_on ? FailedOperation::SystemProxyDisable : FailedOperation::SystemProxyEnable, toggled.failure());
     needs_.outages.on_action_failed({DesktopNotice::SystemProxyFailed});
@@ -37,7 +38,7 @@ std::optional<bool> Toggles::toggle_tun_mode(Wait const& wait) {
         needs_.outages.on_action_failed({DesktopNotice::TunModeFailed});
         return std::nullopt;
     }
-    bool const is_on = needs_.config.settings.data()->enable_tun_mode == true;
+    bool const is_on = value_of<&ITolmo::enable_tun_mode>(*needs_.config.settings.data());
     return is_on == *toggled ? std::optional(is_on) : std::nullopt;
 }
 

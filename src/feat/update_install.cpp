@@ -23,7 +23,7 @@ Failure already_installing() { return fail("an update install is already in prog
 
 std::string_view installer_language_code(ITolmo const& settings) {
     auto const language =
-        resolve_supported_language(settings.language.value_or("")).value_or(system_language());
+        resolve_supported_language(value_of<&ITolmo::language>(settings)).value_or(system_language());
     if (language == "zh" || language == "zhtw") return "2052";
     if (language == "ru") return "1049";
     return language == "vi" ? "1066" : "1033";

@@ -16,8 +16,8 @@ namespace {
 
 using std::filesystem::path;
 
-std::optional<int> days_to_keep(std::optional<std::int32_t> auto_log_clean) {
-    switch (auto_log_clean.value_or(0)) {
+std::optional<int> days_to_keep(std::int32_t auto_log_clean) {
+    switch (auto_log_clean) {
         case 1:
             return 1;
         case 2:
@@ -104,7 +104,7 @@ Result<> delete_old_logs(std::optional<int> days) {
 
 }  // namespace
 
-void clean_old_logs(std::optional<std::int32_t> auto_log_clean) {
+void clean_old_logs(std::int32_t auto_log_clean) {
     if (auto cleaned = delete_old_logs(days_to_keep(auto_log_clean)); !cleaned)
         log_warn(LogCategory::Setup, "Failed to clean old logs: {}", cleaned.failure().full());
     log_debug(LogCategory::Setup, "后台日志清理任务完成");

@@ -90,11 +90,9 @@ Result<Instant> run_auto_backup(Config& config, AutoBackupReason reason, Wait co
 }  // namespace
 
 AutoBackupSettings AutoBackupSettings::from(ITolmo const& settings) {
-    AutoBackupSettings const defaults;
-    return {std::clamp<std::uint64_t>(settings.auto_backup_interval_hours.value_or(defaults.interval_hours),
-                                      1, 168),
-            settings.enable_auto_backup_schedule.value_or(defaults.schedule_enabled),
-            settings.auto_backup_on_change.value_or(defaults.on_change)};
+    return {std::clamp<std::uint64_t>(value_of<&ITolmo::auto_backup_interval_hours>(settings), 1, 168),
+            value_of<&ITolmo::enable_auto_backup_schedule>(settings),
+            value_of<&ITolmo::auto_backup_on_change>(settings)};
 }
 
 bool AutoBackupPolicy::Requests::add(AutoBackupSettings const& new_settings) {

@@ -120,7 +120,8 @@ http::Answer InstanceServer::pac_route(http::Incoming const& request) const {
     // or by loading it as a script of the page.
     if (auto const* host = http::find(request.headers, "Host")) {
         auto const name = std::string_view(*host).substr(0, host->rfind(':'));
-        if (name != "127.0.0.1" && name != "localhost" && name != settings->proxy_host.value_or("").view())
+        if (name != "127.0.0.1" && name != "localhost" &&
+            name != value_of<&ITolmo::proxy_host>(*settings).view())
             return {.status = 404};
     }
     if (!needs_.core_running) return {.status = 503, .body = "PAC endpoint is inactive"};

@@ -29,7 +29,7 @@ constexpr auto category = LogCategory::Core;
 constexpr auto answer_limit = 10s;  // for a service on a busy machine; one that doesn't run fails at once
 
 bool tun_is_requested(Config const& config) {
-    return config.settings.latest()->enable_tun_mode.value_or(false);
+    return value_of<&ITolmo::enable_tun_mode>(*config.settings.latest());
 }
 
 bool service_has_ended() {

@@ -54,7 +54,7 @@ Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
 
 Result<> CoreManager::apply_proxy_settings(Wait const& wait, FailedOperation operation) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    if (needs_.config.settings.latest()->enable_system_proxy.value_or(false))
+    if (value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.latest()))
         return apply_proxy_after_start(held, wait, operation);
     TRY(needs_.proxy.apply(wait, operation));
     needs_.proxy.refresh_proxy_guard(wait);
@@ -63,7 +63,7 @@ Result<> CoreManager::apply_proxy_settings(Wait const& wait, FailedOperation ope
 
 Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
     auto& proxy = needs_.proxy;
-    bool const is_wanted = needs_.config.settings.data()->enable_system_proxy == true;
+    bool const is_wanted = value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.data());
     if (!core_is_ready()) {
         // A killed run may have left it on.
         if (proxy.is_off() || (!is_wanted && !proxy.may_be_on())) return {};

@@ -70,8 +70,8 @@ bool is_repeatable(Config const& config) {
     };
     return runtime->config && !runtime->has_script && !runtime->chain && !runtime->profile_problem &&
            std::ranges::all_of(runtime->sources, is_as_it_was) && !config.runtime_mixed_port_override &&
-           !settings->enable_tun_mode.value_or(false) &&
-           settings->startup_script.value_or("").view().empty() &&
+           !value_of<&ITolmo::enable_tun_mode>(*settings) &&
+           value_of<&ITolmo::startup_script>(*settings).view().empty() &&
            std::ranges::none_of(documents, is_changed_by_hand);
 }
 

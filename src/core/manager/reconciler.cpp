@@ -114,7 +114,8 @@ void Reconciler::open_mixed_port(Change& change, Wait const& wait) {
 void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
     using enum corelink::TunState;
     auto& run_state = needs_.run_state;
-    if (needs_.config.settings.data()->enable_tun_mode != true) return run_state.set_tun_active(false);
+    if (!value_of<&ITolmo::enable_tun_mode>(*needs_.config.settings.data()))
+        return run_state.set_tun_active(false);
     auto tun = needs_.core.wait_for_tun(wait);
     if (tun == Missing &&
         (run_state.snapshot_run_state().view().tun_capable || needs_.manager.service_is_back(wait))) {
@@ -159,7 +160,7 @@ void Reconciler::turn_tun_off(Change& change, Wait const& wait) {
 
 void Reconciler::drop_impossible_tun(Change const& change) {
     auto& config = needs_.config;
-    if (config.settings.data()->enable_tun_mode != true ||
+    if (!value_of<&ITolmo::enable_tun_mode>(*config.settings.data()) ||
         !needs_.run_state.snapshot_run_state().tun_cannot_work())
         return;
     log_info(category, "TUN mode cannot work without the service; turning it off");
@@ -174,7 +175,7 @@ void Reconciler::drop_impossible_tun(Change const& change) {
 bool Reconciler::tun_must_be_turned_off() const {
     auto const state = needs_.run_state.snapshot_run_state();
     return state.mode != RunningMode::NotRunning && state.tun_cannot_work() &&
-           needs_.config.settings.data()->enable_tun_mode == true;
+           value_of<&ITolmo::enable_tun_mode>(*needs_.config.settings.data());
 }
 
 // In the background

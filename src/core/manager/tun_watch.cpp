@@ -85,7 +85,7 @@ void TunWatch::report_loss() {
 }
 
 bool TunWatch::is_wanted() const {
-    return needs_.config.settings.data()->enable_tun_mode == true && core_runs();
+    return value_of<&ITolmo::enable_tun_mode>(*needs_.config.settings.data()) && core_runs();
 }
 
 bool TunWatch::core_runs() const { return needs_.run_state.get_running_mode() != RunningMode::NotRunning; }

@@ -22,13 +22,13 @@ std::string build_bypass_list(bool use_default, std::string const& users_list) {
 }
 
 ProxySetting desired_setting(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port) {
-    if (!settings.enable_system_proxy.value_or(false)) return ProxyOff{};
+    if (!value_of<&ITolmo::enable_system_proxy>(settings)) return ProxyOff{};
     // Not on `proxy_host`: the local server listens on the loopback address only.
-    if (settings.proxy_auto_config.value_or(false))
+    if (value_of<&ITolmo::proxy_auto_config>(settings))
         return Autoproxy{.url = fmt::format("http://127.0.0.1:{}{}", server_port, pac_path)};
-    return Sysproxy{.host = std::string(without_brackets(settings.proxy_host.value_or("127.0.0.1"))),
-                    .bypass = build_bypass_list(settings.use_default_bypass.value_or(true),
-                                                settings.system_proxy_bypass.value_or("").str()),
+    return Sysproxy{.host = std::string(without_brackets(value_of<&ITolmo::proxy_host>(settings))),
+                    .bypass = build_bypass_list(value_of<&ITolmo::use_default_bypass>(settings),
+                                                value_of<&ITolmo::system_proxy_bypass>(settings).str()),
                     .port = mixed_port};
 }
 
@@ -43,14 +43,14 @@ ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_por
                                  std::uint16_t server_port) {
     ProxyTarget target{.setting = desired_setting(settings, mixed_port, server_port)};
     if (target.is_on()) target.mixed_port = mixed_port;
-    if (target.is_on() && settings.enable_proxy_guard.value_or(false))
-        target.guard_seconds = settings.proxy_guard_duration.value_or(usual_guard_seconds);
+    if (target.is_on() && value_of<&ITolmo::enable_proxy_guard>(settings))
+        target.guard_seconds = value_of<&ITolmo::proxy_guard_duration>(settings);
     return target;
 }
 
 std::string pac_script(ITolmo const& settings, std::uint16_t mixed_port) {
-    auto const own = settings.pac_file_content.value_or("").str();
-    auto const script = is_blank(own) ? ITolmo::defaults().pac_file_content->str() : own;
+    auto const own = value_of<&ITolmo::pac_file_content>(settings).str();
+    auto const script = is_blank(own) ? std::string(default_pac_script) : own;
     return replace_all(script, "%mixed-port%", std::to_string(mixed_port));
 }
 

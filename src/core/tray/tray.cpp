@@ -119,8 +119,8 @@ private:
         auto const run_state = needs_.run_state.snapshot_run_state().view();
         TrayMenuState const state{
             .mode = needs_.config.core_config.latest()->get_mode().value_or("rule").str(),
-            .system_proxy_on = settings->enable_system_proxy == true,
-            .tun_on = settings->enable_tun_mode == true,
+            .system_proxy_on = value_of<&ITolmo::enable_system_proxy>(*settings),
+            .tun_on = value_of<&ITolmo::enable_tun_mode>(*settings),
             .tun_capable = run_state.tun_capable,
             .lightweight_on = needs_.is_in_lightweight_mode(),
             .loading_providers = run_state.loading_providers,

@@ -25,7 +25,7 @@ Item submenu(Text id, Text text, Items items) {
 // The last entry for the function counts. Keys of the numeric pad and the command key are not shown.
 std::string accelerator_of(HotkeyFunction function, ITolmo const& settings) {
     std::string accelerator;
-    for (auto const& entry : settings.hotkeys.value_or(std::vector<Text>())) {
+    for (auto const& entry : value_of<&ITolmo::hotkeys>(settings)) {
         auto const setting = split_hotkey_setting(entry);
         if (!setting || setting->function != text_of(function)) continue;
         auto const key = ascii_lower(setting->shortcut);
@@ -68,7 +68,7 @@ Items build_tray_proxies_submenu(TrayMenuState const& state, std::span<TrayGroup
 }
 
 Items proxy_items(TrayMenuState const& state, ITolmo const& settings, std::span<TrayGroup const> groups) {
-    auto const display = settings.tray_proxy_groups_display_mode.value_or("default");
+    auto const display = value_of<&ITolmo::tray_proxy_groups_display_mode>(settings);
     if (display != "default" && display != "inline") return {};
     auto items = build_tray_proxies_submenu(state, groups);
     if (display == "default" && !items.empty()) {
@@ -168,7 +168,7 @@ Items build_tray_menu(TrayMenuState const& state, ITolmo const& settings, IProfi
         with_key(check("tray_direct_mode", translate("tray.directMode"), state.mode == "direct"),
                  BraskModeDirect),
     };
-    if (settings.tray_inline_outbound_modes == true)
+    if (value_of<&ITolmo::tray_inline_outbound_modes>(settings))
         add_all(std::move(modes));
     else
         add(submenu("tray_outbound_modes", outbound_modes_text(state.mode), std::move(modes)));

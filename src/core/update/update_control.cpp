@@ -50,7 +50,7 @@ void UpdateControl::cancel_silent_update() {
 }
 
 bool UpdateControl::auto_check_is_on() const {
-    return config_.settings.latest()->auto_check_update.value_or(true);
+    return value_of<&ITolmo::auto_check_update>(*config_.settings.latest());
 }
 
 Result<> UpdateControl::run_silent_update_cycle(Wait const& wait) {

@@ -67,7 +67,7 @@ WindowSettings settings_for(MainWindowLook const& look, bool desktop_is_light) {
     return {
         .label = std::string(main_window),
         .title = "Nimbro",
-        .page = look.start_page.value_or("/"),
+        .page = look.start_page,
         .size = default_size,
         .least_size = least_size,
         .visible = false,

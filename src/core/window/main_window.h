@@ -7,7 +7,7 @@ namespace tolmo {
 
 // What the user's settings say about it.
 struct MainWindowLook {
-    std::optional<std::string> start_page;  // a path of the page; "/" if absent
+    std::string start_page;                 // a path of the page
     std::optional<std::string> theme_mode;  // "dark" or "light"; anything else follows the desktop
 };
 

@@ -13,7 +13,7 @@ namespace {
 using enum WindowOperationResult;
 
 MainWindowLook look_of(ITolmo const& settings) {
-    return {.start_page = settings.start_page.transform(&Text::str),
+    return {.start_page = value_of<&ITolmo::start_page>(settings).str(),
             .theme_mode = settings.theme_mode.transform(&Text::str)};
 }
 

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "cmd/commands.h"
+#include "config/tolmo.h"
 #include "type_export/print/json.h"
 #include "type_export/print/typescript.h"
 
@@ -16,5 +17,8 @@ int main(int count, char** arguments) {
     auto const all =
         collect_command_descriptions(all_commands(), as_json ? Plugins::left_out : Plugins::included);
     fmt::print("{}", as_json ? print_json(all) : print_typescript(all));
+    if (auto const settings = with_absent_values(ITolmo()); !as_json)
+        fmt::print("{}", print_constant("absentSettings", "What a setting counts as that isn't set.",
+                                        shape_of<ITolmo>().as<RecordShape>(), &settings));
     return std::fflush(stdout) == 0 ? 0 : 1;
 }

@@ -269,4 +269,13 @@ std::string print_typescript(CommandDescriptions const& all) {
     }
 }
 
+std::string print_constant(std::string_view name, std::string_view doc, RecordShape const& shape,
+                           void const* record) {
+    std::string lines = fmt::format("\n{}export const {} = {{\n", comment(std::string(doc), ""), name);
+    for (auto const& field : shape.fields)
+        lines += fmt::format("    {}: {},\n", as_key(field.key_written),
+                             shapes::write_json(*field.shape, shapes::member(record, field)));
+    return lines + "};\n";
+}
+
 }  // namespace tolmo
