@@ -7,7 +7,7 @@ export async function listenerProblem(address: string, transports: ListenerTrans
     const probed = await call("probe_listener", { request: { address, transports } });
     if (probed.status === "conflict") return t("port_taken");
     if (probed.status !== "invalid") return undefined;
-    const [, host = "", port] = /^(.*):(\d+)$/.exec(address) ?? [];
-    if (Number(port) < 1024) return t("port_not_allowed");
-    return probed.message.startsWith("listener cannot listen") ? t("not_own_address", { host }) : t("no_host_and_port");
+    const [, host, port] = /^(.+):(\d+)$/.exec(address) ?? [];
+    if (!host || Number(port) === 0 || Number(port) > 65535) return t("no_host_and_port");
+    return Number(port) < 1024 ? t("port_not_allowed") : t("not_own_address", { host });
 }
