@@ -558,6 +558,8 @@ TEST_F(ServiceMode, AServiceOfAnotherVersionNeedsAReinstall) {
         service.answer("/version", fmt::format(R"([0,"",{}])", version));
         launch();
         EXPECT_EQ(call("get_runtime_state")["service"], "versionMismatch") << version;
+        // Whatever is decided about it, its core must end first.
+        EXPECT_THAT(write_json(call("get_core_startup_error")), HasSubstr("active or recovering core"));
     }
     EXPECT_THAT(service.targets(), Not(Contains("/brask/start")));
 }

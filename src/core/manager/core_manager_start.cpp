@@ -216,7 +216,9 @@ Result<> CoreManager::fall_back_if_service_is_faulty(LifecycleLock::Held const& 
     if (auto allowed = check_sidecar_handoff_allowed(wait); !allowed) {
         log_warn(category, "Service unavailable ({}); Sidecar fallback withheld: {}", health.reason,
                  allowed.failure().full());
-        return {};
+        // While another user has the core, no decision about the service helps.
+        auto const* fault = allowed.failure().find<Fault>();
+        return fault && fault->kind == FaultKind::ServiceBusy ? allowed : Result<>();
     }
     return start_sidecar_fallback(held, health, wait);
 }
