@@ -417,8 +417,9 @@ Result<bool> Child::run(ProgramResult& so_far, std::string_view pause, std::size
     if (!end && end.failure().find<Paused>()) return false;
     auto const how = TRY(std::move(end));
     so_far.code = how.code;
+    // The kernel counts whole ticks for the limit, which on a busy machine come to more than the real time.
     so_far.was_too_slow = how.signal == SIGKILL && most_processor_time_ > 0s &&
-                          how.processor_time + 200ms >= most_processor_time_;  // the kernel rounds both
+                          how.processor_time >= most_processor_time_ * 3 / 4;
     for (auto* text : {&so_far.out, &so_far.err})
         if (!text->empty() && text->back() != '\n') *text += '\n';
     group_goes_on_ = true;
