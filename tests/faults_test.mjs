@@ -96,9 +96,9 @@ test("every kind of fault is told in every language", async (context) => {
     await call("patch_profiles_config", { profiles: { current: uid } });
     const profile = join(data, "profiles", file);
     // Of a changed file of the profile in use.
-    const rebuilding = (text) => async () => {
+    const rebuilding = (text, command = "enhance_profiles", args = {}) => async () => {
         writeFileSync(profile, text);
-        await call("enhance_profiles").finally(() => writeFileSync(profile, working));
+        await call(command, args).finally(() => writeFileSync(profile, working));
     };
     // Of what the core says to its check.
     const refusing = (message) => () => {
@@ -142,7 +142,7 @@ test("every kind of fault is told in every language", async (context) => {
         geoDataMissing: refusing(`rules[0] error: can't download GeoSite.dat: Get "https://a.example/GeoSite.dat": timeout`),
         async processTerminated() {
             plans("check: {hold: true}");
-            const rebuilt = rebuilding(another())();
+            const rebuilt = rebuilding(another(), "apply_dns_config", { apply: false })();
             process.kill(await until(() => coreWith("-t")), "SIGKILL");
             await rebuilt.finally(() => plans(""));
         },
@@ -167,7 +167,7 @@ test("every kind of fault is told in every language", async (context) => {
         async diskFull() {
             const ballast = join(home, "ballast");
             assert.throws(() => writeFileSync(ballast, Buffer.alloc(80 << 20)));
-            await changing().finally(() => rmSync(ballast));
+            await call("create_profile", { item: { type: "local", name: "another" }, fileData: working }).finally(() => rmSync(ballast));
         },
         async folderNotWritable() {
             execFileSync("mount", ["--bind", data, data]);

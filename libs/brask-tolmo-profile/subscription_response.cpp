@@ -26,7 +26,8 @@ Failure without_quoted_text(Failure const& failure) {
 
 // Such as an archive or a picture.
 bool is_binary(std::string_view text) {
-    return std::ranges::any_of(text, [](unsigned char c) { return c < ' ' && !std::strchr("\t\n\r", c); });
+    return std::ranges::any_of(
+        text, [](unsigned char c) { return c < ' ' && c != '\t' && c != '\n' && c != '\r'; });
 }
 
 // A real configuration of 10 MB takes up to 100 MB. The core needs several times as much.

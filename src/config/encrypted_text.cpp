@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/random.h"
 #include "base/system_error.h"
+#include "brask-tolmo-faults/fault.h"
 #include "data/json.h"
 #include "data/record.h"
 #include "platform/cipher.h"
@@ -17,11 +18,11 @@ namespace {
 // Another process may be making one too: then the first one counts.
 Result<> create_key_file(std::filesystem::path const& file) {
     if (auto folder = make_private_folder(file.parent_path()); !folder)
-        return fail("Failed to create key directory: {}", folder.failure().full());
+        return retold(folder.failure(), "Failed to create key directory: {}", folder.failure().full());
     std::string key(cipher_key_size, '\0');
     random_bytes(std::as_writable_bytes(std::span(key)));
     if (auto created = create_file_atomically(file, key); !created)
-        return fail("Failed to save encryption key: {}", created.failure().full());
+        return retold(created.failure(), "Failed to save encryption key: {}", created.failure().full());
     return {};
 }
 

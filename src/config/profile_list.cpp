@@ -2,6 +2,7 @@
 
 #include "base/folder.h"
 #include "base/linked_file.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_items.h"
 #include "config/snapshot.h"
@@ -30,7 +31,10 @@ Result<> write_new_files(std::vector<PrfItem>& items, ConfigSnapshot& previous) 
         auto const file = TRY(profile_file_path(*item.file));
         auto written = previous.add(file);
         if (written) written = save_behind_link(file, *item.file_data);
-        if (!written) return ProfileFileNotWritten{item.file->str(), written.failure().full()};
+        if (!written) {
+            ProfileFileNotWritten const why{item.file->str(), written.failure().full()};
+            return retold(written.failure(), why.message()).with(why);
+        }
         item.file_data.reset();
     }
     return {};
@@ -47,7 +51,7 @@ Result<bool> edit_profiles(Config& config, Wait const& wait,
         if (stored && must_save) stored = save_profiles(profiles);
         // In one text, as ProfileFileNotWritten.
         if (!stored && !stored.failure().find<ProfileFileNotWritten>())
-            stored = Failure(stored.failure().full());
+            stored = retold(stored.failure(), stored.failure().full());
         if (stored) return must_save;
         if (auto restored = files.restore(); !restored) log_failure(LogCategory::Config, restored.failure());
         return stored.failure();

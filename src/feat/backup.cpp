@@ -8,6 +8,7 @@
 #include "base/folder.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/backup/archive.h"
 #include "tracing-marlow/span.h"
@@ -89,7 +90,7 @@ Result<std::string> import_local_backup(Wait const&, std::string const& source) 
         is_there(target) ? SystemError{EEXIST} : copy_file_atomically(from, target, IfTaken::fail);
     if (copied) return name;
     if (is_system_error(copied.failure(), EEXIST)) return fail("Backup file already exists: {}", name);
-    return fail("Failed to import backup file: {}", copied.failure().full());
+    return retold(copied.failure(), "Failed to import backup file: {}", copied.failure().full());
 }
 
 Result<> export_local_backup(Wait const&, std::string const& filename, std::string const& destination) {
@@ -106,7 +107,7 @@ Result<> export_local_backup(Wait const&, std::string const& filename, std::stri
     if (target.has_parent_path()) create_directories(target.parent_path(), failed);
     if (failed) return SystemError{failed.value()};
     auto const copied = copy_file_atomically(source, target, IfTaken::replace);
-    if (!copied) return fail("Failed to export backup file: {}", copied.failure().full());
+    if (!copied) return retold(copied.failure(), "Failed to export backup file: {}", copied.failure().full());
     return {};
 }
 

@@ -84,7 +84,7 @@ Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {
     return needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait, [&](Change& change) -> Result<> {
         needs_.config.settings.draft_mut([&](ITolmo& settings) { settings.brask_core = name; });
         auto const outcome = TRY(needs_.updater.prepare_core_config(change, wait));
-        if (!outcome.is_valid()) return fail("{}", outcome.text());
+        if (!outcome.is_valid()) return outcome.failure();
         needs_.manager.ask_refusing_service_again(wait);
         TRY(needs_.manager.restart_core_inner(wait));
         return change.commit();

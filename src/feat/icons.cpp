@@ -3,6 +3,7 @@
 #include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/white_space.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile/profiles.h"
 #include "core/download.h"
@@ -50,7 +51,7 @@ bool is_valid_icon_content(std::string_view bytes) {
 Result<> store_icon(fs::path const& file, std::string_view bytes) {
     auto stored = make_private_folder(file.parent_path());
     if (stored) stored = save_file_atomically(file, bytes);
-    if (!stored) return Failure(stored.failure().full());
+    if (!stored) return retold(stored.failure(), stored.failure().full());
     return {};
 }
 
@@ -62,7 +63,7 @@ Result<std::string> download_icon_cache(Downloader& downloader, Wait const& wait
         TRY(resolve_icon_cache_path(TRY(app_icons_dir()) / "cache", TRY(validate_icon_file_name(name))));
     if (!is_missing(file)) return shown(file);
     auto const reply = downloader.http_get_raw(url, icon_request, wait);
-    if (!reply) return Failure(reply.failure().full());
+    if (!reply) return retold(reply.failure(), reply.failure().full());
     if (!is_valid_icon_content(reply->body))
         return fail("Downloaded content is not a valid image: {}", mask_subscription_url(url));
     TRY(store_icon(file, reply->body));

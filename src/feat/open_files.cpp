@@ -3,6 +3,7 @@
 #include <fmt/chrono.h>
 
 #include "base/files.h"
+#include "brask-tolmo-faults/fault.h"
 #include "core/service/service_core.h"
 #include "platform/folders.h"
 #include "shell/shell.h"
@@ -18,7 +19,8 @@ Result<path> make_log_snapshot(path const& log) {
     if (!log.has_parent_path()) return fail("Invalid log path");
     auto const folder = log.parent_path() / "temp";
     if (auto made = make_private_folder(folder); !made)
-        return fail("failed to create log snapshot directory {}: {}", shown(folder), made.failure().full());
+        return retold(made.failure(), "failed to create log snapshot directory {}: {}", shown(folder),
+                      made.failure().full());
     auto const snapshot = folder / fmt::format("{}_{:%Y-%m-%d_%H-%M-%S}.log", shown(log.stem()),
                                                fmt::localtime(std::time(nullptr)));
     std::error_code error;

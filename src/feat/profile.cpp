@@ -5,6 +5,7 @@
 #include "base/linked_file.h"
 #include "base/random.h"
 #include "base/replace_all.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "core/backup/auto_backup.h"
@@ -157,7 +158,8 @@ Result<ValidationOutcome> report_refusal(PageEvents& events, Check const& check,
 
 // The page gets only the outermost text of a failure, and that has to say that the disk is full.
 Result<> write_file(std::filesystem::path const& file, std::string_view content, SaveOptions options = {}) {
-    if (auto saved = save_behind_link(file, content, options); !saved) return Failure(saved.failure().full());
+    if (auto saved = save_behind_link(file, content, options); !saved)
+        return retold(saved.failure(), saved.failure().full());
     return {};
 }
 
@@ -242,7 +244,7 @@ Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::string_
     auto const copy = file.parent_path() / name;
     auto const renamed = [&](std::string text) { return replace_all(std::move(text), name, *item.file); };
     if (auto written = write_file(copy, text_to_check(content), {.lasting = false}); !written)
-        return Failure(renamed(written.failure().message()));
+        return retold(written.failure(), renamed(written.failure().message()));
     auto outcome = needs_.validator.validate_profile_file(copy, is_fragment(item), wait);
     // What the core refuses of the text alone may be left out, or mended by what is laid over it.
     auto copied = item;
@@ -251,7 +253,7 @@ Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::string_
         outcome = ValidationOutcome();
     (void)remove_file_if_exists(copy);
 
-    if (!outcome) return Failure(renamed(outcome.failure().full()));
+    if (!outcome) return retold(outcome.failure(), renamed(outcome.failure().full()));
     if (auto* invalid = std::get_if<validation::Invalid>(&*outcome))
         invalid->message = renamed(invalid->message);
     return outcome;

@@ -45,7 +45,7 @@ Result<SaveProxyPortsOutcome> ProxyPorts::save_proxy_ports(Wait const& wait, Pro
 
 Result<> ProxyPorts::prepare(Change const& change, Wait const& wait) {
     auto const outcome = TRY(needs_.updater.prepare_core_config(change, wait));
-    return outcome.is_valid() ? Result<>() : fail("{}", outcome.text());
+    return outcome.is_valid() ? Result<>() : outcome.failure();
 }
 
 Result<SaveProxyPortsOutcome> ProxyPorts::save_within(Change& change, ProxyPortSettings const& ports,

@@ -4,6 +4,8 @@
 #include <ranges>
 #include <set>
 
+#include "brask-tolmo-faults/fault.h"
+
 namespace tolmo {
 
 namespace {
@@ -91,7 +93,7 @@ Result<ProxyViewV1> get_proxy_view(std::optional<Mapping> const& runtime, coreli
             proxies = restored.failure();
     // The task refers to our arguments, so it must finish first. It is cancelled with `wait`.
     auto const providers = *asked.get(Wait());
-    if (!proxies) return fail("get all proxies failed, {}", proxies.failure().message());
+    if (!proxies) return retold(proxies.failure(), "get all proxies failed, {}", proxies.failure().message());
     return build_proxy_view(*proxies, providers ? &*providers : nullptr, collect_configured_groups(config));
 }
 

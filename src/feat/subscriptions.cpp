@@ -60,8 +60,9 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
     if (!reply) {
         if (!is_cancelled(reply.failure())) sleep_for(100ms, wait);
         constexpr std::string_view text = "failed to fetch remote profile";
-        return lacks_answer(reply.failure()) ? reply.failure().context(ServerNotReached{std::string(text)})
-                                             : reply.failure().context(std::string(text));
+        if (!lacks_answer(reply.failure())) return reply.failure().context(std::string(text));
+        return known_as(FaultKind::ServerUnreachable,
+                        reply.failure().context(ServerNotReached{std::string(text)}));
     }
     if (!http::is_success(reply->status)) {
         auto text =

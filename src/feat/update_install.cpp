@@ -2,6 +2,7 @@
 
 #include "base/file_writing.h"
 #include "base/files.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
@@ -38,7 +39,8 @@ Result<> write_installer(std::filesystem::path const& name, std::string_view pac
     auto file = TRY(create_anew(name, true));
     auto written = write_all(file.get(), package);
     if (written) written = flush_and_close(file, false);
-    if (!written) return fail("failed to write the installer: {}", written.failure().full());
+    if (!written)
+        return retold(written.failure(), "failed to write the installer: {}", written.failure().full());
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include "base/folder.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
 #include "data/json.h"
@@ -81,7 +82,7 @@ Result<> move_backup_file(path const& from, path const& to) {
     log_warn(LogCategory::Backup, "Failed to rename backup file directly, fallback to copy/remove: {}",
              SystemError().message());
     auto copied = copy_file_atomically(from, to, IfTaken::replace);
-    if (!copied) return fail("Failed to copy backup file: {}", copied.failure().full());
+    if (!copied) return retold(copied.failure(), "Failed to copy backup file: {}", copied.failure().full());
     return {};
 }
 

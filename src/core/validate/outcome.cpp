@@ -70,7 +70,8 @@ std::string ValidationOutcome::text() const {
 
 std::optional<Fault> ValidationOutcome::fault() const {
     auto const* invalid = std::get_if<validation::Invalid>(this);
-    return invalid ? invalid->fault : std::nullopt;
+    if (!invalid) return std::nullopt;
+    return invalid->fault ? invalid->fault : Fault{*parse<FaultKind>(text_of(invalid->kind))};
 }
 
 Failure ValidationOutcome::failure() const {

@@ -80,7 +80,7 @@ struct ValidationOutcome
     bool is_valid() const { return std::holds_alternative<validation::Valid>(*this); }
     // For the log and the user: the message of an invalid outcome, otherwise a fixed text.
     std::string text() const;
-    std::optional<Fault> fault() const;
+    std::optional<Fault> fault() const;  // of an invalid outcome, whose kind counts if nothing more is known
     // That text with the fault, for callers that need a valid configuration.
     Failure failure() const;
 };

@@ -110,7 +110,8 @@ TEST_F(ValidatorTest, AsksTheCore) {
               invalid("coreRejected", "start\\npanic: no regexp",
                       R"(,"fault":{"kind":"coreRejected","values":{"said":"no regexp"}})")},
              {"echo \"knows $XDG_DATA_HOME\"; exit 1", invalid("coreRejected", "knows \\n")},
-             {"exit 3", invalid("coreRejected", "验证进程异常退出，退出码: 3")},
+             {"exit 3", invalid("coreRejected", "验证进程异常退出，退出码: 3",
+                                R"(,"fault":{"kind":"processTerminated"})")},
              {"echo timeout; kill -9 $$", invalid("processTerminated", "timeout\\n")},
              {"kill -9 $$", invalid("processTerminated",
                                     "验证进程被终止，请检查是否有安全软件阻止了内核运行，或电脑 "

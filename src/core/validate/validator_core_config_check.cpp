@@ -50,6 +50,7 @@ ValidationOutcome rejection(ProgramResult run) {
     if (!run.code) return validation::Invalid{ProcessTerminated, std::move(message)};
     std::optional fault = corelink::fault_in(message);
     if (message.empty()) fault = Fault{FaultKind::RejectedWithoutReason};
+    if (run.out.empty() && run.err.empty()) fault = Fault{FaultKind::ProcessTerminated};
     if (fault == Fault{FaultKind::CoreRejected}) fault.reset();  // which the outcome's kind says
     return validation::Invalid{CoreRejected, std::move(message), std::move(fault)};
 }
