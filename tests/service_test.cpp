@@ -866,7 +866,7 @@ TEST_F(ServiceModeOfAUser, ASettingsChangeWhileTheServiceHangsLeavesCoreAndProxy
     Mapping const tun_off{{"payload", Mapping{{"enable_tun_mode", false}}}};
     EXPECT_THAT(write_json(program->call_in_vain("patch_tolmo_config", tun_off)),
                 HasSubstr("does not answer"));
-    EXPECT_THAT(write_json(program->call_in_vain("restart_core")), HasSubstr("does not answer"));
+    EXPECT_EQ(program->call_in_vain("restart_core")["fault"]["kind"], "serviceSilent");
     EXPECT_LT(Clock::now() - asked, 16s * slowness);
     EXPECT_EQ(call("get_runtime_state")["tunActive"], true);
     EXPECT_EQ(the_core(), core);

@@ -85,11 +85,16 @@ Result<std::string> ServiceClient::send_authenticated(ServiceRoute const& route,
 
 Result<std::string> ServiceClient::send_service_request(ServiceRoute const& route, http::Headers headers,
                                                         std::optional<std::string> body, Wait const& wait) {
-    auto handshake = TRY(connect_service_ipc(wait));
-    auto reply = exchange(route, std::move(headers), std::move(body), wait);
-    // A late failure must not undo a newer handshake.
-    if (!reply && !wait.ended()) connected_.compare_exchange_strong(handshake, 0);
-    return reply;
+    auto const ask = [&]() -> Result<std::string> {
+        auto handshake = TRY(connect_service_ipc(wait));
+        auto reply = exchange(route, std::move(headers), std::move(body), wait);
+        // A late failure must not undo a newer handshake.
+        if (!reply && !wait.ended()) connected_.compare_exchange_strong(handshake, 0);
+        return reply;
+    };
+    auto reply = ask();
+    if (reply || reply.failure().find<Stopped>()) return reply;
+    return reply.failure().with(Fault{FaultKind::ServiceSilent});
 }
 
 Result<std::uint64_t> ServiceClient::connect_service_ipc(Wait const& wait) {
@@ -100,7 +105,7 @@ Result<std::uint64_t> ServiceClient::connect_service_ipc(Wait const& wait) {
     log_event(LogLevel::Debug, log_target, "Using config: {}", debug_text(config_));
     if (auto reply = exchange(routes::magic, {magic()}, {}, wait); !reply) {
         if (wait.ended()) return wait.failure();
-        auto failure = retold(reply.failure(), "Failed to connect to IPC server: {}", reply.failure().full());
+        auto failure = fail("Failed to connect to IPC server: {}", reply.failure().full());
         log_event(LogLevel::Warn, log_target, "{}", failure.message());
         return failure;
     }
@@ -130,8 +135,7 @@ Result<std::string> ServiceClient::exchange(ServiceRoute const& route, http::Hea
                            attempt.give_up = !may_repeat;
                            return reply;
                        });
-    if (reply) return std::move(reply->body);
-    return wait.ended() ? reply.failure() : reply.failure().with(Fault{FaultKind::ServiceSilent});
+    return TRY(std::move(reply)).body;
 }
 
 }  // namespace tolmo

@@ -156,7 +156,8 @@ Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& argumen
     auto const status = status_of(reply);
     if (status != 0 && status / 100 != 2) return refuse(endpoint, arguments, reply);
     if (reply) return std::move(reply->body);
-    return wait.ended() ? reply.failure() : reply.failure().with(Fault{FaultKind::CoreSilent});
+    if (reply.failure().find<Stopped>()) return reply.failure();
+    return reply.failure().with(Fault{FaultKind::CoreSilent});
 }
 
 template <class T>
