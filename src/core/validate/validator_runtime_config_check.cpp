@@ -83,8 +83,9 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     if (!checked && limit.timed_out() && !wait.ended()) {
         log_warn(category, "the check takes long, so the core starts without the profile");
         needs_.on_late_check(yaml);
-        return ValidationOutcome(
-            validation::Invalid{ValidationErrorKind::Timeout, std::string(translate("core.checkGoesOn"))});
+        return ValidationOutcome(validation::Invalid{ValidationErrorKind::Timeout,
+                                                     std::string(translate("core.checkGoesOn")),
+                                                     Fault{FaultKind::Timeout}});
     }
     auto outcome = TRY(checked);
     if (outcome.is_valid())
