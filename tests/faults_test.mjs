@@ -138,7 +138,10 @@ test("every kind of fault is told in every language", async (context) => {
         scriptSyntax: savingScript("function main( {"),
         scriptMissingMain: savingScript("const a = 1;"),
         coreRejected: rebuilding(`${working}dns: {enable: true, nameserver: ['no://thing']}`),
-        coreTooOld: refusing("invalid tun stack: mips"),
+        async coreTooOld() {
+            plans("{says: 'invalid tun stack: mips', exit-after: 1, exit-code: 1}");
+            await call("restart_core").finally(() => (plans(""), call("restart_core")));
+        },
         geoDataMissing: refusing(`rules[0] error: can't download GeoSite.dat: Get "https://a.example/GeoSite.dat": timeout`),
         async processTerminated() {
             plans("check: {hold: true}");

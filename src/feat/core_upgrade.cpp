@@ -161,8 +161,11 @@ Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
     }
     auto const restarted = needs_.control.restart_core_after_change(wait, [&] { roll_back(swap, wait); });
     if (restarted) return {};
-    return known_as(FaultKind::CoreReplacementFails,
-                    restarted.failure().context("core replaced but failed to restart"));
+    auto const failure = restarted.failure().context("core replaced but failed to restart");
+    auto const fault = fault_of(failure);
+    bool const is_cores =
+        !fault || fault->kind == FaultKind::CoreEnded || fault->kind == FaultKind::CoreSilent;
+    return is_cores ? failure.with(Fault{FaultKind::CoreReplacementFails}) : failure;
 }
 
 // Also where the old core still runs: its next start must not meet a file that has never been started.

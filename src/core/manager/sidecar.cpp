@@ -190,7 +190,9 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
         if (process.child->wait_for_end(Wait(Duration::zero()))) {
             attempt.give_up = true;
             bool const is_read = process.wait_for_end(Wait(wait, exit_limit));
-            return fail("the core has ended: {}", is_read ? process.last_line : "its output is still open");
+            if (!is_read) return fail("the core has ended: its output is still open");
+            auto const why = process.report.fault.value_or(Fault{FaultKind::CoreEnded});
+            return fail("the core has ended: {}", process.last_line).with(why);
         }
         Wait const soon(wait, 400ms);
         auto const answer = needs_.core.get_version(soon);
