@@ -139,7 +139,7 @@ test("every kind of fault is told in every language", async (context) => {
         scriptMissingMain: savingScript("const a = 1;"),
         coreRejected: rebuilding(`${working}dns: {enable: true, nameserver: ['no://thing']}`),
         async coreTooOld() {
-            plans("{says: 'invalid tun stack: mips', exit-after: 1, exit-code: 1}");
+            plans("{says: 'invalid tun stack: mips', answers: [{status: 500, message: no}], exit-after: 200, exit-code: 1}");
             await call("restart_core").finally(() => (plans(""), call("restart_core")));
         },
         geoDataMissing: refusing(`rules[0] error: can't download GeoSite.dat: Get "https://a.example/GeoSite.dat": timeout`),
