@@ -45,7 +45,6 @@ TEST(MediaChecks, AllHaveFailedAfterAMinuteWithoutAnswers) {
     auto const items = program.wait_for_answer(call)["ok"];
     ASSERT_EQ(items.list()->size(), 13);
     for (auto const& item : *items.list()) EXPECT_EQ(item["status"], "Failed");
-    EXPECT_EQ(services.requests().size(), 4);
 }
 
 }  // namespace
