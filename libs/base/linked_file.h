@@ -2,7 +2,7 @@
 //
 //     TRY(save_behind_link(file, text, {.header = "# Nimbro Config"}));
 //
-// Only for folders in which nobody else can put a link.
+// Only for folders in which no other user can put a link.
 #pragma once
 
 #include "base/files.h"

@@ -1,9 +1,9 @@
-// What is wrong, where the user can be told more than a report's own words: the page has a sentence and a remedy for each
-// kind (web/src/failure.ts). Whoever finds a fault names its kind, and nobody guesses it from a text:
+// What is wrong, for failures of which the page can tell more than the report does: it has a sentence and a remedy for
+// each kind (web/src/failure.ts). The code that finds a fault sets its kind, which is never derived from a text:
 //
 //     return fail("the update was refused: {}", why).with(Fault{FaultKind::UpdateRefused});
 //
-// Whoever writes a failure's text down, for the page or in other words, takes the fault along:
+// A failure that is stored as a text, or put in other words, loses its fault unless that is copied too:
 //
 //     health = {.reason = failure.full(), .fault = fault_of(failure)};
 //     return retold(failure, "failed to read current profile \"{}\": {}", uid, failure.full());

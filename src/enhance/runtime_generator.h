@@ -24,7 +24,7 @@ public:
     Result<> build_runtime_config(IProfiles const& profiles, Wait const& wait);
     Result<> generate_runtime_config(Wait const& wait);
 
-    // What the core would run with if this list's current profile were in use. Nobody is told of its scripts' failures.
+    // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
     Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;
 
     // The draft if there is one.
