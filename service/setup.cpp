@@ -237,8 +237,8 @@ int run_as_root(std::vector<std::string> const& arguments, std::function<Result<
         return 0;
     }();
     if (code) return *code;
-    if (auto const fault = fault_of(code.failure()))
-        fmt::print("{}{}\n", setup_fault_marker, text_of(fault->kind));
+    if (auto const fault = fault_of(code.failure()); fault && fault->kind)
+        fmt::print("{}{}\n", setup_fault_marker, text_of(*fault->kind));
     print_error("{}\n", code.failure().full());
     return 1;
 }

@@ -52,8 +52,9 @@ AppServices::~AppServices() { profile_timer.stop(); }
 
 // For the libraries that know a notice only by its key. The store and the first build run long before there is a page.
 PostNotice AppServices::notice_poster() {
-    return [this](std::string_view notice, std::string const& message) {
-        if (auto status = parse<NoticeStatus>(notice)) events.post_notice_once_loaded(*status, message);
+    return [this](std::string_view notice, Failure const& problem) {
+        if (auto status = parse<NoticeStatus>(notice))
+            events.post_notice_once_loaded(*status, problem.full(), fault_of(problem));
     };
 }
 

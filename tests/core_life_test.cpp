@@ -266,8 +266,10 @@ TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
     // The replay is asking again and again.
     auto const requests = core_journal(home.path(), "request").size();
     ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "request").size() > requests; }));
+    auto const core = only_core();
+    freeze(core);  // it must not answer by the next one's plan
     home.plan_core("{}");
-    kill(only_core(), SIGKILL);
+    kill(core, SIGKILL);
     EXPECT_EQ(program->wait_for_answer(restart)["err"]["code"], Value("CORE_RESTART_FAILED"));
     EXPECT_EQ(state()["mode"], Value("Sidecar"));  // another one has taken its place
     EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("still trying")));

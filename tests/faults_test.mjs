@@ -203,6 +203,7 @@ test("every kind of fault is told in every language", async (context) => {
         assert.equal(failure.fault?.kind, kind, `${kind}: ${failure.stack} ${JSON.stringify(failure)}`);
         failures[kind] = failure;
     }
+    assert.equal(failures.yamlSyntax.fault.values.item, uid);
     const sentences = {};
     for (const code of Object.keys(page.languages)) {
         await page.loadLanguage(code);

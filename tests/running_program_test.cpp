@@ -80,9 +80,10 @@ TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
     EXPECT_THAT(home.read("profiles.yaml"),
                 HasSubstr("selected:\n  - name: Main\n    now: Video\n  - name: Video\n    now: HK 02\n"));
 
-    EXPECT_EQ(program.call_in_vain("switch_proxy_node",
-                                   {{"groupName", "None"}, {"proxyName", "HK 01"}, {"unfix", false}}),
-              Value(Mapping{{"detail", "Failed Response, Resource not found"}}));
+    EXPECT_EQ(
+        program.call_in_vain("switch_proxy_node",
+                             {{"groupName", "None"}, {"proxyName", "HK 01"}, {"unfix", false}})["detail"],
+        Value("Failed Response, Resource not found"));
 }
 
 TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
@@ -218,8 +219,9 @@ TEST_F(RunningProgram, SwitchesTheMode) {
     EXPECT_EQ(program.call("get_brask_mode"), Value("direct"));
 
     home.plan_core("answers: [{request: PATCH, status: 400, message: no}]");
-    EXPECT_EQ(program.call_in_vain("patch_brask_mode", {{"payload", "none"}}),
-              Value(Mapping{{"code", "BRASK_MODE_UPDATE_FAILED"}, {"detail", "Failed Response, no"}}));
+    EXPECT_EQ(
+        write_json(program.call_in_vain("patch_brask_mode", {{"payload", "none"}})),
+        R"({"code":"BRASK_MODE_UPDATE_FAILED","detail":"Failed Response, no","fault":{"values":{"said":"no"}}})");
     EXPECT_EQ(program.call("get_brask_mode"), Value("direct"));
 }
 

@@ -264,7 +264,7 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
     start_with_subscription();
     EXPECT_EQ(write_json(program->call_in_vain("update_profile", {{"index", "R1"}})),
               R"({"code":"PROFILE_UPDATE_FAILED","detail":"this is a web page, not a profile",)"
-              R"("fault":{"kind":"webPage"}})");
+              R"("fault":{"kind":"webPage","values":{"item":"R1"}}})");
     EXPECT_EQ(notice(),
               "update_failed_even_with_brask SECRET0123456789abcdef - this is a web page, not a profile");
     EXPECT_EQ(server.requests().size(), 3u);

@@ -58,10 +58,17 @@ public:
 
     template <class T>
     T const* find() const {
+        auto const all = find_all<T>();
+        return all.empty() ? nullptr : all.front();
+    }
+    // From the outermost on.
+    template <class T>
+    std::vector<T const*> find_all() const {
+        std::vector<T const*> all;
         for (auto const* link = link_.get(); link; link = link->cause.get())
             for (auto const& value : link->values)
-                if (auto const* found = std::any_cast<T>(&value)) return found;
-        return nullptr;
+                if (auto const* found = std::any_cast<T>(&value)) all.push_back(found);
+        return all;
     }
 
 private:

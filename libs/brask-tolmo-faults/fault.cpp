@@ -1,5 +1,6 @@
 #include "brask-tolmo-faults/fault.h"
 
+#include "base/broken_line.h"
 #include "base/files.h"
 #include "base/system_error.h"
 #include "http/client.h"
@@ -35,15 +36,33 @@ std::optional<FaultKind> kind_of_missing_reply(Failure const& failure) {
 }  // namespace
 
 std::optional<Fault> fault_of(Failure const& failure) {
-    if (auto const* named = failure.find<Fault>()) return *named;
-    if (auto const kind = kind_of_system_error(failure)) return Fault{*kind};
-    if (auto const kind = kind_of_missing_reply(failure)) return Fault{*kind};
-    if (failure.find<tolmo::RightsNotGranted>()) return Fault{FaultKind::RightsNotGranted};
-    return std::nullopt;
+    Fault fault;
+    for (auto const* named : failure.find_all<Fault>()) {
+        if (!fault.kind) fault.kind = named->kind;
+        fault.values.insert(named->values.begin(), named->values.end());
+    }
+    if (!fault.kind) fault.kind = kind_of_system_error(failure);
+    if (!fault.kind) fault.kind = kind_of_missing_reply(failure);
+    if (!fault.kind && failure.find<tolmo::RightsNotGranted>()) fault.kind = FaultKind::RightsNotGranted;
+    if (auto const* line = failure.find<BrokenLine>())
+        fault.values.emplace("line", std::to_string(line->number));
+    return fault == Fault() ? std::nullopt : std::optional(std::move(fault));
 }
 
 Failure known_as(FaultKind kind, Failure const& failure) {
-    return fault_of(failure) ? failure : failure.with(Fault{kind});
+    auto const known = fault_of(failure);
+    return known && known->kind ? failure : failure.with(Fault{kind});
+}
+
+Failure blamed_on(std::string_view uid, Failure const& failure) {
+    return failure.with(Fault{.values = {{"item", std::string(uid)}}});
+}
+
+Failure saying(std::string text, Failure const& failure) {
+    auto const known = fault_of(failure);
+    return known && known->values.contains("said")
+               ? failure
+               : failure.with(Fault{.values = {{"said", std::move(text)}}});
 }
 
 Failure retold(Failure const& failure, std::string text) {

@@ -6,7 +6,7 @@
 // A failure that is stored as a text, or put in other words, loses its fault unless that is copied too:
 //
 //     health = {.reason = failure.full(), .fault = fault_of(failure)};
-//     return retold(failure, "failed to read current profile \"{}\": {}", uid, failure.full());
+//     return retold(failure, "Failed to import backup file: {}", failure.full());
 #pragma once
 
 #include "data/record.h"
@@ -103,22 +103,34 @@ constexpr auto words(FaultKind) {
 }
 
 struct Fault {
-    FaultKind kind;
-    std::map<std::string, std::string> values = {};  // for the sentence's placeholders
+    std::optional<FaultKind> kind = {};
+    // What the kind's sentence has placeholders for, and:
+    //     item      the uid of the profile, or of what is laid over one, that is to blame
+    //     line      the line of its text, counted from 1
+    //     said      the part of the report that tells the user something
+    //     exitCode  of a core that has ended
+    std::map<std::string, std::string> values = {};
 
     bool operator==(Fault const&) const = default;
     static constexpr Rules rules{.doc = " What is wrong, by which the page finds its sentence and remedy."};
     static constexpr auto fields = std::array{
-        field<&Fault::kind>("kind"),
+        field<&Fault::kind>("kind").omitted(),
         field<&Fault::values>("values").omitted(),
     };
 };
 
-// The outermost one that the chain names, or else what its system error or missing reply stands for.
+// All that the chain's faults say, of which the outermost one counts. Without a kind, that is what a system error or a
+// missing reply stands for.
 std::optional<Fault> fault_of(Failure const& failure);
 
 // The same failure, which is of this kind unless its chain tells more.
 Failure known_as(FaultKind kind, Failure const& failure);
+
+// The same failure with the item that is to blame.
+Failure blamed_on(std::string_view uid, Failure const& failure);
+
+// The same failure, of which the user is told `text` in place of the whole report, unless its chain tells more.
+Failure saying(std::string text, Failure const& failure);
 
 // A text in place of the whole chain, with the same fault.
 Failure retold(Failure const& failure, std::string text);

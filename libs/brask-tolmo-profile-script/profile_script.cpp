@@ -1,5 +1,6 @@
 #include "brask-tolmo-profile-script/profile_script.h"
 
+#include "base/broken_line.h"
 #include "base/number.h"
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
@@ -97,6 +98,11 @@ Result<std::unique_ptr<Answer>> ask_engine(std::vector<Mapping> const& config,
     return answer;
 }
 
+// Of the script that failed.
+std::optional<std::size_t> failed_line(Answer const& answer) {
+    return answer.value.size() > 1 ? parse_decimal<std::size_t>(answer.value[1]) : std::nullopt;
+}
+
 Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& sent,
                             std::string const& profile_name) {
     auto broken = [&](std::string_view error) {
@@ -105,8 +111,7 @@ Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& se
     };
     auto text = answer.value.empty() ? "" : answer.value.front();
     if (answer.outcome == Outcome::failed) {
-        auto const line =
-            answer.value.size() > 1 ? parse_decimal<std::size_t>(answer.value[1]) : std::nullopt;
+        auto const line = failed_line(answer);
         return broken(line && *line > 1 ? fmt::format("{} (line {})", text, *line - 1) : std::string(text));
     }
     if (answer.outcome == Outcome::text && text.starts_with(error_flag))
@@ -145,9 +150,9 @@ Result<ScriptCheck> validate_profile_script(std::string const& script, Wait cons
         TRY(ask_engine({}, {std::string(silent_console), script, "typeof main === 'function'"}, wait)
                 .context("syntax check task failed"));
     if (answer->outcome == Outcome::failed) {
-        auto const& error = answer->value;
-        return fail("{}{}", error.empty() ? "" : error[0],
-                    error.size() > 1 ? fmt::format(" (line {})", error[1]) : "");
+        std::string const text(answer->value.empty() ? "" : answer->value[0]);
+        auto const line = failed_line(*answer);
+        return line ? fail("{} (line {})", text, *line).with(BrokenLine{*line}) : Failure(text);
     }
     return ScriptCheck{.lacks_main = answer->outcome != Outcome::yes};
 }

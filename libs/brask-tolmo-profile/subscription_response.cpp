@@ -1,5 +1,6 @@
 #include "brask-tolmo-profile/subscription_response.h"
 
+#include "base/broken_line.h"
 #include "base/number.h"
 #include "base/text_checks.h"
 #include "base/utf8.h"
@@ -21,7 +22,7 @@ Failure without_quoted_text(Failure const& failure) {
     auto text = failure.full();
     auto const first = text.find('"'), last = text.rfind('"');
     if (first < last) text.replace(first + 1, last - first - 1, "…");
-    return Failure(std::move(text));
+    return retold(failure, std::move(text));
 }
 
 // Such as an archive or a picture.
@@ -36,9 +37,11 @@ constexpr std::size_t most_bytes = 120 << 20;
 // As the build will read it, or a refresh could replace a working profile by one that the build refuses.
 Result<Mapping> read_configuration(std::string_view text) {
     auto read = read_core_yaml_within(most_bytes, text);
-    if (!read)
+    if (!read) {
+        bool const is_yaml = read.failure().find<BrokenLine>() && !is_binary(text);
         return without_quoted_text(read.failure())
-            .with(Fault{is_binary(text) ? FaultKind::NoConfiguration : FaultKind::BrokenYaml});
+            .with(Fault{is_yaml ? FaultKind::BrokenYaml : FaultKind::NoConfiguration});
+    }
     auto const document = TRY(apply_merge_keys(read.take()));
     if (document.mapping()) return *document.mapping();
     // The reader's own words would quote the text, and an error page may repeat the address with its token.

@@ -15,7 +15,7 @@ using testing::StartsWith;
 std::string status() {
     auto const problem = query_windows_service_status();
     if (!problem) return problem.failure().full();
-    return *problem ? std::string(text_of(fault_of((*problem)->failure())->kind)) : "no problem";
+    return *problem ? std::string(text_of(*fault_of((*problem)->failure())->kind)) : "no problem";
 }
 
 TEST(ServiceRegistration, TellsWhetherTheServiceCanBeExpected) {

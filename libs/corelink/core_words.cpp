@@ -1,5 +1,10 @@
 #include "corelink/core_words.h"
 
+#include <algorithm>
+
+#include "base/ascii_lower.h"
+#include "base/number.h"
+
 namespace tolmo::corelink {
 
 namespace {
@@ -17,9 +22,10 @@ std::string quoted_text(std::string_view text) {
     return plain;
 }
 
+constexpr std::string_view crash = "panic: ";
+
 // Of `level=error msg="…"` or `panic: …`.
 std::optional<std::string> error_in(std::string_view line) {
-    constexpr std::string_view crash = "panic: ";
     if (line.starts_with(crash)) return std::string(line.substr(crash.size()));
     for (std::string_view const mark : {"level=error msg=", "level=fatal msg="}) {
         auto const at = line.find(mark);
@@ -70,6 +76,31 @@ Fault fault_in(std::string_view output, FaultKind otherwise) {
     auto fault = find_fault(said ? *said : output, otherwise);
     if (said) fault.values["said"] = *std::move(said);
     return fault;
+}
+
+bool reports_failure(std::string_view errors) {
+    constexpr std::array<std::string_view, 3> marks{"FATA", "fatal", "Parse config error"};
+    return std::ranges::any_of(marks, [&](auto mark) { return errors.contains(mark); });
+}
+
+std::string_view crash_reason(std::string_view errors) {
+    while (!errors.empty() && !errors.starts_with(crash))
+        errors.remove_prefix(std::min(errors.find('\n'), errors.size() - 1) + 1);
+    return errors.substr(0, errors.find('\n'));
+}
+
+std::optional<std::size_t> line_in(std::string_view error) {
+    constexpr std::string_view mark = "line ";
+    for (auto at = error.find(mark); at != error.npos; at = error.find(mark, at + 1)) {
+        auto const rest = error.substr(at + mark.size());
+        auto const line = parse_decimal<std::size_t>(rest.substr(0, rest.find(':')));
+        if (line && rest.contains(':')) return line;
+    }
+    return std::nullopt;
+}
+
+bool is_newest_already(std::string_view answer) {
+    return ascii_lower(answer).contains("already using latest version");
 }
 
 }  // namespace tolmo::corelink

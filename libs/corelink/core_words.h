@@ -13,4 +13,15 @@ namespace tolmo::corelink {
 // live with: the last one counts, or why it crashed. That stands in the value "said", if there is one.
 Fault fault_in(std::string_view output, FaultKind otherwise = FaultKind::CoreRejected);
 
+// Of what a check has printed to its standard error: some builds exit with 0 even after a fatal error.
+bool reports_failure(std::string_view errors);
+// Why the core crashed, as it does over a group's broken "filter": its standard output ends before that.
+std::string_view crash_reason(std::string_view errors);
+
+// `… line 3: cannot unmarshal …`, of the text that it was to read.
+std::optional<std::size_t> line_in(std::string_view error);
+
+// Whether the core refuses to replace itself because there is no newer one.
+bool is_newest_already(std::string_view answer);
+
 }  // namespace tolmo::corelink

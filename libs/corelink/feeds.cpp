@@ -2,6 +2,7 @@
 
 #include "base/system_error.h"
 #include "base/uuid.h"
+#include "brask-tolmo-faults/fault.h"
 #include "corelink/frames.h"
 #include "data/json.h"
 #include "http/encoding.h"
@@ -32,9 +33,11 @@ Result<http::WebSocket> connect(MihomoConfig const& config, std::string const& u
     auto const* reason = socket.failure().find<http::NoReply>();
     if (!is_local || !reason || reason->system_error == 0)
         return fail("Websocket error: {}", socket.failure().message());
-    auto why = fmt::format("{}, {}", *config.socket_path, SystemError(reason->system_error).message());
-    log_event(debug, "corelink::stream", "failed to connect to named pipe: {}", why);
-    return fail("Failed Response, Failed to connect to named pipe: {}", why);
+    auto const where =
+        fmt::format("{}, {}", *config.socket_path, SystemError(reason->system_error).message());
+    log_event(debug, "corelink::stream", "failed to connect to named pipe: {}", where);
+    auto const why = "Failed to connect to named pipe: " + where;
+    return saying(why, fail("Failed Response, {}", why));
 }
 
 // Log lines on their way to the page. The core drops in silence what isn't read in time, so the feed is read

@@ -94,15 +94,15 @@ Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
     };
     auto response = reply ? read_json<ErrorResponse>(reply->body).context("error decoding response body")
                           : reply.failure();
-    if (!response)
-        return response.failure().context(fmt::format("Failed Response, {} failed, {}", fill(endpoint.doing),
-                                                      response.failure().message()));
+    if (!response) {
+        auto const text = fmt::format("{} failed, {}", fill(endpoint.doing), response.failure().message());
+        return saying(text, response.failure()).context("Failed Response, " + text);
+    }
     auto const message = readable_core_output(response->message);
     if (endpoint.refused.empty()) {
-        auto const refusal = fail("Failed Response, {}", message);
-        auto const fault = fault_in(message);
-        return fault.kind == FaultKind::CoreRejected ? refusal
-                                                     : refusal.with(fault);  // that is of configurations
+        auto fault = fault_in(message);
+        if (fault.kind == FaultKind::CoreRejected) fault.kind.reset();  // that is of configurations
+        return saying(message, fail("Failed Response, {}", message).with(std::move(fault)));
     }
     log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), message);
     return "{}";

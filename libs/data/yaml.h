@@ -17,7 +17,11 @@
 
 namespace tolmo {
 
-// Refuses what isn't UTF-8. Failures say where: "did not find expected ',' or ']' at line 3 column 7, …".
+// A value of the failure if a mapping begins where none can stand, as in `a: b: c`.
+struct MisplacedYamlMapping {};
+
+// Refuses what isn't UTF-8. Failures say where: "did not find expected ',' or ']' at line 3 column 7, …", with that
+// BrokenLine.
 Result<Value> read_yaml(std::string_view text);
 
 // For texts that are meant for the core: profiles, and what users lay over them. Every value is what the

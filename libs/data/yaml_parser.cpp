@@ -4,8 +4,10 @@
 
 #include <algorithm>
 
+#include "base/broken_line.h"
 #include "base/shortened.h"
 #include "base/utf8.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 
@@ -80,19 +82,23 @@ bool YamlParser::fail_in_library() {
         auto const line =
             first_line_ +
             std::count(start, std::min(start + parser.problem_offset, parser.input.string.end), '\n');
-        failure_ = Failure(fmt::format("{} at line {}", parser.problem, line));
+        failure_ = fail("{} at line {}", parser.problem, line).with(BrokenLine{line});
         return false;
     }
     bool const is_marked = parser.problem_mark.index > 0 || parser.problem_mark.line > 0;
-    auto text = fmt::format("{} at {}", parser.problem ? parser.problem : "unreadable text",
-                            place_of(is_marked ? parser.problem_mark : parser.mark));
+    auto const mark = is_marked ? parser.problem_mark : parser.mark;
+    std::string_view const problem = parser.problem ? parser.problem : "unreadable text";
+    auto text = fmt::format("{} at {}", problem, place_of(mark));
     if (parser.context) text += fmt::format(", {} at {}", parser.context, place_of(parser.context_mark));
-    failure_ = Failure(text);
+    failure_ = Failure(text).with(BrokenLine{mark.line + 1});
+    if (problem.starts_with("mapping values are not allowed"))
+        failure_ = failure_->with(MisplacedYamlMapping());
     return false;
 }
 
 Failure YamlParser::failure_here(std::string_view problem) const {
-    return Failure(fmt::format("{} at {}", shortened(problem, 700, 300), place()));  // it may quote the text
+    return fail("{} at {}", shortened(problem, 700, 300), place())  // it may quote the text
+        .with(BrokenLine{library_->event.start_mark.line + 1});
 }
 
 std::string YamlParser::place() const { return place_of(library_->event.start_mark); }

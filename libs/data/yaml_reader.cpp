@@ -52,7 +52,7 @@ private:
         std::size_t weight_before;
         std::size_t bytes_before;
         std::size_t height = 1;
-        std::string merge_place = {};  // of its key `<<`, if there is one
+        std::optional<Failure> merge_failure = {};  // for its key `<<`, if there is one
     };
 
     bool take(YamlEvent const& event) {
@@ -61,7 +61,8 @@ private:
         switch (event.kind) {
             case YamlEvent::Kind::scalar: {
                 if (event.text == "<<" && event.is_plain && !open_.empty())
-                    open_.back().merge_place = parser_.place();
+                    open_.back().merge_failure =
+                        parser_.failure_here("expected a mapping or a list of mappings for merging");
                 if (dialect_ == Dialect::core && event.tag == binary_tag) {
                     if (!add_binary(event.text)) return false;
                 } else if (auto value = resolve(event)) {
@@ -92,22 +93,19 @@ private:
         }
         auto ended = std::move(open_.back());
         open_.pop_back();
-        if (!ended.merge_place.empty() && !check_merge_key(ended.merge_place)) return false;
+        if (ended.merge_failure && !can_merge()) return failure_ = ended.merge_failure, false;
         grow(ended.height);
         finish(std::move(ended));
         return true;
     }
 
     // Of the collection that has just ended. The core refuses a wrong one, too.
-    bool check_merge_key(std::string const& place) {
+    bool can_merge() {
         auto const* mapping = dialect_ == Dialect::core ? tree_.last().mapping() : nullptr;
         auto const* source = mapping ? mapping->find("<<") : nullptr;
         auto const is_mapping = [](Value const& value) { return value.mapping() != nullptr; };
-        if (!source || is_mapping(*source) ||
-            (source->list() && std::ranges::all_of(*source->list(), is_mapping)))
-            return true;
-        failure_ = tolmo::fail("expected a mapping or a list of mappings for merging at {}", place);
-        return false;
+        return !source || is_mapping(*source) ||
+               (source->list() && std::ranges::all_of(*source->list(), is_mapping));
     }
 
     // What a scalar is, if it isn't text.

@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "base/ascii_lower.h"
 #include "base/uuid.h"
 #include "cmd/commands.h"
 #include "core/tray/tray.h"
+#include "corelink/core_words.h"
 #include "corelink/feeds.h"
 #include "tracing-marlow/event.h"
 
@@ -22,10 +22,9 @@ Result<> upgrade_core(Mihomo& core, corelink::CoreUpdaterChannel channel, bool f
     auto upgraded =
         core.ask(corelink::endpoint("upgrade_core"), {{"channel", text_of(channel)}, {"force", force}}, wait);
     if (upgraded) return {};
-    // The core's message varies in case and ends with its version. The page compares with one exact text.
-    constexpr std::string_view newest = "already using latest version";
-    if (ascii_lower(upgraded.failure().message()).contains(newest))
-        return fail("Failed Response, {}", newest);
+    // The core's message varies in case and ends with its version; callers rely on one text.
+    if (corelink::is_newest_already(upgraded.failure().message()))
+        return fail("Failed Response, already using latest version");
     return upgraded.failure();
 }
 

@@ -48,7 +48,7 @@ Result<std::vector<Text>> get_profile_entries(Config& config, Wait const&, std::
                                               std::string const& list) {
     auto profiles = config.profiles.latest();
     auto const& item = *TRY(profiles->get_item(uid));
-    auto post_nothing = [](std::string_view, std::string const&) {};
+    auto post_nothing = [](std::string_view, Failure const&) {};
     auto const profile = TRY(parse_yaml_mapping(TRY(read_profile_file(item)), item.file.value_or("").str(),
                                                 post_nothing, read_core_yaml));
     std::vector<Text> entries;

@@ -23,7 +23,8 @@ void save_layer(Layer<T>& layer, Result<std::filesystem::path> const& file, Resu
 }  // namespace
 
 Config::Config(PostNotice const& post_notice)
-    : documents([post_notice](std::string const& text) { post_notice("document::not_taken_over", text); }),
+    : documents(
+          [post_notice](std::string const& text) { post_notice("document::not_taken_over", Failure(text)); }),
       core_config_file_(watch(brask_config_path())),
       settings_file_(watch(tolmo_config_path())),
       profiles_file_(watch(profiles_path())),

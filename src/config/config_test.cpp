@@ -10,7 +10,7 @@ namespace {
 
 using testing::HasSubstr;
 
-void no_notice(std::string_view, std::string const&) {}
+void no_notice(std::string_view, Failure const&) {}
 
 class Store : public testing::Test {
 protected:

@@ -20,7 +20,7 @@ protected:
 
     TemporaryHome home;
     Wait wait{2min};
-    Config config{[](std::string_view, std::string const&) {}};
+    Config config{[](std::string_view, Failure const&) {}};
     std::optional<Downloader::ProxyAddress> system_proxy;
     std::string roots = http::builtin_roots();
     Downloader downloader{{config, [this](Wait const&) { return system_proxy; }, [this] { return roots; }}};

@@ -75,7 +75,7 @@ protected:
     std::atomic<bool> exiting = false, resolve_done = true;
     ThreadPool pool{"test"};
     PageEvents events{shell, exiting, pool};
-    Config config{[](std::string_view, std::string const&) {}};
+    Config config{[](std::string_view, Failure const&) {}};
     std::counting_semaphore<> may_finish{0};
     Failure failure = fail("the server is down");
     ProfileTimer timer{

@@ -11,10 +11,11 @@ Result<ProfileChainInputs> EnhanceChain::load_profile(IProfiles const& profiles)
     if (!profiles.current) return inputs;
     auto const& uid = *profiles.current;
     auto config = files_.read_current_profile(profiles);
-    // Users see only the outermost text of a failure.
-    if (!config)
-        return retold(config.failure(), "failed to read current profile \"{}\": {}", uid,
-                      config.failure().full());
+    if (!config) {
+        auto const problem = config.failure().full();  // users see only the outermost text of a failure
+        return blamed_on(uid, retold(saying(problem, config.failure()),
+                                     "failed to read current profile \"{}\": {}", uid, problem));
+    }
     inputs.config = config.take();
     auto const* profile = TRY(profiles.get_item(uid).context("failed to get current profile \"{}\"", uid));
     inputs.is_subscription = profile->itype != "local";
@@ -55,7 +56,8 @@ void EnhanceChain::report_script_failures(std::vector<ScriptFailure> failures) {
     guard.unlock();
     for (auto const& failure : failures)
         if (!std::ranges::count(earlier, failure))
-            post_notice_("config_validate::script_error", failure.reason);
+            post_notice_("config_validate::script_error",
+                         blamed_on(failure.script->uid, Failure(failure.reason)));
 }
 
 Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const& base_config,

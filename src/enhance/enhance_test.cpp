@@ -21,8 +21,8 @@ protected:
     TemporaryHome home;
     Wait wait;
     std::vector<std::string> notices;
-    EnhanceChain chain{[this](std::string_view key, std::string const& message) {
-        notices.push_back(fmt::format("{} {}", key, message));
+    EnhanceChain chain{[this](std::string_view key, Failure const& problem) {
+        notices.push_back(fmt::format("{} {}: {}", key, fault_of(problem)->values["item"], problem.full()));
     }};
 };
 
@@ -63,13 +63,13 @@ TEST_F(Enhance, TellsOnceWhyAScriptHadNoEffect) {
     };
     auto const thrown = build_with("function main(config) {\n  return config.b.c\n}");
     ASSERT_THAT(thrown, testing::SizeIs(1));
-    EXPECT_THAT(thrown[0], testing::MatchesRegex("config_validate::script_error Script.js: "
+    EXPECT_THAT(thrown[0], testing::MatchesRegex("config_validate::script_error Script: Script.js: "
                                                  "Script execution failed: TypeError: .* \\(line 2\\)"));
     EXPECT_TRUE(build(profiles));
     EXPECT_THAT(notices, testing::IsEmpty());
-    EXPECT_THAT(
-        build_with("function main() {}"),
-        testing::ElementsAre("config_validate::script_error Script.js: main function should return object"));
+    EXPECT_THAT(build_with("function main() {}"),
+                testing::ElementsAre(
+                    "config_validate::script_error Script: Script.js: main function should return object"));
     EXPECT_THAT(build_with("function main(config) { return config } // fine"), testing::IsEmpty());
 }
 

@@ -1,5 +1,6 @@
 #include "enhance/profile_files.h"
 
+#include "base/broken_line.h"
 #include "base/files.h"
 #include "brask-tolmo-profile/foreign_text.h"
 #include "config/profile_list.h"
@@ -51,7 +52,14 @@ Result<> check_chain_item(std::string_view type, std::string_view text) {
         TRY(read_yaml(text));  // which refuses a second document; the core takes a profile's first one
     auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(text))));
     if (document.mapping() || (document.is_null() && !is_profile)) return {};
-    return fail("expected keys with values at line {}", first_line_with_content(text));
+    auto const line = first_line_with_content(text);
+    return fail("expected keys with values at line {}", line).with(BrokenLine{line});
+}
+
+PostNotice ProfileFiles::notices_about(PrfItem const& item) const {
+    return [this, uid = item.uid.value_or("").str()](std::string_view key, Failure const& problem) {
+        post_notice_(key, blamed_on(uid, problem));
+    };
 }
 
 Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
@@ -59,7 +67,7 @@ Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
     auto item = profiles.get_item(*profiles.current);
     if (!item) return fail("failed to find the current profile \"uid:{}\"", *profiles.current);
     return profiles_.get(TRY(file_of(**item)), [&](fs::path const& file) -> Result<Mapping> {
-        auto profile = read_mapping(file, post_notice_, read_core_yaml);
+        auto profile = read_mapping(file, notices_about(**item), read_core_yaml);
         if (profile) return profile;
         auto const foreign = recognise_foreign_text(read_text(file).value_or(""));
         return foreign ? Failure(std::string(describe(*foreign))).with(fault_of(*foreign))
@@ -80,7 +88,7 @@ Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
         if (!type) return fail("a profile item of type {:?} changes no configuration", item.itype->view());
         ChainItem loaded{.uid = item.uid.value_or("").str(), .type = *type};
         if (type == ChainType::Merge)
-            loaded.merge = TRY(read_mapping(file, post_notice_, read_core_yaml));
+            loaded.merge = TRY(read_mapping(file, notices_about(item), read_core_yaml));
         else if (type == ChainType::Script)
             loaded.script = TRY(read_text(file));
         else

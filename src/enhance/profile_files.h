@@ -28,6 +28,9 @@ public:
     std::map<std::filesystem::path, FileStamp> sources() const;
 
 private:
+    // For what is wrong with the item's file.
+    PostNotice notices_about(PrfItem const& item) const;
+
     PostNotice const post_notice_;
     FileCache<Mapping> profiles_{1};  // they are large, and one is current
     FileCache<ChainItemHandle> items_{1000};

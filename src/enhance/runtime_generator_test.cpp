@@ -9,7 +9,7 @@ namespace {
 
 class Generator : public testing::Test {
 protected:
-    static void no_notice(std::string_view, std::string const&) {}
+    static void no_notice(std::string_view, Failure const&) {}
 
     TemporaryHome home;
     Wait wait;

@@ -228,12 +228,13 @@ void Action::reactivate_profiles() const {
         events.announce_refresh(TolmoEvent::RefreshBrask);
         return notify({DesktopNotice::ProfilesReactivated});
     }
-    auto const problem = outcome ? outcome->text() : outcome.failure().message();
+    auto const failure = outcome ? outcome->failure() : outcome.failure();
+    auto const& problem = failure.message();
     if (outcome)
         log_warn(LogCategory::Hotkey, "Hotkey profile reactivation failed validation: {}", problem);
     else
         log_error(LogCategory::Hotkey, "Failed to reactivate subscriptions via hotkey: {}", problem);
-    events.post_notice(NoticeStatus::ReactivateProfilesError, problem);
+    events.post_notice(NoticeStatus::ReactivateProfilesError, problem, fault_of(failure));
     auto const profiles = config.profiles.data();
     if (auto const* profile = profiles->current_item())
         outages.on_action_failed(

@@ -72,15 +72,18 @@ Result<> ProfileSwitch::commit_switch(Change& change, std::optional<Text> const&
 // The notice names the profile, since the one in use stays another.
 void ProfileSwitch::report_switch_failure(Result<ValidationOutcome> const& outcome,
                                           std::optional<Text> const& target) {
-    auto const context = fmt::format("failed to switch to profile \"{}\": ", target.value_or(""));
+    auto const problem = outcome ? outcome->failure() : outcome.failure();
+    auto const why = problem.full();
+    auto const uid = target.value_or("").str();
+    auto const failure =
+        blamed_on(uid, retold(saying(why, problem), "failed to switch to profile \"{}\": {}", uid, why));
     if (!outcome) {
-        auto const text = context + outcome.failure().full();
-        log_warn(LogCategory::Cmd, "更新过程发生错误: {}", text);
-        return needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, text,
-                                         fault_of(outcome.failure()));
+        log_warn(LogCategory::Cmd, "更新过程发生错误: {}", failure.message());
+        return needs_.events.post_notice(NoticeStatus::ConfigValidateBootError, failure);
     }
     auto named = *outcome;
-    if (auto* invalid = std::get_if<validation::Invalid>(&named)) invalid->message.insert(0, context);
+    if (auto* invalid = std::get_if<validation::Invalid>(&named))
+        *invalid = {invalid->kind, failure.message(), fault_of(failure)};
     log_warn(LogCategory::Cmd, "配置验证失败: {}", named.text());
     notify_validation_outcome(needs_.events, named, ProfileFileKind::Yaml, "运行时配置");
 }

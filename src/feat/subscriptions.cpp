@@ -121,7 +121,8 @@ Result<> Subscriptions::import_profile(Wait const& wait, std::string const& url,
                                                                                      : "PROFILE_IS_LINK_LIST",
                                       .detail = refused->message(),
                                       .fault = fault_of(profile.failure())};
-        return retold(profile.failure(), "导入订阅失败: {}", masked(profile.failure()));
+        auto const why = masked(profile.failure());
+        return retold(saying(why, profile.failure()), "导入订阅失败: {}", why);
     }
     auto const uid = add(profile.take(), wait);
     if (!uid) {
@@ -279,19 +280,19 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     auto data = try_alternatives(strategies, attempt, is_cancelled);
     if (!data) {
         auto message = main_reason(data.failure());
-        auto fault = fault_of(data.failure());
+        auto failure = blamed_on(*item.uid, data.failure());
         if (kind == UpdateKind::Manual && !is_cancelled(data.failure())) {
             // In TUN mode the direct route leads through the core too.
             if (data.failure().find<ServerNotReached>() &&
                 is_chosen_node_dead(needs_.config, needs_.core, wait)) {
                 message += ": the chosen node doesn't answer";
-                fault = Fault{FaultKind::NodeSilent};
+                failure = failure.with(Fault{FaultKind::NodeSilent});
             }
             needs_.events.post_notice(NoticeStatus::UpdateFailedEvenWithBrask,
-                                      fmt::format("{} - {}", name, message), fault);
+                                      retold(saying(message, failure), "{} - {}", name, message));
         }
-        auto const failure = has_answered ? Failure(message) : Failure(ServerNotReached{message});
-        return fault ? failure.with(*fault) : failure;
+        auto const told = retold(failure, message);
+        return has_answered ? told : told.with(ServerNotReached{message});
     }
 
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
@@ -317,11 +318,10 @@ Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait co
         return {};
     }
     auto const problem = outcome ? outcome->failure() : outcome.failure();
+    auto const why = masked(problem);
     auto failure =
-        retold(problem, "{}{}", is_refreshed ? "订阅已保存，但未能确认已应用到内核: " : "", masked(problem));
-    if (is_refreshed && outcome)
-        failure =
-            failure.with(Fault{FaultKind::ProfileNotApplied, fault_of(problem).value_or(Fault{}).values});
+        retold(saying(why, problem), "{}{}", is_refreshed ? "订阅已保存，但未能确认已应用到内核: " : "", why);
+    if (is_refreshed && outcome) failure = failure.with(Fault{FaultKind::ProfileNotApplied});
     log_error(LogCategory::Config, "[订阅更新] 更新失败: {}", failure.message());
     needs_.events.post_notice(NoticeStatus::UpdateFailed, failure);
     return failure;

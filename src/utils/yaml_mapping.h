@@ -14,8 +14,8 @@
 
 namespace tolmo {
 
-// Tells the page about a syntax error: the notice's key and its message.
-using PostNotice = std::function<void(std::string_view key, std::string const& message)>;
+// Tells the page about a syntax error.
+using PostNotice = std::function<void(std::string_view key, Failure const& problem)>;
 
 // How a text is read: `read_yaml` for the program's own files, `read_core_yaml` for what is meant for the core.
 using YamlReading = Result<Value> (*)(std::string_view text);

@@ -15,8 +15,8 @@ std::vector<std::string> notices;
 std::string parse(std::string_view text) {
     notices.clear();
     auto mapping =
-        parse_yaml_mapping(text, "/profiles/a.yaml", [](std::string_view key, std::string const& message) {
-            notices.push_back(fmt::format("{} {}", key, message));
+        parse_yaml_mapping(text, "/profiles/a.yaml", [](std::string_view key, Failure const& problem) {
+            notices.push_back(fmt::format("{} {}", key, problem.full()));
         });
     return mapping.ok() ? write_json(*mapping) : mapping.failure().full();
 }

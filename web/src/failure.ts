@@ -22,7 +22,7 @@ export interface Explanation {
 export function accept(answer: ValidationOutcome | CommandFailure | null) {
     if (answer && "detail" in answer) throw new CallFailure(answer);
     switch (answer?.status) {
-        case "invalid": throw new CallFailure({ detail: answer.message, fault: answer.fault ?? { kind: answer.kind } });
+        case "invalid": throw new CallFailure({ detail: answer.message, fault: { kind: answer.kind, ...answer.fault } });
         case "skipped": throw new Error(t(`skipped_${answer.reason}`));
         case "busy": throw new Error(t("busy"));
     }
@@ -31,9 +31,7 @@ export function accept(answer: ValidationOutcome | CommandFailure | null) {
 export const hasFailed = (call: Promise<unknown>): Promise<boolean> =>
     call.then((answer) => accept(Object(answer))).then(() => false, () => true);
 
-// What says nothing to the user before the cause: another system's name, Chinese whatever the language, a profile's
-// identifier.
-const opening = /a Windows system call failed while writing the system proxy: |导入订阅失败: |Failed Response, |^(?:failed to (?:switch to|read current) profile "\w*": )+/;
+export const faultOf = (failure: unknown): Fault | undefined => failure instanceof CallFailure ? failure.fault : undefined;
 
 interface Row {
     reason?: TextName; // takes the report's place, which becomes a detail
@@ -105,10 +103,11 @@ export const isInText = (fault?: Fault) => rowOf(fault?.kind).isInText === true;
 const oldestCore = "1.19.31"; // that knows the TUN stack which the program sets
 
 // The program names the `fault` beside each text that it reports.
-export function explain(failure: unknown, fault = failure instanceof CallFailure ? failure.fault : undefined): Explanation {
-    const whole = (failure instanceof Error ? failure.message : String(failure)).replace(opening, "").trim();
-    const values = { version: oldestCore, folder: dataFolder.value.answer ?? "", line: lineOf(whole) ?? "", ...fault?.values };
+export function explain(failure: unknown, fault = faultOf(failure)): Explanation {
     const { said, exitCode } = fault?.values ?? {};
+    const report = (failure instanceof Error ? failure.message : String(failure)).trim();
+    const whole = said && report.endsWith(said) ? said : report; // what stands before it tells the user nothing
+    const values = { version: oldestCore, folder: dataFolder.value.answer ?? "", ...fault?.values };
     const row = rowOf(fault?.kind);
     const advice = row.advice ?? rowOf(failure instanceof CallFailure ? failure.code : "").advice;
     const reason = row.reason
@@ -122,8 +121,16 @@ export function explain(failure: unknown, fault = failure instanceof CallFailure
     };
 }
 
-// The line of a document that a message names, counted from 1.
-export function lineOf(message: string): number | undefined {
-    const [, inWords, inPlace] = /\bline:? (\d+)|\((\d+):\d+\)/i.exec(message) ?? [];
-    return Number(inWords ?? inPlace) || undefined;
+// For a text in which the page itself finds an error.
+export class BrokenText extends Error {
+    constructor(message: string, readonly line: number) {
+        super(message);
+    }
+}
+
+// Where the text that was to be saved is broken, counted from 1. If another one is to blame, the fault names that item.
+export function lineOf(failure: unknown): number | undefined {
+    if (failure instanceof BrokenText) return failure.line;
+    const { item, line } = faultOf(failure)?.values ?? {};
+    return item ? undefined : Number(line) || undefined;
 }

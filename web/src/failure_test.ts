@@ -34,10 +34,13 @@ test("a notice leads to where its advice can be followed, and nowhere if nothing
     assert.deepEqual([remedy("nodeSilent"), remedy("coreSilent"), remedy("diskFull"), remedy("coreRejected")], ["Proxies", "Settings", undefined, "Else"]);
 });
 
-test("a failure that names a profile says which one, and leads to the profiles", async () => {
+test("a failure that a profile is to blame for says which one, and leads to the profiles", async () => {
     program(() => ({ current: "R1", items: [{ uid: "R1", type: "local", name: "Work", file: "R1.yaml" }] }));
     await profileList.refresh();
-    const { about, reason, remedy } = tellFailure("failed", new Error('failed to read current profile "R1": YAML syntax error: at line 2'));
+    const { about, reason, remedy } = tellFailure("failed", new CallFailure({
+        detail: 'failed to read current profile "R1": YAML syntax error: at line 2',
+        fault: { kind: "yamlSyntax", values: { item: "R1", said: "YAML syntax error: at line 2" } },
+    }));
     assert.deepEqual([about?.(), reason, remedy?.label], ["Work", "YAML syntax error: at line 2", "Profiles"]);
 });
 

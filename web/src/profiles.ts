@@ -3,7 +3,7 @@ import { computed } from "@preact/signals";
 import { call } from "./bridge.ts";
 import { webAddress } from "./desktop.ts";
 import { live } from "./live.ts";
-import type { PrfItem } from "./program.ts";
+import type { Fault, PrfItem } from "./program.ts";
 import { joined, t } from "./texts.ts";
 
 export type Profile = PrfItem & { uid: string };
@@ -28,9 +28,7 @@ export function titleOf(item: Profile): string {
     return owner && part ? joined(nameOf(owner), t(`edit_${part}`)) : nameOf(item);
 }
 
-// The item whose file or identifier a report names.
-export const itemNamedIn = (report: string) =>
-    items.value.find(({ uid, file }) => report.includes(`"${uid}"`) || Boolean(file && report.includes(file)));
+export const itemAtFault = (fault?: Fault) => items.value.find(({ uid }) => uid === fault?.values?.item);
 
 // The rest of a subscription's address is its password.
 export const hostOf = (profile: Profile) => profile.type === "remote" ? webAddress(profile.url)?.host ?? "" : t("profile_local");

@@ -701,7 +701,7 @@ export type FailedOperation =
 
 /** What is wrong, by which the page finds its sentence and remedy. */
 export interface Fault {
-    kind: FaultKind;
+    kind?: FaultKind;
     values?: { [key: string]: string };
 }
 

@@ -1,11 +1,21 @@
 // Reads and writes YAML. Load it with import(), so that the page starts without it.
-import { COLLECTION_STYLE_FLOW, CORE_SCHEMA, eventsToAst, load, mergeTag, type Node, parseEvents, present } from "js-yaml";
+import { COLLECTION_STYLE_FLOW, CORE_SCHEMA, eventsToAst, load, mergeTag, type Node, parseEvents, present, YAMLException } from "js-yaml";
+import { BrokenText } from "./failure.ts";
 import { t } from "./texts.ts";
 
 const schema = CORE_SCHEMA.withTags(mergeTag);
 
+function parse(text: string): unknown {
+    try {
+        return rootOf(text) ? load(text, { schema }) ?? {} : {};
+    } catch (error) {
+        const place = error instanceof YAMLException ? error.mark : undefined;
+        throw place ? new BrokenText((error as Error).message, place.line + 1) : error;
+    }
+}
+
 export function readMapping(text: string): Record<string, unknown> {
-    const value = rootOf(text) ? load(text, { schema }) ?? {} : {};
+    const value = parse(text);
     if (typeof value !== "object" || Array.isArray(value)) throw new Error(t("no_mapping"));
     return value as Record<string, unknown>;
 }

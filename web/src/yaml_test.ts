@@ -14,6 +14,6 @@ test("edit lists keep the spelling of what they hold", () => {
 });
 
 test("a broken document is told with its line", () => {
-    assert.throws(() => readMapping("a: 1\nb: 2\n c: 3"), ({ message }: Error) => lineOf(message) === 3);
+    assert.throws(() => readMapping("a: 1\nb: 2\n c: 3"), (error) => lineOf(error) === 3);
     assert.throws(() => readMapping("[1]"), /keys with values/);
 });

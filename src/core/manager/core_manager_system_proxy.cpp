@@ -89,8 +89,7 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
         needs_.failures.record_proxy_failure(FailedOperation::SystemProxyRestore, applied.failure());
     if (!applied.failure().find<ProxySettingsError>()) return applied;
     proxy.keep_applying(wait);
-    return known_as(FaultKind::ProxyNotWritten,
-                    applied.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed}));
+    return proxy_not_written(applied.failure());
 }
 
 Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait const& wait,

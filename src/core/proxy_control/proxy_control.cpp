@@ -175,11 +175,16 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
         desktop_is_silent_ = is_silent(off.failure());
         write_in_background(held, ProxyTarget());
         if (!may_be_on_) return {};
-        return known_as(FaultKind::ProxyNotWritten,
-                        off.failure().context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed}));
+        return proxy_not_written(off.failure());
     }
     set_written(held, ProxyTarget());
     return {};
+}
+
+Failure proxy_not_written(Failure const& why) {
+    return known_as(
+        FaultKind::ProxyNotWritten,
+        saying(why.full(), why).context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed}));
 }
 
 ProxyControl::Addresses ProxyControl::possible_addresses(WriteLock::Held const&) const {

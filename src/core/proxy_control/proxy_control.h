@@ -21,6 +21,9 @@ class Config;
 class PendingFailures;
 class RunState;
 
+// Why the desktop's setting isn't as it should be, for callers that were to change it.
+Failure proxy_not_written(Failure const& why);
+
 class ProxyControl {
 public:
     struct Needs {

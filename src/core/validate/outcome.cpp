@@ -2,6 +2,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/mask.h"
+#include "data/yaml.h"
 
 namespace tolmo {
 
@@ -48,15 +49,15 @@ ValidationErrorKind kind_of(FaultKind fault) {
 }  // namespace
 
 ValidationOutcome ValidationOutcome::invalid(std::string message, std::optional<Fault> fault) {
-    auto const kind = fault ? kind_of(fault->kind) : classify(message);
+    auto const kind = fault && fault->kind ? kind_of(*fault->kind) : classify(message);
     return validation::Invalid{kind, std::move(message), std::move(fault)};
 }
 
 ValidationOutcome ValidationOutcome::invalid_yaml(Failure const& problem) {
     using enum ValidationErrorKind;
-    auto const text = mask_urls_in_text(problem.full());
-    return validation::Invalid{text.starts_with("mapping values are not allowed") ? YamlMapping : YamlSyntax,
-                               "YAML syntax error: " + text};
+    return validation::Invalid{problem.find<MisplacedYamlMapping>() ? YamlMapping : YamlSyntax,
+                               "YAML syntax error: " + mask_urls_in_text(problem.full()),
+                               fault_of(known_as(FaultKind::YamlSyntax, problem))};
 }
 
 std::string ValidationOutcome::text() const {
@@ -71,7 +72,9 @@ std::string ValidationOutcome::text() const {
 std::optional<Fault> ValidationOutcome::fault() const {
     auto const* invalid = std::get_if<validation::Invalid>(this);
     if (!invalid) return std::nullopt;
-    return invalid->fault ? invalid->fault : Fault{*parse<FaultKind>(text_of(invalid->kind))};
+    auto fault = invalid->fault.value_or(Fault());
+    if (!fault.kind) fault.kind = parse<FaultKind>(text_of(invalid->kind));
+    return fault;
 }
 
 Failure ValidationOutcome::failure() const {

@@ -12,24 +12,8 @@ namespace tolmo {
 
 namespace {
 
-// Some builds of the core exit with 0 even after a fatal error.
-bool reports_failure(std::string_view errors) {
-    for (std::string_view marker : {"FATA", "fatal", "Parse config error", "level=fatal"})
-        if (errors.find(marker) != errors.npos) return true;
-    return false;
-}
-
 std::string readable_or_nothing(std::string_view output) {
     return find_invalid_utf8(output) ? "" : readable_core_output(output);
-}
-
-// Why the core crashed, as it does over a group's broken "filter": the standard output ends before that.
-std::string_view crash_reason(std::string_view errors) {
-    constexpr std::string_view opening = "panic: ";
-    auto const start = errors.starts_with(opening) ? 0 : errors.find(fmt::format("\n{}", opening));
-    if (start == errors.npos) return {};
-    auto const line = errors.substr(start == 0 ? 0 : start + 1);
-    return line.substr(0, line.find('\n'));
 }
 
 ValidationOutcome rejection(ProgramResult run) {
@@ -39,7 +23,7 @@ ValidationOutcome rejection(ProgramResult run) {
                                    Fault{FaultKind::CheckTimeExceeded}};
     std::string message;
     if (!run.out.empty())
-        message = readable_or_nothing(run.out.append(crash_reason(run.err)));
+        message = readable_or_nothing(run.out.append(corelink::crash_reason(run.err)));
     else if (!run.err.empty())
         message = readable_or_nothing(run.err);
     else if (run.code)
@@ -91,7 +75,7 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
         auto const bytes = std::span(reinterpret_cast<unsigned char const*>(errors.data()), errors.size());
         log_info(category, "stderr输出:\n[{}]", fmt::join(bytes, ", "));
     }
-    auto accepted = run->code == 0 && !reports_failure(run->err);
+    auto accepted = run->code == 0 && !corelink::reports_failure(run->err);
     log_info(category, "{}", accepted ? "验证成功" : "发现错误，开始处理错误信息");
     log_info(category, "-------- 验证结束 --------");
     if (accepted) return ValidationOutcome();

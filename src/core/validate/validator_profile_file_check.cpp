@@ -8,6 +8,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/profile_script.h"
 #include "core/validate/validator.h"
+#include "corelink/core_words.h"
 #include "data/yaml.h"
 
 namespace tolmo {
@@ -82,12 +83,23 @@ Result<ValidationOutcome> check_script_syntax(std::string const& file, Wait cons
         auto late = check.failure().find<TimedOut>();
         auto error = late ? "syntax check timed out" : check.failure().full();
         log_warn(category, "Script syntax error in {}: {}", file, error);
-        return ValidationOutcome(validation::Invalid{ScriptSyntax, "Script syntax error: " + error});
+        return ValidationOutcome(
+            validation::Invalid{ScriptSyntax, "Script syntax error: " + error, fault_of(check.failure())});
     }
     log_debug(category, "脚本语法验证通过: {}", file);
     if (!check->lacks_main) return ValidationOutcome();
     log_warn(category, "脚本缺少main函数: {}", file);
     return ValidationOutcome(validation::Invalid{ScriptMissingMain, "Script must contain a main function"});
+}
+
+// For a file that the user knows, so that the line which the core names helps.
+Result<ValidationOutcome> with_line(Result<ValidationOutcome> outcome) {
+    auto* invalid = outcome ? std::get_if<validation::Invalid>(&*outcome) : nullptr;
+    if (auto const line = invalid ? corelink::line_in(invalid->message) : std::nullopt) {
+        invalid->fault = outcome->fault();
+        invalid->fault->values.emplace("line", std::to_string(*line));
+    }
+    return outcome;
 }
 
 }  // namespace
@@ -116,12 +128,12 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
             log_warn(category, "无法读取文件以检测类型: {}, 错误: {}", file, error);
             log_warn(category, "无法确定文件类型: {}, 错误: Failed to read file to detect type: {}", file,
                      error);
-            return run_core_config_check(file, wait);
+            return with_line(run_core_config_check(file, wait));
         }
         if (looks_like_script(*text, file)) return check_script_syntax(file, wait);
     }
     log_info(category, "使用Brask内核验证配置文件: {}", file);
-    return run_core_config_check(file, wait);
+    return with_line(run_core_config_check(file, wait));
 }
 
 }  // namespace tolmo

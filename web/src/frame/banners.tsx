@@ -72,7 +72,7 @@ function ProfileFault({ problem }: { problem: ProfileProblem }) {
     const [tone, text] = problem.kind === "refused" ? ["failure", "profile_not_used"] as const : ["warning", "profile_update_refused"] as const;
     return (
         <Message tone={tone} text={t(text, { name })} {...explain(problem.reason, problem.fault)}>
-            <Button failure={t("open_failed", { name })} onClick={() => editFileAtFault(problem.reason)}>{t("edit")}</Button>
+            <Button failure={t("open_failed", { name })} onClick={() => editFileAtFault(problem.fault)}>{t("edit")}</Button>
             {profile.type === "remote"
                 ? <Button failure={t("update_failed", { name })} onClick={() => update(profile)}>{t("update")}</Button>
                 : <Button failure={t("switch_failed", { name })} onClick={rebuild}>{t("try_again")}</Button>}

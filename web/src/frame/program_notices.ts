@@ -9,7 +9,7 @@ import { rebuild } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { openServiceDialog } from "../parts/service_dialog.tsx";
-import { currentProfile, itemNamedIn, nameOf, profileList, profiles, titleOf } from "../profiles.ts";
+import { currentProfile, itemAtFault, nameOf, profileList, profiles, titleOf } from "../profiles.ts";
 import type { Fault, NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
 import { runState } from "../run_state.ts";
@@ -24,7 +24,7 @@ interface Kind {
     tone: Notice["tone"];
     text: TextName;
     remedy?: MakeRemedy;
-    about?(message: string): string | undefined;
+    about?(fault?: Fault): string | undefined;
     leftToCaller?: boolean; // if it belongs to a call that fails, since the caller tells why
     leftToBanner?: boolean; // if the same file is why the profile in use can't be used
     values?(message: string): Record<string, string>; // for the sentence; without them the message is the reason
@@ -32,38 +32,38 @@ interface Kind {
     take?(wasAnnounced: boolean): Promise<string | null>;
 }
 
-const remedy = (label: TextName, run: (message: string) => unknown): MakeRemedy => (message) => ({ label: t(label), run: () => run(message) });
+const remedy = (label: TextName, run: (...about: Parameters<MakeRemedy>) => unknown): MakeRemedy => (...about) => ({ label: t(label), run: () => run(...about) });
 const page = (route: Route) => remedy(routes[route], () => go(route));
 const service = remedy("open_service", () => openServiceDialog());
 const ports = remedy("ports", openPortsDialog);
-const editor = (type?: "merge" | "script") => remedy("edit", (message) => editFileAtFault(message, type));
+const editor = (type?: "merge" | "script") => remedy("edit", (_, fault) => editFileAtFault(fault, type));
 const again = remedy("rebuild", () => attempt(t("rebuild_failed"), rebuild));
 
 // A download that failed and a check that took too long may work the next time.
-const editorOrAgain: MakeRemedy = (report, fault) => (isInText(fault) ? editor() : again)(report);
+const editorOrAgain: MakeRemedy = (report, fault) => (isInText(fault) ? editor() : again)(report, fault);
 
-// A profile or what is laid over one, else any file; or else the profile in use, of which the configuration is built.
-const fileAtFault = (report: string) => titleIn(report) ?? /([^/"\s]{1,255}\.(?:ya?ml|js))\b/.exec(report)?.[1];
-const profileAtFault = (report: string) => titleIn(report) ?? (currentProfile.value && nameOf(currentProfile.value));
-function titleIn(report: string): string | undefined {
-    const item = itemNamedIn(report);
+// Of a profile, or of what is laid over one.
+function titleAtFault(fault?: Fault): string | undefined {
+    const item = itemAtFault(fault);
     return item && titleOf(item);
 }
+// The configuration is built of the profile in use.
+const profileAtFault = (fault?: Fault) => titleAtFault(fault) ?? (currentProfile.value && nameOf(currentProfile.value));
 
 const success = (text: TextName): Kind => ({ tone: "success", text });
 const warning = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "warning", text, remedy });
 const failure = (text: TextName, remedy: MakeRemedy): Kind => ({ tone: "failure", text, remedy });
-const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: fileAtFault });
+const ofFile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: titleAtFault });
 const ofProfile = (text: TextName, remedy: MakeRemedy): Kind => ({ ...failure(text, remedy), leftToCaller: true, leftToBanner: true, about: profileAtFault });
 
 // A core that doesn't start has a banner.
 type Told = Exclude<NoticeStatus, "core_start::error">;
 
-async function isInBanner(report: string) {
+async function isInBanner(fault?: Fault) {
     await Promise.all([runState.refresh(), profileList.refresh()]);
     const problem = runState.peek().answer?.profileProblem;
-    const itemAtFault = (report: string) => itemNamedIn(report) ?? currentProfile.peek();
-    return Boolean(problem) && itemAtFault(report) === itemAtFault(problem!.reason);
+    const item = (fault?: Fault) => itemAtFault(fault) ?? currentProfile.peek();
+    return Boolean(problem) && item(fault) === item(problem!.fault);
 }
 
 const kinds: Record<Told, Kind> = {
@@ -76,7 +76,7 @@ const kinds: Record<Told, Kind> = {
     "update_failed_even_with_brask": {
         ...failure("update_failed_on_all_routes", page("/profile")),
         leftToCaller: true,
-        about: (message) => profiles.value.map(nameOf).find((name) => message.startsWith(`${name} - `)),
+        about: titleAtFault,
     },
     "reactivate_profiles::error": ofProfile("rebuild_failed", editor()),
 
@@ -136,7 +136,7 @@ const kinds: Record<Told, Kind> = {
 function show({ tone, text, about, remedy, values }: Kind, message: string, fault?: Fault) {
     const explanation: Partial<Explanation> = values ? {} : explain(message, fault);
     explanation.remedy ??= remedy?.(message, fault);
-    tell({ tone, text: t(text, values?.(message)), about: () => about?.(message), ...explanation });
+    tell({ tone, text: t(text, values?.(message)), about: () => about?.(fault), ...explanation });
 }
 
 // Without a text, it only looks whether such a notice is waiting. `call` is the one that it belongs to.
@@ -145,7 +145,7 @@ async function hear(status: NoticeStatus, text: string | null, fault?: Fault, ca
     const kind = kinds[status];
     if (kind.leftToCaller && call && await hasFailed(call)) return;
     const message = kind.take ? await kind.take(text !== null) : text;
-    if (message !== null && !(kind.leftToBanner && await isInBanner(message))) show(kind, message, fault);
+    if (message !== null && !(kind.leftToBanner && await isInBanner(fault))) show(kind, message, fault);
 }
 
 // Listens at once, and shows the notices when the language is `known`.

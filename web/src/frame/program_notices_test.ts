@@ -28,17 +28,17 @@ test("why the profile in use is not used stands in its banner alone, in whatever
     const answers: Record<string, unknown> = {
         take_document_notices: [],
         get_profiles: { current: "a", items },
-        get_runtime_state: { profileProblem: { reason: 'failed to read current profile "a": at line 2', kind: "refused" } },
+        get_runtime_state: { profileProblem: { reason: "at line 2", kind: "refused", fault: { values: { item: "a" } } } },
     };
     const { says } = program((command) => answers[command] ?? null);
     notices.value = [];
     followProgramNotices(Promise.resolve());
     says(
         posted("config_validate::boot_error", ""),
-        posted("config_validate::yaml_syntax_error", "YAML syntax error in /home/me/a.yaml: at line 2"),
-        posted("config_validate::error", 'failed to switch to profile "b": no port'),
+        posted("config_validate::yaml_syntax_error", "YAML syntax error in a.yaml: at line 2", undefined, { values: { item: "a" } }),
+        posted("config_validate::error", "a group of b has no nodes", undefined, { values: { item: "b" } }),
     );
-    assert.deepEqual(await told(), [[t("profile_refused"), "no port"]]);
+    assert.deepEqual(await told(), [[t("profile_refused"), "a group of b has no nodes"]]);
 });
 
 test("a desktop that holds up the program's end is told with the way out", async () => {

@@ -2,7 +2,8 @@
 import { call, CallFailure } from "../../bridge.ts";
 import { confirmOverwrite, openDialog } from "../../parts/dialog.tsx";
 import { openEditor } from "../../parts/editor/editor.tsx";
-import { currentProfile, itemNamedIn, type Profile, profileList, titleOf } from "../../profiles.ts";
+import { currentProfile, itemAtFault, type Profile, profileList, titleOf } from "../../profiles.ts";
+import type { Fault } from "../../program.ts";
 import { go } from "../../route.ts";
 import { t } from "../../texts.ts";
 import { EditListsDialog, type ListType, listTypes } from "./edit_lists_dialog.tsx";
@@ -42,10 +43,10 @@ export async function editCompanion(profile: Profile, type: "merge" | "script" |
     openDialog(<EditListsDialog {...{ title, type, yaml, text, own: entries }} save={saver(uid, text)} />);
 }
 
-// The file of what a notice names; else, unless it is about a merge document or script, that of the profile in use.
-export async function editFileAtFault(message: string, type?: "merge" | "script") {
+// The file that is to blame; else, unless that is a merge document or script, the one of the profile in use.
+export async function editFileAtFault(fault?: Fault, type?: "merge" | "script") {
     await profileList.refresh();
-    const item = itemNamedIn(message) ?? (type ? undefined : currentProfile.peek());
+    const item = itemAtFault(fault) ?? (type ? undefined : currentProfile.peek());
     return item ? editFile(item) : go("/profile");
 }
 

@@ -33,7 +33,6 @@ const shown = () => profiles.value.map(({ uid }) => uid).join(" ");
 
 const useB = () => attempt("unusable", () => use(profiles.value[1]!));
 const told = () => notices.value.map(({ text, reason }) => [text, reason]);
-const notice = (kind: string, text: string) => says({ event: "tolmo://notice-message", payload: [`config_validate::${kind}`, text] });
 followProgramNotices(settled());
 
 test("a profile that the core refuses is not used, and the user learns why", async () => {
@@ -75,7 +74,7 @@ test("an update that is saved but refused is told by the banner alone, any other
 });
 
 test("a notice of a refused configuration goes once the core has taken one over", async () => {
-    notice("error", 'failed to switch to profile "b": no such proxy');
+    says({ event: "tolmo://notice-message", payload: ["config_validate::error", "no such proxy", { values: { item: "b" } }] });
     await settled();
     assert.deepEqual([told(), notices.value[0]!.about!()], [[[t("profile_refused"), "no such proxy"]], "the b"]);
     await rebuild();

@@ -99,7 +99,7 @@ test("a chosen node counts until a report that was asked for after the core has 
     assert.equal(proxies.currentOf(main), "a2", "the core knows better");
 
     answers.get_group_choices = () => choices({ Main: "a2" });
-    answers.switch_proxy_node = () => Promise.reject({ detail: "Failed Response, b1 doesn't answer" });
+    answers.switch_proxy_node = () => Promise.reject({ detail: "Failed Response, b1 doesn't answer", fault: { values: { said: "b1 doesn't answer" } } });
     await proxies.choose(main, "b1");
     assert.equal(proxies.currentOf(main), "a2");
     assert.equal(notices.value.at(-1)?.reason, "b1 doesn't answer");

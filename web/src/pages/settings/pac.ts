@@ -1,5 +1,6 @@
 // Checks a PAC script. Load it with import(), so that the page starts without the parser.
 import { javascriptLanguage } from "@codemirror/lang-javascript";
+import { BrokenText } from "../../failure.ts";
 import { t } from "../../texts.ts";
 
 type SyntaxNode = ReturnType<typeof javascriptLanguage.parser.parse>["topNode"];
@@ -24,7 +25,7 @@ export function checkPacScript(text: string) {
             hasFunction ||= names.includes(type.name) && text.slice(from, to) === "FindProxyForURL" && definesFunction(node);
             if (!type.isError) return;
             const before = text.slice(0, from).split("\n");
-            throw new Error(t("pac_unreadable", { place: `${before.length}:${before.at(-1)!.length + 1}` }));
+            throw new BrokenText(t("pac_unreadable", { place: `${before.length}:${before.at(-1)!.length + 1}` }), before.length);
         },
     });
     if (!hasFunction) throw new Error(t("pac_lacks_function"));

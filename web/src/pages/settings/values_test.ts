@@ -11,7 +11,7 @@ test("the bypass list takes names and addresses", () => {
 
 test("a PAC script is refused with the place of its error, and an empty one stands for the usual one", () => {
     for (const script of ["", "function FindProxyForURL(url, host) {\n  return 'DIRECT';\n}"]) checkPacScript(script);
-    assert.throws(() => checkPacScript("function FindProxyForURL(url, host) {\n  return 'DIRECT' +;\n}"), ({ message }) => lineOf(message) === 2);
+    assert.throws(() => checkPacScript("function FindProxyForURL(url, host) {\n  return 'DIRECT' +;\n}"), (error) => lineOf(error) === 2);
     for (const value of ["(url, host) => 'DIRECT'", "function () {}", "choose"])
         for (const target of ["var FindProxyForURL", "FindProxyForURL", "this.FindProxyForURL"]) checkPacScript(`${target} = ${value}`);
     for (const script of ["var a = 1", "// FindProxyForURL", "var FindProxyForURL = 3", "FindProxyForURL('a', 'b')", "var FindProxyForURL"])

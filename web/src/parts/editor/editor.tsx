@@ -2,7 +2,7 @@
 //
 //     openEditor({ title, syntax: "yaml", text: await call("read_profile_file", …), save: (text) => … });
 //
-// A refused save keeps the dialog open, with the message, at the line that the message names.
+// A refused save keeps the dialog open, with the message, at the line with the error.
 import { useSignal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
@@ -29,7 +29,7 @@ export function useEditor(initial: string) {
             try {
                 return await save(saved) !== false && text() === saved;
             } catch (failure) {
-                const line = lineOf((failure as Error).message);
+                const line = lineOf(failure);
                 if (line) view.current?.showLine(line);
                 throw failure;
             }
