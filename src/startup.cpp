@@ -145,16 +145,17 @@ private:
 
     // Since the last run, the program may have been moved, or its entry removed in the desktop's settings.
     void follow_autostart_entry() {
-        if (!value_of<&ITolmo::enable_auto_launch>(*app_.config.settings.data())) return;
+        auto const change = app_.config.begin_change(wait_);
+        if (!change || !value_of<&ITolmo::enable_auto_launch>(*app_.config.settings.data())) return;
         switch (autostarted_program()) {
             case AutostartedProgram::This:
                 return;
             case AutostartedProgram::Other:
                 return log_if_failed(add_autostart_entry());
             case AutostartedProgram::None:
-                ITolmo patch;
-                patch.enable_auto_launch = false;
-                return log_if_failed(app_.patcher.patch_tolmo(patch, wait_));
+                log_if_failed(app_.config.change_settings(
+                    *change, [](ITolmo& settings) { settings.enable_auto_launch = false; }));
+                app_.events.announce_refresh(TolmoEvent::RefreshTolmo);
         }
     }
 

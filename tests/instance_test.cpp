@@ -461,6 +461,13 @@ TEST_F(Start, RenewsTheEntryOfAMovedProgramAndTakesARemovedOneForSwitchedOff) {
     EXPECT_EQ(start_with("[Desktop Entry]\nExec=\"/moved/brask-tolmo\"\nHidden=true\n"), Value(false));
 }
 
+TEST_F(Start, RefusesNoChangeOfTheUsersBecauseOfItsOwn) {
+    home.write("tolmo.yaml", "enable_auto_launch: true");  // whose entry is gone
+    DrivenProgram program(home.path());
+    for (int i = 0; home.document("tolmo.yaml")["enable_auto_launch"] != Value(false) || i < 10; ++i)
+        program.call("patch_brask_config", {{"payload", Mapping{{"unified-delay", i % 2 == 0}}}});
+}
+
 TEST_F(Start, CutShortByTheEndOfTheSessionLeavesNoCopyOfTheCheckedConfiguration) {
     home.plan_core("check: {after: 100000}");
     DrivenProgram program(home.path());
