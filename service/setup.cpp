@@ -154,6 +154,11 @@ Result<> wait_for_own_socket(User user, Wait const& wait) {
     return {};
 }
 
+// For the program that runs this one. At a terminal, a person reads the failure's words alone.
+void print_marked(std::string_view marker, std::string_view text) {
+    if (!isatty(STDOUT_FILENO)) fmt::print("{}{}\n", marker, text);
+}
+
 // Prints the report that the program looks for if a core isn't ready.
 Result<> verify(std::vector<CoreEntry> const& cores) {
     std::vector<ExpectedCore> expected;
@@ -166,7 +171,7 @@ Result<> verify(std::vector<CoreEntry> const& cores) {
     auto const service = TRY(read_bytes(installed_program(service_program)));
     InstallationVerificationError const report{
         {sha256_hex(service), service_version(), std::move(inspected)}};
-    fmt::print("{}{}\n", installation_failure_marker, write_json(report));
+    print_marked(installation_failure_marker, write_json(report));
     return report;
 }
 
@@ -238,7 +243,7 @@ int run_as_root(std::vector<std::string> const& arguments, std::function<Result<
     }();
     if (code) return *code;
     if (auto const fault = fault_of(code.failure()); fault && fault->kind)
-        fmt::print("{}{}\n", setup_fault_marker, text_of(*fault->kind));
+        print_marked(setup_fault_marker, text_of(*fault->kind));
     print_error("{}\n", code.failure().full());
     return 1;
 }
