@@ -84,8 +84,9 @@ Result<> SupervisedCore::wait_for_socket(Wait const& wait) {
         std::unique_lock lock(mutex_);
         if (status_.last_core_exit_reason) {
             auto const lines = log_.last_lines();
-            return fail("the core ended at its start: {}{}", *status_.last_core_exit_reason,
-                        lines.empty() ? "" : ": " + lines.back());
+            return Denial{service_code::core_ended,
+                          fmt::format("the core ended at its start: {}{}", *status_.last_core_exit_reason,
+                                      lines.empty() ? "" : ": " + lines.back())};
         }
         if (listens) {
             status_.service_state = ServiceState::Running;

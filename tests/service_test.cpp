@@ -238,6 +238,18 @@ TEST_F(ServiceModeOfAUser, ARefusedProfileDoesNotKeepTheSidecarFromStarting) {
     EXPECT_THAT(write_json(call("get_runtime_config")["rules"]), HasSubstr("MATCH,REJECT"));
 }
 
+TEST_F(ServiceMode, ACoreThatEndsAtItsStartIsToldInItsOwnWords) {
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", "rules: ['MATCH,no such group']");
+    home.plan_core("check: {exit: 0}");
+    install();
+    launch();
+    auto const failure = call("get_core_startup_error");
+    EXPECT_EQ(failure["fault"]["kind"], "coreEnded");
+    EXPECT_EQ(failure["fault"]["values"]["said"],
+              "Parse config error: rules[0] [MATCH,no such group] error: proxy [no such group] not found");
+}
+
 TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
     launch_in_service_mode();
     auto const core = the_core();

@@ -164,6 +164,7 @@ inline constexpr std::uint16_t wrong_session_token = 1008;
 inline constexpr std::uint16_t core_execution_busy = 1010;
 inline constexpr std::uint16_t core_unanswering = 1011;  // it was started, and has opened no socket in time
 inline constexpr std::uint16_t app_data_not_owned = 1012;
+inline constexpr std::uint16_t core_ended = 1013;  // at its start; the message ends with its last line
 }  // namespace service_code
 
 template <class Data>

@@ -17,6 +17,7 @@
 #include "core/service/owner_sessions.h"
 #include "core/service/privileged_actions.h"
 #include "core/service/service_mode.h"
+#include "corelink/core_words.h"
 #include "data/yaml.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -97,10 +98,15 @@ Failure ServiceCore::record_start_refusal(ServiceStartRefusal refusal, std::stri
     if (refusal.code == service_code::core_not_approved) needs_.notices.set_service_repair_notice();
     if (refusal.code == service_code::app_data_not_owned)
         needs_.notices.set_service_owner_notice(app_data_repair_command(data_folder));
+    auto const failure =
+        refusal.code == service_code::core_ended
+            ? saying(refusal.text,
+                     Failure(refusal).with(corelink::fault_in(refusal.text, FaultKind::CoreEnded)))
+            : Failure(refusal);
     if (refusal.code != service_code::core_execution_busy &&
         needs_.run_state.get_running_mode() == RunningMode::NotRunning)
-        needs_.run_state.set_service_health({ServiceHealthKind::Unavailable, refusal.message()});
-    return refusal;
+        needs_.run_state.set_service_health(ServiceHealth::unavailable(failure));
+    return failure;
 }
 
 ServiceCapabilities ServiceCore::probe_service_capabilities(Wait const& wait) {
