@@ -242,8 +242,7 @@ int run_as_root(std::vector<std::string> const& arguments, std::function<Result<
         return 0;
     }();
     if (code) return *code;
-    if (auto const fault = fault_of(code.failure()); fault && fault->kind)
-        print_marked(setup_fault_marker, text_of(*fault->kind));
+    if (auto const fault = fault_of(code.failure())) print_marked(setup_fault_marker, write_json(*fault));
     print_error("{}\n", code.failure().full());
     return 1;
 }

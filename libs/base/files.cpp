@@ -56,7 +56,7 @@ Result<Draft> create_beside(path const& target) {
         if (errno == EEXIST) continue;
         return SystemError()
             .context("failed to create temporary file \"{}\" for \"{}\"", shown(name), shown(target))
-            .with(NoNewFile());
+            .with(NoNewFile{target.parent_path()});
     }
 }
 

@@ -109,6 +109,7 @@ struct Fault {
     //     line      the line of its text, counted from 1
     //     said      the part of the report that tells the user something
     //     exitCode  of a core that has ended
+    //     folder    that takes no new file
     std::map<std::string, std::string> values = {};
 
     bool operator==(Fault const&) const = default;

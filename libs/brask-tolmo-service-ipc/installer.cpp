@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "base/utf8.h"
+#include "data/json.h"
 
 namespace tolmo {
 
@@ -22,14 +23,14 @@ std::optional<InstallationVerificationError> find_report(std::string_view output
 }
 
 // Takes its line out of the output.
-std::optional<FaultKind> take_fault(std::string& output) {
+std::optional<Fault> take_fault(std::string& output) {
     auto const start = output.find(setup_fault_marker);
     if (start == output.npos) return std::nullopt;
     auto const end = std::min(output.find('\n', start), output.size() - 1);
-    auto const word =
-        output.substr(start + setup_fault_marker.size(), end - start - setup_fault_marker.size());
-    output.erase(start, end + 1 - start);
-    return parse<FaultKind>(word);
+    auto const line = output.substr(start, end + 1 - start);
+    output.erase(start, line.size());
+    auto fault = read_json<Fault>(std::string_view(line).substr(setup_fault_marker.size()));
+    return fault ? std::optional(fault.take()) : std::nullopt;
 }
 
 }  // namespace
@@ -64,7 +65,7 @@ Result<> check_installation(ProgramResult run) {
     auto const fault = take_fault(run.out);
     auto const failure =
         fail("service installation failed: {} {}", repair_utf8(run.out), repair_utf8(run.err));
-    return fault ? failure.with(Fault{*fault}) : failure;
+    return fault ? failure.with(*fault) : failure;
 }
 
 Result<> launch_service_installer(std::filesystem::path const& installer, std::vector<CoreEntry> const& cores,

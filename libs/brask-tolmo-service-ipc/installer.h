@@ -28,7 +28,7 @@ struct CoreEntry {
 // Begins the line of the installer's standard output that goes on with the JSON of the record below.
 inline constexpr std::string_view installation_failure_marker = "BRASK_TOLMO_INSTALLATION_FAILURE_V1=";
 
-// Begins a line there that ends with the word of a FaultKind, if it is known what is wrong.
+// Begins a line there that goes on with the JSON of a Fault, if it is known what is wrong.
 inline constexpr std::string_view setup_fault_marker = "BRASK_TOLMO_SETUP_FAULT=";
 
 // The pause (PausingProgram in platform/child.h) that installer and uninstaller make when they have the administrator's

@@ -24,9 +24,12 @@ TEST(ServiceInstaller, GetsItsArgumentsAndIsQuotedWhenItFails) {
 }
 
 TEST(ServiceInstaller, ItsFaultIsTakenFromItsOutput) {
-    auto const failure = launch("echo 'BRASK_TOLMO_SETUP_FAULT=diskFull'; echo no; exit 1").failure();
+    auto const failure =
+        launch(
+            R"(echo 'BRASK_TOLMO_SETUP_FAULT={"kind":"diskFull","values":{"folder":"/a"}}'; echo no; exit 1)")
+            .failure();
     EXPECT_EQ(failure.full(), "service installation failed: no\n ");
-    EXPECT_EQ(fault_of(failure), Fault{FaultKind::DiskFull});
+    EXPECT_EQ(fault_of(failure), (Fault{FaultKind::DiskFull, {{"folder", "/a"}}}));
 }
 
 TEST(ServiceInstaller, FirstReadableReportCountsAfterAFailure) {

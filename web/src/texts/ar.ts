@@ -144,7 +144,7 @@ export const ar: Words = {
     reason_no_rights: "لم تُدخَل كلمة مرور المسؤول.",
     reason_disk_full: "القرص ممتلئ.",
     advice_disk_full: "أفرغ بعض المساحة ثم أعد المحاولة.",
-    reason_not_writable: "لا يمكن الكتابة في مجلد البيانات.",
+    reason_not_writable: "لا يمكن الكتابة في المجلد {folder}.",
     advice_not_writable: "تحقق مما إذا كان القرص للقراءة فقط، ومن أن المجلد ملك لك.",
     reason_service_busy: "الخدمة مشغولة بنواة أخرى، ربما لمستخدم آخر.",
     reason_service_silent: "الخدمة لا تستجيب.",

@@ -144,7 +144,7 @@ export const de: Words = {
     reason_no_rights: "Das Administratorpasswort wurde nicht eingegeben.",
     reason_disk_full: "Der Datenträger ist voll.",
     advice_disk_full: "Schaffen Sie Platz und versuchen Sie es erneut.",
-    reason_not_writable: "In den Datenordner kann nicht geschrieben werden.",
+    reason_not_writable: "In den Ordner {folder} kann nicht geschrieben werden.",
     advice_not_writable: "Prüfen Sie, ob der Datenträger schreibgeschützt ist und ob der Ordner Ihnen gehört.",
     reason_service_busy: "Der Dienst ist mit einem anderen Kern beschäftigt, vielleicht dem eines anderen Benutzers.",
     reason_service_silent: "Der Dienst antwortet nicht.",

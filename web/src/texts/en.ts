@@ -144,7 +144,7 @@ export const en = {
     reason_no_rights: "The administrator's password was not given.",
     reason_disk_full: "The disk is full.",
     advice_disk_full: "Free some space and try again.",
-    reason_not_writable: "The data folder can't be written to.",
+    reason_not_writable: "The folder {folder} can't be written to.",
     advice_not_writable: "Check whether its disk is read-only, and whether the folder is yours.",
     reason_service_busy: "The service is busy with another core, perhaps another user's.",
     reason_service_silent: "The service doesn't answer.",

@@ -144,7 +144,7 @@ export const es: Words = {
     reason_no_rights: "No se introdujo la contraseña de administrador.",
     reason_disk_full: "El disco está lleno.",
     advice_disk_full: "Libera espacio y vuelve a intentarlo.",
-    reason_not_writable: "No se puede escribir en la carpeta de datos.",
+    reason_not_writable: "No se puede escribir en la carpeta {folder}.",
     advice_not_writable: "Comprueba si el disco es de solo lectura y si la carpeta es tuya.",
     reason_service_busy: "El servicio está ocupado con otro núcleo, quizá de otro usuario.",
     reason_service_silent: "El servicio no responde.",

@@ -144,7 +144,7 @@ export const fa: Words = {
     reason_no_rights: "گذرواژهٔ مدیر وارد نشد.",
     reason_disk_full: "دیسک پر است.",
     advice_disk_full: "کمی فضا آزاد کنید و دوباره امتحان کنید.",
-    reason_not_writable: "نمی‌توان در پوشهٔ داده‌ها نوشت.",
+    reason_not_writable: "نمی‌توان در پوشهٔ {folder} نوشت.",
     advice_not_writable: "بررسی کنید که دیسک فقط‌خواندنی نباشد و پوشه متعلق به شما باشد.",
     reason_service_busy: "سرویس درگیر هستهٔ دیگری است، شاید هستهٔ کاربری دیگر.",
     reason_service_silent: "سرویس پاسخ نمی‌دهد.",

@@ -144,7 +144,7 @@ export const id: Words = {
     reason_no_rights: "Kata sandi administrator tidak diberikan.",
     reason_disk_full: "Disk penuh.",
     advice_disk_full: "Kosongkan ruang, lalu coba lagi.",
-    reason_not_writable: "Folder data tidak dapat ditulisi.",
+    reason_not_writable: "Folder {folder} tidak dapat ditulisi.",
     advice_not_writable: "Periksa apakah disknya hanya-baca dan apakah folder itu milik Anda.",
     reason_service_busy: "Layanan sedang sibuk dengan inti lain, mungkin milik pengguna lain.",
     reason_service_silent: "Layanan tidak merespons.",

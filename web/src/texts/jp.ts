@@ -144,7 +144,7 @@ export const jp: Words = {
     reason_no_rights: "管理者のパスワードが入力されませんでした。",
     reason_disk_full: "ディスクがいっぱいです。",
     advice_disk_full: "空き容量を増やしてから、もう一度お試しください。",
-    reason_not_writable: "データフォルダーに書き込めません。",
+    reason_not_writable: "フォルダー {folder} に書き込めません。",
     advice_not_writable: "ディスクが読み取り専用になっていないか、フォルダーの所有者がご自身かをご確認ください。",
     reason_service_busy: "サービスは別のコア（他のユーザーのものかもしれません）を実行中です。",
     reason_service_silent: "サービスが応答しません。",

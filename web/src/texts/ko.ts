@@ -144,7 +144,7 @@ export const ko: Words = {
     reason_no_rights: "관리자 암호가 입력되지 않았습니다.",
     reason_disk_full: "디스크가 가득 찼습니다.",
     advice_disk_full: "공간을 확보한 후 다시 시도하세요.",
-    reason_not_writable: "데이터 폴더에 쓸 수 없습니다.",
+    reason_not_writable: "{folder} 폴더에 쓸 수 없습니다.",
     advice_not_writable: "디스크가 읽기 전용인지, 폴더의 소유자가 본인인지 확인하세요.",
     reason_service_busy: "서비스가 다른 코어를 실행 중입니다. 다른 사용자의 코어일 수 있습니다.",
     reason_service_silent: "서비스가 응답하지 않습니다.",

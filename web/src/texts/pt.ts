@@ -144,7 +144,7 @@ export const pt: Words = {
     reason_no_rights: "A senha de administrador não foi informada.",
     reason_disk_full: "O disco está cheio.",
     advice_disk_full: "Libere espaço e tente novamente.",
-    reason_not_writable: "Não é possível gravar na pasta de dados.",
+    reason_not_writable: "Não é possível gravar na pasta {folder}.",
     advice_not_writable: "Verifique se o disco é somente leitura e se a pasta é sua.",
     reason_service_busy: "O serviço está ocupado com outro núcleo, talvez de outro usuário.",
     reason_service_silent: "O serviço não responde.",

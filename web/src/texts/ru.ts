@@ -144,7 +144,7 @@ export const ru: Words = {
     reason_no_rights: "Пароль администратора не был введён.",
     reason_disk_full: "Диск заполнен.",
     advice_disk_full: "Освободите место и повторите попытку.",
-    reason_not_writable: "Не удаётся записать в папку данных.",
+    reason_not_writable: "Не удаётся записать в папку {folder}.",
     advice_not_writable: "Проверьте, не доступен ли диск только для чтения и принадлежит ли папка вам.",
     reason_service_busy: "Служба занята другим ядром, возможно, другого пользователя.",
     reason_service_silent: "Служба не отвечает.",

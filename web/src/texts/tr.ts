@@ -144,7 +144,7 @@ export const tr: Words = {
     reason_no_rights: "Yönetici parolası girilmedi.",
     reason_disk_full: "Disk dolu.",
     advice_disk_full: "Yer açıp yeniden deneyin.",
-    reason_not_writable: "Veri klasörüne yazılamıyor.",
+    reason_not_writable: "{folder} klasörüne yazılamıyor.",
     advice_not_writable: "Diskin salt okunur olup olmadığını ve klasörün size ait olup olmadığını denetleyin.",
     reason_service_busy: "Hizmet başka bir çekirdekle meşgul; belki başka bir kullanıcınınkiyle.",
     reason_service_silent: "Hizmet yanıt vermiyor.",

@@ -144,7 +144,7 @@ export const tt: Words = {
     reason_no_rights: "Администратор серсүзе кертелмәде.",
     reason_disk_full: "Диск тулган.",
     advice_disk_full: "Урын бушатып, яңадан карагыз.",
-    reason_not_writable: "Мәгълүмат папкасына язып булмый.",
+    reason_not_writable: "{folder} папкасына язып булмый.",
     advice_not_writable: "Диск уку өчен генә түгелме һәм папка сезнекеме, тикшерегез.",
     reason_service_busy: "Хезмәт башка ядро белән мәшгуль, бәлки башка кулланучыныкы.",
     reason_service_silent: "Хезмәт җавап бирми.",

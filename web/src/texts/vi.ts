@@ -144,7 +144,7 @@ export const vi: Words = {
     reason_no_rights: "Chưa nhập mật khẩu quản trị viên.",
     reason_disk_full: "Ổ đĩa đã đầy.",
     advice_disk_full: "Giải phóng dung lượng rồi thử lại.",
-    reason_not_writable: "Không thể ghi vào thư mục dữ liệu.",
+    reason_not_writable: "Không thể ghi vào thư mục {folder}.",
     advice_not_writable: "Kiểm tra xem ổ đĩa có ở chế độ chỉ đọc không và thư mục có thuộc về bạn không.",
     reason_service_busy: "Dịch vụ đang bận với một lõi khác, có thể của người dùng khác.",
     reason_service_silent: "Dịch vụ không phản hồi.",

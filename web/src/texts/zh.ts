@@ -144,7 +144,7 @@ export const zh: Words = {
     reason_no_rights: "未输入管理员密码。",
     reason_disk_full: "磁盘已满。",
     advice_disk_full: "请释放一些空间后重试。",
-    reason_not_writable: "无法写入数据目录。",
+    reason_not_writable: "无法写入目录 {folder}。",
     advice_not_writable: "请检查磁盘是否为只读，以及该目录是否属于您。",
     reason_service_busy: "服务正忙于运行另一个内核，可能属于其他用户。",
     reason_service_silent: "服务没有响应。",

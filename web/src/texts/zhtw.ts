@@ -144,7 +144,7 @@ export const zhtw: Words = {
     reason_no_rights: "未輸入管理員密碼。",
     reason_disk_full: "磁碟已滿。",
     advice_disk_full: "請釋放一些空間後再試一次。",
-    reason_not_writable: "無法寫入資料目錄。",
+    reason_not_writable: "無法寫入目錄 {folder}。",
     advice_not_writable: "請檢查磁碟是否為唯讀，以及該目錄是否屬於您。",
     reason_service_busy: "服務正忙於執行另一個核心，可能屬於其他使用者。",
     reason_service_silent: "服務沒有回應。",
