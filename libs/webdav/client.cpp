@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "base/ascii_lower.h"
 #include "base/base64.h"
 #include "http/charset.h"
 #include "http/encoding.h"
@@ -54,6 +55,11 @@ std::string Refused::message() const {
     for (auto const& detail : {error.exception, error.message})
         if (!detail.empty()) text += ": " + detail;
     return text;
+}
+
+bool Refused::is_there_already() const {
+    auto const said = ascii_lower(error.message);
+    return status == 405 || said.contains("already exist") || said.contains("already taken");
 }
 
 Result<http::Reply> Client::send(std::string_view path, http::Request request, Wait const& wait) const {

@@ -20,6 +20,8 @@ struct Refused {
     ErrorDocument error{};
 
     std::string message() const;
+    // Of a new folder: whether there is one already. Servers say so in different ways.
+    bool is_there_already() const;
 };
 
 class Client {

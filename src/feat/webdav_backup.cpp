@@ -2,7 +2,6 @@
 
 #include <fmt/chrono.h>
 
-#include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
 #include "brask-tolmo-faults/fault.h"
@@ -60,9 +59,7 @@ Result<> create_remote_folder(webdav::Client const& client, Duration limit, Wait
                      "Backup directory cannot be created because its parent folder does not exist");
             return fail("Failed to create backup directory: parent directory does not exist");
         }
-        auto const message = ascii_lower(refused->error.message);
-        if (refused->status == 405 || message.contains("already exist") ||
-            message.contains("already taken")) {
+        if (refused->is_there_already()) {
             log_info(LogCategory::Backup, "Backup directory already exists");
             return {};
         }
