@@ -144,10 +144,15 @@ test("every kind of fault is told in every language", async (context) => {
         },
         geoDataMissing: refusing(`rules[0] error: can't download GeoSite.dat: Get "https://a.example/GeoSite.dat": timeout`),
         async processTerminated() {
-            plans("check: {hold: true}");
-            const rebuilt = rebuilding(another(), "apply_dns_config", { apply: false })();
-            process.kill(await until(() => coreWith("-t")), "SIGKILL");
-            await rebuilt.finally(() => plans(""));
+            const interrupted = async (...command) => {
+                plans("check: {hold: true}");
+                const rebuilt = rebuilding(another(), ...command)();
+                process.kill(await until(() => coreWith("-t")), "SIGKILL");
+                await rebuilt.finally(() => plans(""));
+            };
+            await assert.rejects(interrupted("enhance_profiles"));
+            assert.equal((await call("get_runtime_state")).profileProblem.fault.kind, "processTerminated");
+            await interrupted("apply_dns_config", { apply: false });
         },
 
         accessRefused: adding("401"),

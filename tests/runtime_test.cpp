@@ -196,8 +196,10 @@ TEST_F(RuntimeConfig, KeepsAChainOfProxiesInEveryBuildUntilItIsEnded) {
     EXPECT_EQ(chain_to_b(), chain);
     EXPECT_EQ(home.document("brask-tolmo.yaml"), *program.call("get_runtime_config").mapping());
     EXPECT_EQ(program.call("get_proxy_chain"), Value(List::of("A", "B")));
-    auto const refused = set_chain(List::of("A", "gone"));
-    EXPECT_THAT(refused["message"].text()->str(), testing::HasSubstr("gone can't be part of a chain"));
+    auto const refused = program.call_in_vain("update_proxy_chain_config_in_runtime",
+                                              {{"proxyChainConfig", List::of("A", "timeout")}});
+    EXPECT_THAT(refused["detail"].text()->str(), testing::HasSubstr("timeout can't be part of a chain"));
+    EXPECT_EQ(refused["fault"], Value());  // the node's name says nothing of it
 
     program.call("patch_brask_config", {{"payload", Mapping{{"allow-lan", true}}}});
     program.call("enhance_profiles");

@@ -89,13 +89,12 @@ std::string_view crash_reason(std::string_view errors) {
     return errors.substr(0, errors.find('\n'));
 }
 
-std::optional<std::size_t> line_in(std::string_view error) {
-    constexpr std::string_view mark = "line ";
-    for (auto at = error.find(mark); at != error.npos; at = error.find(mark, at + 1)) {
-        auto const rest = error.substr(at + mark.size());
-        auto const line = parse_decimal<std::size_t>(rest.substr(0, rest.find(':')));
-        if (line && rest.contains(':')) return line;
-    }
+std::optional<std::size_t> line_in(std::string_view said) {
+    for (std::string_view const opening : {"yaml: line ", "yaml: unmarshal errors:\n  line "})
+        if (said.starts_with(opening)) {
+            said.remove_prefix(opening.size());
+            return parse_decimal<std::size_t>(said.substr(0, said.find(':')));
+        }
     return std::nullopt;
 }
 

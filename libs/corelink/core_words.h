@@ -18,8 +18,9 @@ bool reports_failure(std::string_view errors);
 // Why the core crashed, as it does over a group's broken "filter": its standard output ends before that.
 std::string_view crash_reason(std::string_view errors);
 
-// `… line 3: cannot unmarshal …`, of the text that it was to read.
-std::optional<std::size_t> line_in(std::string_view error);
+// Where the text that the core was to read is no YAML, or has a value of a wrong type. Takes what a fault has as "said":
+// other errors quote names, which may look the same.
+std::optional<std::size_t> line_in(std::string_view said);
 
 // Whether the core refuses to replace itself because there is no newer one.
 bool is_newest_already(std::string_view answer);

@@ -28,5 +28,16 @@ TEST(CoreWords, TheLastErrorCountsAndWhatItStandsFor) {
     EXPECT_EQ(fault_in("", CoreEnded).kind, CoreEnded);
 }
 
+TEST(CoreWords, OnlyTheReaderOfYamlNamesLines) {
+    std::pair<std::string_view, std::optional<std::size_t>> const cases[] = {
+        {"yaml: line 3: mapping values are not allowed in this context", 3},
+        {"yaml: unmarshal errors:\n  line 7: cannot unmarshal !!str `line 2: x` into config.RawDNS", 7},
+        {"yaml: unknown anchor 'line 3: x' referenced", std::nullopt},
+        {"proxy group[0]: G: 'line 3: x' not found", std::nullopt},
+        {"", std::nullopt},
+    };
+    for (auto const& [said, line] : cases) EXPECT_EQ(line_in(said), line) << said;
+}
+
 }  // namespace
 }  // namespace tolmo::corelink

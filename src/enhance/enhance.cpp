@@ -56,8 +56,10 @@ void EnhanceChain::report_script_failures(std::vector<ScriptFailure> failures) {
     guard.unlock();
     for (auto const& failure : failures)
         if (!std::ranges::count(earlier, failure))
-            post_notice_("config_validate::script_error",
-                         blamed_on(failure.script->uid, Failure(failure.reason)));
+            post_notice_(
+                "config_validate::script_error",
+                blamed_on(failure.script->uid,
+                          saying(failure.reason, fail("{}.js: {}", failure.script->uid, failure.reason))));
 }
 
 Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const& base_config,
@@ -82,8 +84,7 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
     for (auto const& script : scripts)
         if (auto const logs = rendered.item_logs.find(script->uid); logs != rendered.item_logs.end())
             for (auto const& [level, reason] : logs->second)
-                if (level == "exception")
-                    failures.push_back({script, fmt::format("{}.js: {}", script->uid, reason)});
+                if (level == "exception") failures.push_back({script, reason});
     report_script_failures(std::move(failures));
     auto const is_users = [](ChainItemHandle const& script) { return script->script != default_script; };
     return IRuntime{.config = std::move(rendered.config),

@@ -69,8 +69,8 @@ Result<Mapping> parse_yaml_mapping(std::string_view text, std::filesystem::path 
     if (!parsed) {
         TRY(require_utf8(text).context("failed to read the file \"{}\"", shown(file)));
         auto error = mask_urls_in_text(parsed.failure().full());
-        auto const problem =
-            retold(parsed.failure(), "YAML syntax error: {}", error).with(Fault{FaultKind::YamlSyntax});
+        auto const problem = retold(saying(error, parsed.failure()), "YAML syntax error: {}", error)
+                                 .with(Fault{FaultKind::YamlSyntax});
         auto const notice = retold(problem, "YAML syntax error in {}: {}", shown(file), error);
         log_error(LogCategory::Config, "{}", notice.message());
         post_notice("config_validate::yaml_syntax_error", notice);

@@ -112,7 +112,7 @@ export function explain(failure: unknown, fault = faultOf(failure)): Explanation
     const advice = row.advice ?? rowOf(failure instanceof CallFailure ? failure.code : "").advice;
     const reason = row.reason
         ? t(row.reason, values)
-        : [exitCode && t("exit_code", { code: exitCode }), said ?? (exitCode ? "" : whole)].filter(Boolean).join("\n");
+        : [exitCode && t("exit_code", { code: exitCode }), said || (exitCode ? "" : whole)].filter(Boolean).join("\n");
     return {
         reason,
         whole: reason === whole ? undefined : whole,

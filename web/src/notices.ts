@@ -1,7 +1,7 @@
 // Short messages about what has happened once. Successes fade; the others stay until they are dismissed.
 import { signal } from "@preact/signals";
 import { explain, type Explanation, faultOf, type Remedy } from "./failure.ts";
-import { itemAtFault, titleOf } from "./profiles.ts";
+import { titleAtFault } from "./profiles.ts";
 import { go } from "./route.ts";
 import { announce } from "./speech.ts";
 import { t } from "./texts.ts";
@@ -31,8 +31,7 @@ export const tellSuccess = (text: string, about?: string) => tell({ tone: "succe
 
 // What didn't work, in the user's words, and why, in the program's. A profile that is to blame is named too.
 export function tellFailure(text: string, failure: unknown, remedy?: Remedy): Notice {
-    const item = itemAtFault(faultOf(failure));
-    const name = item && titleOf(item);
+    const name = titleAtFault(faultOf(failure));
     const blame = name && !text.includes(name) ? { about: () => name, remedy: { label: t("profiles"), run: () => go("/profile") } } : {};
     return tell({ tone: "failure", text, ...blame, ...remedy && { remedy }, ...explain(failure) });
 }

@@ -30,5 +30,10 @@ export function titleOf(item: Profile): string {
 
 export const itemAtFault = (fault?: Fault) => items.value.find(({ uid }) => uid === fault?.values?.item);
 
+export function titleAtFault(fault?: Fault): string | undefined {
+    const item = itemAtFault(fault);
+    return item && titleOf(item);
+}
+
 // The rest of a subscription's address is its password.
 export const hostOf = (profile: Profile) => profile.type === "remote" ? webAddress(profile.url)?.host ?? "" : t("profile_local");

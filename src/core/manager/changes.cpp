@@ -59,16 +59,15 @@ Result<> Changes::update_config_and_require_valid(Wait const& wait) {
 Result<ValidationOutcome> Changes::set_proxy_chain(List const& names, Wait const& wait) {
     if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
     auto& runtime = needs_.config.runtime;
-    return make_update(
-        needs_.config.begin_update(wait), true, wait, [&](Change const& change) -> Result<ValidationOutcome> {
-            if (auto const fits = check_proxy_chain(runtime.data()->config.value_or(Mapping()), names); !fits)
-                return ValidationOutcome::invalid(fits.failure().message());
-            runtime.draft_mut([&](IRuntime& draft) {
-                draft.chain.reset();
-                if (names.size() > 1) draft.chain.emplace(names);
-            });
-            return needs_.updater.update_core_to_usable_text(change, wait);
-        });
+    return make_update(needs_.config.begin_update(wait), true, wait,
+                       [&](Change const& change) -> Result<ValidationOutcome> {
+                           TRY(check_proxy_chain(runtime.data()->config.value_or(Mapping()), names));
+                           runtime.draft_mut([&](IRuntime& draft) {
+                               draft.chain.reset();
+                               if (names.size() > 1) draft.chain.emplace(names);
+                           });
+                           return needs_.updater.update_core_to_usable_text(change, wait);
+                       });
 }
 
 Result<ValidationOutcome> Changes::make_update(Result<Change> begun, bool force, Wait const& wait,

@@ -120,17 +120,18 @@ Result<std::optional<probe_outcome::Conflict>> RuntimeUpdater::find_port_conflic
 
 Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome const& outcome) {
     auto& config = needs_.config;
-    auto const* refusal = std::get_if<validation::Invalid>(&outcome);
     auto const current = config.profiles.data()->current;
     auto const runtime = config.runtime.data();
     bool const core_has_it =
         runtime->dns_override && runtime->dns_override->profile_uid == current.value_or("").view();
-    if (!refusal || !current || config.profiles.latest()->current != current) return {};
+    if (!std::holds_alternative<validation::Invalid>(outcome) || !current ||
+        config.profiles.latest()->current != current)
+        return {};
     if (core_has_it && !with_accepted_text(*config.profiles.data())) return {};
     change.discard();
     auto const kind = core_has_it ? ProfileProblemKind::UpdateRefused : ProfileProblemKind::Refused;
     config.runtime.draft_mut(
-        [&](IRuntime& runtime) { runtime.profile_problem = {refusal->message, kind, refusal->fault}; });
+        [&](IRuntime& runtime) { runtime.profile_problem = {outcome.text(), kind, outcome.fault()}; });
     return change.commit();
 }
 

@@ -95,10 +95,11 @@ Result<ValidationOutcome> check_script_syntax(std::string const& file, Wait cons
 // For a file that the user knows, so that the line which the core names helps.
 Result<ValidationOutcome> with_line(Result<ValidationOutcome> outcome) {
     auto* invalid = outcome ? std::get_if<validation::Invalid>(&*outcome) : nullptr;
-    if (auto const line = invalid ? corelink::line_in(invalid->message) : std::nullopt) {
-        invalid->fault = outcome->fault();
-        invalid->fault->values.emplace("line", std::to_string(*line));
-    }
+    if (!invalid || !invalid->fault) return outcome;
+    auto& values = invalid->fault->values;
+    auto const said = values.find("said");
+    if (auto const line = said == values.end() ? std::nullopt : corelink::line_in(said->second))
+        values.emplace("line", std::to_string(*line));
     return outcome;
 }
 

@@ -9,7 +9,7 @@ import { rebuild } from "../pages/profiles/state.ts";
 import { openDnsEditor } from "../pages/settings/dns.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { openServiceDialog } from "../parts/service_dialog.tsx";
-import { currentProfile, itemAtFault, nameOf, profileList, profiles, titleOf } from "../profiles.ts";
+import { currentProfile, itemAtFault, nameOf, profileList, profiles, titleAtFault } from "../profiles.ts";
 import type { Fault, NoticeStatus } from "../program.ts";
 import { go, type Route, routes } from "../route.ts";
 import { runState } from "../run_state.ts";
@@ -42,11 +42,6 @@ const again = remedy("rebuild", () => attempt(t("rebuild_failed"), rebuild));
 // A download that failed and a check that took too long may work the next time.
 const editorOrAgain: MakeRemedy = (report, fault) => (isInText(fault) ? editor() : again)(report, fault);
 
-// Of a profile, or of what is laid over one.
-function titleAtFault(fault?: Fault): string | undefined {
-    const item = itemAtFault(fault);
-    return item && titleOf(item);
-}
 // The configuration is built of the profile in use.
 const profileAtFault = (fault?: Fault) => titleAtFault(fault) ?? (currentProfile.value && nameOf(currentProfile.value));
 
@@ -142,7 +137,9 @@ function show({ tone, text, about, remedy, values }: Kind, message: string, faul
 // Without a text, it only looks whether such a notice is waiting. `call` is the one that it belongs to.
 async function hear(status: NoticeStatus, text: string | null, fault?: Fault, call?: Promise<unknown>) {
     if (status === "core_start::error") return;
-    const kind = kinds[status];
+    // The program calls a file unreadable whatever is wrong with it.
+    const isReadable = status === "config_validate::yaml_read_error" && fault?.kind !== "fileRead";
+    const kind = kinds[isReadable ? "config_validate::yaml_syntax_error" : status];
     if (kind.leftToCaller && call && await hasFailed(call)) return;
     const message = kind.take ? await kind.take(text !== null) : text;
     if (message !== null && !(kind.leftToBanner && await isInBanner(fault))) show(kind, message, fault);

@@ -41,6 +41,18 @@ test("why the profile in use is not used stands in its banner alone, in whatever
     assert.deepEqual(await told(), [[t("profile_refused"), "a group of b has no nodes"]]);
 });
 
+test("a profile with an error is told once, though the program calls its file unreadable too", async () => {
+    const { says } = program((command) => command === "take_document_notices" ? [] : null);
+    notices.value = [];
+    followProgramNotices(Promise.resolve());
+    const fault: Fault = { kind: "yamlSyntax", values: { item: "b", line: "2", said: "at line 2" } };
+    says(
+        posted("config_validate::yaml_syntax_error", "YAML syntax error in /profiles/b.yaml: at line 2", undefined, fault),
+        posted("config_validate::yaml_read_error", "failed to read current profile \"b\": YAML syntax error: at line 2", undefined, fault),
+    );
+    assert.deepEqual(await told(), [[t("profile_has_error"), "at line 2"]]);
+});
+
 test("a desktop that holds up the program's end is told with the way out", async () => {
     const { says } = program(() => null);
     followProgramNotices(Promise.resolve());

@@ -1,8 +1,9 @@
 // A message with its reason and remedies: as a banner, in a dialog, or as a notice.
 import type { ComponentChildren } from "preact";
 import { useEffect } from "preact/hooks";
-import { explain } from "../failure.ts";
+import { explain, faultOf } from "../failure.ts";
 import type { Notice } from "../notices.ts";
+import { titleAtFault } from "../profiles.ts";
 import { announce } from "../speech.ts";
 import { t } from "../texts.ts";
 import { Icon } from "./icon.tsx";
@@ -34,4 +35,5 @@ export function Message({ tone, text, about, reason, whole, advice, isAnnounced,
     );
 }
 
-export const Failure = ({ text, failure }: { text: string; failure: unknown }) => <Message tone="failure" text={text} {...explain(failure)} />;
+export const Failure = ({ text, failure }: { text: string; failure: unknown }) =>
+    <Message tone="failure" text={text} about={() => titleAtFault(faultOf(failure))} {...explain(failure)} />;
