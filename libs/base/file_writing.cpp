@@ -9,8 +9,9 @@ namespace tolmo {
 
 Result<Descriptor> create_new_file(std::filesystem::path const& name, bool executable) {
     Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, executable ? 0700 : 0600));
-    if (!file) return SystemError();
-    return file;
+    if (file) return file;
+    Failure const why = SystemError();
+    return is_system_error(why, EEXIST) ? why : why.with(NoNewFile{name.parent_path()});
 }
 
 Result<> write_all(int file, std::string_view content) {

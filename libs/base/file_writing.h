@@ -19,7 +19,12 @@ namespace tolmo {
 // Takes content piece by piece. A failure ends the operation that supplies it.
 using ByteSink = std::function<Result<>(std::string_view piece)>;
 
-// With mode 0600 (0700 if executable). Fails with EEXIST if the name is taken, also by a link.
+// In a failure: the folder takes no new files. The system's own error says why.
+struct NoNewFile {
+    std::filesystem::path folder;
+};
+
+// With mode 0600 (0700 if executable). Fails with EEXIST if the name is taken, also by a link; else with NoNewFile too.
 Result<Descriptor> create_new_file(std::filesystem::path const& name, bool executable = false);
 
 Result<> write_all(int file, std::string_view content);

@@ -51,12 +51,11 @@ Result<Draft> create_beside(path const& target) {
     for (;;) {
         auto const name = target.parent_path() / fmt::format("{}.tmp-{}-{}", short_stem(target), getpid(),
                                                              random_text(21, alphabet));
-        Descriptor file(open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-        if (file) return Draft(std::move(name), std::move(file));
-        if (errno == EEXIST) continue;
-        return SystemError()
-            .context("failed to create temporary file \"{}\" for \"{}\"", shown(name), shown(target))
-            .with(NoNewFile{target.parent_path()});
+        auto file = create_new_file(name);
+        if (file) return Draft(std::move(name), file.take());
+        if (is_system_error(file.failure(), EEXIST)) continue;
+        return file.failure().context(
+            fmt::format("failed to create temporary file \"{}\" for \"{}\"", shown(name), shown(target)));
     }
 }
 

@@ -42,11 +42,6 @@ struct SaveOptions {
     bool lasting = true;
 };
 
-// In a failure to save a file: its folder takes no new ones. The system's own error says why.
-struct NoNewFile {
-    std::filesystem::path folder;
-};
-
 // The folder must exist. An existing file's permissions stay; a symbolic link is itself replaced.
 Result<> save_file_atomically(std::filesystem::path const& file, std::string_view content,
                               SaveOptions options = {});

@@ -1,6 +1,7 @@
 #include "brask-tolmo-faults/fault.h"
 
 #include "base/broken_line.h"
+#include "base/file_writing.h"
 #include "base/files.h"
 #include "base/system_error.h"
 #include "http/client.h"

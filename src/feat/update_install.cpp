@@ -49,7 +49,9 @@ Result<> run_update_installer(std::string_view package, std::string_view languag
     auto const folder = TRY(own_program()).parent_path();
     if (access(folder.c_str(), W_OK) != 0) {
         SystemError const why;
-        return fail("the program's folder {} can't be written: {}", shown(folder), why.message());
+        return fail("the program's folder {} can't be written: {}", shown(folder), why.message())
+            .with(why)
+            .with(NoNewFile{folder});
     }
     Program const installer{.path = TRY(home_path(HomeEntry::UpdateInstaller)),
                             .arguments = {"--passive", fmt::format("/LANG={}", language_code)},
