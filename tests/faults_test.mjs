@@ -172,6 +172,14 @@ test("every kind of fault is told in every language", async (context) => {
             await call("update_profile", { index: uid });
         },
 
+        async changeUnderWay() {
+            plans("check: {hold: true}");
+            writeFileSync(profile, another());
+            const earlier = ask({ cmd: "enhance_profiles" }); // the page would let its next call wait
+            await until(() => coreWith("-t"));
+            await call("restart_core").finally(() => plans(""));
+            await earlier;
+        },
         async diskFull() {
             const ballast = join(home, "ballast");
             assert.throws(() => writeFileSync(ballast, Buffer.alloc(80 << 20)));

@@ -51,7 +51,8 @@ enum class FaultKind : std::uint8_t {
     BrokenYaml,
     NoConfiguration,
     ProfileNotApplied,
-    // This computer
+    // This program and computer
+    ChangeUnderWay,
     DiskFull,
     FolderNotWritable,
     RightsNotGranted,
@@ -94,6 +95,7 @@ constexpr auto words(FaultKind) {
         word(BrokenYaml, "brokenYaml"),
         word(NoConfiguration, "noConfiguration"),
         word(ProfileNotApplied, "profileNotApplied"),
+        word(ChangeUnderWay, "changeUnderWay"),
         word(DiskFull, "diskFull"),
         word(FolderNotWritable, "folderNotWritable"),
         word(RightsNotGranted, "rightsNotGranted"),

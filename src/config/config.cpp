@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/user_file.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "utils/dirs.h"
 
@@ -44,7 +45,7 @@ Result<Change> Config::begin_change(Wait const& wait) {
 
 Result<Change> Config::begin_update(Wait const& wait) {
     auto update = update_lock_.try_lock();
-    if (!update) return UpdateUnderWay{};
+    if (!update) return Failure(UpdateUnderWay()).with(Fault{FaultKind::ChangeUnderWay});
     return Change(*this, TRY(change_lock_.lock(wait)), std::move(update));
 }
 

@@ -35,7 +35,7 @@ export const faultOf = (failure: unknown): Fault | undefined => failure instance
 
 interface Row {
     reason?: TextName; // takes the report's place, which becomes a detail
-    advice?: TextName; // without one, that of the failure's code counts
+    advice?: TextName | ""; // without one, that of the failure's code counts; empty if the reason says it all
     page?: Route | null; // where a notice leads: there the advice can be followed. Nowhere if nothing in the window helps
     isInText?: true; // the configuration must be corrected; trying again doesn't help
 }
@@ -79,6 +79,7 @@ const rows = {
     noConfiguration: { reason: "reason_no_configuration", advice: "advice_profile_is_link_list", isInText: true },
     profileNotApplied: { isInText: true },
 
+    changeUnderWay: { reason: "busy", advice: "" },
     diskFull: { reason: "reason_disk_full", advice: "advice_disk_full", page: null },
     folderNotWritable: { reason: "reason_not_writable", advice: "advice_not_writable", page: null },
     rightsNotGranted: { reason: "reason_no_rights" },

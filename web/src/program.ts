@@ -739,6 +739,7 @@ export type FaultKind =
     | "brokenYaml"
     | "noConfiguration"
     | "profileNotApplied"
+    | "changeUnderWay"
     | "diskFull"
     | "folderNotWritable"
     | "rightsNotGranted"

@@ -9,7 +9,9 @@ namespace {
 
 using enum ServiceHealthKind;
 
-Failure operation_running() { return Failure("service operation already running"); }
+Failure operation_running() {
+    return fail("service operation already running").with(Fault{FaultKind::ChangeUnderWay});
+}
 
 Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & ~1ull) | is_ready) + 2}; }
 
