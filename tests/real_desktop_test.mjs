@@ -313,19 +313,26 @@ scenario("the window comes back with its size, place and maximised state", async
     startPanel();
     const home = newHome();
     let program = home.start();
+    const saved = () => JSON.parse(readFileSync(home.file("window_state.json"))).main;
     const restart = async (state) => {
         await program.stop();
         if (state) home.write("window_state.json", state);
         program = home.start();
         await windowIsUp();
     };
+    // The window manager may miss a key for a window that has only just come up.
+    const toggleMaximised = () => until(async () => {
+        const before = saved().maximized;
+        xdotool("key alt+F10");
+        for (const end = Date.now() + 10_000; saved().maximized === before && Date.now() < end;) await sleep(50);
+        return saved().maximized !== before;
+    });
     const tray = await findTray();
     await windowIsUp();
-    const usual = geometry();
-    xdotool(`windowsize ${windowNamed()} 700 600 windowmove ${windowNamed()} 200 150 sleep 1`);
-    const moved = geometry();
-    assert.notEqual(moved, usual);
+    xdotool(`windowsize ${windowNamed()} 700 600 windowmove ${windowNamed()} 200 150`);
+    const moved = await until(() => geometry().match(/^2\d\d 1\d\d 700 600$/)[0]); // within its frame
     for (const leave of [closeWindow, () => tray.pick("Lightweight Mode")]) {
+        await until(() => saved().width === 700 && saved().x === 200);
         await leave();
         await until(() => !windowNamed());
         await tray.pick("Dashboard");
@@ -333,17 +340,26 @@ scenario("the window comes back with its size, place and maximised state", async
         await until(() => geometry() === moved);
     }
 
-    xdotool("key alt+F10 sleep 1");
+    await toggleMaximised();
     const maximised = geometry();
     assert.notEqual(maximised, moved);
     await restart();
     await until(() => geometry() === maximised);
-    // The window manager may miss a key for a window that has only just come up.
-    await until(() => (xdotool("key alt+F10 sleep 1"), geometry() === moved));
+    await toggleMaximised();
+    await until(() => geometry() === moved);
+
+    // A program that ends before it has learned that its window is maximised.
+    const { width, height, x, y } = saved();
+    program.kill("SIGSTOP");
+    xdotool("key alt+F10 sleep 1");
+    program.kill("SIGTERM");
+    program.kill("SIGCONT");
+    await program.ended();
+    assert.deepEqual({ ...saved(), width, height, x, y }, saved());
 
     for (const state of ["broken", { main: { width: 700, height: 600, x: 3000, y: 100, maximized: true } }]) {
         await restart(state);
-        assert.match(geometry(), /^\d\d?\d? \d+ 940 700$/);
+        await until(() => /^\d\d?\d? \d+ 940 700$/.test(geometry()));
     }
 });
 

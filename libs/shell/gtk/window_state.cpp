@@ -82,6 +82,7 @@ void WindowStateKeeper::restore() {
 void WindowStateKeeper::save_soon() {
     constexpr guint settling_ms = 250;
     auto settled = [](gpointer data) -> gboolean {
+        if (gdk_events_pending()) return G_SOURCE_CONTINUE;
         auto* self = static_cast<WindowStateKeeper*>(data);
         self->timer_ = 0;
         self->save();
@@ -91,8 +92,10 @@ void WindowStateKeeper::save_soon() {
     timer_ = g_timeout_add(settling_ms, settled, this);
 }
 
+// The toolkit asks the X server for the place, but knows size and state from events. While some wait to be handled, as
+// on a busy machine, the three may be of different times, and what is saved already is better.
 void WindowStateKeeper::save() {
-    if (file_.empty() || !gtk_widget_get_mapped(GTK_WIDGET(window_))) return;
+    if (file_.empty() || !gtk_widget_get_mapped(GTK_WIDGET(window_)) || gdk_events_pending()) return;
     auto const flags = gdk_window_get_state(gtk_widget_get_window(GTK_WIDGET(window_)));
     if (flags & GDK_WINDOW_STATE_ICONIFIED) return;
     auto now = state_.value_or(WindowState());
