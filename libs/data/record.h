@@ -177,7 +177,7 @@ namespace shapes {
 template <auto member, class R>
 consteval Field const& row_of() {
     for (auto const& row : R::fields)
-        if (row.offset == &offset<member>) return row;
+        if (row.name == name_in_code<member>()) return row;  // GCC's sanitizers can't compare addresses here
     throw "no row names this member";
 }
 
