@@ -4,6 +4,7 @@
 
 #include "base/ascii_lower.h"
 #include "base/number.h"
+#include "base/white_space.h"
 
 namespace tolmo::corelink {
 
@@ -75,6 +76,13 @@ Fault fault_in(std::string_view output, FaultKind otherwise) {
     auto said = last_error_in(output);
     auto fault = find_fault(said ? *said : output, otherwise);
     if (said) fault.values["said"] = *std::move(said);
+    return fault;
+}
+
+Fault fault_in_last_words(std::string_view output) {
+    auto fault = fault_in(output, CoreEnded);
+    auto const last = trimmed(output.substr(output.rfind('\n', output.find_last_not_of('\n')) + 1));
+    if (!last.empty() && !last.contains("level=")) fault.values.emplace("said", last);
     return fault;
 }
 

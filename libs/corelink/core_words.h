@@ -13,6 +13,10 @@ namespace tolmo::corelink {
 // live with: the last one counts, or why it crashed. That stands in the value "said", if there is one.
 Fault fault_in(std::string_view output, FaultKind otherwise = FaultKind::CoreRejected);
 
+// The same for a core that has ended. One that can't run at all says why in no log line: "This program can only be run on
+// AMD64 processors with v3 microarchitecture support."
+Fault fault_in_last_words(std::string_view output);
+
 // Of what a check has printed to its standard error: some builds exit with 0 even after a fatal error.
 bool reports_failure(std::string_view errors);
 // Why the core crashed, as it does over a group's broken "filter": its standard output ends before that.

@@ -26,6 +26,16 @@ TEST(CoreWords, TheLastErrorCountsAndWhatItStandsFor) {
     for (auto const& [output, fault] : cases)
         EXPECT_EQ(debug_text(fault_in(output)), debug_text(fault)) << output;
     EXPECT_EQ(fault_in("", CoreEnded).kind, CoreEnded);
+
+    std::pair<std::string, Fault> const ends[] = {
+        {"This program can only be run on newer processors.\n",
+         {CoreEnded, {{"said", "This program can only be run on newer processors."}}}},
+        {"time=\"1\" level=fatal msg=\"a\"\nexit\n", {CoreEnded, {{"said", "a"}}}},
+        {"time=\"1\" level=info msg=\"a\"\n", {CoreEnded}},
+        {"", {CoreEnded}},
+    };
+    for (auto const& [output, fault] : ends)
+        EXPECT_EQ(debug_text(fault_in_last_words(output)), debug_text(fault)) << output;
 }
 
 TEST(CoreWords, OnlyTheReaderOfYamlNamesLines) {

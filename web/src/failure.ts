@@ -116,7 +116,7 @@ export function explain(failure: unknown, fault = faultOf(failure)): Explanation
         : [exitCode && t("exit_code", { code: exitCode }), said || (exitCode ? "" : whole)].filter(Boolean).join("\n");
     return {
         reason,
-        whole: reason === whole ? undefined : whole,
+        whole: reason.endsWith(whole) ? undefined : whole,
         advice: advice && t(advice, values),
         ...row.page !== undefined && { remedy: row.page ? { label: t(routes[row.page]), run: () => go(row.page!) } : undefined },
     };

@@ -6,6 +6,7 @@
 
 #include "base/folder.h"
 #include "base/user_file.h"
+#include "brask-tolmo-faults/fault.h"
 #include "config/config.h"
 #include "config/selected_core.h"
 #include "core/listener.h"
@@ -84,15 +85,17 @@ Result<LaunchedCore> launch_core(std::string_view build, std::filesystem::path c
     auto const program =
         TRY(sibling_program(build).context("failed to build sidecar command for core {}", build));
     auto child =
-        TRY(Child::start({.path = program,
-                          .arguments = core_arguments(TRY(path_to_string(home)), TRY(path_to_string(file)),
-                                                      TRY(path_to_string(TRY(sidecar_socket())))),
-                          .environment = core_environment(),
-                          .knows_our_environment = false,
-                          .limits = core_limits})
-                .context("failed to start sidecar core {} with config {} and data directory {}", build,
-                         shown(file), shown(home)));
-    return LaunchedCore{std::string(build), config, std::move(lock), std::move(child)};
+        Child::start({.path = program,
+                      .arguments = core_arguments(TRY(path_to_string(home)), TRY(path_to_string(file)),
+                                                  TRY(path_to_string(TRY(sidecar_socket())))),
+                      .environment = core_environment(),
+                      .knows_our_environment = false,
+                      .limits = core_limits});
+    if (!child)
+        return saying(child.failure().full(), child.failure())
+            .context(fmt::format("failed to start sidecar core {} with config {} and data directory {}",
+                                 build, shown(file), shown(home)));
+    return LaunchedCore{std::string(build), config, std::move(lock), child.take()};
 }
 
 std::optional<LaunchedCore> launch_early_core() {

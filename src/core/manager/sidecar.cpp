@@ -237,7 +237,7 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
                                    : fmt::format("Process terminated by signal: {}", *end->signal);
         needs_.logs.write_sidecar_line(how);
         // It can't have printed why a signal ended it.
-        fault = end->code ? corelink::fault_in(report, FaultKind::CoreEnded) : Fault{FaultKind::CoreEnded};
+        fault = end->code ? corelink::fault_in_last_words(report) : Fault{FaultKind::CoreEnded};
         fault->values["exitCode"] =
             std::to_string(end->code ? *end->code : 128 + *end->signal);  // as in a shell
         report += how;

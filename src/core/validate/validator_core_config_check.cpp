@@ -65,9 +65,12 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
                             .limits = core_check_limits},
                            wait);
     if (wait.ended() && !run) return wait.failure();
-    if (!run)
-        return fail("failed to run validation core {} for config {} in data directory {}: {}", core, file,
-                    folder, run.failure().full());
+    if (!run) {
+        auto const why = run.failure().full();
+        return retold(saying(why, run.failure()),
+                      "failed to run validation core {} for config {} in data directory {}: {}", core, file,
+                      folder, why);
+    }
 
     log_info(category, "-------- 验证结果 --------");
     if (!run->err.empty()) {
