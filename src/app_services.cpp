@@ -11,11 +11,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// How long a start waits for the core's check of the profile.
+// How long a start and a later change wait for the core's check of the configuration.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr auto longest_check_at_start = 60s;  // with a sanitizer, everything takes several times as long
+constexpr auto longest_check_at_start = 60s, longest_check = 60s;  // a sanitizer makes everything slow
 #else
-constexpr auto longest_check_at_start = 3s;
+constexpr auto longest_check_at_start = 3s, longest_check = 20s;
 #endif
 
 }  // namespace
@@ -85,23 +85,34 @@ Validator::Needs AppServices::validator_needs() {
         .core_name = [this] { return std::string(selected_core(*config.settings.latest())); },
         .prepare_files =
             [this](Wait const& wait) { service_files.prepare_validation_files_by_service(wait); },
-        .time_limit = [this] { return resolve_done ? Duration::max() : longest_check_at_start; },
+        .time_limit = [this] { return resolve_done ? longest_check : longest_check_at_start; },
         .on_late_check =
             [this](std::shared_ptr<std::string const> yaml) {
-                late_checks.run([this, yaml](Wait const& wait) { finish_late_check(*yaml, wait); });
+                auto const profile = config.profiles.latest()->current;
+                late_checks.run([this, yaml, profile](Wait const& wait) {
+                    finish_late_check(*yaml, profile.value_or("").str(), wait);
+                });
             },
     };
 }
 
-// The core runs without the profile meanwhile, and now goes over to it.
-void AppServices::finish_late_check(std::string const& yaml, Wait const& wait) {
+// If the core runs without the current profile's text meanwhile, it now goes over to it. What else was refused for now,
+// such as a switch to another profile, the user tries again.
+void AppServices::finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait) {
     auto outcome = validator.finish_late_check(yaml, wait);
     while (!resolve_done && sleep_for(std::chrono::milliseconds(100), wait)) continue;
     auto change = config.begin_change(wait);
     if (!change) return;
-    if (outcome && std::holds_alternative<validation::Invalid>(*outcome))
-        return usable_runtime.set_fallback_problem(*change,
-                                                   {.reason = outcome->text(), .fault = outcome->fault()});
+    bool const is_awaited =
+        config.profiles.data()->current == profile && usable_runtime.awaits_check_of_profile();
+    if (outcome && std::holds_alternative<validation::Invalid>(*outcome)) {
+        if (is_awaited)
+            return usable_runtime.set_fallback_problem(
+                *change, {.reason = outcome->text(), .fault = outcome->fault()});
+        auto const refusal = blamed_on(profile, outcome->failure());
+        return events.post_notice(NoticeStatus::ConfigValidateError, refusal);
+    }
+    if (outcome && !is_awaited) return;
     if (outcome) outcome = changes.update_config_after(change.take(), wait);
     if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
     events.announce_refresh(TolmoEvent::RefreshBrask);

@@ -182,7 +182,7 @@ struct AppServices {
     Registered<Changes> changes{registry, changes_needs()};
     TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
-    Tasks late_checks{pool};  // of a profile for which the start didn't wait
+    Tasks late_checks{pool};  // for which neither the start nor a change has waited
 
     // core/download, core/profile_timer
     Registered<Downloader> downloader{registry, downloader_needs()};
@@ -246,7 +246,7 @@ struct AppServices {
     DesktopActions actions{actions_needs()};
 
 private:
-    void finish_late_check(std::string const& yaml, Wait const& wait);
+    void finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait);
     void update_runtime_file(Wait const& wait);
 
     // Needs with callbacks are built in app_services.cpp.

@@ -172,6 +172,22 @@ TEST_F(RuntimeConfig, ComesLaterIfTheStartWouldHaveToWaitForItsCheck) {
         eventually([&] { return program.call("get_runtime_config")["proxies"].list()->size() == 2; }));
 }
 
+TEST_F(RuntimeConfig, OfASwitchHoldsUpOtherChangesOnlyForSoLong) {
+    write_profiles_a_and_b();
+    DrivenProgram program(home.path());
+    program.shell("started");
+    home.plan_core("check: {hold: true}");
+    auto const is_checked = [&] { return exists(home / "brask-tolmo-check.yaml"); };
+    auto const first = program.begin(Mapping{{"cmd", "patch_profiles_config"}, {"args", to_b}});
+    ASSERT_TRUE(eventually(is_checked));
+    program.pass(std::chrono::minutes(2));
+    EXPECT_EQ(program.wait_for_answer(first)["ok"]["kind"], "timeout");
+    program.call("patch_tolmo_config", {{"payload", Mapping{{"enable_system_proxy", true}}}});
+    EXPECT_EQ(program.call("patch_profiles_config", to_b)["kind"], "timeout");  // without another wait
+    home.plan_core("{}");
+    EXPECT_TRUE(eventually([&] { return program.call("patch_profiles_config", to_b) == valid; }));
+}
+
 TEST_F(RuntimeConfig, RemembersANodeThatThePageRecords) {
     DrivenProgram program(home.path());
     program.shell("started");

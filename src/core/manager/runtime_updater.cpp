@@ -17,6 +17,13 @@ DefaultNodes default_nodes_in(IRuntime const& runtime) {
 
 }  // namespace
 
+ProfileProblem why_unused(ValidationOutcome const& outcome) {
+    auto const* refusal = std::get_if<validation::Invalid>(&outcome);
+    bool const is_late = refusal && refusal->kind == ValidationErrorKind::Timeout;
+    return {outcome.text(), is_late ? ProfileProblemKind::BeingChecked : ProfileProblemKind::Refused,
+            outcome.fault()};
+}
+
 Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait const& wait) {
     Span span("update_core");
     CurrentText const text(*needs_.config.profiles.latest());
@@ -120,18 +127,17 @@ Result<std::optional<probe_outcome::Conflict>> RuntimeUpdater::find_port_conflic
 
 Result<> RuntimeUpdater::mark_unused_profile(Change& change, ValidationOutcome const& outcome) {
     auto& config = needs_.config;
+    bool const is_refused = std::holds_alternative<validation::Invalid>(outcome);
     auto const current = config.profiles.data()->current;
     auto const runtime = config.runtime.data();
     bool const core_has_it =
         runtime->dns_override && runtime->dns_override->profile_uid == current.value_or("").view();
-    if (!std::holds_alternative<validation::Invalid>(outcome) || !current ||
-        config.profiles.latest()->current != current)
-        return {};
+    if (!is_refused || !current || config.profiles.latest()->current != current) return {};
     if (core_has_it && !with_accepted_text(*config.profiles.data())) return {};
     change.discard();
-    auto const kind = core_has_it ? ProfileProblemKind::UpdateRefused : ProfileProblemKind::Refused;
-    config.runtime.draft_mut(
-        [&](IRuntime& runtime) { runtime.profile_problem = {outcome.text(), kind, outcome.fault()}; });
+    auto problem = why_unused(outcome);
+    if (core_has_it) problem.kind = ProfileProblemKind::UpdateRefused;
+    config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = problem; });
     return change.commit();
 }
 

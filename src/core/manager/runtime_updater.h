@@ -20,6 +20,9 @@ class CoreManager;
 class RunState;
 class SelectedNodesReplay;
 
+// Of a profile that the core hasn't accepted, and so runs without.
+ProfileProblem why_unused(ValidationOutcome const& outcome);
+
 class RuntimeUpdater {
 public:
     struct Needs {

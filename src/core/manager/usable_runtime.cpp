@@ -31,9 +31,17 @@ void UsableRuntime::tell_of_fallback() {
         needs_.events.post_notice(fallback_->status, fallback_->message, fallback_->problem.fault);
 }
 
-void UsableRuntime::set_fallback_problem(Change& change, ProfileProblem const& problem) {
+bool UsableRuntime::awaits_check_of_profile() const {
+    auto const& problem = needs_.config.runtime.data()->profile_problem;
+    return problem && problem->fault && problem->fault->kind == FaultKind::Timeout;
+}
+
+void UsableRuntime::set_fallback_problem(Change& change, ProfileProblem problem) {
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
-        if (runtime.profile_problem) runtime.profile_problem = problem;
+        if (!runtime.profile_problem) return;
+        if (runtime.profile_problem->kind == ProfileProblemKind::UpdateRefused)
+            problem.kind = ProfileProblemKind::UpdateRefused;
+        runtime.profile_problem = problem;
     });
     if (auto committed = change.commit(); !committed) log_failure(LogCategory::Config, committed.failure());
     {
@@ -53,12 +61,7 @@ std::optional<UsableRuntime::Notice> UsableRuntime::try_profile(Change const& ch
     }
     if (!outcome->is_valid()) {
         log_warn(category, "[首次启动] 配置验证未通过，使用默认最小配置启动: {}", outcome->text());
-        auto const* invalid = std::get_if<validation::Invalid>(&*outcome);
-        bool const goes_on = invalid && invalid->kind == ValidationErrorKind::Timeout;
-        auto const kind = goes_on ? ProfileProblemKind::BeingChecked : ProfileProblemKind::Refused;
-        return Notice{NoticeStatus::ConfigValidateBootError,
-                      outcome->text(),
-                      {outcome->text(), kind, outcome->fault()}};
+        return Notice{NoticeStatus::ConfigValidateBootError, outcome->text(), why_unused(*outcome)};
     }
     log_debug(category, "配置验证成功");
     return std::nullopt;

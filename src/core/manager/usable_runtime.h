@@ -25,8 +25,10 @@ public:
     // Tells the page why the core runs without the profile, as long as that is so. To be called for each page that
     // has loaded: after a silent start, the first one may come much later.
     void tell_of_fallback();
+    // Whether that is only since the core still checks it.
+    bool awaits_check_of_profile() const;
     // Once it is known better.
-    void set_fallback_problem(Change& change, ProfileProblem const& problem);
+    void set_fallback_problem(Change& change, ProfileProblem problem);
 
 private:
     struct Notice {

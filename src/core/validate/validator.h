@@ -7,6 +7,8 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <set>
 
 #include "base/files.h"
 #include "base/locks.h"
@@ -33,8 +35,8 @@ public:
         std::function<std::string()> core_name;
         // Brings the core's data files up to date before it reads them.
         std::function<void(Wait const&)> prepare_files;
-        // How long a check of the runtime configuration may take. It may include the download of geo data, for which
-        // the program's start doesn't wait.
+        // How long a check of the runtime configuration may hold up its caller. It may include the download of geo data,
+        // which takes minutes where their server doesn't answer.
         std::function<Duration()> time_limit = [] { return Duration::max(); };
         // Gets the text whose check has taken longer, for finish_late_check().
         std::function<void(std::shared_ptr<std::string const> yaml)> on_late_check = [](auto) {};
@@ -51,7 +53,8 @@ public:
                                                     Wait const& wait) const;
 
     // Asks the core about the configuration that it is to run with next, unless it has accepted the very
-    // same before, perhaps at the program's last start. Returns Busy at once while another one is being checked.
+    // same before, perhaps at the program's last start. Returns Busy at once while another one is being checked, and
+    // Timeout if the check takes longer than it may: that of the very same configuration goes on in finish_late_check().
     Result<ValidationOutcome> validate_runtime_config(std::shared_ptr<std::string const> const& yaml,
                                                       Wait const& wait);
 
@@ -63,7 +66,7 @@ public:
     Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait) const;
     // The same for a check that has taken too long before. It is remembered, so that the core's change to this
     // configuration needs no further one.
-    Result<ValidationOutcome> finish_late_check(std::string_view yaml, Wait const& wait) const;
+    Result<ValidationOutcome> finish_late_check(std::string_view yaml, Wait const& wait);
 
     // At the program's end: removes the copy that a check under way is reading, since it gets no verdict.
     void remove_unfinished_check();
@@ -76,6 +79,8 @@ private:
     Needs const needs_;
     TaskLock<LockRank::RuntimeCheck> runtime_check_;
     std::atomic<bool> has_skipped_check_ = false;
+    std::mutex late_mutex_;
+    std::set<std::string, std::less<>> late_checks_;  // the texts whose checks go on
 };
 
 }  // namespace tolmo

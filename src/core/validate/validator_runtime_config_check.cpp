@@ -3,7 +3,6 @@
 #include "base/files.h"
 #include "base/number.h"
 #include "base/random.h"
-#include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/core_files.h"
 #include "core/validate/validator.h"
@@ -28,6 +27,11 @@ std::string without_accepted_settings(std::string_view yaml) {
         yaml.remove_prefix(whole.size());
     }
     return rest;
+}
+
+ValidationOutcome still_checking() {
+    return validation::Invalid{ValidationErrorKind::Timeout, "the core is still checking the configuration",
+                               Fault{FaultKind::Timeout}};
 }
 
 }  // namespace
@@ -75,17 +79,23 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
         log_info(category, "配置与上次通过验证的字节一致，跳过内核检查");
         return ValidationOutcome();
     }
+    {
+        std::lock_guard guard(late_mutex_);
+        if (late_checks_.contains(*yaml)) return still_checking();
+    }
 
     auto copy = TRY(home_path(HomeEntry::CheckedConfig));
     TRY(save_file_atomically(copy, text_to_check(*yaml), {.lasting = false}));
     Wait const limit(wait, needs_.time_limit());
     auto const checked = run_core_config_check(TRY(path_to_string(copy)), limit);
     if (!checked && limit.timed_out() && !wait.ended()) {
-        log_warn(category, "the check takes long, so the core starts without the profile");
+        log_warn(category, "the check takes long, so it goes on beside everything else");
+        {
+            std::lock_guard guard(late_mutex_);
+            late_checks_.insert(*yaml);
+        }
         needs_.on_late_check(yaml);
-        return ValidationOutcome(validation::Invalid{ValidationErrorKind::Timeout,
-                                                     std::string(translate("core.checkGoesOn")),
-                                                     Fault{FaultKind::Timeout}});
+        return still_checking();
     }
     auto outcome = TRY(checked);
     if (outcome.is_valid())
@@ -97,8 +107,12 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     return outcome;
 }
 
-Result<ValidationOutcome> Validator::finish_late_check(std::string_view yaml, Wait const& wait) const {
+Result<ValidationOutcome> Validator::finish_late_check(std::string_view yaml, Wait const& wait) {
     auto outcome = check_aside(yaml, wait);
+    {
+        std::lock_guard guard(late_mutex_);
+        if (auto const late = late_checks_.find(yaml); late != late_checks_.end()) late_checks_.erase(late);
+    }
     // Only now, since the check itself may have brought geo data.
     if (outcome && outcome->is_valid()) remember_accepted(runtime_fingerprint(yaml));
     return outcome;

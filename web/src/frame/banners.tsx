@@ -66,7 +66,7 @@ function CoreStopped() {
 
 function ProfileFault({ problem }: { problem: ProfileProblem }) {
     const profile = currentProfile.value;
-    if (problem.kind === "beingChecked") return <Message tone="warning" text={problem.reason} />;
+    if (problem.kind === "beingChecked") return <Message tone="warning" text={t("profile_being_checked")} />;
     if (!profile) return null;
     const name = nameOf(profile);
     const [tone, text] = problem.kind === "refused" ? ["failure", "profile_not_used"] as const : ["warning", "profile_update_refused"] as const;
