@@ -435,8 +435,11 @@ TEST_F(SubscriptionsTest, ComeFromLinks) {
     open_link("");
     EXPECT_EQ(notice(), "import_sub_url::ok ");
     EXPECT_NE(program->wait_for_event("profile-changed"), first);
-    open_link("");
-    EXPECT_EQ(notice(), "import_sub_url::error failed to fetch remote profile with status 404 Not Found");
+    open_link("name=second&");
+    auto const failure = program->wait_for_event("tolmo://notice-message");
+    EXPECT_EQ((*failure.list())[0], "import_sub_url::error");
+    EXPECT_EQ((*failure.list())[1], "failed to fetch remote profile with status 404 Not Found");
+    EXPECT_EQ((*failure.list())[2]["values"]["link"], "second");
     EXPECT_EQ(program->call("get_profiles")["current"], first);
     EXPECT_FALSE(core_has("second"));
 }

@@ -112,6 +112,7 @@ struct Fault {
     //     said      the part of the report that tells the user something
     //     exitCode  of a core that has ended
     //     folder    that takes no new file
+    //     link      the name or host of the subscription that a link has asked to import
     std::map<std::string, std::string> values = {};
 
     bool operator==(Fault const&) const = default;

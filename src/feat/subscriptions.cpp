@@ -152,12 +152,18 @@ Result<> Subscriptions::create_profile(Wait const& wait, ProfileCreate const& fo
 
 void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wait const& wait) {
     auto& events = needs_.events;
+    auto const tell_failure = [&](std::string const& message, Failure const& failure) {
+        auto fault = fault_of(failure).value_or(Fault());
+        auto const address = parse_subscription_url(link.url);
+        fault.values["link"] = link.name.value_or(address ? address->host.value_or("") : "");
+        events.post_notice(NoticeStatus::ImportSubUrlError, message, fault);
+    };
     bool const had_current = needs_.config.profiles.latest()->current.has_value();
     auto profile = create_remote({{.name = link.name, .url = link.url}}, wait);
     if (!profile) {
         auto const message = main_reason(profile.failure());
         log_error(LogCategory::Config, "failed to parse profile from url: {}", message);
-        return events.post_notice(NoticeStatus::ImportSubUrlError, message, fault_of(profile.failure()));
+        return tell_failure(message, profile.failure());
     }
     auto const uid = add(profile.take(), wait);
     if (!uid) {
@@ -165,8 +171,7 @@ void Subscriptions::import_profile_from_deep_link(DeepLinkImport const& link, Wa
                   is_about_list(uid.failure()) ? "failed to save imported subscription"
                                                : "failed to import subscription url",
                   masked(uid.failure()));
-        return events.post_notice(NoticeStatus::ImportSubUrlError, uid.failure().message(),
-                                  fault_of(uid.failure()));
+        return tell_failure(uid.failure().message(), uid.failure());
     }
     events.post_notice(NoticeStatus::ImportSubUrlOk, "");
     events.announce_refresh(TolmoEvent::RefreshTolmo);

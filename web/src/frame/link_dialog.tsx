@@ -1,5 +1,4 @@
 // A link asks to import a subscription. Any web page can open one, so the user decides first.
-import { signal } from "@preact/signals";
 import { useEffect, useMemo } from "preact/hooks";
 import { call } from "../bridge.ts";
 import { live } from "../live.ts";
@@ -10,9 +9,6 @@ import { t } from "../texts.ts";
 
 const question = live(() => call("get_link_question"), "tolmo://link-question-changed");
 
-// What was last asked about: an import's failure comes later, and names nothing.
-export const lastLink = signal<string | undefined>(undefined);
-
 const answer = (id: number, agreed: boolean) => call("answer_link_question", { id, import: agreed });
 
 export function followLinks() {
@@ -20,7 +16,6 @@ export function followLinks() {
     question.subscribe(({ answer: asked }) => {
         if (!asked || asked.id === latest) return;
         latest = asked.id;
-        lastLink.value = asked.name ?? asked.host;
         openDialog(<LinkDialog {...asked} />, { onClosed: () => void answer(asked.id, false) });
     });
 }

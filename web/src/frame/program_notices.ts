@@ -16,7 +16,6 @@ import { runState } from "../run_state.ts";
 import { changeSettings } from "../settings.ts";
 import { t, type TextName } from "../texts.ts";
 import { tellOfDocuments } from "./document_notices.ts";
-import { lastLink } from "./link_dialog.tsx";
 
 type MakeRemedy = (message: string, fault?: Fault) => Remedy | undefined;
 
@@ -66,7 +65,7 @@ const kinds: Record<Told, Kind> = {
     "update_with_brask_proxy": { ...success("updated_through_proxy"), values: (name) => ({ name }) },
     "config_core::change_success": success("core_changed"),
 
-    "import_sub_url::error": { ...failure("import_failed", page("/profile")), about: () => lastLink.value },
+    "import_sub_url::error": { ...failure("import_failed", page("/profile")), about: (fault) => fault?.values?.link },
     "update_failed": ofProfile("subscription_update_failed", page("/profile")),
     "update_failed_even_with_brask": {
         ...failure("update_failed_on_all_routes", page("/profile")),
