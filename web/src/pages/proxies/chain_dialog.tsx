@@ -1,6 +1,7 @@
 // A chain of the core's own nodes, each dialled through the one before it.
 import { call } from "../../bridge.ts";
 import { accept } from "../../failure.ts";
+import { live } from "../../live.ts";
 import { Button } from "../../parts/button.tsx";
 import { CutName } from "../../parts/cut_name.tsx";
 import { Dialog, openDialog, useCloseDialog } from "../../parts/dialog.tsx";
@@ -18,11 +19,19 @@ function ownNodes(): string[] {
     return standalone.map((id) => records[id]!).filter(({ type }) => !builtIn.includes(type)).map(({ name }) => name);
 }
 
+const chainInUse = live(() => call("get_proxy_chain"), "tolmo://refresh-brask-config");
+
 const setChain = async (chain: string[] | null) =>
-    accept(await call("update_proxy_chain_config_in_runtime", { proxyChainConfig: chain }));
+    accept(await call("update_proxy_chain_config_in_runtime", { proxyChainConfig: chain }).finally(chainInUse.refresh));
 
 export const endChain = () => setChain(null);
 export const openChainDialog = async () => openDialog(<ChainDialog inUse={await call("get_proxy_chain")} />);
+
+// Marked while there is a chain, since the groups show only its last node.
+export function ChainButton() {
+    const isUsed = Boolean(chainInUse.value.answer?.length);
+    return <Button icon="chain" kind={isUsed ? "primary" : undefined} pressed={isUsed || undefined} failure={t("load_failed")} onClick={openChainDialog}>{t("chain")}</Button>;
+}
 
 function ChainDialog({ inUse }: { inUse: string[] }) {
     const close = useCloseDialog();

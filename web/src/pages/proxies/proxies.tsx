@@ -14,7 +14,7 @@ import { followLink } from "../../route.ts";
 import { coreRuns } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { openChainDialog } from "./chain_dialog.tsx";
+import { ChainButton } from "./chain_dialog.tsx";
 import { ModeChoice, NodeDelay } from "./controls.tsx";
 import { isGroupTested, testGroup } from "./delays.ts";
 import { LetterIndex } from "./letter_index.tsx";
@@ -36,7 +36,7 @@ function PageButtons() {
     return (
         <>
             {proxyView.value.answer?.providers.length ? <DialogButton icon="providers" dialog={<ProvidersDialog />}>{t("providers")}</DialogButton> : null}
-            <Button icon="chain" failure={t("load_failed")} onClick={openChainDialog}>{t("chain")}</Button>
+            <ChainButton />
         </>
     );
 }
