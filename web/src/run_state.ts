@@ -16,6 +16,7 @@ export const coreChanges = ["tolmo://refresh-brask-config", "tolmo://refresh-pro
 // What must have lasted a moment, since a start may just follow: after an installation, the page orders it.
 export const coreIsStopped = signal(false);
 export const serviceAwaitsDecision = signal(false); // by the user; while a start waits for the service, nothing can be changed
+export const startAwaitsService = signal(false); // up to half a minute, without which there would be no TUN mode
 export const tunHasNoEffect = signal(false); // though it is switched on
 export const coreIsSilent = signal(false); // it runs, but has fallen silent while the window was shown
 
@@ -23,8 +24,13 @@ export function followRunState() {
     const isIdle = (state?: RunStateView) => state !== undefined && !state.isStarting;
     setWhenLasting(coreIsStopped, () => isIdle(runState.value.answer) && !coreRuns.value);
     setWhenLasting(serviceAwaitsDecision, () => isIdle(runState.value.answer) && runState.value.answer!.serviceNeedsAttention);
-    // Each change of its settings takes the device away for up to a second.
     const tunIsOn = () => storedSettings.value.answer?.enable_tun_mode === true;
+    // After a login the service may come up a little later than the program.
+    setWhenLasting(startAwaitsService, () => {
+        const { isStarting, service, tunCapable } = runState.value.answer ?? {};
+        return isStarting === true && !coreRuns.value && service === "unavailable" && !tunCapable && tunIsOn();
+    }, 4000);
+    // Each change of its settings takes the device away for up to a second.
     setWhenLasting(tunHasNoEffect, () => isIdle(runState.value.answer) && coreRuns.value && tunIsOn() && !runState.value.answer!.tunActive, 2000);
 }
 

@@ -16,7 +16,7 @@ import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service
 import { currentProfile, nameOf } from "../profiles.ts";
 import type { ClosedListener, PendingFailure, ProfileProblem } from "../program.ts";
 import { go } from "../route.ts";
-import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, whyStopped } from "../run_state.ts";
+import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, startAwaitsService, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
 import { t } from "../texts.ts";
 
@@ -29,6 +29,7 @@ export function Banners() {
             {state && serviceAwaitsDecision.value ? (
                 <Message tone="warning" text={t("service_needs_attention")} reason={serviceState(state)}><ServiceChoice state={state} /></Message>
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
+            {startAwaitsService.value && <Message tone="warning" text={t("start_awaits_service")} />}
             {coreIsSilent.value && <Message tone="failure" text={t("core_silent")}><RestartButton /></Message>}
             {coreRuns.value && coreStandsIn.value && (
                 <Message tone="warning" text={t("stand_in_core")} advice={t("stand_in_core_advice", { file: "sidecar/tolmo-mihomo", command: "./run" })} />

@@ -188,6 +188,7 @@ export const ar: Words = {
     tun_needs_service: "يحتاج وضع TUN إلى صلاحيات المسؤول. سيُفعَّل حالما تشغّل الخدمة النواة.",
     password_will_be_asked: "ستُطلب منك كلمة مرور المسؤول.",
     service_needs_attention: "تحتاج الخدمة إلى تدخلك.",
+    start_awaits_service: "تنتظر النواة الخدمة التي يحتاج إليها وضع TUN، وهي لا تجيب.",
     service_unknown: "لم تُفحص بعد",
     service_ready: "مثبّتة وجاهزة",
     service_notInstalled: "غير مثبّتة",

@@ -188,6 +188,7 @@ export const de: Words = {
     tun_needs_service: "Der TUN-Modus braucht Administratorrechte. Sobald der Dienst den Kern ausführt, wird der TUN-Modus eingeschaltet.",
     password_will_be_asked: "Sie werden nach einem Administratorpasswort gefragt.",
     service_needs_attention: "Der Dienst erfordert Ihre Aufmerksamkeit.",
+    start_awaits_service: "Der Kern wartet auf den Dienst, den der TUN-Modus braucht. Der Dienst antwortet nicht.",
     service_unknown: "Noch nicht geprüft",
     service_ready: "Installiert und bereit",
     service_notInstalled: "Nicht installiert",

@@ -188,6 +188,7 @@ export const en = {
     tun_needs_service: "TUN mode needs administrator rights. Once the service runs the core, TUN mode is switched on.",
     password_will_be_asked: "You will be asked for an administrator's password.",
     service_needs_attention: "The service needs your attention.",
+    start_awaits_service: "The core waits for the service that TUN mode needs. The service doesn't answer.",
     service_unknown: "Not checked yet",
     service_ready: "Installed and ready",
     service_notInstalled: "Not installed",

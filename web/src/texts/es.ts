@@ -188,6 +188,7 @@ export const es: Words = {
     tun_needs_service: "El modo TUN necesita permisos de administrador. Se activará cuando el servicio ejecute el núcleo.",
     password_will_be_asked: "Se te pedirá una contraseña de administrador.",
     service_needs_attention: "El servicio requiere tu atención.",
+    start_awaits_service: "El núcleo espera al servicio que necesita el modo TUN. El servicio no responde.",
     service_unknown: "Aún sin comprobar",
     service_ready: "Instalado y listo",
     service_notInstalled: "No instalado",

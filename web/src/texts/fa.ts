@@ -188,6 +188,7 @@ export const fa: Words = {
     tun_needs_service: "حالت TUN به دسترسی مدیر نیاز دارد. وقتی سرویس هسته را اجرا کند، حالت TUN روشن می‌شود.",
     password_will_be_asked: "گذرواژهٔ مدیر از شما خواسته خواهد شد.",
     service_needs_attention: "سرویس به رسیدگی شما نیاز دارد.",
+    start_awaits_service: "هسته منتظر سرویسی است که حالت TUN به آن نیاز دارد. سرویس پاسخ نمی‌دهد.",
     service_unknown: "هنوز بررسی نشده",
     service_ready: "نصب‌شده و آماده",
     service_notInstalled: "نصب نشده",

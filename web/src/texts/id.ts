@@ -188,6 +188,7 @@ export const id: Words = {
     tun_needs_service: "Mode TUN memerlukan hak administrator. Setelah layanan menjalankan inti, mode TUN akan diaktifkan.",
     password_will_be_asked: "Anda akan dimintai kata sandi administrator.",
     service_needs_attention: "Layanan memerlukan perhatian Anda.",
+    start_awaits_service: "Inti menunggu layanan yang diperlukan mode TUN. Layanan tidak menjawab.",
     service_unknown: "Belum diperiksa",
     service_ready: "Terpasang dan siap",
     service_notInstalled: "Belum terpasang",

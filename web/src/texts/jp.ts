@@ -188,6 +188,7 @@ export const jp: Words = {
     tun_needs_service: "TUN モードには管理者権限が必要です。サービスがコアを起動すると、TUN モードがオンになります。",
     password_will_be_asked: "管理者のパスワードの入力を求められます。",
     service_needs_attention: "サービスへの対応が必要です。",
+    start_awaits_service: "コアは TUN モードに必要なサービスを待っています。サービスが応答しません。",
     service_unknown: "未確認",
     service_ready: "インストール済み、利用可能",
     service_notInstalled: "未インストール",

@@ -188,6 +188,7 @@ export const ko: Words = {
     tun_needs_service: "TUN 모드에는 관리자 권한이 필요합니다. 서비스가 코어를 실행하면 TUN 모드가 켜집니다.",
     password_will_be_asked: "관리자 비밀번호를 입력해야 합니다.",
     service_needs_attention: "서비스를 확인해야 합니다.",
+    start_awaits_service: "코어가 TUN 모드에 필요한 서비스를 기다리고 있습니다. 서비스가 응답하지 않습니다.",
     service_unknown: "아직 확인하지 않음",
     service_ready: "설치되어 사용 가능",
     service_notInstalled: "설치되지 않음",

@@ -188,6 +188,7 @@ export const pt: Words = {
     tun_needs_service: "O modo TUN precisa de permissões de administrador. Ele será ativado assim que o serviço executar o núcleo.",
     password_will_be_asked: "Será solicitada uma senha de administrador.",
     service_needs_attention: "O serviço precisa da sua atenção.",
+    start_awaits_service: "O núcleo espera pelo serviço de que o modo TUN precisa. O serviço não responde.",
     service_unknown: "Ainda não verificado",
     service_ready: "Instalado e pronto",
     service_notInstalled: "Não instalado",

@@ -188,6 +188,7 @@ export const ru: Words = {
     tun_needs_service: "Для режима TUN нужны права администратора. Он включится, как только служба запустит ядро.",
     password_will_be_asked: "Потребуется ввести пароль администратора.",
     service_needs_attention: "Служба требует вашего внимания.",
+    start_awaits_service: "Ядро ждёт службу, которая нужна для режима TUN. Служба не отвечает.",
     service_unknown: "Ещё не проверена",
     service_ready: "Установлена и готова",
     service_notInstalled: "Не установлена",

@@ -188,6 +188,7 @@ export const tr: Words = {
     tun_needs_service: "TUN modu yönetici yetkileri gerektirir. Hizmet çekirdeği çalıştırdığında TUN modu açılır.",
     password_will_be_asked: "Sizden yönetici parolası istenecek.",
     service_needs_attention: "Hizmetle ilgilenmeniz gerekiyor.",
+    start_awaits_service: "Çekirdek, TUN modunun gerektirdiği hizmeti bekliyor. Hizmet yanıt vermiyor.",
     service_unknown: "Henüz denetlenmedi",
     service_ready: "Kurulu ve hazır",
     service_notInstalled: "Kurulu değil",

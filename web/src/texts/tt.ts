@@ -188,6 +188,7 @@ export const tt: Words = {
     tun_needs_service: "TUN режимына администратор хокуклары кирәк. Хезмәт ядроны җибәргәч, TUN режимы кабызылачак.",
     password_will_be_asked: "Сездән администратор серсүзе соралачак.",
     service_needs_attention: "Хезмәт игътибарыгызны таләп итә.",
+    start_awaits_service: "Ядро TUN режимына кирәкле хезмәтне көтә. Хезмәт җавап бирми.",
     service_unknown: "Әле тикшерелмәгән",
     service_ready: "Урнаштырылган һәм әзер",
     service_notInstalled: "Урнаштырылмаган",

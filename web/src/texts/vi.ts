@@ -188,6 +188,7 @@ export const vi: Words = {
     tun_needs_service: "Chế độ TUN cần quyền quản trị. Khi dịch vụ chạy lõi, chế độ TUN sẽ được bật.",
     password_will_be_asked: "Bạn sẽ được yêu cầu nhập mật khẩu quản trị viên.",
     service_needs_attention: "Dịch vụ cần bạn xử lý.",
+    start_awaits_service: "Lõi đang chờ dịch vụ mà chế độ TUN cần. Dịch vụ không trả lời.",
     service_unknown: "Chưa kiểm tra",
     service_ready: "Đã cài đặt và sẵn sàng",
     service_notInstalled: "Chưa cài đặt",

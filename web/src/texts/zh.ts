@@ -188,6 +188,7 @@ export const zh: Words = {
     tun_needs_service: "TUN 模式需要管理员权限。内核通过服务运行后，将开启 TUN 模式。",
     password_will_be_asked: "系统将要求输入管理员密码。",
     service_needs_attention: "服务需要处理。",
+    start_awaits_service: "内核正在等待 TUN 模式所需的服务，但服务没有响应。",
     service_unknown: "尚未检查",
     service_ready: "已安装并就绪",
     service_notInstalled: "未安装",

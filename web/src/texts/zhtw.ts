@@ -188,6 +188,7 @@ export const zhtw: Words = {
     tun_needs_service: "虛擬網路介面卡模式需要管理員權限。核心透過服務執行後，就會開啟此模式。",
     password_will_be_asked: "系統會要求您輸入管理員密碼。",
     service_needs_attention: "服務需要您處理。",
+    start_awaits_service: "核心正在等待虛擬網路介面卡模式所需的服務，但服務沒有回應。",
     service_unknown: "尚未檢查",
     service_ready: "已安裝並就緒",
     service_notInstalled: "未安裝",
