@@ -103,12 +103,14 @@ std::optional<std::size_t> failed_line(Answer const& answer) {
     return answer.value.size() > 1 ? parse_decimal<std::size_t>(answer.value[1]) : std::nullopt;
 }
 
+Failure broken_script(std::string_view error, std::string const& profile_name) {
+    log_error(LogCategory::Config, "Script execution error: {}. Script name: {}", error, profile_name);
+    return Failure(std::string(error)).context("Script execution failed");
+}
+
 Result<Mapping> read_config(Answer const& answer, std::vector<Mapping> const& sent,
                             std::string const& profile_name) {
-    auto broken = [&](std::string_view error) {
-        log_error(LogCategory::Config, "Script execution error: {}. Script name: {}", error, profile_name);
-        return Failure(std::string(error)).context("Script execution failed");
-    };
+    auto broken = [&](std::string_view error) { return broken_script(error, profile_name); };
     auto text = answer.value.empty() ? "" : answer.value.front();
     if (answer.outcome == Outcome::failed) {
         auto const line = failed_line(answer);
@@ -138,6 +140,10 @@ ScriptRunResult run_profile_script(std::string const& script, Value const& confi
     Wait soon(wait, most_time);
     auto pieces = cut_into_pieces(*config.mapping());
     auto answer = ask_engine(pieces, {std::string(console), call_main(script, name)}, soon);
+    // Of a brace that the script doesn't close, the code around it would be blamed.
+    if (answer && (*answer)->outcome == Outcome::failed)
+        if (auto const alone = validate_profile_script(script, soon); !alone)
+            return {.result = broken_script(alone.failure().message(), profile_name)};
     if (answer)
         return {.result = read_config(**answer, pieces, profile_name), .logs = std::move((*answer)->logs)};
     if (wait.ended()) return {.result = wait.failure()};

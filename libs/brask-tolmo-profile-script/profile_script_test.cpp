@@ -106,6 +106,8 @@ TEST(RunScript, SaysWhatWentWrong) {
              {"function main() { throw null }", failed, "null"},
              {"const x = 1", failed, "ReferenceError: "},
              {"function main( {", failed, "SyntaxError: "},
+             {"function main(config) {\n  if (config) {\n}", failed,
+              "SyntaxError: Unexpected end of script (line 3)"},
              {returning("main(config)"), failed, "RangeError: "},
              {"__tolmo_log__()", failed, "Missing level argument"},
              {"__tolmo_log__('a')", failed, "Missing data argument"},
