@@ -117,7 +117,7 @@ export const en = {
     advice_invalid_filemissing: "Update the profile, or create it again.",
     advice_invalid_timeout: "The core may be downloading its geo data. Try again later.",
     advice_core_too_old: "This core is too old for the TUN stack. Install version {version} or later.",
-    advice_geo_data: "The core needs {file}, which isn't there and couldn't be had from {address}. Put it into {folder}",
+    advice_geo_data: "The core needs {file}, which isn't there and couldn't be had from {address}. Put it into {coreFolder}",
     reason_update_refused: "The update's signature is wrong, so it wasn't installed.",
     reason_certificate: "The server's certificate isn't trusted.",
     advice_certificate: "Check the address and this computer's date. In a public network, sign in there first.",

@@ -117,7 +117,7 @@ export const jp: Words = {
     advice_invalid_filemissing: "プロファイルを更新するか、作成し直してください。",
     advice_invalid_timeout: "コアが地理データをダウンロード中の可能性があります。後で再試行してください。",
     advice_core_too_old: "このコアは古いため、TUN スタックに対応していません。バージョン {version} 以降をインストールしてください。",
-    advice_geo_data: "コアには {file} が必要ですが、ファイルがなく、{address} からも取得できませんでした。次のフォルダーに置いてください: {folder}",
+    advice_geo_data: "コアには {file} が必要ですが、ファイルがなく、{address} からも取得できませんでした。次のフォルダーに置いてください: {coreFolder}",
     reason_update_refused: "更新の署名が正しくないため、インストールしませんでした。",
     reason_certificate: "サーバーの証明書は信頼されていません。",
     advice_certificate: "アドレスとこのコンピューターの日付を確認してください。公衆ネットワークでは、先にそこへログインしてください。",

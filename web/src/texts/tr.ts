@@ -117,7 +117,7 @@ export const tr: Words = {
     advice_invalid_filemissing: "Profili güncelleyin veya yeniden oluşturun.",
     advice_invalid_timeout: "Çekirdek coğrafi verilerini indiriyor olabilir. Daha sonra yeniden deneyin.",
     advice_core_too_old: "Bu çekirdek TUN yığını için çok eski. {version} veya daha yeni bir sürüm yükleyin.",
-    advice_geo_data: "Çekirdeğin {file} dosyasına ihtiyacı var; dosya yok ve {address} adresinden alınamadı. Şu klasöre koyun: {folder}",
+    advice_geo_data: "Çekirdeğin {file} dosyasına ihtiyacı var; dosya yok ve {address} adresinden alınamadı. Şu klasöre koyun: {coreFolder}",
     reason_update_refused: "Güncellemenin imzası yanlış olduğundan kurulmadı.",
     reason_certificate: "Sunucunun sertifikasına güvenilmiyor.",
     advice_certificate: "Adresi ve bu bilgisayarın tarihini kontrol edin. Halka açık bir ağdaysanız önce orada oturum açın.",
