@@ -119,7 +119,7 @@ struct Fault {
     static constexpr Rules rules{.doc = " What is wrong, by which the page finds its sentence and remedy."};
     static constexpr auto fields = std::array{
         field<&Fault::kind>("kind").omitted(),
-        field<&Fault::values>("values").omitted(),
+        field<&Fault::values>("values").omitted().defaulted(),
     };
 };
 

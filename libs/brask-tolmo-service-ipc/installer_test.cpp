@@ -30,6 +30,8 @@ TEST(ServiceInstaller, ItsFaultIsTakenFromItsOutput) {
             .failure();
     EXPECT_EQ(failure.full(), "service installation failed: no\n ");
     EXPECT_EQ(fault_of(failure), (Fault{FaultKind::DiskFull, {{"folder", "/a"}}}));
+    auto const plain = launch(R"(echo 'BRASK_TOLMO_SETUP_FAULT={"kind":"pkexecMissing"}'; exit 1)").failure();
+    EXPECT_EQ(fault_of(plain), Fault{FaultKind::PkexecMissing});
 }
 
 TEST(ServiceInstaller, FirstReadableReportCountsAfterAFailure) {
