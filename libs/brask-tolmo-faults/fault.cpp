@@ -47,7 +47,7 @@ std::optional<Fault> fault_of(Failure const& failure) {
     if (!fault.kind && failure.find<tolmo::RightsNotGranted>()) fault.kind = FaultKind::RightsNotGranted;
     if (auto const* line = failure.find<BrokenLine>())
         fault.values.emplace("line", std::to_string(line->number));
-    if (auto const* full = failure.find<NoNewFile>()) fault.values.emplace("folder", shown(full->folder));
+    if (auto const* place = failure.find<NoNewFile>()) fault.values.emplace("folder", shown(place->folder));
     return fault == Fault() ? std::nullopt : std::optional(std::move(fault));
 }
 

@@ -217,7 +217,7 @@ Result<> CoreManager::fall_back_if_service_is_faulty(LifecycleLock::Held const& 
         log_warn(category, "Service unavailable ({}); Sidecar fallback withheld: {}", health.reason,
                  allowed.failure().full());
         // While another user has the core, no decision about the service helps.
-        auto const* fault = allowed.failure().find<Fault>();
+        auto const fault = fault_of(allowed.failure());
         return fault && fault->kind == FaultKind::ServiceBusy ? allowed : Result<>();
     }
     return start_sidecar_fallback(held, health, wait);
