@@ -23,6 +23,17 @@ void log_if_failed(Result<> const& step) {
     if (!step) log_failure(category, step.failure());
 }
 
+// A full disk had no room for the record, without which a second start can't reach this instance.
+void publish_instance(InstanceRecord const& record, Wait const& wait) {
+    auto const file = home_path(HomeEntry::InstanceRecord);
+    auto const is_published = [&] {
+        auto const stored = read_instance_record(*file);
+        return (stored && stored->token == record.token) || write_instance_record(*file, record).ok();
+    };
+    while (file && !is_published() && sleep_for(std::chrono::seconds(10), wait)) {
+    }
+}
+
 class Startup {
 public:
     Startup(AppServices& app, Tasks& tasks, Wait const& wait) : app_(app), tasks_(tasks), wait_(wait) {}
@@ -115,7 +126,8 @@ private:
 
     // These come up beside the core's start. One that waits doesn't hold up the others.
     void post_setup() {
-        tasks_.run([this](Wait const& wait) { publish_instance(wait); });
+        // This may take until the program ends, so it must not use this object.
+        tasks_.run([&record = app_.instance.record](Wait const& wait) { publish_instance(record, wait); });
         spawn([this] { app_.tray.init(); });
         spawn([this] { app_.profile_timer.init(); });
         spawn([this] { app_.hotkey.setup(); });
@@ -124,18 +136,6 @@ private:
         spawn([this] { follow_autostart_entry(); });
         // Without a limit: they use this object, and each ends with `wait_`.
         for (auto& step : spawned_) step.get(Wait());
-    }
-
-    // A full disk had no room for the record, without which a second start can't reach this instance.
-    void publish_instance(Wait const& wait) const {
-        auto const file = home_path(HomeEntry::InstanceRecord);
-        auto const& record = app_.instance.record;
-        auto const is_published = [&] {
-            auto const stored = read_instance_record(*file);
-            return (stored && stored->token == record.token) || write_instance_record(*file, record).ok();
-        };
-        while (file && !is_published() && sleep_for(std::chrono::seconds(10), wait)) {
-        }
     }
 
     void init_auto_backup() {
