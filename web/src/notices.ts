@@ -4,7 +4,7 @@ import { explain, type Explanation, faultOf, type Remedy } from "./failure.ts";
 import { titleAtFault } from "./profiles.ts";
 import { go } from "./route.ts";
 import { announce } from "./speech.ts";
-import { t } from "./texts.ts";
+import { quotes, t } from "./texts.ts";
 
 export interface Notice extends Partial<Explanation> {
     tone: "success" | "warning" | "failure";
@@ -32,7 +32,7 @@ export const tellSuccess = (text: string, about?: string) => tell({ tone: "succe
 // What didn't work, in the user's words, and why, in the program's. A profile that is to blame is named too.
 export function tellFailure(text: string, failure: unknown, remedy?: Remedy): Notice {
     const name = titleAtFault(faultOf(failure));
-    const blame = name && !text.includes(name) ? { about: () => name, remedy: { label: t("profiles"), run: () => go("/profile") } } : {};
+    const blame = name && !quotes(text, name) ? { about: () => name, remedy: { label: t("profiles"), run: () => go("/profile") } } : {};
     return tell({ tone: "failure", text, ...blame, ...remedy && { remedy }, ...explain(failure) });
 }
 

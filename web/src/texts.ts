@@ -35,3 +35,6 @@ export function t(name: TextName, values: Record<string, string | number> = {}):
 
 // "Work · Merge document"
 export const joined = (...parts: string[]) => directed(parts.map(isolated).join(" · "));
+
+// Whether a text of the page is about this name: all languages put names in quotation marks.
+export const quotes = (text: string, name: string) => text.split(/[“”„«»「」\u2068\u2069]/).includes(name);

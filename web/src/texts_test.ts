@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { duration, lastUpdate, perSecond } from "./format.ts";
-import { languages, resolveLanguage } from "./languages.ts";
-import { loadLanguage, t, type TextName } from "./texts.ts";
+import { type Language, languages, resolveLanguage } from "./languages.ts";
+import { loadLanguage, quotes, t, type TextName } from "./texts.ts";
 import { en } from "./texts/en.ts";
 
 test("a language's code is resolved as the program does it", () => {
@@ -24,6 +24,13 @@ test("texts take their values as they are, isolated where the script runs from t
     assert.equal(t("delete_question", { name: "a {name} $&" }), "Delete “a {name} $&”?");
     await loadLanguage("ar");
     assert.match(t("switch_failed", { name: "HK 01" }), /^\u200f.*\u2068HK 01\u2069/);
+});
+
+test("a text tells whether it names something, in every language", async () => {
+    for (const code of Object.keys(languages) as Language[]) {
+        await loadLanguage(code);
+        assert.deepEqual(["a", "HK 01", "01"].map((name) => quotes(t("switch_failed", { name: "HK 01" }), name)), [false, true, false], code);
+    }
 });
 
 test("durations, speeds and times are told in a unit that fits", async () => {
