@@ -5,6 +5,8 @@
 
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/core_processes.h"
+#include "tests/support/eventually.h"
 
 namespace tolmo {
 namespace {
@@ -52,6 +54,17 @@ TEST(Program, EndsWithTheSession) {
     program.shell("started");
     ::kill(program.pid(), SIGTERM);
     EXPECT_EQ(program.end(), 0);
+}
+
+TEST(Program, EndsWithTheSessionAmidARestart) {
+    DrivenProgram program;
+    program.shell("started");
+    program.begin({{"cmd", "plugin:dialog|open"}});  // without an answer, the restart waits for half a second
+    program.send("restart_app");
+    EXPECT_TRUE(eventually([] { return running_core_pids().empty(); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    ::kill(program.pid(), SIGTERM);
+    EXPECT_NO_THROW(program.wait_for_end());
 }
 
 TEST(Program, EndsThoughTheCoreHangs) {
