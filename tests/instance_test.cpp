@@ -94,6 +94,19 @@ TEST_F(SingleInstance, ASecondStartIsTheWayToAWindowAfterASilentStart) {
     first.call("get_app_dir");
 }
 
+TEST_F(SingleInstance, ASecondStartIsContentWithALateAnswer) {
+    http::Server const busy(*http::Listener::tcp("127.0.0.1", 0), [](auto&, Wait const& wait) {
+        sleep_for(700ms, wait);
+        return http::Answer();
+    });
+    home.write("singleton-instance.json", fmt::format(R"({{"port":{},"token":"x"}})", busy.port()));
+    permissions(home / "singleton-instance.json", std::filesystem::perms(0600));
+    Descriptor const lock(
+        open((home / "singleton-instance.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    ASSERT_EQ(flock(lock.get(), LOCK_EX), 0);
+    EXPECT_EQ(second_start(), 0);
+}
+
 TEST_F(SingleInstance, OfStartsAtTheSameTimeOneStays) {
     std::list<DrivenProgram> programs;
     for (int i = 0; i < 4; ++i) programs.emplace_back(home.path());

@@ -1,5 +1,7 @@
 #include "core/instance/single_instance.h"
 
+#include <algorithm>
+
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -96,7 +98,7 @@ Result<bool> probe_running_instance(path const& record_file, std::string_view fi
          .headers = hand_off_headers(record.token, start_id),
          .check_peer =
              [&](pid_t, uid_t) { return check_own_server({*IpAddress::parse("127.0.0.1"), record.port}); }},
-        Wait(wait, 500ms));
+        wait);
     return reply && reply->status / 100 == 2;
 }
 
@@ -129,9 +131,11 @@ Result<std::optional<Instance>> init_singleton(std::string_view first_argument, 
     auto const lock_file = TRY(home_path(HomeEntry::InstanceLock));
     auto const start_id = random_token();
     Wait const limited(wait, 20s), for_record(wait, 3s);
-    for (;;) {
+    // On a busy machine, the instance may show its window long before its answer arrives. So each attempt waits longer.
+    for (Duration patience = 500ms;; patience = std::min<Duration>(2 * patience, 8s)) {
         if (auto lock = TRY(try_lock(lock_file))) return TRY(become_instance(std::move(lock), record_file));
-        auto const accepted = probe_running_instance(record_file, first_argument, start_id, limited);
+        auto const accepted =
+            probe_running_instance(record_file, first_argument, start_id, Wait(limited, patience));
         if (accepted && *accepted) return std::nullopt;
         if (!accepted && for_record.timed_out()) return accepted.failure();
         if (!sleep_for(50ms, limited)) return fail("another app instance is starting");
