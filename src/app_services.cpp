@@ -48,7 +48,11 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
 }
 
 // Stops the services whose tasks call one that is declared below them.
-AppServices::~AppServices() { profile_timer.stop(); }
+AppServices::~AppServices() {
+    profile_timer.stop();
+    server.shutdown_embedded_server();
+    hand_offs.stop();
+}
 
 // For the libraries that know a notice only by its key. The store and the first build run long before there is a page.
 PostNotice AppServices::notice_poster() {

@@ -6,7 +6,9 @@ TriggeredTask::TriggeredTask(std::string name, Body body, std::function<void()> 
                              std::source_location started_at)
     : body_(std::move(body)),
       after_exception_(std::move(after_exception)),
-      loop_(std::move(name), [this, started_at](Wait const& wait) { run(wait, started_at); }, started_at) {}
+      loop_(
+          std::in_place, std::move(name), [this, started_at](Wait const& wait) { run(wait, started_at); },
+          started_at) {}
 
 void TriggeredTask::trigger() {
     std::lock_guard guard(mutex_);

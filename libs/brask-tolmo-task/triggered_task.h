@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <mutex>
+#include <optional>
 
 #include "base/threads.h"
 
@@ -23,6 +24,8 @@ public:
 
     // Never waits for a run.
     void trigger();
+    // Ends the current run, and waits for that. Triggers have no effect any more.
+    void stop() { loop_.reset(); }
 
 private:
     void run(Wait const& wait, std::source_location started_at);
@@ -32,7 +35,7 @@ private:
     std::mutex mutex_;
     std::condition_variable_any triggered_;
     bool pending_ = false;
-    LoopThread loop_;
+    std::optional<LoopThread> loop_;
 };
 
 }  // namespace tolmo

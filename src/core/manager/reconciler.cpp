@@ -28,6 +28,11 @@ Reconciler::Reconciler(Needs needs)
       missed_service_(in_background("missed-service", &Reconciler::await_missed_service)),
       lost_core_(in_background("lost-core", &Reconciler::start_replacement)) {}
 
+// The tasks trigger each other.
+Reconciler::~Reconciler() {
+    for (auto* task : {&silent_core_, &check_, &missed_service_, &lost_core_}) task->stop();
+}
+
 TriggeredTask Reconciler::in_background(std::string const& name, void (Reconciler::*work)(Wait const&)) {
     return {name, std::bind_front(work, this), [name] { log_error(category, "the task {} panicked", name); }};
 }

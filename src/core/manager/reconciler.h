@@ -54,6 +54,7 @@ public:
         std::atomic<bool> const& exiting;  // while it is set, nothing is mended any more
     };
     explicit Reconciler(Needs needs);
+    ~Reconciler();
 
     // To be called without drafts. Fails if no core can run, or if the desktop doesn't take its setting; the other steps
     // are carried out all the same.
