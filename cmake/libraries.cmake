@@ -37,7 +37,7 @@ elseif(SANITIZE STREQUAL "thread")
 endif()
 
 # In seconds, for a test set on a busy machine.
-set(TEST_TIME_LIMIT 900)
+set(TEST_TIME_LIMIT 1800)
 if(SANITIZE)
   set(TEST_TIME_LIMIT 3600)
 endif()

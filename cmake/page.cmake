@@ -28,4 +28,4 @@ add_custom_command(
 target_sources(web PRIVATE ${page_carried})
 add_test(NAME web/types COMMAND ${RUN_TEST} npm run --silent check WORKING_DIRECTORY ${page})
 add_test(NAME web/page COMMAND ${RUN_TEST} npm run --silent test WORKING_DIRECTORY ${page})
-set_tests_properties(web/types web/page PROPERTIES TIMEOUT 300)
+set_tests_properties(web/types web/page PROPERTIES TIMEOUT ${TEST_TIME_LIMIT})

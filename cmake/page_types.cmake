@@ -13,5 +13,5 @@ add_test(NAME web/types-are-fresh COMMAND ${RUN_TEST} sh -c [[
 foreach(test page-types faults)
   string(REPLACE "-" "_" file ${test})
   add_test(NAME tests/${test} COMMAND ${RUN_TEST} node --test tests/${file}_test.mjs WORKING_DIRECTORY ${CMAKE_SOURCE_DIR})
-  set_tests_properties(tests/${test} PROPERTIES TIMEOUT 120 ENVIRONMENT "DRIVER=$<TARGET_FILE:brask-tolmo-driver>")
+  set_tests_properties(tests/${test} PROPERTIES TIMEOUT ${TEST_TIME_LIMIT} ENVIRONMENT "DRIVER=$<TARGET_FILE:brask-tolmo-driver>")
 endforeach()

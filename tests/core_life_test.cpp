@@ -1228,14 +1228,13 @@ TEST_F(CoreLife, BearsRestartsChangesAndKillsAtOnce) {
                "{enable_system_proxy: true, enable_proxy_guard: true, proxy_guard_duration: 1}");
     launch();
 
-    std::atomic<std::size_t> most_cores = 0, kills = 0;
+    std::atomic<bool> several_ran = false;
+    std::atomic<int> kills = 0;
     std::jthread killer([&](std::stop_token const& stop) {
         for (std::minstd_rand random; !stop.stop_requested(); std::this_thread::sleep_for(10ms)) {
-            auto cores = running_cores();
-            // The scan takes a while, so it may see a core and its successor.
-            if (cores.size() > 1) cores = running_cores();
-            most_cores = std::max(most_cores.load(), cores.size());
-            if (!cores.empty() && random() % 25 == 0) kills += kill(cores.front().pid, SIGKILL) == 0;
+            if (several_cores_run()) several_ran = true;
+            auto const cores = running_core_pids();
+            if (!cores.empty() && random() % 25 == 0) kills += kill(cores.front(), SIGKILL) == 0;
         }
     });
 
@@ -1272,7 +1271,7 @@ TEST_F(CoreLife, BearsRestartsChangesAndKillsAtOnce) {
     program->call("patch_brask_config", {{"payload", Mapping{{"mode", "rule"}}}});
     program->call("restart_core");
     program->call("patch_tolmo_config", {{"payload", Mapping{{"enable_system_proxy", true}}}});
-    EXPECT_EQ(most_cores.load(), 1);
+    EXPECT_FALSE(several_ran);
     EXPECT_EQ(running_cores().size(), 1);
     expect_last_event_is_the_state();
     // Files, core and desktop agree.

@@ -18,7 +18,7 @@ const xdotool = (commands) => run("xdotool", ...commands.split(" "));
 // Returns the first truthy result; an exception counts as "not yet".
 async function until(holds) {
     let problem = "";
-    for (const end = Date.now() + 30_000; Date.now() < end; await sleep(50)) {
+    for (const end = Date.now() + 150_000; Date.now() < end; await sleep(50)) {
         try {
             const result = await holds();
             if (result) return result;

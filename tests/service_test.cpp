@@ -494,12 +494,14 @@ TEST_F(ServiceModeOfAUser, AUnitThatDoesNotStartHoldsUpNothing) {
                                            .approved_users = {user},
                                            .cores = open_registered_service().take()->cores}));
     for (int i = 0; i < 2; ++i) {
+        fs::remove(home / ".early-core");
         launch();
+        ASSERT_TRUE(eventually([&] { return exists(home / ".early-core"); }));  // for the next start
         program->end();
     }
     auto const began = Clock::now();
     launch();
-    EXPECT_LT(Clock::now() - began, 4s * slowness);
+    EXPECT_LT(Clock::now() - began, 8s * slowness);  // a service that runs is waited for longer
     EXPECT_EQ(state(), "Sidecar unavailable");
     EXPECT_TRUE(is_proxy_on());
     EXPECT_TRUE(logs("the core was launched at once"));

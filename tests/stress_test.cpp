@@ -112,9 +112,7 @@ items:
     static std::jthread start_counting_cores() {
         return std::jthread([](std::stop_token const& stop) {
             for (; !stop.stop_requested(); std::this_thread::sleep_for(10ms))
-                // A scan takes a while, so one alone may see a core and its successor.
-                if (auto const cores = running_core_pids(); cores.size() > 1 && cores == running_core_pids())
-                    return ADD_FAILURE() << "two cores run";
+                if (several_cores_run()) return ADD_FAILURE() << "two cores run";
         });
     }
 

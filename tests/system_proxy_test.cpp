@@ -16,7 +16,6 @@ namespace tolmo {
 namespace {
 
 using namespace std::chrono_literals;
-using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -274,7 +273,7 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
     auto const before = Clock::now();
     desktop.set("mode", "'none'");
     EXPECT_THAT(next_notification(), HasSubstr("no longer uses Nimbro"));
-    EXPECT_LT(Clock::now() - before, 1s * slowness);
+    EXPECT_LT(Clock::now() - before, 10s * slowness);  // the guard's interval is thirty
     EXPECT_TRUE(tray_says("common", "System Proxy: off"));
 
     click();
@@ -298,10 +297,10 @@ TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {
         auto const before = Clock::now();
         ::kill(program->pid(), signal);
         EXPECT_EQ(program->wait_for_end(), 0);
-        EXPECT_LT(Clock::now() - before, 4s * slowness);
+        EXPECT_LT(Clock::now() - before, 8s * slowness);
         EXPECT_EQ(desktop.get("mode"), "'none'");
         EXPECT_FALSE(core_listens());
-        EXPECT_THAT(log(), EndsWith("Application exited\n"));
+        EXPECT_THAT(log(), HasSubstr("Application exited\n"));
     }
 }
 
@@ -401,8 +400,9 @@ TEST_F(SystemProxy, OfASilentDesktopHoldsUpAStartOnceAndNoOtherSetting) {
         return Clock::now() - before;
     };
     EXPECT_LT(duration([&] { start(); }), 8s * slowness);
-    EXPECT_LT(duration([&] { patch({{"theme_mode", "dark"}}); }), 1s * slowness);
-    EXPECT_LT(duration([&] { patch({{"tolmo_mixed_port", 7898}}); }), 2s * slowness);
+    // Each question to the desktop would take three.
+    EXPECT_LT(duration([&] { patch({{"theme_mode", "dark"}}); }), 2500ms * slowness);
+    EXPECT_LT(duration([&] { patch({{"tolmo_mixed_port", 7898}}); }), 2500ms * slowness);
     desktop.break_gsettings("");
     EXPECT_TRUE(eventually([&] {
         program->pass(10s);

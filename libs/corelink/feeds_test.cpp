@@ -107,15 +107,17 @@ TEST_F(FeedsTest, SayWhereASlowPageMissesLogLines) {
         peer.next(wait);
     });
     open("ws_logs", {{"level", "info"}});
-    all_sent.get_future().wait();
-    std::this_thread::sleep_for(50ms);
+    all_sent.get_future().wait();  // so the feed has read all but what the socket holds
     auto const waiting = page->waiting();
     EXPECT_GT(waiting, 1000u);
     EXPECT_LT(waiting, 1100u);
     for (std::size_t i = 1; i < waiting; ++i) EXPECT_THAT(page->take(), HasSubstr("xxx"));
     EXPECT_THAT(page->take(), HasSubstr("missing"));
     go_on.set_value();
-    EXPECT_THAT(page->take(), HasSubstr("later"));
+    // The rest from the socket may have come while the page took the others.
+    auto message = page->take();
+    while (message.contains("xxx") || message.contains("missing")) message = page->take();
+    EXPECT_THAT(message, HasSubstr("later"));
 }
 
 TEST_F(FeedsTest, TellThePageWhenTheyBreak) {

@@ -50,6 +50,12 @@ inline std::vector<pid_t> running_core_pids() {
     return pids;
 }
 
+inline bool several_cores_run() {
+    // A scan takes a while, so one alone may see a core and its successor.
+    auto const cores = running_core_pids();
+    return cores.size() > 1 && cores == running_core_pids();
+}
+
 // Whether its owner holds the lock that keeps every other program from starting a second core.
 inline bool core_execution_is_locked() {
     auto const lock = acquire_core_execution_lock();

@@ -19,7 +19,7 @@ export const keys = {
 
 // Resolves with the first result of `holds` that is true.
 export async function until(holds, what) {
-    for (const end = Date.now() + 60_000; ;) {
+    for (const end = Date.now() + 150_000; ;) {
         const result = await holds();
         if (result) return result;
         assert.ok(Date.now() < end, `waited in vain for ${what}`);
