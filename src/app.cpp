@@ -19,6 +19,7 @@
 #include "platform/desktop_entry.h"
 #include "platform/memory.h"
 #include "platform/processes.h"
+#include "shell/session_end.h"
 #include "startup.h"
 #include "type_export/signature.h"
 #include "utils/deep_link.h"
@@ -234,6 +235,8 @@ int run_program(std::vector<std::string> arguments, Frontend const& frontend, Ap
     auto code = app->run();
 
     if (looks_for_leaks) app.reset();
+    // The event loop may have ended before it was told of the end of the session, which must end a restart too.
+    if (code == restart_exit_code && stop_following_session_end()) code = 0;
     frontend.finish(code == restart_exit_code);
     if (code == restart_exit_code) code = restart(std::move(arguments));
     if (!looks_for_leaks) _exit(code);

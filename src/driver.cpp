@@ -5,7 +5,7 @@
 
 #include "app.h"
 #include "shell/headless/driver.h"
-#include "shell/headless/session_end.h"
+#include "shell/session_end.h"
 
 namespace {
 

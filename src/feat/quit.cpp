@@ -1,7 +1,5 @@
 #include "feat/quit.h"
 
-#include <csignal>
-
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/download.h"
@@ -58,9 +56,6 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
         log_info(LogCategory::System, "资源清理完成，退出代码: {}", cleaned ? 0 : 1);
         if (cleaned) {
             cleaned_up_ = true;
-            // The event loop is about to end and no longer notices signals, but the end of the session ends a restart too.
-            if (exit_code == restart_exit_code)
-                for (int signal : {SIGTERM, SIGINT, SIGHUP}) std::signal(signal, SIG_DFL);
             needs_.server.shutdown_embedded_server();
             needs_.shell.exit(exit_code);
             return true;

@@ -1,9 +1,6 @@
 #include "shell/gtk/gtk_shell.h"
 
-#include <csignal>
-
 #include <gdk/gdkx.h>
-#include <glib-unix.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
@@ -66,7 +63,8 @@ GtkShell::GtkShell(GtkShellSettings settings)
 }
 
 GtkShell::~GtkShell() {
-    while (g_source_remove_by_user_data(this)) continue;  // signals, and the call for tasks
+    session_end_.reset();
+    while (g_source_remove_by_user_data(this)) continue;  // the end of the session, and the call for tasks
     windows_.clear();
     if (web_context_) g_object_unref(web_context_);
     g_main_loop_unref(loop_);
@@ -74,13 +72,13 @@ GtkShell::~GtkShell() {
 
 // The session's end comes as a signal or as the loss of the X server; neither asks.
 void GtkShell::follow_end_of_session() {
-    for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
+    session_end_.emplace([this] {
         auto end = [](gpointer shell) -> gboolean {
             static_cast<GtkShell*>(shell)->end(0);
-            return G_SOURCE_CONTINUE;
+            return G_SOURCE_REMOVE;
         };
-        g_unix_signal_add(signal, end, this);
-    }
+        g_idle_add_full(G_PRIORITY_DEFAULT, end, this, nullptr);  // not a task: one may be running a dialog
+    });
     if (!GDK_IS_X11_DISPLAY(gdk_display_get_default())) return;
     // Xlib ends the process when this returns, and the toolkit's own handler does so at once.
     static GtkShell* shell;

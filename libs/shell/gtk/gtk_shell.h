@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "shell/gtk/gtk_desktop.h"
+#include "shell/session_end.h"
 #include "shell/shell.h"
 
 struct _GMainLoop;
@@ -94,6 +95,7 @@ private:
     std::unique_ptr<BusTray> const tray_;  // its thread uses what stands above, so it goes first
     std::unique_ptr<X11Keys> const keys_;
     GtkDesktop desktop_;
+    std::optional<SessionEnd> session_end_;
 };
 
 }  // namespace tolmo

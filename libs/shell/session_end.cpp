@@ -1,4 +1,4 @@
-#include "shell/headless/session_end.h"
+#include "shell/session_end.h"
 
 #include <csignal>
 
@@ -37,6 +37,12 @@ SessionEnd::~SessionEnd() {
     for (int signal : signals) std::signal(signal, SIG_DFL);
     closed_.stop();
     thread_.join();
+}
+
+bool stop_following_session_end() {
+    for (int signal : signals) std::signal(signal, SIG_DFL);
+    pollfd noted{arrived, POLLIN, 0};
+    return poll(&noted, 1, 0) > 0;
 }
 
 }  // namespace tolmo

@@ -19,4 +19,7 @@ private:
     std::thread thread_;
 };
 
+// From now on such a signal ends the process at once. Returns whether one has come before, be it reported or not.
+bool stop_following_session_end();
+
 }  // namespace tolmo
