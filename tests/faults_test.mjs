@@ -91,6 +91,18 @@ test("every kind of fault is told in every language", async (context) => {
     const securePort = await listening(createTlsServer({ key: readFileSync(key), cert: readFileSync(cert) }, serve));
     const adding = (path) => () => call("import_profile", { url: `http://127.0.0.1:${port}/${path}` });
 
+    let davAnswers; // by method: status and headers, or nothing for a connection that breaks off
+    const davPort = await listening(createServer(({ method }, response) => {
+        const [status, headers] = davAnswers[method] ?? [201];
+        if (status) response.writeHead(status, headers).end("text");
+        else response.destroy();
+    }));
+    const atWebDav = (answers, command = "create_webdav_backup") => async () => {
+        davAnswers = answers;
+        await call("save_webdav_config", { url: `http://127.0.0.1:${davPort}/`, username: "me", password: "word" });
+        await call(command, { filename: "a.zip" });
+    };
+
     await call("create_profile", { item: { type: "local", name: "mine" }, fileData: working });
     const { uid, file } = (await call("get_profiles")).items.find(({ name }) => name === "mine");
     await call("patch_profiles_config", { profiles: { current: uid } });
@@ -158,6 +170,20 @@ test("every kind of fault is told in every language", async (context) => {
         accessRefused: adding("401"),
         addressUnknown: adding("404"),
         serverFault: adding("503"),
+        serverFull: atWebDav({ PUT: [507] }),
+        fileTooLarge: atWebDav({ PUT: [413] }),
+        connectionLost: atWebDav({ PUT: [] }),
+        noWebDavFolder: atWebDav({ MKCOL: [409] }),
+        async addressMoved() {
+            const elsewhere = createServer((_, response) => response.writeHead(401).end());
+            const address = `http://127.0.0.1:${await listening(elsewhere)}/new/`;
+            await atWebDav({ MKCOL: [301, { Location: `${address}brask-tolmo-nox-backup/` }] })().catch((failure) => {
+                assert.equal(failure.fault.values.address, address);
+                throw failure;
+            });
+        },
+        loginKindUnknown: atWebDav({ MKCOL: [401, { "WWW-Authenticate": "Digest realm=dav" }] }),
+        backupDamaged: atWebDav({ GET: [200] }, "restore_webdav_backup"),
         webPage: adding("page"),
         linkList: adding("links"),
         brokenYaml: adding("broken"),

@@ -29,6 +29,8 @@ std::optional<FaultKind> kind_of_missing_reply(Failure const& failure) {
     auto const* why = failure.find<http::NoReply>();
     if (!why) return std::nullopt;
     if (why->reason == tls) return CertificateUntrusted;
+    if (why->reason == broken) return ConnectionLost;
+    if (why->reason == too_many_redirects) return AddressUnknown;
     bool const is_unreachable =
         why->reason == unknown_host || why->reason == refused || why->reason == unreachable;
     return is_unreachable ? std::optional(ServerUnreachable) : std::nullopt;

@@ -45,7 +45,14 @@ enum class FaultKind : std::uint8_t {
     AccessRefused,
     AddressUnknown,
     ServerFault,
+    ServerFull,
+    FileTooLarge,
+    ConnectionLost,
+    NoWebDavFolder,
+    AddressMoved,
+    LoginKindUnknown,
     UpdateRefused,
+    BackupDamaged,
     WebPage,
     LinkList,
     BrokenYaml,
@@ -89,7 +96,14 @@ constexpr auto words(FaultKind) {
         word(AccessRefused, "accessRefused"),
         word(AddressUnknown, "addressUnknown"),
         word(ServerFault, "serverFault"),
+        word(ServerFull, "serverFull"),
+        word(FileTooLarge, "fileTooLarge"),
+        word(ConnectionLost, "connectionLost"),
+        word(NoWebDavFolder, "noWebDavFolder"),
+        word(AddressMoved, "addressMoved"),
+        word(LoginKindUnknown, "loginKindUnknown"),
         word(UpdateRefused, "updateRefused"),
+        word(BackupDamaged, "backupDamaged"),
         word(WebPage, "webPage"),
         word(LinkList, "linkList"),
         word(BrokenYaml, "brokenYaml"),
@@ -112,6 +126,7 @@ struct Fault {
     //     said      the part of the report that tells the user something
     //     exitCode  of a core that has ended
     //     folder    that takes no new file
+    //     address   to which a server has moved
     //     link      the name or host of the subscription that a link has asked to import
     std::map<std::string, std::string> values = {};
 

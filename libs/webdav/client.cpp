@@ -1,6 +1,7 @@
 #include "webdav/client.h"
 
 #include <ranges>
+#include <tuple>
 
 #include "base/ascii_lower.h"
 #include "base/base64.h"
@@ -48,6 +49,19 @@ Result<> check_answer(http::Reply const& reply) {
     return {};
 }
 
+Result<> refused_login(http::Reply const& reply, std::string_view base, std::string_view folder) {
+    Refused refused{reply.status, read_error_document(text_of(reply))};
+    auto const asked = TRY(http::parse_url(base)), answered = TRY(http::parse_url(reply.url));
+    if (std::tie(asked.scheme, asked.host, asked.port) !=
+        std::tie(answered.scheme, answered.host, answered.port))
+        refused.moved_to = reply.url.substr(0, reply.url.rfind(folder));
+    std::string logins;
+    for (auto const& [name, value] : reply.headers)
+        if (http::same_name(name, "WWW-Authenticate")) logins += ascii_lower(value) + "\n";
+    refused.wants_other_login = !logins.empty() && !logins.contains("basic");
+    return refused;
+}
+
 }  // namespace
 
 std::string Refused::message() const {
@@ -73,12 +87,17 @@ Result<http::Reply> Client::send(std::string_view path, http::Request request, W
 
     auto reply = http::send(request, wait);
     auto const* why = reply ? nullptr : reply.failure().find<http::NoReply>();
-    if (why && why->reason == http::NoReply::Reason::too_many_redirects) return fail("重定向次数过多");
+    if (why && why->reason == http::NoReply::Reason::too_many_redirects)
+        return reply.failure().context("重定向次数过多");
     return reply;
 }
 
 Result<> Client::make_folder(std::string_view path, Wait const& wait) const {
-    return check_answer(TRY(send(path, {.method = "MKCOL"}, wait)));
+    auto reply = TRY(send(path, {.method = "MKCOL"}, wait));
+    // nginx creates a folder only by a name with a final slash.
+    if (reply.status == 409) reply = TRY(send(fmt::format("{}/", path), {.method = "MKCOL"}, wait));
+    if (reply.status == 401) return refused_login(reply, settings_.url, path);
+    return check_answer(reply);
 }
 
 Result<> Client::upload(std::string_view path, std::string bytes, Wait const& wait) const {

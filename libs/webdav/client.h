@@ -18,6 +18,10 @@ namespace tolmo::webdav {
 struct Refused {
     int status;
     ErrorDocument error{};
+    // Why a new folder is refused with status 401, if that isn't the password's fault: a redirect has led to this
+    // address on another server, which never gets the login; or the server knows only other kinds of login.
+    std::string moved_to{};
+    bool wants_other_login = false;
 
     std::string message() const;
     // Of a new folder: whether there is one already. Servers say so in different ways.

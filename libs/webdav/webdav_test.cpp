@@ -85,6 +85,13 @@ TEST(WebDavClient, SendsEncodedNamesWithTheLogin) {
     EXPECT_EQ(seen[1].body.size(), 143);
 }
 
+TEST(WebDavClient, CreatesAFolderAlsoWhereItsNameNeedsAFinalSlash) {
+    ServedClient dav([](Incoming const& request) -> Answer {
+        return {.status = request.target.ends_with('/') ? 201 : 409};
+    });
+    EXPECT_TRUE(dav.client.make_folder("d", Wait()));
+}
+
 TEST(WebDavClient, FollowsFourRedirectsWithTheWholeBody) {
     std::string stored;
     ServedClient dav([&](Incoming const& request) -> Answer {

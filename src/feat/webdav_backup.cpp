@@ -31,13 +31,23 @@ Result<> check_name(std::string const& filename) {
     return {};
 }
 
+Failure with_fault_of(webdav::Refused const& refused, Failure const& failure) {
+    using enum FaultKind;
+    if (!refused.moved_to.empty()) return failure.with(Fault{AddressMoved, {{"address", refused.moved_to}}});
+    if (refused.wants_other_login) return failure.with(Fault{LoginKindUnknown});
+    if (refused.status == 405 || refused.status == 501) return failure.with(Fault{NoWebDavFolder});
+    if (refused.status == 413) return failure.with(Fault{FileTooLarge});
+    if (refused.status == 507) return failure.with(Fault{ServerFull});
+    return with_fault_of_status(failure, refused.status);
+}
+
 auto within(Duration limit, Wait const& wait, auto request) -> decltype(request(wait)) {
     Wait const limited(wait, limit);
     auto result = request(limited);
     if (result) return result;
     if (limited.timed_out()) return fail("deadline has elapsed").with(Fault{FaultKind::ServerUnreachable});
     auto const* refused = result.failure().template find<webdav::Refused>();
-    return refused ? with_fault_of_status(result.failure(), refused->status) : result.failure();
+    return refused ? with_fault_of(*refused, result.failure()) : result.failure();
 }
 
 template <class T>
@@ -57,12 +67,16 @@ Result<> create_remote_folder(webdav::Client const& client, Duration limit, Wait
         if (refused->status == 409) {
             log_warn(LogCategory::Backup,
                      "Backup directory cannot be created because its parent folder does not exist");
-            return fail("Failed to create backup directory: parent directory does not exist");
+            return fail("Failed to create backup directory: parent directory does not exist")
+                .with(Fault{FaultKind::NoWebDavFolder});
         }
         if (refused->is_there_already()) {
             log_info(LogCategory::Backup, "Backup directory already exists");
             return {};
         }
+        // Perhaps this access may only read, or another request has just created it.
+        auto list = [&](Wait const& limited) { return client.list(remote_path(""), limited); };
+        if (refused->status == 403 && within(request_time, wait, list)) return {};
     }
     auto failure = retold(made.failure(), "Failed to create backup directory: {}", made.failure().message());
     log_warn(LogCategory::Backup, "{}", failure.message());

@@ -5,6 +5,7 @@
 #include "base/mask.h"
 #include "base/system_error.h"
 #include "base/utf8.h"
+#include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/layer_files.h"
 #include "core/backup/archive.h"
@@ -79,9 +80,13 @@ int order_of(path const& name) {
 
 Result<StagedArchive> StagedArchive::unpack(path const& archive, Wait const& wait) {
     StagedArchive staged(TRY(ScratchFolder::create()));
-    TRY(staged.extract(archive, wait));
+    if (auto extracted = staged.extract(archive, wait); !extracted) {
+        auto const& failure = extracted.failure();
+        return failure.find<SystemError>() ? failure : known_as(FaultKind::BackupDamaged, failure);
+    }
     // A reader's failure may quote the document, and so a subscription's address.
-    if (auto read = staged.read_documents(); !read) return Failure(mask_urls_in_text(read.failure().full()));
+    if (auto read = staged.read_documents(); !read)
+        return Failure(mask_urls_in_text(read.failure().full())).with(Fault{FaultKind::BackupDamaged});
     TRY(staged.check_destinations());
     return staged;
 }
