@@ -67,6 +67,15 @@ TEST(Program, EndsWithTheSessionAmidARestart) {
     EXPECT_NO_THROW(program.wait_for_end());
 }
 
+TEST(Program, EndsByAQuitAmidARestart) {
+    DrivenProgram program;
+    program.shell("started");
+    freeze(running_core_pids().at(0));  // so that its stop takes a second
+    program.send("restart_app");
+    program.send("exit_app");
+    EXPECT_EQ(program.wait_for_end(), 0);
+}
+
 TEST(Program, EndsThoughTheCoreHangs) {
     ProgramHome home;
     home.plan_core("check: {after: 600000}");

@@ -28,6 +28,7 @@ constexpr auto session_cleanup_limit = 3000ms;
 
 bool Quit::quit(Wait const& wait) {
     log_debug(LogCategory::System, "启动退出流程");
+    is_final_ = true;
     return exit_after_cleanup(NoticeStatus::AppQuitCoreStopFailed, 0, wait);
 }
 
@@ -57,9 +58,10 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
         if (cleaned) {
             cleaned_up_ = true;
             needs_.server.shutdown_embedded_server();
-            needs_.shell.exit(exit_code);
+            needs_.shell.exit(is_final_ ? 0 : exit_code);
             return true;
         }
+        is_final_ = false;
         needs_.exiting = false;  // first, since events are dropped while it is set
         if (loop_runs_.ended()) needs_.exiting = true;
         needs_.run_state.publish_run_state();  // a stop can fail although the core has gone

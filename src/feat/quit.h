@@ -69,7 +69,8 @@ private:
     TaskLock<LockRank::Quitting> quit_lock_;
     bool was_called_off_ = false;  // the latest quit or restart; under that lock
     std::atomic<bool> cleaned_up_ = false;
-    Wait const loop_runs_;  // stopped when the event loop ends
+    std::atomic<bool> is_final_ = false;  // a quit also ends a program that is restarting
+    Wait const loop_runs_;                // stopped when the event loop ends
     ThreadPool session_end_{"brask-tolmo-session-ending"};
 };
 
