@@ -112,11 +112,6 @@ test("every kind of fault is told in every language", async (context) => {
         writeFileSync(profile, text);
         await call(command, args).finally(() => writeFileSync(profile, working));
     };
-    // Of what the core says to its check.
-    const refusing = (message) => () => {
-        plans(JSON.stringify({ check: { exit: 1, out: `level=error msg=${JSON.stringify(message)}` } }));
-        return rebuilding(another())().finally(() => plans(""));
-    };
     const coreWith = (argument) => Number(readdirSync("/proc").find((pid) => {
         try {
             const words = readFileSync(`/proc/${pid}/cmdline`, "utf8").split("\0");
@@ -151,10 +146,10 @@ test("every kind of fault is told in every language", async (context) => {
         scriptMissingMain: savingScript("const a = 1;"),
         coreRejected: rebuilding(`${working}dns: {enable: true, nameserver: ['no://thing']}`),
         async coreTooOld() {
-            plans("{says: 'invalid tun stack: mips', answers: [{status: 500, message: no}], exit-after: 200, exit-code: 1}");
+            plans("{says: 'invalid tun stack', answers: [{status: 500, message: no}], exit-after: 200, exit-code: 1}");
             await call("restart_core").finally(() => (plans(""), call("restart_core")));
         },
-        geoDataMissing: refusing(`rules[0] error: can't download GeoSite.dat: Get "https://a.example/GeoSite.dat": timeout`),
+        geoDataMissing: rebuilding(working.replace("rules: [", "geox-url: {geosite: 'http://127.0.0.1:9/'}\nrules: ['GEOSITE,cn,G', ")),
         async processTerminated() {
             const interrupted = async (...command) => {
                 plans("check: {hold: true}");

@@ -1,6 +1,7 @@
 #include "corelink/core_words.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "base/ascii_lower.h"
 #include "base/number.h"
@@ -28,30 +29,34 @@ constexpr std::string_view crash = "panic: ";
 // Of `level=error msg="…"` or `panic: …`.
 std::optional<std::string> error_in(std::string_view line) {
     if (line.starts_with(crash)) return std::string(line.substr(crash.size()));
+    line.remove_prefix(std::min(line.find("level="), line.size()));
     for (std::string_view const mark : {"level=error msg=", "level=fatal msg="}) {
-        auto const at = line.find(mark);
-        if (at == line.npos) continue;
-        auto const message = line.substr(at + mark.size());
+        if (!line.starts_with(mark)) continue;
+        auto const message = line.substr(mark.size());
         return message.starts_with('"') ? quoted_text(message.substr(1)) : std::string(message);
     }
     return std::nullopt;
 }
 
-std::optional<std::string> last_error_in(std::string_view output) {
+std::vector<std::string> errors_in(std::string_view output) {
+    std::vector<std::string> errors;
     while (!output.empty()) {
-        auto const start = output.rfind('\n') + 1;  // 0 without one
-        if (auto error = error_in(output.substr(start))) return error;
-        output = output.substr(0, start == 0 ? 0 : start - 1);
+        auto const line = output.substr(0, output.find('\n'));
+        if (auto error = error_in(line)) errors.push_back(*std::move(error));
+        output.remove_prefix(std::min(line.size() + 1, output.size()));
     }
-    return std::nullopt;
+    return errors;
 }
 
-// `can't download GeoSite.dat: Get "https://…": …`. Without an address the core couldn't save the file.
-std::optional<Fault> missing_geo_data(std::string_view text) {
+// `can't initial GeoSite: can't download GeoSite.dat: Get "https://…": …`. Without an address the core couldn't save the
+// file. The refusal that follows repeats this after the rule, which may say anything.
+std::optional<Fault> missing_geo_data(std::string_view error, std::string_view refusal) {
     constexpr std::string_view opening = "can't download ";
-    auto const start = text.find(opening);
-    if (start == text.npos) return std::nullopt;
-    auto const rest = text.substr(start + opening.size());
+    auto const start = error.find(opening);
+    if (!error.starts_with("can't initial ") || start == error.npos ||
+        !refusal.ends_with(error.substr(start)))
+        return std::nullopt;
+    auto const rest = error.substr(start + opening.size());
     auto const colon = rest.find(": ");
     auto const quote = rest.find('"');
     if (colon == rest.npos || quote == rest.npos) return std::nullopt;
@@ -63,19 +68,25 @@ std::optional<Fault> missing_geo_data(std::string_view text) {
                  {{"file", std::move(file)}, {"address", std::string(address.substr(0, address.find('"')))}}};
 }
 
-Fault find_fault(std::string_view text, FaultKind otherwise) {
-    if (auto missing = missing_geo_data(text)) return *std::move(missing);
-    if (text.contains("invalid tun stack")) return {CoreTooOld};
-    if (text.contains("into config.RawConfig")) return {NoConfiguration};
-    return {otherwise};
+// Other refusals quote the configuration's own texts, which may look like these.
+FaultKind kind_of(std::string_view refusal, FaultKind otherwise) {
+    constexpr std::string_view at_start = "Parse config error: ";
+    if (refusal.starts_with(at_start)) refusal.remove_prefix(at_start.size());
+    if (refusal == "invalid tun stack") return CoreTooOld;
+    if (refusal.starts_with("yaml: ") && refusal.ends_with("into config.RawConfig")) return NoConfiguration;
+    return otherwise;
 }
 
 }  // namespace
 
 Fault fault_in(std::string_view output, FaultKind otherwise) {
-    auto said = last_error_in(output);
-    auto fault = find_fault(said ? *said : output, otherwise);
-    if (said) fault.values["said"] = *std::move(said);
+    auto const errors = errors_in(output);
+    if (errors.empty()) return {otherwise};
+    auto const& said = errors.back();
+    Fault fault{kind_of(said, otherwise)};
+    for (auto const& error : errors)
+        if (auto missing = missing_geo_data(error, said)) fault = *std::move(missing);
+    fault.values["said"] = said;
     return fault;
 }
 

@@ -9,8 +9,8 @@
 
 namespace tolmo::corelink {
 
-// For all that the core has printed, or for its answer to a request. It prints its progress first, and errors that it can
-// live with: the last one counts, or why it crashed. That stands in the value "said", if there is one.
+// For all that the core has printed. It prints its progress first, and errors that it can live with: the last one counts,
+// or why it crashed. That stands in the value "said", if there is one.
 Fault fault_in(std::string_view output, FaultKind otherwise = FaultKind::CoreRejected);
 
 // The same for a core that has ended. One that can't run at all says why in no log line: "This program can only be run on

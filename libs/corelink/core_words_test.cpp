@@ -15,12 +15,22 @@ TEST(CoreWords, TheLastErrorCountsAndWhatItStandsFor) {
         {"level=error msg=bare", {CoreRejected, {{"said", "bare"}}}},
         {"level=error msg=\"a\"\npanic: no regexp", {CoreRejected, {{"said", "no regexp"}}}},
         {"level=error msg=\"invalid tun stack\"", {CoreTooOld, {{"said", "invalid tun stack"}}}},
-        {"yaml: cannot unmarshal !!str `<html>` into config.RawConfig", {NoConfiguration}},
-        {"can't download MMDB: Get \"https://a/b\": timeout",
-         {GeoDataMissing, {{"file", "geoip.metadb"}, {"address", "https://a/b"}}}},
-        {"can't download ASN: Get \"https://a\": EOF",
-         {GeoDataMissing, {{"file", "ASN.mmdb"}, {"address", "https://a"}}}},
-        {"can't download GeoSite.dat: no space left on device", {CoreRejected}},
+        {"level=error msg=\"yaml: unmarshal errors:\\n  line 1: cannot unmarshal !!str `x` into "
+         "config.RawConfig\"",
+         {NoConfiguration,
+          {{"said", "yaml: unmarshal errors:\n  line 1: cannot unmarshal !!str `x` into config.RawConfig"}}}},
+        {R"(level=error msg="can't initial GeoIP: can't download MMDB: Get \"https://a/b\": timeout"
+level=error msg="rules[0] [GEOIP,CN,G] error: can't download MMDB: Get \"https://a/b\": timeout")",
+         {GeoDataMissing,
+          {{"said", R"(rules[0] [GEOIP,CN,G] error: can't download MMDB: Get "https://a/b": timeout)"},
+           {"file", "geoip.metadb"},
+           {"address", "https://a/b"}}}},
+        {R"(level=error msg="can't initial ASN: can't download ASN: Get \"https://a\": EOF"
+level=error msg="proxy not found")",
+         {CoreRejected, {{"said", "proxy not found"}}}},
+        {R"(level=error msg="can't initial GeoSite: can't download GeoSite.dat: no space left on device"
+level=error msg="can't download GeoSite.dat: no space left on device")",
+         {CoreRejected, {{"said", "can't download GeoSite.dat: no space left on device"}}}},
         {"", {CoreRejected}},
     };
     for (auto const& [output, fault] : cases)
@@ -36,6 +46,18 @@ TEST(CoreWords, TheLastErrorCountsAndWhatItStandsFor) {
     };
     for (auto const& [output, fault] : ends)
         EXPECT_EQ(debug_text(fault_in_last_words(output)), debug_text(fault)) << output;
+}
+
+TEST(CoreWords, QuotedNamesDecideNothing) {
+    for (std::string const name : {"invalid tun stack", "into config.RawConfig", "level=error msg=pay",
+                                   "panic: pay", "can't download MMDB: Get 'https://a': x",
+                                   "can't initial GeoIP: can't download MMDB: Get 'https://a'"}) {
+        auto const error = "proxy [" + name + "] not found";
+        EXPECT_EQ(debug_text(fault_in("level=error msg=\"" + error + '"')),
+                  debug_text(Fault{CoreRejected, {{"said", error}}}));
+        EXPECT_EQ(debug_text(fault_in_last_words("level=info msg=\"[TCP] a --> b using G[" + name + "]\"\n")),
+                  debug_text(Fault{CoreEnded}));
+    }
 }
 
 TEST(CoreWords, OnlyTheReaderOfYamlNamesLines) {

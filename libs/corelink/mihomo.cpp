@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corelink/core_words.h"
+#include "brask-tolmo-faults/fault.h"
 #include "data/json.h"
 #include "http/encoding.h"
 #include "platform/core_output.h"
@@ -99,11 +99,7 @@ Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
         return saying(text, response.failure()).context("Failed Response, " + text);
     }
     auto const message = readable_core_output(response->message);
-    if (endpoint.refused.empty()) {
-        auto fault = fault_in(message);
-        if (fault.kind == FaultKind::CoreRejected) fault.kind.reset();  // that is of configurations
-        return saying(message, fail("Failed Response, {}", message).with(std::move(fault)));
-    }
+    if (endpoint.refused.empty()) return saying(message, fail("Failed Response, {}", message));
     log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), message);
     return "{}";
 }

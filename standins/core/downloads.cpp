@@ -1,6 +1,7 @@
 #include "standins/core/downloads.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <vector>
 
 #include "base/ascii_lower.h"
@@ -8,6 +9,7 @@
 #include "base/folder.h"
 #include "http/client.h"
 #include "standins/core/config.h"
+#include "standins/core/output.h"
 
 namespace tolmo::standin {
 
@@ -20,11 +22,12 @@ struct GeoData {
     std::vector<std::string_view> rule_types;
     std::vector<std::string_view> files;  // any of them, in any case; the last is the one that is made
     std::string_view address, shown;      // `address` is a key of "geox-url"
+    std::string_view rule;
 };
 std::vector<GeoData> const geo_data{
-    {{"GEOSITE"}, {"geosite.dat"}, "geosite", "GeoSite.dat"},
-    {{"GEOIP", "SRC-GEOIP"}, {"country.mmdb", "geoip.db", "geoip.metadb"}, "mmdb", "MMDB"},
-    {{"IP-ASN", "SRC-IP-ASN"}, {"asn.mmdb"}, "asn", "ASN.mmdb"},
+    {{"GEOSITE"}, {"geosite.dat"}, "geosite", "GeoSite.dat", "GeoSite"},
+    {{"GEOIP", "SRC-GEOIP"}, {"country.mmdb", "geoip.db", "geoip.metadb"}, "mmdb", "MMDB", "GeoIP"},
+    {{"IP-ASN", "SRC-IP-ASN"}, {"asn.mmdb"}, "asn", "ASN.mmdb", "ASN"},
 };
 
 Result<> fetch(std::string const& url, std::filesystem::path const& file, Wait const& wait) {
@@ -44,8 +47,14 @@ Result<> fetch_geo_data(std::string_view rule_type, Value const& config,
     std::error_code ignored;
     for (auto const& entry : std::filesystem::directory_iterator(folder, ignored))
         if (std::ranges::count(data->files, ascii_lower(entry.path().filename().string())) > 0) return {};
-    return fetch(url, folder / data->files.back(), Wait())
-        .context("can't download {}: Get \"{}\"", data->shown, url);
+    auto const fetched = fetch(url, folder / data->files.back(), Wait())
+                             .context("can't download {}: Get \"{}\"", data->shown, url);
+    if (!fetched) {
+        auto const error = fmt::format("can't initial {}: {}", data->rule, fetched.failure().full());
+        fmt::print("{}\n", log_line("error", error));
+        std::fflush(stdout);
+    }
+    return fetched;
 }
 
 void fetch_page(Value const& config, std::filesystem::path const& folder, Wait const& wait) {
