@@ -82,11 +82,11 @@ struct NoReply {
         unknown_host,        // the host name doesn't resolve
         refused,             // nothing listens there
         unreachable,         // no route to the host
-        tls,                 // an untrusted certificate, or a failed handshake
+        tls,                 // an untrusted certificate
         legacy_tls,          // the server speaks nothing newer than TLS 1.1
         too_many_redirects,  // more than the request allows
         too_large,           // more than `largest_body`
-        broken,              // the connection ended early, or the answer isn't HTTP
+        broken,              // the connection ended early, or the answer isn't TLS or HTTP
     };
     Reason reason;
     std::string text;      // names host and port at most, since paths and queries hold secrets

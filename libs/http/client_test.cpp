@@ -103,7 +103,7 @@ TEST(Client, SaysWhyThereIsNoReply) {
              {{.url = url(server, "/loop"), .redirects = 3}, too_many_redirects},
              {{.url = url(server, "/file"), .redirects = 3}, bad_request},
              {{.url = url(server), .largest_body = 1000}, too_large},
-             {{.url = fmt::format("https://127.0.0.1:{}/", server.port())}, tls},
+             {{.url = fmt::format("https://127.0.0.1:{}/", server.port())}, broken},
              {{.url = fmt::format("https://127.0.0.1:{}/", closing.port())}, broken},
          }) {
         auto reply = send(request, Wait(5s));

@@ -29,13 +29,9 @@ NoReply::Reason reason_of(CURLcode code, long system_error, std::string_view tex
             return too_many_redirects;
         case CURLE_SSL_CONNECT_ERROR:
             // OpenSSL's words for a server that refuses our versions, and for one that answers with an old one.
-            if (text.contains("alert protocol version") || text.contains("unsupported protocol"))
-                return legacy_tls;
-            // And for a connection that ends in the handshake, as one through a proxy that can't reach the server.
-            return text.contains("unexpected eof") || text.contains("SSL_ERROR_SYSCALL") ||
-                           text.contains("reset by peer")
-                       ? broken
-                       : tls;
+            return text.contains("alert protocol version") || text.contains("unsupported protocol")
+                       ? legacy_tls
+                       : broken;
         case CURLE_SSL_CERTPROBLEM:
         case CURLE_SSL_CIPHER:
         case CURLE_PEER_FAILED_VERIFICATION:
