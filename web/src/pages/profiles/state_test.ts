@@ -52,11 +52,17 @@ test("a new profile is used at once only if none is in use", async () => {
     assert.ok(asked.includes("patch_profiles_config"));
 });
 
-test("the global documents are applied after saving, which the program does only for a profile's own", async () => {
-    await saveFile("a", "");
-    assert.ok(!asked.includes("enhance_profiles"));
-    await saveFile("Merge", "");
-    assert.ok(asked.includes("enhance_profiles"));
+test("a global document is applied after saving, and keeps its earlier text if that fails", async () => {
+    let text = "earlier";
+    const refusal = { status: "invalid", kind: "coreRejected", message: "no such proxy" };
+    program((command, { fileData }) => {
+        if (command === "save_profile_file") text = fileData as string;
+        return command === "read_profile_file" ? text : command === "enhance_profiles" && text === "refused" ? refusal : outcome;
+    });
+    await assert.rejects(saveFile("Merge", "refused", text), { message: "no such proxy" });
+    assert.equal(text, "earlier");
+    await saveFile("Merge", "later", text);
+    assert.equal(text, "later");
 });
 
 test("an update that is saved but refused is told by the banner alone, any other failure by a notice", async () => {
