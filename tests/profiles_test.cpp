@@ -156,18 +156,21 @@ items:
 - {uid: L1, type: local, file: L1.yaml, option: {merge: m1, script: s1}}
 - {uid: m1, type: merge, file: m1.yaml}
 - {uid: s1, type: script, file: s1.js}
+- {uid: Merge, type: merge, file: Merge.yaml}
 )");
     home.write("profiles/L1.yaml", "proxies: []");
     home.write("profiles/m1.yaml", "a: 1");
+    home.write("profiles/Merge.yaml", "a: 1");
     DrivenProgram program(home.path());
     program.shell("started");
     for (auto const& [uid, text] :
-         {std::pair("m1", "rules: ['MATCH,nowhere']"),
+         {std::pair("m1", "rules: ['MATCH,nowhere']"), std::pair("Merge", "rules: ['MATCH,nowhere']"),
           std::pair("s1", "const main = config => ({...config, rules: ['MATCH,nowhere']})")})
         EXPECT_EQ(program.call("save_profile_file", {{"index", uid}, {"fileData", text}})["kind"],
                   Value("coreRejected"))
             << uid;
     EXPECT_EQ(home.read("profiles/m1.yaml"), "a: 1");
+    EXPECT_EQ(home.read("profiles/Merge.yaml"), "a: 1");
     EXPECT_FALSE(exists(home / "profiles/s1.js"));
     EXPECT_EQ(program.call("enhance_profiles")["status"], Value("valid"));
 }

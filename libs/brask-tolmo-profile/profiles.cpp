@@ -61,6 +61,7 @@ bool IProfiles::is_current_or_companion(std::string_view uid) const {
     if (current == uid) return true;
     auto const* item = current_item();
     if (!item) return false;
+    if (uid == "Merge" || uid == "Script") return true;  // laid over every profile, beside its own
     auto option = item->option.value_or(PrfOption());
     return std::ranges::any_of(
         companion_rows, [&](auto const& row) { return (option.*row.uid).value_or(row.shared_uid) == uid; });

@@ -125,9 +125,9 @@ TEST(Profiles, KnowWhatTheCoreRunsWith) {
     profiles.push_item({.uid = "L1", .itype = "local", .name = "mine", .option = PrfOption{.merge = "m1"}});
     profiles.push_item({.uid = "L2", .itype = "local", .name = "other"});
     EXPECT_EQ(profiles.current, "L1");
-    for (auto uid : {"L1", "m1", "Script", "Groups"})
+    for (auto uid : {"L1", "m1", "Merge", "Script", "Groups"})
         EXPECT_TRUE(profiles.is_current_or_companion(uid)) << uid;
-    for (auto uid : {"L2", "Merge", "s1"}) EXPECT_FALSE(profiles.is_current_or_companion(uid)) << uid;
+    for (auto uid : {"L2", "s1"}) EXPECT_FALSE(profiles.is_current_or_companion(uid)) << uid;
 
     profiles.set_current("gone");
     EXPECT_EQ(profiles.current_item()->name, "mine");

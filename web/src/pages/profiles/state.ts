@@ -76,12 +76,8 @@ export const readFile = (uid: string) => call("read_profile_file", { index: uid 
 
 // Fails with the code "PROFILE_FILE_CHANGED" if the file no longer holds what was `opened`.
 export async function saveFile(uid: string, text: string, opened?: string) {
-    const isGlobal = uid === "Merge" || uid === "Script"; // saving applies only the files of the profile in use
-    const earlier = isGlobal ? await readFile(uid) : "";
-    accept(await call("save_profile_file", { index: uid, fileData: text, opened }));
+    const save = () => call("save_profile_file", { index: uid, fileData: text, opened });
+    if (uid === "Merge" || uid === "Script") await configure(save); // they are part of every configuration
+    else accept(await save());
     withdraw(...profiles.peek().filter((profile) => profile.uid === uid).map(refusalOf));
-    if (isGlobal) await rebuild().catch(async (failure: unknown) => {
-        await call("save_profile_file", { index: uid, fileData: earlier, opened: text });
-        throw failure;
-    });
 }

@@ -52,19 +52,6 @@ test("a new profile is used at once only if none is in use", async () => {
     assert.ok(asked.includes("patch_profiles_config"));
 });
 
-test("a global document is applied after saving, and keeps its earlier text if that fails", async () => {
-    let text = "earlier";
-    const refusal = { status: "invalid", kind: "coreRejected", message: "no such proxy" };
-    program((command, { fileData }) => {
-        if (command === "save_profile_file") text = fileData as string;
-        return command === "read_profile_file" ? text : command === "enhance_profiles" && text === "refused" ? refusal : outcome;
-    });
-    await assert.rejects(saveFile("Merge", "refused", text), { message: "no such proxy" });
-    assert.equal(text, "earlier");
-    await saveFile("Merge", "later", text);
-    assert.equal(text, "later");
-});
-
 test("an update that is saved but refused is told by the banner alone, any other failure by a notice", async () => {
     const saved = { kind: "profileNotApplied" };
     for (const [fault, profileProblem, isTold] of [[saved, { reason: "no such proxy", kind: "updateRefused" }, false], [saved, null, true],
