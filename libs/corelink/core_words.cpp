@@ -24,11 +24,15 @@ std::string quoted_text(std::string_view text) {
     return plain;
 }
 
-constexpr std::string_view crash = "panic: ";
+constexpr std::array<std::string_view, 2> crashes{"panic: ", "fatal error: "};
 
-// Of `level=error msg="…"` or `panic: …`.
+bool is_crash(std::string_view line) {
+    return std::ranges::any_of(crashes, [&](auto opening) { return line.starts_with(opening); });
+}
+
+// Of `level=error msg="…"`, `panic: …` or `fatal error: …`.
 std::optional<std::string> error_in(std::string_view line) {
-    if (line.starts_with(crash)) return std::string(line.substr(crash.size()));
+    if (is_crash(line)) return std::string(line.substr(line.find(": ") + 2));
     line.remove_prefix(std::min(line.find("level="), line.size()));
     for (std::string_view const mark : {"level=error msg=", "level=fatal msg="}) {
         if (!line.starts_with(mark)) continue;
@@ -92,8 +96,8 @@ Fault fault_in(std::string_view output, FaultKind otherwise) {
 
 Fault fault_in_last_words(std::string_view output) {
     auto fault = fault_in(output, CoreEnded);
-    auto const last = trimmed(output.substr(output.rfind('\n', output.find_last_not_of('\n')) + 1));
-    if (!last.empty() && !last.contains("level=")) fault.values.emplace("said", last);
+    auto const line = trimmed(output);
+    if (!line.empty() && !line.contains('\n') && !line.contains("level=")) fault.values.emplace("said", line);
     return fault;
 }
 
@@ -103,7 +107,7 @@ bool reports_failure(std::string_view errors) {
 }
 
 std::string_view crash_reason(std::string_view errors) {
-    while (!errors.empty() && !errors.starts_with(crash))
+    while (!errors.empty() && !is_crash(errors))
         errors.remove_prefix(std::min(errors.find('\n'), errors.size() - 1) + 1);
     return errors.substr(0, errors.find('\n'));
 }

@@ -42,6 +42,9 @@ level=error msg="can't download GeoSite.dat: no space left on device")",
          {CoreEnded, {{"said", "This program can only be run on newer processors."}}}},
         {"time=\"1\" level=fatal msg=\"a\"\nexit\n", {CoreEnded, {{"said", "a"}}}},
         {"time=\"1\" level=info msg=\"a\"\n", {CoreEnded}},
+        {"level=error msg=a\nfatal error: out of memory\n\ngoroutine 1:\nmain.main()\n",
+         {CoreEnded, {{"said", "out of memory"}}}},
+        {"goroutine 1:\nmain.main()\n", {CoreEnded}},
         {"", {CoreEnded}},
     };
     for (auto const& [output, fault] : ends)
