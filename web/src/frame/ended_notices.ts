@@ -11,6 +11,7 @@ const endings: [hasEnded: () => boolean | undefined, ...notices: TextName[]][] =
     [() => runState.value.answer?.service === "ready", "service_needs_repair", "service_failed"],
     [() => runState.value.answer?.mode === "Service", "service_fallback", "data_folder_not_owned"],
     [() => scriptsWork.value, "script_has_error"],
+    [() => runState.value.answer?.profileProblem?.kind !== "beingChecked", "rebuild_failed"],
     [() => runState.value.answer?.tunActive, "tun_was_disabled", "tun_disable_failed"],
 ];
 
