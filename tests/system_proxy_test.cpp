@@ -156,6 +156,7 @@ TEST_F(SystemProxy, AFailedChangeLeavesTheDesktopAsTheSettingsSay) {
     desktop.break_gsettings(R"(case "$4" in *refused*) exit 1;; esac)");
     auto const failure = patch_in_vain({{"proxy_host", "127.0.0.2"}, {"system_proxy_bypass", "refused"}});
     EXPECT_THAT(failure["detail"].text()->str(), HasSubstr("left partly applied"));
+    EXPECT_EQ(failure["fault"]["kind"], "proxyNotWritten");
     EXPECT_EQ(desktop.get("mode"), "'manual'");
     EXPECT_EQ(desktop.get("http host"), "'127.0.0.1'");
     EXPECT_EQ(program->call("get_pending_failures"), Value(List()));

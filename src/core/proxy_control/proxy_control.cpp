@@ -33,8 +33,10 @@ Result<> turn_proxy_off(Wait const& wait) {
 // Off only where clients are sent to these addresses, if they are known.
 Result<> write_proxy(ProxySetting const& setting, Addresses const& own_addresses, Wait const& wait) {
     bool const turns_off = std::holds_alternative<ProxyOff>(setting);
-    if (turns_off && own_addresses) return turn_off_desktop_proxy_at(*own_addresses, wait);
-    return turns_off ? turn_proxy_off(wait) : write_desktop_proxy(setting, wait);
+    auto const written = turns_off && own_addresses ? turn_off_desktop_proxy_at(*own_addresses, wait)
+                         : turns_off                ? turn_proxy_off(wait)
+                                                    : write_desktop_proxy(setting, wait);
+    return written ? written : known_as(FaultKind::ProxyNotWritten, written.failure());
 }
 
 }  // namespace
