@@ -49,8 +49,7 @@ export async function openDnsEditor() {
     async function save(text: string) {
         const present = await readDnsConfig();
         if (present !== stored && !await confirmOverwrite()) return false;
-        await saveDnsConfig(text, present);
-        stored = await readDnsConfig();
+        await saveDnsConfig(text, present).finally(async () => void (stored = await readDnsConfig())); // written anew in any case
         return true;
     }
     openEditor({ title: t("dns_config"), hint: t("dns_config_hint"), syntax: "yaml", text: stored, save });
