@@ -1,7 +1,7 @@
 // Notices whose cause can end without the page's doing: they go once it has.
 import { computed } from "@preact/signals";
 import { withdraw } from "../notices.ts";
-import { scriptsWork } from "../pages/profiles/state.ts";
+import { refusals, scriptsWork } from "../pages/profiles/state.ts";
 import { coreRuns, runState } from "../run_state.ts";
 import { t, type TextName } from "../texts.ts";
 
@@ -11,7 +11,7 @@ const endings: [hasEnded: () => boolean | undefined, ...notices: TextName[]][] =
     [() => runState.value.answer?.service === "ready", "service_needs_repair", "service_failed"],
     [() => runState.value.answer?.mode === "Service", "service_fallback", "data_folder_not_owned"],
     [() => scriptsWork.value, "script_has_error"],
-    [() => runState.value.answer?.profileProblem?.kind !== "beingChecked", "rebuild_failed"],
+    [() => !runState.value.answer?.profileProblem, ...refusals],
     [() => runState.value.answer?.tunActive, "tun_was_disabled", "tun_disable_failed"],
 ];
 

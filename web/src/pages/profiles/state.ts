@@ -28,7 +28,7 @@ export const scriptOutput = live(async () => Object.entries(await call("get_runt
 export const scriptsWork = computed(() => scriptOutput.value.answer?.every(([, lines]) => lines.every(([level]) => level !== "exception")));
 
 // Of a configuration that was refused. They are untrue once the core has taken one over.
-const refusals = [
+export const refusals = [
     "profile_refused", "check_broke_off", "rebuild_failed", "subscription_update_failed", "file_is_missing", "file_is_unreadable",
     "profile_has_error", "merge_has_error", "script_lacks_main",
 ] as const;
