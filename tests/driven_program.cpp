@@ -85,8 +85,16 @@ void DrivenProgram::start(DriverOptions const& options) {
         std::erase_if(variables, [&](auto const& usual) { return usual.starts_with(name + "="); });
         variables.push_back(name + "=" + value);
     }
-    int failed = posix_spawn(&pid_, program.c_str(), &streams, nullptr, pointers(arguments).data(),
+    posix_spawnattr_t signals;
+    posix_spawnattr_init(&signals);
+    sigset_t hangup;  // ignored if the tests run under nohup
+    sigemptyset(&hangup);
+    sigaddset(&hangup, SIGHUP);
+    posix_spawnattr_setsigdefault(&signals, &hangup);
+    posix_spawnattr_setflags(&signals, POSIX_SPAWN_SETSIGDEF);
+    int failed = posix_spawn(&pid_, program.c_str(), &streams, &signals, pointers(arguments).data(),
                              pointers(variables).data());
+    posix_spawnattr_destroy(&signals);
     posix_spawn_file_actions_destroy(&streams);
     close(in[0]);
     close(out[1]);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tests/installed_copy.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
@@ -54,6 +55,16 @@ TEST(Program, EndsWithTheSession) {
     program.shell("started");
     ::kill(program.pid(), SIGTERM);
     EXPECT_EQ(program.end(), 0);
+}
+
+TEST(Program, OutlivesItsTerminalUnderNohup) {
+    ProgramHome home;
+    DrivenProgram program(home.path(),
+                          {.command = {"/usr/bin/nohup", built_programs() / "brask-tolmo-driver"}});
+    program.shell("started");
+    ::kill(program.pid(), SIGHUP);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_NO_THROW(program.call("get_app_uptime"));
 }
 
 TEST(Program, EndsWithTheSessionAmidARestart) {

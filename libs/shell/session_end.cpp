@@ -23,6 +23,13 @@ void note(int) {
     errno = error;
 }
 
+void handle_signals(void (*handler)(int)) {
+    for (int signal : signals) {
+        bool const was_ignored = std::signal(signal, handler) == SIG_IGN;
+        if (was_ignored && signal == SIGHUP) std::signal(signal, SIG_IGN);  // nohup: outlives its terminal
+    }
+}
+
 }  // namespace
 
 SessionEnd::SessionEnd(std::function<void()> ended)
@@ -30,17 +37,17 @@ SessionEnd::SessionEnd(std::function<void()> ended)
           set_thread_name("session-end");
           if (wait_ready(arrived, POLLIN, closed_) && !closed_.ended()) ended();
       }) {
-    for (int signal : signals) std::signal(signal, note);
+    handle_signals(note);
 }
 
 SessionEnd::~SessionEnd() {
-    for (int signal : signals) std::signal(signal, SIG_DFL);
+    handle_signals(SIG_DFL);
     closed_.stop();
     thread_.join();
 }
 
 bool stop_following_session_end() {
-    for (int signal : signals) std::signal(signal, SIG_DFL);
+    handle_signals(SIG_DFL);
     pollfd noted{arrived, POLLIN, 0};
     return poll(&noted, 1, 0) > 0;
 }
