@@ -369,10 +369,10 @@ TEST_F(CoreLife, ASilentCoreIsGivenUp) {
     home.plan_core("answers: [{request: GET /version, silent: true}]");
     start();
     EXPECT_EQ(wait_for_notice("core_start::error"), Value(""));
-    EXPECT_EQ(
-        program->call("get_core_startup_error"),
-        Value(Mapping{{"kind", "startFailed"},
-                      {"detail", "Mihomo API did not become ready: Mihomo readiness probe timed out"}}));
+    EXPECT_EQ(program->call("get_core_startup_error"),
+              Value(Mapping{{"kind", "startFailed"},
+                            {"detail", "Mihomo API did not become ready: Mihomo readiness probe timed out"},
+                            {"fault", Mapping{{"kind", "coreSilent"}}}}));
     EXPECT_EQ(state()["mode"], Value("NotRunning"));
     EXPECT_THAT(running_cores(), IsEmpty());
 }

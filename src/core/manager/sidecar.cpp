@@ -210,7 +210,7 @@ Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
     };
     auto const ready = retry(policy, wait, probe_core_ready);
     if (ready) return {};
-    return is_silent ? ready.failure().context(CoreUnanswering())
+    return is_silent ? known_as(FaultKind::CoreSilent, ready.failure()).context(CoreUnanswering())
                      : ready.failure().context(CoreUnanswering::message());
 }
 

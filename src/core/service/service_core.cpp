@@ -98,11 +98,10 @@ Failure ServiceCore::record_start_refusal(ServiceStartRefusal refusal, std::stri
     if (refusal.code == service_code::core_not_approved) needs_.notices.set_service_repair_notice();
     if (refusal.code == service_code::app_data_not_owned)
         needs_.notices.set_service_owner_notice(app_data_repair_command(data_folder));
-    auto const failure =
-        refusal.code == service_code::core_ended
-            ? saying(refusal.text,
-                     Failure(refusal).with(corelink::fault_in(refusal.text, FaultKind::CoreEnded)))
-            : Failure(refusal);
+    Failure failure = refusal;
+    if (refusal.code == service_code::core_ended)
+        failure = saying(refusal.text, failure.with(corelink::fault_in(refusal.text, FaultKind::CoreEnded)));
+    if (refusal.code == service_code::core_unanswering) failure = failure.with(Fault{FaultKind::CoreSilent});
     if (refusal.code != service_code::core_execution_busy &&
         needs_.run_state.get_running_mode() == RunningMode::NotRunning)
         needs_.run_state.set_service_health(ServiceHealth::unavailable(failure));
