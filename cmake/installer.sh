@@ -77,7 +77,9 @@ install() (
     }
     check_libraries "$staging"
     for core in tolmo-mihomo tolmo-mihomo-alpha; do
-        if [ -f "$staging/$core" ] && keeps_core "$core" "$staging"; then rm "$staging/$core"; fi
+        [ -f "$staging/$core" ] || continue
+        # Without the latter, an upgrade of the core that was cut short would be taken back over ours.
+        if keeps_core "$core" "$staging"; then rm "$staging/$core"; else rm -f ".$core.rollback"; fi
     done
     sync -f "$staging"
     (cd "$staging" && find . -type f | LC_ALL=C sort -r) | while read -r file; do

@@ -1,8 +1,11 @@
+#include <csignal>
+
 #include <gmock/gmock.h>
 
 #include "tests/installed_copy.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
+#include "tests/support/eventually.h"
 #include "tests/support/web_servers.h"
 
 namespace tolmo {
@@ -52,9 +55,9 @@ protected:
     InstalledCopy installed;
     std::string const works = fmt::format("exec {}/tolmo-mihomo-alpha \"$@\"", installed.path().string());
     ProgramHome home;
-    DrivenProgram program{
-        home.path(),
-        {.environment = {{"TOLMO_CORE_RELEASES", site.url("")}}, .command = {installed.driver()}}};
+    DriverOptions const options{.environment = {{"TOLMO_CORE_RELEASES", site.url("")}},
+                                .command = {installed.driver()}};
+    DrivenProgram program{home.path(), options};
 };
 
 TEST_F(CoreUpgrade, ReplacesAndRestartsTheCore) {
@@ -126,6 +129,25 @@ TEST_F(CoreUpgrade, TheNextStartRemovesWhatAKilledOneHasLeft) {
 
     DrivenProgram(home.path(), {.command = {installed.driver()}}).shell("started");
     EXPECT_EQ(installed.hidden_files(), "");
+}
+
+// As when the new core doesn't answer and the user loses patience.
+TEST_F(CoreUpgrade, LeavesTheOldCoreIfTheProgramEndsAmidIt) {
+    auto const old_core = core_file();
+    program.end();
+    for (int signal : {SIGTERM, SIGKILL}) {
+        publish("sleep 1000");
+        DrivenProgram ending(home.path(), options);
+        ending.shell("started");
+        ending.send("upgrade_brask_core", {{"force", true}});
+        ASSERT_TRUE(eventually([&] { return core_file() != old_core; }));
+        kill(ending.pid(), signal);
+        ending.wait_for_end();
+
+        DrivenProgram(home.path(), options).shell("started");
+        EXPECT_TRUE(core_file() == old_core) << signal;
+        EXPECT_EQ(installed.hidden_files(), "");
+    }
 }
 
 TEST_F(CoreUpgrade, LeavesTheOldCoreWhateverFails) {

@@ -77,8 +77,11 @@ struct CoreUpgrade::Swap {
         : core(std::move(managed_core)), old_version(std::move(installed)) {
         unlink(rollback.c_str());
         if (old_version.empty() || link(core.c_str(), rollback.c_str()) == 0) return;
-        std::error_code failed;  // not every file system has hard links
-        if (!copy_file(core, rollback, failed)) unlink(rollback.c_str());
+        // Not every file system has hard links. Half a copy must not be rolled back to.
+        auto const copy = path(rollback) += ".tmp";
+        std::error_code failed;
+        if (!copy_file(core, copy, failed) || rename(copy.c_str(), rollback.c_str()) != 0)
+            unlink(copy.c_str());
     }
     ~Swap() { unlink(rollback.c_str()); }
 
@@ -119,7 +122,10 @@ void CoreUpgrade::remove_leftovers() {
         auto const core = sibling_program(name);
         if (!core) continue;
         StagedCore::remove_leftovers(*core);
-        unlink(rollback_path(*core).c_str());
+        // The program ended before the new core had proved itself.
+        auto const rollback = rollback_path(*core);
+        rename(rollback.c_str(), core->c_str());
+        unlink(rollback.c_str());  // if both were names of one file
     }
 }
 

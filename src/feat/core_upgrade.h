@@ -44,7 +44,8 @@ public:
     // `force`: also where the installed version is the newest.
     Result<CoreUpgradeReport> upgrade_brask_core(Wait const& wait, bool force);
 
-    // Removes the staging and rollback files of an upgrade during which the program ended. Only at the start.
+    // After an upgrade during which the program ended: brings the old core back, and removes what else is left of it. Only
+    // at the start.
     static void remove_leftovers();
 
 private:
