@@ -38,7 +38,10 @@ public:
         std::string_view first_argument);
 
     // Returns the exit code.
-    int run() { return services_.shell.run(*this); }
+    int run() {
+        auto const code = services_.shell.run(*this);
+        return code == restart_exit_code && services_.quit.is_final() ? 0 : code;
+    }
 
 private:
     void on_ready() override;

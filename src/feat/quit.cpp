@@ -58,7 +58,7 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
         if (cleaned) {
             cleaned_up_ = true;
             needs_.server.shutdown_embedded_server();
-            needs_.shell.exit(is_final_ ? 0 : exit_code);
+            needs_.shell.exit(exit_code);
             return true;
         }
         is_final_ = false;

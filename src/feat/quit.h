@@ -52,6 +52,8 @@ public:
     // Returns false if it was called off. Otherwise the shell has been asked to exit.
     bool quit(Wait const& wait);
     void restart_app(Wait const& wait);
+    // Whether the program is to end even if it is restarting. To be asked when the event loop has ended.
+    bool is_final() const { return is_final_; }
 
     // To be called when the event loop has ended. Unless a quit or restart has cleaned up, does what can be
     // done in three seconds; it needs nothing of the loop.
@@ -69,7 +71,7 @@ private:
     TaskLock<LockRank::Quitting> quit_lock_;
     bool was_called_off_ = false;  // the latest quit or restart; under that lock
     std::atomic<bool> cleaned_up_ = false;
-    std::atomic<bool> is_final_ = false;  // a quit also ends a program that is restarting
+    std::atomic<bool> is_final_ = false;  // a quit has been asked for, and not called off
     Wait const loop_runs_;                // stopped when the event loop ends
     ThreadPool session_end_{"brask-tolmo-session-ending"};
 };
