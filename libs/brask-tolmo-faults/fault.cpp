@@ -28,12 +28,20 @@ std::optional<FaultKind> kind_of_missing_reply(Failure const& failure) {
     using enum http::NoReply::Reason;
     auto const* why = failure.find<http::NoReply>();
     if (!why) return std::nullopt;
-    if (why->reason == tls) return CertificateUntrusted;
-    if (why->reason == broken) return ConnectionLost;
-    if (why->reason == too_many_redirects) return AddressUnknown;
-    bool const is_unreachable =
-        why->reason == unknown_host || why->reason == refused || why->reason == unreachable;
-    return is_unreachable ? std::optional(ServerUnreachable) : std::nullopt;
+    switch (why->reason) {
+        case unknown_host:
+        case refused:
+        case unreachable:
+            return ServerUnreachable;
+        case tls:
+            return CertificateUntrusted;
+        case too_many_redirects:
+            return AddressUnknown;
+        case broken:
+            return ConnectionLost;
+        default:
+            return std::nullopt;
+    }
 }
 
 }  // namespace

@@ -80,7 +80,8 @@ struct CoreUpgrade::Swap {
         // Not every file system has hard links. Half a copy must not be rolled back to.
         auto const copy = path(rollback) += ".tmp";
         std::error_code failed;
-        if (!copy_file(core, copy, failed) || rename(copy.c_str(), rollback.c_str()) != 0)
+        if (!copy_file(core, copy, std::filesystem::copy_options::overwrite_existing, failed) ||
+            rename(copy.c_str(), rollback.c_str()) != 0)
             unlink(copy.c_str());
     }
     ~Swap() { unlink(rollback.c_str()); }
