@@ -8,7 +8,7 @@ add_custom_target(renew-types
   COMMAND brask-tolmo-types > ${CMAKE_BINARY_DIR}/program.ts
   COMMAND ${CMAKE_COMMAND} -E copy_if_different ${CMAKE_BINARY_DIR}/program.ts ${page_types})
 add_test(NAME web/types-are-fresh COMMAND ${RUN_TEST} sh -c [[
-  "$0" | diff "$1" - || { echo "$1 is stale. Renew it: cmake --build build/dev --target renew-types"; exit 1; }
+  "$0" | diff "$1" - || { echo "$1 is stale. Renew it: cmake --build build/release --target renew-types"; exit 1; }
   ]] $<TARGET_FILE:brask-tolmo-types> ${page_types})
 foreach(test page-types faults)
   string(REPLACE "-" "_" file ${test})

@@ -5,6 +5,8 @@ set(CMAKE_CXX_EXTENSIONS ON)  # statement expressions (TRY) and 128-bit integers
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fpch-preprocess)
+# GCC 12 moved a vector out of a std::expected half read: it mixes up the types that share its storage.
+add_compile_options(-fno-strict-aliasing)
 # Log lines and failures name their source file within the tree. ccache hands on relative paths.
 add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=)
 

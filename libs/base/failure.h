@@ -118,7 +118,10 @@ public:
     // Only if !ok().
     Failure const& failure() const { return state_.error(); }
 
-    T value_or(T other) && { return state_ ? *std::move(state_) : std::move(other); }
+    T value_or(T other) && {
+        if (state_) return *std::move(state_);
+        return other;
+    }
 
     // Puts a text on top of a failure; formats nothing on success.
     template <class... Args>

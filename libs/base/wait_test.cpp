@@ -80,6 +80,7 @@ TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
     EXPECT_TRUE(lock.lock(Wait(1s)));
 }
 
+#ifdef _GLIBCXX_ASSERTIONS  // without which the order isn't checked (locks.cpp)
 TEST(TaskLockDeathTest, NamesTheLocksThatBreakTheOrder) {
     TaskLock<LockRank::Change> earlier;
     TaskLock<LockRank::CoreLifecycle> later;
@@ -88,6 +89,7 @@ TEST(TaskLockDeathTest, NamesTheLocksThatBreakTheOrder) {
                  "LockRank::Change, taken at .*wait_test.cpp:[0-9]+, while the thread holds "
                  "LockRank::CoreLifecycle, taken at .*wait_test.cpp:[0-9]+");
 }
+#endif
 
 TEST(Tasks, EndsAfterATaskWithoutAThread) {
     ThreadPool pool("test");

@@ -183,8 +183,8 @@ std::optional<TunState> Mihomo::wait_for_tun(Wait const& wait) const {
     Wait const limit(wait, 5s);
     int times_missing = 0;  // a reload replaces it within a moment
     for (int tries = 20; tries > 0; --tries) {
-        auto const open = get_open_listeners(Wait(limit, 1s));
-        state = open ? std::optional(open->tun) : std::nullopt;
+        state.reset();
+        if (auto const open = get_open_listeners(Wait(limit, 1s))) state = open->tun;
         if (state == Working || state == Bypassed || (state == Missing && ++times_missing == 4)) break;
         if (!sleep_for(100ms, limit)) break;
     }

@@ -28,7 +28,7 @@ std::string exceptions_text(std::string_view bypass) {
 std::string parse_exceptions(std::string_view text) {
     auto entries = bypass_entries(text);
     for (auto& entry : entries)
-        if (entry.starts_with('.')) entry.insert(0, "*");
+        if (entry.starts_with('.')) entry.insert(entry.begin(), '*');
     return fmt::to_string(fmt::join(entries, ";"));
 }
 

@@ -5,7 +5,7 @@
 //         if (auto value = read_yaml(input)) expect(*read_yaml(write_yaml(*value)) == *value, "it differs");
 //     }
 //
-// `tests/fuzz x` runs it. In the presets `dev` and `asan` it is a test that checks only the seeds.
+// `tests/fuzz x` runs it. In the other presets it is a test that checks only the seeds.
 #pragma once
 
 #include <algorithm>

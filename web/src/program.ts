@@ -1,6 +1,6 @@
 // The program's commands and events, with their types. Printed from the C++ records and command rows: don't
 // edit it, but renew it with
-//     cmake --build build/dev --target renew-types
+//     cmake --build build/release --target renew-types
 
 // The id of a channel, through which the command sends such messages: see channel() in bridge.ts.
 export type Channel<T> = string & { readonly hear?: (message: T) => void };
