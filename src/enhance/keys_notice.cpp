@@ -3,20 +3,32 @@
 #include <fmt/ranges.h>
 
 #include "base/files.h"
-#include "utils/dirs.h"
+#include "data/record.h"
 
 namespace tolmo {
 
+namespace {
+struct Told {
+    std::map<std::string, std::string> profiles;
+    static constexpr auto fields = std::array{field<&Told::profiles>("profiles")};
+};
+}  // namespace
+
+KeysNotice::KeysNotice(std::function<void()> announce, std::filesystem::path told)
+    : announce_(std::move(announce)), told_(std::move(told)) {
+    if (told_.empty()) return;
+    if (auto told = read_json<Told>(read_text(told_).value_or(""))) keys_ = std::move(told->profiles);
+}
+
 void KeysNotice::report(std::string_view profile, std::vector<std::string> const& keys) {
-    News news{std::string(profile), fmt::format("{}", fmt::join(keys, ", "))};
+    std::pair const news(std::string(profile), fmt::format("{}", fmt::join(keys, ", ")));
     {
         std::lock_guard guard(mutex_);
-        if (news == last_) return;
-        last_ = news;
-        auto const told = told_.empty() ? "" : read_text(told_).value_or("");
-        if (keys.empty() && !told.empty()) (void)remove_file_if_exists(told_).ok();
-        if (keys.empty() || told == news.line()) return;
-        pending_ = std::move(news);
+        if (std::exchange(keys_[news.first], news.second) == news.second) return;
+        if (keys.empty()) return save_told();
+        // An earlier one that no page has taken comes again with its profile's next build.
+        if (pending_ && pending_->first != profile) keys_.erase(pending_->first);
+        pending_.emplace(news);
     }
     // The page answers by taking the text, so the mutex must be free by now.
     announce_();
@@ -26,8 +38,16 @@ std::optional<std::string> KeysNotice::take() {
     std::lock_guard guard(mutex_);
     auto const news = std::exchange(pending_, std::nullopt);
     if (!news) return std::nullopt;
-    if (!told_.empty()) (void)save_file_atomically(told_, news->line()).ok();
-    return news->keys;
+    save_told();
+    return news->second;
+}
+
+void KeysNotice::save_told() const {
+    if (told_.empty()) return;
+    Told told{keys_};
+    if (pending_) told.profiles.erase(pending_->first);
+    std::erase_if(told.profiles, [](auto const& each) { return each.second.empty(); });
+    (void)save_file_atomically(told_, write_json(told)).ok();
 }
 
 }  // namespace tolmo

@@ -1,4 +1,4 @@
-// Tells the user which keys a build didn't take over: once for as long as the same profile is built without them.
+// Tells the user which keys a build didn't take over: once for each profile, until its keys are others.
 //
 //     notice.report("L1", {"mixed-port", "tun.stack"});
 //     notice.take();                                  // "mixed-port, tun.stack"
@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -16,29 +17,25 @@ namespace tolmo {
 
 class KeysNotice {
 public:
-    // `announce` notifies the page that take() has a text. The file `told`, if one is given, holds the text that was
-    // taken last, so that a new start of the program doesn't repeat it.
-    explicit KeysNotice(std::function<void()> announce, std::filesystem::path told = {})
-        : announce_(std::move(announce)), told_(std::move(told)) {}
+    // `announce` notifies the page that take() has a text. The file `told`, if one is given, holds what was taken, so
+    // that a new start of the program doesn't repeat it.
+    explicit KeysNotice(std::function<void()> announce, std::filesystem::path told = {});
 
-    // The keys of one build, with the uid of its profile. Nothing is announced if the previous build had the same.
+    // The keys of one build, with the uid of its profile. Nothing is announced if its previous build had the same.
     void report(std::string_view profile, std::vector<std::string> const& keys);
     // "mixed-port, tun.stack"; each text is returned once. Keys with a value are told again once it is another.
     std::optional<std::string> take();
 
 private:
-    struct News {
-        std::string profile;
-        std::string keys;  // empty if there are none
-        bool operator==(News const&) const = default;
-        std::string line() const { return profile + ": " + keys; }
-    };
+    using ProfileKeys = std::map<std::string, std::string>;  // "mixed-port, tun.stack" by the profile's uid
+
+    void save_told() const;
 
     std::function<void()> const announce_;
     std::filesystem::path const told_;
     std::mutex mutex_;
-    News last_;
-    std::optional<News> pending_;
+    ProfileKeys keys_;  // of the latest build of each profile
+    std::optional<ProfileKeys::value_type> pending_;
 };
 
 // Keys of the settings, which merge documents and scripts tried to change.

@@ -26,6 +26,21 @@ TEST(KeysNotice, AnnouncesNewsOnce) {
     EXPECT_EQ(announced, 3) << "it came back";
 }
 
+TEST(KeysNotice, TellsOfEachProfileOnceHoweverOftenTheUserSwitches) {
+    int announced = 0;
+    KeysNotice notice([&] { ++announced; });
+    notice.report("L1", {"mode"});
+    notice.report("L2", {"tun"});
+    EXPECT_EQ(notice.take(), "tun") << "no page was there in time for the first one";
+    for (int i = 0; i < 3; ++i) {
+        notice.report("L1", {"mode"});
+        notice.take();
+        notice.report("L2", {"tun"});
+        notice.report("L3", {});
+    }
+    EXPECT_EQ(announced, 3);
+}
+
 TEST(KeysNotice, TellsAgainOnlyWhatHasBeenAwayOrIsAnotherProfiles) {
     TemporaryFolder folder;
     int announced = 0;
@@ -42,6 +57,8 @@ TEST(KeysNotice, TellsAgainOnlyWhatHasBeenAwayOrIsAnotherProfiles) {
     EXPECT_EQ(announced, 2);
     report("L2", {"a", "b"}, true);
     EXPECT_EQ(announced, 3);
+    report("L1", {"a", "b"}, true);
+    EXPECT_EQ(announced, 3) << "the other one's were told before";
     report("L2", {}, true);
     report("L2", {"a", "b"}, true);
     EXPECT_EQ(announced, 4);
