@@ -14,7 +14,7 @@ name=brask-tolmo
 entry=$name.desktop
 
 # What isn't linked in, by the names that Debian and Ubuntu give it. All else comes with these.
-packages="libwebkit2gtk-4.1-0 libcurl4 libarchive13 libglib2.0-bin"
+packages="libwebkit2gtk-4.1-0 libcurl4 libarchive13 libglib2.0-bin librsvg2-common"
 
 # Tells why nothing was installed on the terminal, and in a window, since a file manager shows no terminal.
 tell() {

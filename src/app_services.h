@@ -52,6 +52,7 @@
 #include "feat/desktop_actions.h"
 #include "feat/dns.h"
 #include "feat/dns_override_sync.h"
+#include "feat/icons.h"
 #include "feat/node_switch.h"
 #include "feat/node_tests.h"
 #include "feat/open_connections.h"
@@ -229,6 +230,7 @@ struct AppServices {
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
                                        port_fallback, node_activator, profile_timer, events}};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
+    Registered<Icons> icons{registry, downloader};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{
         registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};

@@ -5,6 +5,7 @@
 #include "base/base64.h"
 #include "http/client.h"
 #include "http/connect.h"
+#include "http/encoding.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
 #include "tests/support/eventually.h"
@@ -108,7 +109,7 @@ TEST_F(SmallCommands, DownloadAnIconOnce) {
         EXPECT_EQ(refusal("download_icon_cache", icon(name)), "invalid icon cache file name") << name;
     RawServer endless("HTTP/1.1 200 OK\r\n\r\n<svg>", std::string(1 << 16, ' '));
     EXPECT_EQ(refusal("download_icon_cache", {{"url", endless.url()}, {"name", "a.svg"}}),
-              "response exceeded the 10485760 byte limit");
+              "response exceeded the 2097152 byte limit");
     EXPECT_FALSE(exists(home / "icons"));
 
     std::string const svg = "<?xml version='1.0'?>\xFF<svg/>";
@@ -118,6 +119,26 @@ TEST_F(SmallCommands, DownloadAnIconOnce) {
                   Value((home / "icons/cache/a.svg").string()));
     EXPECT_EQ(home.read("icons/cache/a.svg"), svg);
     EXPECT_EQ(server.requests().size(), 2u);
+}
+
+TEST_F(SmallCommands, DrawAnIconFromAnywhere) {
+    std::string const svg =
+        "<svg xmlns='http://www.w3.org/2000/svg' width='2' height='1'><path d='M0 0h2v1H0z'/></svg>";
+    auto const draw = [&](std::string const& source) {
+        return program.call("draw_icon", {{"source", source}, {"side", 48}});
+    };
+    auto const drawn = draw(svg);
+    EXPECT_THAT(drawn.text()->str(), testing::StartsWith("data:image/png;base64,"));
+    server.answer({{.body = svg}});
+    auto encoded = to_base64(svg);
+    while (encoded.ends_with('=')) encoded.pop_back();  // as many pages write it
+    for (auto const& source : {" " + svg + "\n", "data:image/svg+xml;base64," + encoded,
+                               "data:image/svg+xml;utf8," + http::percent_encode(svg), server.url("/icon")})
+        EXPECT_EQ(draw(source), drawn) << source;
+    EXPECT_EQ(draw("data:text/html,<html>"), Value());
+    EXPECT_EQ(draw("data:"), Value());
+    EXPECT_EQ(refusal("draw_icon", {{"source", "file:///etc/passwd"}, {"side", 48}}),
+              "Request failed: Protocol \"file\" not supported or disabled in libcurl");
 }
 
 TEST_F(SmallCommands, KeepThePickedIcon) {

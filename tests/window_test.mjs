@@ -527,6 +527,24 @@ test("among many groups and nodes, a node is searched for, a heading dragged and
     await until(async () => await nodeInUse() === "HK 499", "the core's change");
 
     await visit("Proxies");
+test("an icon that would take all memory takes none, and hinders no other", async () => {
+    const svg = (content) => `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 9 9">${content}</svg>`;
+    const nested = Array.from({ length: 12 }, (_, at) => `<g id="a${at + 1}">${`<use xlink:href="#a${at}"/>`.repeat(10)}</g>`);
+    const icons = [svg(`<rect id="a0" width="1" height="1"/>${nested.join("")}`), svg('<circle r="4" cx="4" cy="4"/>')];
+    const groups = icons.map((icon, at) => ({ name: `Icon ${at}`, type: "select", icon, proxies: ["DIRECT"] }));
+    const { current } = (await window.call("get_profiles")).ok;
+    await window.call("save_profile_file", { index: current, fileData: JSON.stringify({ "proxy-groups": groups, "rules": ["MATCH,DIRECT"] }) });
+    const memory = () => Number(execFileSync("ps", ["-C", "WebKitWebProcess", "-o", "rss="])) / 1024;
+    await visit("Settings");
+    const before = memory();
+    await visit("Proxies");
+    await window.sees("Icon 1", ".fold");
+    await window.has(".outside-icon");
+    await new Promise((later) => setTimeout(later, 3000));
+    assert.equal(await window.run(() => document.querySelectorAll(".outside-icon").length), 1);
+    assert.ok(memory() - before < 100, `${before} MB became ${memory()} MB`);
+});
+
     await window.has(".fold");
     await window.drag("MainSelector · HK 499500", "Overview"); // released outside the heading
     await until(async () => await stored("proxy_group_tools_position") === "left", "the tools' move");

@@ -18,6 +18,7 @@ enum class LockRank : std::uint8_t {
     ProxyWrite,     // of the desktop's setting
     ServiceHandshake,
     UpdateCache,      // taken with none of the others held
+    PictureDrawing,   // the same; of a picture from outside
     ServiceSessions,  // in the companion service
     CoreLoading,      // in the stand-in core
     CoreListening,

@@ -6,11 +6,14 @@
 #include <gdk-pixbuf/gdk-pixbuf.h>
 
 #include "base/little_endian.h"
+#include "base/white_space.h"
+#include "platform/child.h"
 
 namespace tolmo {
 
 namespace {
 
+using namespace std::chrono_literals;
 using namespace std::string_view_literals;
 
 constexpr auto png_signature = "\x89PNG\r\n\x1A\n"sv;
@@ -77,15 +80,47 @@ std::string_view largest_icon_entry(std::string_view file) {
     return largest;
 }
 
+struct Encoded {
+    char const* type = nullptr;  // none: of another format
+    std::string_view bytes;
+};
+
+Encoded picture_in(std::string_view file) {
+    if (file.starts_with(png_signature)) return {"png", file};
+    if (file.starts_with("BM")) return {"bmp", file};
+    if (!file.starts_with("\0\0\1\0"sv)) return {};
+    // The library's ICO decoder can't read the PNG entries that most icons consist of today.
+    auto const entry = largest_icon_entry(file);
+    return entry.starts_with(png_signature) ? Encoded{"png", entry} : Encoded{"ico", file};
+}
+
+Encoded outside_picture_in(std::string_view file) {
+    if (auto const known = picture_in(file); known.type) return known;
+    if (file.starts_with("\xFF\xD8")) return {"jpeg", file};
+    if (file.starts_with("GIF8")) return {"gif", file};
+    if (file.starts_with("RIFF")) return {"webp", file};
+    return {"svg", file};
+}
+
 }  // namespace
 
 Result<Image> decode_image(std::string_view bytes) {
-    if (bytes.starts_with(png_signature)) return decode_as("png", bytes);
-    if (bytes.starts_with("BM")) return decode_as("bmp", bytes);
-    if (!bytes.starts_with("\0\0\1\0"sv)) return fail("the image is no PNG, BMP or ICO file");
-    // The library's ICO decoder can't read the PNG entries that most icons consist of today.
-    auto const entry = largest_icon_entry(bytes);
-    return entry.starts_with(png_signature) ? decode_as("png", entry) : decode_as("ico", bytes);
+    auto const [type, picture] = picture_in(bytes);
+    if (!type) return fail("the image is no PNG, BMP or ICO file");
+    return decode_as(type, picture);
+}
+
+Result<std::string> draw_small(std::string_view bytes, int side, Wait const& wait) {
+    auto const [type, picture] = outside_picture_in(bytes);
+    auto drawn = TRY(run_program({.path = TRY(sibling_program("brask-tolmo-picture")),
+                                  .arguments = {type, std::to_string(side)},
+                                  .knows_our_environment = false,
+                                  .folder = "/",
+                                  .input = std::string(picture),
+                                  .limits = {.processor_time = 1s, .memory = 96 << 20}},
+                                 Wait(wait, 10s)));
+    if (drawn.code != 0) return fail("the picture can't be drawn: {}", trimmed(drawn.err));
+    return std::move(drawn.out);
 }
 
 }  // namespace tolmo

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/failure.h"
+#include "base/wait.h"
 
 namespace tolmo {
 
@@ -21,5 +22,10 @@ inline constexpr int largest_image_side = 4096;
 // The content tells the format. Of an ICO file's pictures this returns the largest. Fails for any other
 // format, and for a picture beyond `largest_image_side` before its pixels are read.
 Result<Image> decode_image(std::string_view bytes);
+
+// The picture as a PNG whose longer side has `side` pixels. Besides those formats it may be an SVG, or whatever else the
+// desktop can decode. That happens in a process of its own, since a small file can ask for any amount of memory and time;
+// this picture then fails. Each call can take some 100 MB for a moment, so don't make many at once.
+Result<std::string> draw_small(std::string_view bytes, int side, Wait const& wait);
 
 }  // namespace tolmo

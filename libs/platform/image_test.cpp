@@ -1,6 +1,6 @@
 #include "platform/image.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/base64.h"
 
@@ -39,6 +39,35 @@ TEST(Image, IsRefusedIfBrokenHugeOrOfAnotherFormat) {
         "iVBORw0KGgoAAAANSUhEUgAAE4gAAAABCAIAAAC9c9PfAAAAJUlEQVR42u3BgQAAAADDoPlTX+"
         "EAVQEAAAAAAAAAAAAAAAAAwGE6mQABHUvgiAAAAABJRU5ErkJggg==");
     EXPECT_EQ(decode_image(wide).failure().message(), "the image is larger than 4096 x 4096 pixels");
+}
+
+TEST(Image, IsDrawnSmallWhateverItsOwnSize) {
+    std::string const huge =
+        "<?xml version='1.0'?><svg xmlns='http://www.w3.org/2000/svg' width='30000' height='15000'>"
+        "<path d='M0 0h30000v15000H0z' fill='red'/></svg>";
+    for (auto const& bytes : {pictures[0], pictures[1], pictures[2], pictures[3], huge}) {
+        auto const png = draw_small(bytes, 48, Wait());
+        ASSERT_TRUE(png) << png.failure().full();
+        auto const drawn = decode_image(*png);
+        EXPECT_EQ(std::pair(drawn->width, drawn->height), std::pair(48, 24));
+        EXPECT_THAT(drawn->rgba, testing::StartsWith("\xFF\0\0\xFF"s));
+    }
+}
+
+TEST(Image, IsNotDrawnIfItAsksForTooMuch) {
+    std::string nested =
+        "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'>"
+        "<rect id='a0' width='4' height='4'/>";
+    for (int i = 1; i < 12; ++i) {
+        nested += fmt::format("<g id='a{}'>", i);
+        for (int copy = 0; copy < 10; ++copy) nested += fmt::format("<use xlink:href='#a{}'/>", i - 1);
+        nested += "</g>";
+    }
+    auto const in_file =
+        "<svg xmlns='http://www.w3.org/2000/svg'><!DOCTYPE x [<!ENTITY a SYSTEM "
+        "'file:///etc/passwd'>]>&a;</svg>";
+    for (auto const& bytes : {nested + "</svg>", std::string(in_file), std::string("text"), std::string()})
+        EXPECT_FALSE(draw_small(bytes, 48, Wait())) << bytes.substr(0, 100);
 }
 
 }  // namespace

@@ -1,12 +1,15 @@
 #include "feat/icons.h"
 
 #include "base/ascii_lower.h"
+#include "base/base64.h"
 #include "base/files.h"
 #include "base/white_space.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile/profiles.h"
 #include "core/download.h"
+#include "http/encoding.h"
+#include "platform/digest.h"
 #include "platform/folders.h"
 #include "platform/image.h"
 #include "utils/dirs.h"
@@ -19,7 +22,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr HttpRequestOptions icon_request{
-    .proxy_kind = RequestProxyKind::System, .timeout_seconds = 30, .max_bytes = 10 << 20};
+    .proxy_kind = RequestProxyKind::System, .timeout_seconds = 30, .max_bytes = 2 << 20};
 
 // Returns the name without white space around it.
 Result<std::string_view> validate_icon_file_name(std::string_view name) {
@@ -40,11 +43,14 @@ std::string icon_text_prefix(std::string_view bytes) {
     return ascii_lower(bytes.substr(0, 2048));
 }
 
-bool is_valid_icon_content(std::string_view bytes) {
-    auto const text = icon_text_prefix(bytes);
-    if (text.starts_with("<svg")) return true;
-    if (text.starts_with("<?xml") || text.starts_with("<!doctype svg")) return text.contains("<svg");
-    return decode_image(bytes).ok();
+// Of "data:image/svg+xml;base64,PHN2Zy…". As in a browser, the padding may be missing.
+std::string content_of_data_address(std::string_view address) {
+    auto const comma = std::min(address.find(','), address.size());
+    auto content = http::percent_decode(address.substr(std::min(comma + 1, address.size())));
+    if (!ascii_lower(address.substr(0, comma)).ends_with(";base64")) return content;
+    std::erase_if(content, [](char c) { return std::string_view(" \t\r\n").contains(c); });
+    content.resize((content.size() + 3) / 4 * 4, '=');
+    return from_base64(content).value_or("");
 }
 
 // The page gets only the outermost text of a failure.
@@ -57,14 +63,41 @@ Result<> store_icon(fs::path const& file, std::string_view bytes) {
 
 }  // namespace
 
-Result<std::string> download_icon_cache(Downloader& downloader, Wait const& wait, std::string const& url,
-                                        std::string const& name) {
+Result<std::optional<std::string>> Icons::draw_icon(Wait const& wait, std::string const& source,
+                                                    std::uint16_t side) {
+    auto const text = trimmed(source);
+    std::string picture(text);
+    if (text.starts_with("data:"))
+        picture = content_of_data_address(text);
+    else if (!text.starts_with('<'))
+        picture = TRY(read_bytes(TRY(download_icon_cache(wait, picture, sha256_hex(text)))));
+    auto const drawn = draw(picture, side, wait);
+    if (drawn) return "data:image/png;base64," + to_base64(*drawn);
+    if (wait.ended()) return wait.failure();
+    log_debug(LogCategory::Cmd, "an icon isn't shown: {}", drawn.failure().message());
+    return std::nullopt;
+}
+
+Result<std::string> Icons::draw(std::string_view picture, int side, Wait const& wait) {
+    auto const held = TRY(drawing_.lock(wait));
+    return draw_small(picture, std::clamp(side, 16, 256), wait);
+}
+
+bool Icons::is_valid_icon_content(std::string_view bytes, Wait const& wait) {
+    auto const text = icon_text_prefix(bytes);
+    if (text.starts_with("<?xml") || text.starts_with("<!doctype svg")) return text.contains("<svg");
+    if (text.starts_with('<')) return text.starts_with("<svg");
+    return draw(bytes, 16, wait).ok();
+}
+
+Result<std::string> Icons::download_icon_cache(Wait const& wait, std::string const& url,
+                                               std::string const& name) {
     auto const file =
         TRY(resolve_icon_cache_path(TRY(app_icons_dir()) / "cache", TRY(validate_icon_file_name(name))));
     if (!is_missing(file)) return shown(file);
-    auto const reply = downloader.http_get_raw(url, icon_request, wait);
+    auto const reply = downloader_.http_get_raw(url, icon_request, wait);
     if (!reply) return retold(reply.failure(), reply.failure().full());
-    if (!is_valid_icon_content(reply->body))
+    if (!is_valid_icon_content(reply->body, wait))
         return fail("Downloaded content is not a valid image: {}", mask_subscription_url(url));
     TRY(store_icon(file, reply->body));
     return shown(file);

@@ -1,11 +1,10 @@
-// Icon files in the data folder: those of proxy groups, which the page has downloaded once, and those that
-// the user picks for the tray. Both functions return the stored file's path, and refuse any name that isn't
-// a plain file name.
+// Icons that a profile or the user names, and icon files in the data folder: downloaded ones, and those that the user
+// picks for the tray.
 //
-//     auto const file = TRY(download_icon_cache(downloader, wait, url, "asia.png"));
+//     auto const icon = TRY(icons.draw_icon(wait, group.icon, 48));
 #pragma once
 
-#include "base/wait.h"
+#include "base/locks.h"
 #include "data/record.h"
 
 namespace tolmo {
@@ -24,11 +23,31 @@ struct IconInfo {
     };
 };
 
-// Downloads a PNG, BMP, ICO or SVG file, unless the cache already has a file of that name.
-Result<std::string> download_icon_cache(Downloader& downloader, Wait const& wait, std::string const& url,
-                                        std::string const& name);
+class Icons {
+public:
+    explicit Icons(Downloader const& downloader) : downloader_(downloader) {}
 
-// Stores a copy as "NAME-CURRENT_T.EXTENSION", then removes the previous pick. Refuses what the tray can't show.
+    // The icon as the data address of a PNG of `side` pixels, which is all that the page ever decodes. `source` is a web
+    // address, a data address or the text of an SVG. Nothing if it holds no picture, or one that asks for too much; fails if
+    // it can't be downloaded.
+    Result<std::optional<std::string>> draw_icon(Wait const& wait, std::string const& source,
+                                                 std::uint16_t side);
+
+    // Downloads a picture, unless the cache already has a file of that name. Returns its path, and refuses
+    // any name that isn't a plain file name.
+    Result<std::string> download_icon_cache(Wait const& wait, std::string const& url,
+                                            std::string const& name);
+
+private:
+    Result<std::string> draw(std::string_view picture, int side, Wait const& wait);
+    bool is_valid_icon_content(std::string_view bytes, Wait const& wait);
+
+    Downloader const& downloader_;
+    TaskLock<LockRank::PictureDrawing> drawing_;  // so that many large ones take no more memory than one
+};
+
+// Stores a copy as "NAME-CURRENT_T.EXTENSION", then removes the previous pick. Refuses what the tray can't show,
+// and any name that isn't a plain file name.
 Result<std::string> copy_icon_file(Wait const&, std::string const& path, IconInfo const& icon_info);
 
 }  // namespace tolmo

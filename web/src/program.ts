@@ -74,6 +74,7 @@ export interface Commands {
     delete_profile(args: { index: string }): null;
     delete_webdav_backup(args: { filename: string }): null;
     download_icon_cache(args: { url: string; name: string }): string;
+    draw_icon(args: { source: string; side: number }): string | null;
     enhance_profiles(): ValidationOutcome;
     entry_lightweight_mode(): null;
     exit_app(): null;

@@ -1,0 +1,53 @@
+// brask-tolmo-picture reads a picture from its standard input and writes it to its standard output as a small PNG. A
+// picture of a kilobyte can ask for all of a machine's memory, so this is a process with limits, see draw_small().
+//
+//     brask-tolmo-picture svg 48 <icon.svg >icon.png        # at most 48 pixels wide and high
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+#include <gdk-pixbuf/gdk-pixbuf.h>
+#include <sys/prctl.h>
+
+namespace {
+
+int fail(GError const* error) {
+    std::fprintf(stderr, "%s\n", error ? error->message : "it is incomplete");
+    return 1;
+}
+
+// Before the decoder draws. The smaller side may be next to nothing.
+void fit(GdkPixbufLoader* loader, int width, int height, int* side) {
+    auto const scale = static_cast<double>(*side) / std::max({width, height, 1});
+    auto const scaled = [&](int length) {
+        return std::max(1, static_cast<int>(std::lround(length * scale)));
+    };
+    gdk_pixbuf_loader_set_size(loader, scaled(width), scaled(height));
+}
+
+gboolean write(char const* bytes, gsize size, GError**, gpointer) {
+    return std::fwrite(bytes, 1, size, stdout) == size;
+}
+
+}  // namespace
+
+// Nothing is freed, since the process ends.
+int main(int count, char** arguments) {
+    if (count != 3) return 2;
+    prctl(PR_SET_DUMPABLE, 0);  // GLib aborts when it gets no more memory, which is worth no report
+    int side = std::atoi(arguments[2]);
+    GError* error = nullptr;
+    auto* loader = gdk_pixbuf_loader_new_with_type(arguments[1], &error);
+    if (!loader) return fail(error);
+    g_signal_connect(loader, "size-prepared", G_CALLBACK(fit), &side);
+    std::array<unsigned char, 1 << 16> part;
+    while (auto const size = std::fread(part.data(), 1, part.size(), stdin))
+        if (!gdk_pixbuf_loader_write(loader, part.data(), size, &error)) return fail(error);
+    if (!gdk_pixbuf_loader_close(loader, &error)) return fail(error);
+    auto* picture = gdk_pixbuf_loader_get_pixbuf(loader);
+    if (!picture || !gdk_pixbuf_save_to_callback(picture, write, nullptr, "png", &error, nullptr))
+        return fail(error);
+    return std::fflush(stdout) == 0 ? 0 : 1;
+}
