@@ -182,7 +182,7 @@ InstanceServer::Needs AppServices::server_needs() {
                 hand_offs.run([this](Wait const& wait) {
                     // After an update by hand, the window that comes up is the new version's. After a move, the
                     // desktop's entries follow.
-                    if (own_program_has_changed() && !lightweight.has_unsaved_edits())
+                    if (own_program_has_changed() && !edits.exist())
                         quit.restart_app(wait);
                     else
                         lightweight.show_window_from_second_instance(wait);
@@ -221,9 +221,9 @@ Tray::Needs AppServices::tray_needs() {
 }
 
 DesktopActions::Needs AppServices::actions_needs() {
-    return {shell,          config,      events,  core,         run_state, windows,
-            service_core,   lightweight, changes, core_control, mode,      node_switch,
-            profile_switch, toggles,     quit,    outages,      pool};
+    return {shell,       config,         events,      core,    run_state,    windows,
+            edits,       service_core,   lightweight, changes, core_control, mode,
+            node_switch, profile_switch, toggles,     quit,    outages,      pool};
 }
 
 }  // namespace tolmo

@@ -143,6 +143,7 @@ struct AppServices {
 
     // core/window
     WindowManager windows{{shell, config, events, [this] { lightweight.cancel_countdown(); }}};
+    Registered<UnsavedEdits> edits{registry, windows, events};
 
     // The connection to the companion service.
     ServiceClient service_client{service_ipc_config};
@@ -194,7 +195,7 @@ struct AppServices {
     Registered<Tray> tray{registry, tray_needs()};
     Registered<Hotkey> hotkey{
         registry, {shell, config, [this](HotkeyFunction function) { actions.on_hotkey(function); }}};
-    Registered<Lightweight> lightweight{registry, {shell, config, windows, tray, lightweight_state}};
+    Registered<Lightweight> lightweight{registry, {shell, config, windows, edits, tray, lightweight_state}};
 
     // core/backup
     AutoBackupManager auto_backup{config};
@@ -229,8 +230,8 @@ struct AppServices {
     Registered<BackupRestore> restore{registry,
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
                                        port_fallback, node_activator, profile_timer, events}};
-    Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<Icons> icons{registry, downloader};
+    Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{
         registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};
@@ -241,7 +242,7 @@ struct AppServices {
     Tasks hand_offs{pool};
     Registered<InstanceServer> server{registry, server_needs()};
     Registered<Quit> quit{registry,
-                          {shell, exiting, events, config, changes, feeds, validator, run_state, proxy,
+                          {shell, exiting, edits, events, config, changes, feeds, validator, run_state, proxy,
                            core_manager, server, downloader}};
 
     // What the tray and the hotkeys do: last, since that may be anything.

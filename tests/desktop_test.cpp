@@ -431,12 +431,36 @@ TEST_F(DesktopTest, ClosingTheWindowStartsACountdownThatShowingOrDisablingCancel
     program->call("mark_unsaved_edits", {{"unsaved", true}});
     close_window();
     EXPECT_TRUE(outlasts_the_countdown());
-    click("tray_lightweight_mode");  // shows them instead
-    until([&] { return window_is_up(); });
+    program->begin({{"shell", "tray-click"}, {"item", "tray_lightweight_mode"}});
+    EXPECT_EQ(program->wait_for_event("tolmo://leave-wanted"), "entry_lightweight_mode");
+    program->call("mark_unsaved_edits", {{"unsaved", true}});
+    EXPECT_TRUE(window_is_up());
     close_window();
     program->call("mark_unsaved_edits", {{"unsaved", false}});
     until([&] { return !outlasts_the_countdown(); });
     until([&] { return is_checked("tray_lightweight_mode"); });
+}
+
+TEST_F(DesktopTest, AnExitAmidUnsavedEditsIsThePagesQuestion) {
+    start("hotkeys: [\"quit,Alt+X\"]");
+    for (auto [how, value, command] : {std::tuple("item", "tray_exit", "exit_app"),
+                                       {"item", "tray_restart_app", "restart_app"},
+                                       {"key", "Alt+X", "exit_app"}}) {
+        program->call("mark_unsaved_edits", {{"unsaved", true}});
+        close_window();
+        program->begin(
+            {{"shell", how == std::string_view("key") ? "press-key" : "tray-click"}, {how, value}});
+        EXPECT_EQ(program->wait_for_event("tolmo://leave-wanted"), command);
+        EXPECT_TRUE(window_is_up());
+        program->call("mark_unsaved_edits", {{"unsaved", true}});  // the page's sign of life
+        program->pass(10min);
+        EXPECT_TRUE(has_window());
+    }
+    // A page that doesn't answer keeps nobody.
+    program->begin({{"shell", "tray-click"}, {"item", "tray_exit"}});
+    program->wait_for_event("tolmo://leave-wanted");
+    program->begin({{"shell", "pass"}, {"seconds", 5}});
+    EXPECT_EQ(program->wait_for_end(), 0);
 }
 
 TEST_F(DesktopTest, HotkeysActAndSayWhatTheyDid) {

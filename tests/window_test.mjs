@@ -139,6 +139,13 @@ test("a broken edit is refused at its line, not lost to Esc, mended and saved", 
     await window.sees("Discard your changes?");
     await window.click("Cancel");
     await window.has(".cm-focused");
+    // The program can't just exit either, and the page leads nowhere else meanwhile.
+    for (const command of ["exit_app", "restart_app", "entry_lightweight_mode"]) {
+        await window.call(command);
+        await window.sees("Discard your changes?");
+        await window.click("Cancel");
+        await window.has(".cm-focused");
+    }
     // What is typed slowly is taken back in several steps.
     await until(async () => (await window.press(keys.ctrl, "z"), await text() === unchanged), "the text as it was");
     await window.press(keys.ctrl, keys.end);

@@ -86,8 +86,6 @@ void entry_lightweight_mode(Lightweight& lightweight, Wait const& wait) {
     lightweight.entry_lightweight_mode_internal(wait);
 }
 
-void mark_unsaved_edits(Lightweight& lightweight, bool unsaved) { lightweight.mark_unsaved_edits(unsaved); }
-
 void announce(Shell& shell, std::string const& text) {
     if (auto* window = shell.window(main_window)) window->announce(text);
 }
@@ -112,7 +110,7 @@ DesktopFacilities get_desktop_facilities(Shell& shell) {
 std::span<Command const> desktop_commands() {
     static constexpr Command rows[] = {
         command<entry_lightweight_mode>("entry_lightweight_mode").may_fail(),
-        command<mark_unsaved_edits>("mark_unsaved_edits", {"unsaved"}),
+        command<&UnsavedEdits::mark>("mark_unsaved_edits", {"unsaved"}),
         command<announce>("announce", {"text"}),
         command<get_desktop_facilities>("get_desktop_facilities"),
         command<choose_file<Dialog::Kind::Open>>("plugin:dialog|open", {"title", "default_path", "filters"})

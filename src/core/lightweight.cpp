@@ -25,7 +25,7 @@ bool Lightweight::enter_lightweight_state() {
         needs_.state = LightweightState::Active;
         log_info(LogCategory::Lightweight, "轻量模式已开启");
         needs_.windows.destroy_main_window();
-        has_unsaved_edits_ = false;
+        needs_.edits.mark(false);
         return true;
     };
     bool const entered = needs_.shell.ask(enter).value_or(false);
@@ -51,10 +51,7 @@ bool Lightweight::leave_lightweight_state() {
 }
 
 bool Lightweight::entry_lightweight_mode_internal(Wait const& wait) {
-    if (has_unsaved_edits_) {
-        needs_.windows.show_main_window();
-        return false;
-    }
+    if (needs_.edits.page_asks_first(Leaving::entry_lightweight_mode, wait)) return false;
     bool const entered = enter_lightweight_state();
     if (entered) countdown_.cancel();
     refresh_tray_lightweight_state(wait);
@@ -135,7 +132,7 @@ Duration Lightweight::lightweight_countdown() const {
 
 void Lightweight::on_lightweight_timer_expired(std::uint64_t generation, Wait const& wait) {
     if (generation != generation_) return;
-    if (has_unsaved_edits_) {
+    if (needs_.edits.exist()) {
         log_info(LogCategory::Timer, "Lightweight mode waits, since something is being edited");
         return countdown_.start(generation);
     }

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "brask-tolmo-task/countdown.h"
-#include "core/window/window_manager.h"
+#include "core/window/unsaved_edits.h"
 
 namespace tolmo {
 
@@ -24,6 +24,7 @@ public:
         Shell& shell;
         Config& config;
         WindowManager& windows;
+        UnsavedEdits& edits;
         Tray& tray;
         // Owned outside, since the tray's thread reads it and outlives this object. Changes only on the event
         // loop's thread, in one step with the window's creation or destruction.
@@ -33,7 +34,7 @@ public:
 
     bool is_in_lightweight_mode() const { return tolmo::is_in_lightweight_mode(needs_.state); }
 
-    // Both return whether this call changed the mode. With unsaved edits, the first one shows them instead.
+    // Both return whether this call changed the mode. With unsaved edits, the page asks first.
     bool entry_lightweight_mode_internal(Wait const& wait);
     bool exit_lightweight_mode(Wait const& wait);
 
@@ -51,10 +52,6 @@ public:
     void on_focus_gained();
     void cancel_countdown() { countdown_.cancel(); }
 
-    // While the page holds what isn't saved yet, the window stays.
-    void mark_unsaved_edits(bool unsaved) { has_unsaved_edits_ = unsaved; }
-    bool has_unsaved_edits() const { return has_unsaved_edits_; }
-
 private:
     bool enter_lightweight_state();
     bool leave_lightweight_state();
@@ -63,7 +60,6 @@ private:
     void on_lightweight_timer_expired(std::uint64_t generation, Wait const& wait);
 
     Needs const needs_;
-    std::atomic<bool> has_unsaved_edits_ = false;
     std::atomic<bool> armed_ = false;            // automatic mode is on
     std::atomic<std::uint64_t> generation_ = 0;  // disarming voids the countdowns of earlier generations
     Countdown countdown_;

@@ -133,14 +133,14 @@ void Action::execute(HotkeyFunction function) const {
             return;
         case EntryLightweightMode:
             lightweight.entry_lightweight_mode_internal(wait_);
-            if (!lightweight.has_unsaved_edits())
+            if (!edits.exist())
                 notify({has_tray() ? DesktopNotice::LightweightModeEntered
                                    : DesktopNotice::LightweightModeWithoutTray});
             return;
         case ReactivateProfiles:
             return reactivate_profiles();
         case HotkeyFunction::Quit:
-            notify({DesktopNotice::AppQuit});
+            if (!edits.exist()) notify({DesktopNotice::AppQuit});
             quit.quit(wait_);
             return;
     }

@@ -25,6 +25,7 @@ class RunState;
 class ServiceCore;
 class Shell;
 class Toggles;
+class UnsavedEdits;
 class WindowManager;
 namespace corelink {
 class Mihomo;
@@ -39,6 +40,7 @@ public:
         corelink::Mihomo& core;
         RunState& run_state;
         WindowManager& windows;
+        UnsavedEdits& edits;
         ServiceCore& service_core;
         Lightweight& lightweight;
         Changes& changes;

@@ -9,6 +9,7 @@
 #include "core/notify/page_events.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/validate/validator.h"
+#include "core/window/unsaved_edits.h"
 #include "corelink/feeds.h"
 #include "shell/shell.h"
 
@@ -28,12 +29,14 @@ constexpr auto session_cleanup_limit = 3000ms;
 
 bool Quit::quit(Wait const& wait) {
     log_debug(LogCategory::System, "启动退出流程");
+    if (needs_.edits.page_asks_first(Leaving::exit_app, wait)) return false;
     is_final_ = true;
     return exit_after_cleanup(NoticeStatus::AppQuitCoreStopFailed, 0, wait);
 }
 
 void Quit::restart_app(Wait const& wait) {
     log_debug(LogCategory::System, "启动重启应用流程");
+    if (needs_.edits.page_asks_first(Leaving::restart_app, wait)) return;
     exit_after_cleanup(NoticeStatus::AppRestartCoreStopFailed, restart_exit_code, wait);
 }
 

@@ -2,6 +2,7 @@
 //
 //     tasks.run([&](Wait const& wait) { app.quit.quit(wait); });     // never on the event loop's thread
 //
+// With unsaved edits in the page, a quit or restart does nothing but let the page ask; it then calls for it again.
 // A quit or restart whose core can't be stopped is called off: the page gets a notice, the desktop one too if the
 // page is hidden, and the program goes on. So is one that would leave the desktop pointing at a core that has ended. The
 // next one depends neither on the companion service's answer nor on the desktop's, and the end of the session can't be
@@ -22,6 +23,7 @@ class PageEvents;
 class ProxyControl;
 class Shell;
 class RunState;
+class UnsavedEdits;
 class Validator;
 enum class NoticeStatus : std::uint8_t;
 namespace corelink {
@@ -36,6 +38,7 @@ public:
     struct Needs {
         Shell& shell;
         std::atomic<bool>& exiting;
+        UnsavedEdits& edits;
         PageEvents& events;
         Config& config;
         Changes& changes;
@@ -49,7 +52,7 @@ public:
     };
     explicit Quit(Needs needs) : needs_(needs) {}
 
-    // Returns false if it was called off. Otherwise the shell has been asked to exit.
+    // Returns false if it was called off, or if the page asks first. Otherwise the shell has been asked to exit.
     bool quit(Wait const& wait);
     void restart_app(Wait const& wait);
     // Whether the program is to end even if it is restarting. To be asked when the event loop has ended.

@@ -1,10 +1,11 @@
 import "./style.css"; // first, so that the parts' and pages' styles come after it
 import { computed, effect } from "@preact/signals";
 import { render } from "preact";
-import { call, connect, type Shell } from "./bridge.ts";
+import { connect, type Shell } from "./bridge.ts";
 import { dataFolder } from "./facts.ts";
 import { App } from "./frame/app.tsx";
 import { followEndings } from "./frame/ended_notices.ts";
+import { followLeaving } from "./frame/leaving.ts";
 import { followLinks } from "./frame/link_dialog.tsx";
 import { followProgramNotices } from "./frame/program_notices.ts";
 import { resolveLanguage } from "./languages.ts";
@@ -13,7 +14,6 @@ import { followProfileUpdates } from "./pages/profiles/state.ts";
 import { testDelayPeriodically } from "./pages/proxies/delays.ts";
 import { awaitNodes } from "./pages/proxies/state.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
-import { isEditing } from "./parts/dialog.tsx";
 import { followServiceState } from "./parts/service_dialog.tsx";
 import { followAddress } from "./route.ts";
 import { desktopProxy, followRunState } from "./run_state.ts";
@@ -58,12 +58,11 @@ async function start() {
     followServiceState();
     followEndings();
     followLinks();
+    followLeaving();
     followTraffic();
     testDelayPeriodically();
     awaitNodes();
     announceUpdates();
-    // Or the program could close a hidden window with what was typed there.
-    effect(() => void call("mark_unsaved_edits", { unsaved: isEditing.value }).catch(console.error));
 }
 
 void start();

@@ -187,6 +187,7 @@ export interface Events {
     "tolmo://pending-failures-changed": null;
     "tolmo://link-question-changed": null;
 }
+    "tolmo://leave-wanted": Leaving;
 
 export interface AutoProxy {
     enable: boolean;
@@ -1010,6 +1011,8 @@ export interface IpAddress {
 export type JsonValue = null | boolean | number | string | JsonValue[] | { [key: string]: JsonValue };
 
 export interface LinkQuestion {
+export type Leaving = "exit_app" | "restart_app" | "entry_lightweight_mode";
+
     id: number;
     name: string | null;
     host: string;

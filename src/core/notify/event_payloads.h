@@ -24,6 +24,10 @@ struct ProfileUpdatePayload {
     static constexpr auto fields = std::array{field<&ProfileUpdatePayload::uid>()};
 };
 
+// What would end the page, by the command that it calls once the user agrees.
+enum class Leaving : std::uint8_t { exit_app, restart_app, entry_lightweight_mode };
+constexpr auto words(Leaving) { return words_as_named<Leaving::entry_lightweight_mode>(); }
+
 struct TolmoEventPayloads {
     std::monostate refresh_brask, refresh_tolmo, refresh_profiles, refresh_proxy;
     NoticePayload notice;
@@ -32,6 +36,7 @@ struct TolmoEventPayloads {
     RunStateView run_state;
     std::monostate pending_failures;
     std::monostate link_question;
+    Leaving leave_wanted;
 
     static constexpr auto fields = std::array{
         field<&TolmoEventPayloads::refresh_brask>().key("tolmo://refresh-brask-config"),
@@ -46,6 +51,7 @@ struct TolmoEventPayloads {
         field<&TolmoEventPayloads::run_state>().key("tolmo://run-state-changed"),
         field<&TolmoEventPayloads::pending_failures>().key("tolmo://pending-failures-changed"),
         field<&TolmoEventPayloads::link_question>().key("tolmo://link-question-changed"),
+        field<&TolmoEventPayloads::leave_wanted>().key("tolmo://leave-wanted"),
     };
 };
 

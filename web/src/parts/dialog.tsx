@@ -117,7 +117,7 @@ export function Dialog({ title, size, edited, onSubmit, submit = t("save"), canc
     const isSavingEdits = Boolean(edited) && saving.busy; // which are lost if they are refused without the dialog
     async function leave() {
         if (isSavingEdits) return;
-        if (!edited || await confirm({ title: t("discard_question"), text: t("discard_hint"), action: t("discard") })) close();
+        if (!edited || await confirmDiscarding()) close();
     }
     function onKeyDown(key: KeyboardEvent) {
         if (key.defaultPrevented) return;
@@ -159,6 +159,8 @@ export function confirm({ title, text, action, danger = true }: { title: string;
         { onClosed: () => answer(false) },
     ));
 }
+
+export const confirmDiscarding = () => confirm({ title: t("discard_question"), text: t("discard_hint"), action: t("discard") });
 
 export const confirmOverwrite = () => confirm({ title: t("overwrite_question"), text: t("overwrite_hint"), action: t("overwrite") });
 
