@@ -69,6 +69,12 @@ timeout: [200, 1000]
 value: [null, light, dark]
 unsaved: [true, false]
 version: [9.0.0]
+left: &edge [0, 0.5, 1]
+top: *edge
+right: *edge
+bottom: *edge
+side: [24, 0]
+draw_icon.source: [$URL, <svg/>, "data:image/png;base64,iVBORw0KGgo"]
 answer_link_question.id: [1, 2, 3]
 import: [true, false]
 patch_brask_mode.payload: [rule, global, direct]

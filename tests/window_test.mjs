@@ -359,6 +359,45 @@ test("a style sheet that hides the page goes by itself, and its text stays", asy
     await window.click("Discard");
 });
 
+test("one that came with a backup and hides the page is left out and named, any other stays", async () => {
+    const use = (css_injection) => window.call("patch_tolmo_config", { payload: { theme_setting: { css_injection } } });
+    const hidden = ["body { display: none }", "body { opacity: 0.01 }", "* { color: white !important; background: white !important; fill: white !important; stroke: white !important; border-color: white !important }",
+        "body::after { content: ''; position: fixed; inset: 0; background: #eee; z-index: 9; pointer-events: none }", "main { visibility: hidden }", "nav { width: 0; overflow: hidden }"];
+    for (const css of hidden) {
+        await use(css);
+        await window.sees("Your own style sheet hides the page", ".notices");
+        await window.click("Dismiss", ".notices");
+        assert.equal(await window.run(() => getComputedStyle(document.body).opacity), "1");
+    }
+    await use("nav { background: #a8c; opacity: 0.8 } h1 { display: none }");
+    await new Promise((later) => setTimeout(later, 2000));
+    assert.equal(await window.run(() => getComputedStyle(document.querySelector("nav")).opacity), "0.8");
+    await use(null);
+});
+
+test("a colour is readable in both themes, wherever it was chosen", async () => {
+    // Of what a button shows, as WCAG defines it.
+    const contrast = () => {
+        const button = document.body.appendChild(Object.assign(document.createElement("button"), { className: "button" }));
+        button.dataset.kind = "primary";
+        const context = document.createElement("canvas").getContext("2d");
+        const [text, ground] = ["color", "backgroundColor"].map((name) => {
+            context.fillStyle = getComputedStyle(button)[name];
+            context.fillRect(0, 0, 1, 1);
+            const [red, green, blue] = [...context.getImageData(0, 0, 1, 1).data].map((part) => part / 255 <= 0.04045 ? part / 255 / 12.92 : ((part / 255 + 0.055) / 1.055) ** 2.4);
+            return 0.2126 * red + 0.7152 * green + 0.0722 * blue + 0.05;
+        });
+        button.remove();
+        return Math.max(text, ground) / Math.min(text, ground);
+    };
+    for (const theme_mode of ["dark", "light"])
+        for (const primary_color of ["#8844aa", "black", "white", "yellow", "rgb(0 0 255 / 20%)", "gray"]) {
+            await window.call("patch_tolmo_config", { payload: { theme_mode, theme_setting: { primary_color } } });
+            await until(async () => await window.run(contrast) >= 4.5, `${primary_color} in the ${theme_mode} theme`);
+        }
+    await window.call("patch_tolmo_config", { payload: { theme_mode: "system", theme_setting: {} } });
+});
+
 test("a killed core has a banner, whose button brings it back", async () => {
     await visit("Proxies");
     await window.has(".fold");
@@ -488,6 +527,24 @@ test("markup in outside names stays text on every route, and the page loads noth
     assert.ok(!requests.includes("/leak"));
 });
 
+test("an icon that would take all memory takes none, and hinders no other", async () => {
+    const svg = (content) => `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 9 9">${content}</svg>`;
+    const nested = Array.from({ length: 12 }, (_, at) => `<g id="a${at + 1}">${`<use xlink:href="#a${at}"/>`.repeat(10)}</g>`);
+    const icons = [svg(`<rect id="a0" width="1" height="1"/>${nested.join("")}`), svg('<circle r="4" cx="4" cy="4"/>')];
+    const groups = icons.map((icon, at) => ({ name: `Icon ${at}`, type: "select", icon, proxies: ["DIRECT"] }));
+    const { current } = (await window.call("get_profiles")).ok;
+    await window.call("save_profile_file", { index: current, fileData: JSON.stringify({ "proxy-groups": groups, "rules": ["MATCH,DIRECT"] }) });
+    const memory = () => Number(execFileSync("ps", ["-C", "WebKitWebProcess", "-o", "rss="])) / 1024;
+    await visit("Settings");
+    const before = memory();
+    await visit("Proxies");
+    await window.sees("Icon 1", ".fold");
+    await window.has(".outside-icon");
+    await new Promise((later) => setTimeout(later, 3000));
+    assert.equal(await window.run(() => document.querySelectorAll(".outside-icon").length), 1);
+    assert.ok(memory() - before < 100, `${before} MB became ${memory()} MB`);
+});
+
 test("a frame in the page can't call the program", async () => {
     const outcome = await window.run(() => new Promise((done) => {
         addEventListener("message", ({ data }) => done(data), { once: true });
@@ -534,24 +591,6 @@ test("among many groups and nodes, a node is searched for, a heading dragged and
     await until(async () => await nodeInUse() === "HK 499", "the core's change");
 
     await visit("Proxies");
-test("an icon that would take all memory takes none, and hinders no other", async () => {
-    const svg = (content) => `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 9 9">${content}</svg>`;
-    const nested = Array.from({ length: 12 }, (_, at) => `<g id="a${at + 1}">${`<use xlink:href="#a${at}"/>`.repeat(10)}</g>`);
-    const icons = [svg(`<rect id="a0" width="1" height="1"/>${nested.join("")}`), svg('<circle r="4" cx="4" cy="4"/>')];
-    const groups = icons.map((icon, at) => ({ name: `Icon ${at}`, type: "select", icon, proxies: ["DIRECT"] }));
-    const { current } = (await window.call("get_profiles")).ok;
-    await window.call("save_profile_file", { index: current, fileData: JSON.stringify({ "proxy-groups": groups, "rules": ["MATCH,DIRECT"] }) });
-    const memory = () => Number(execFileSync("ps", ["-C", "WebKitWebProcess", "-o", "rss="])) / 1024;
-    await visit("Settings");
-    const before = memory();
-    await visit("Proxies");
-    await window.sees("Icon 1", ".fold");
-    await window.has(".outside-icon");
-    await new Promise((later) => setTimeout(later, 3000));
-    assert.equal(await window.run(() => document.querySelectorAll(".outside-icon").length), 1);
-    assert.ok(memory() - before < 100, `${before} MB became ${memory()} MB`);
-});
-
     await window.has(".fold");
     await window.drag("MainSelector · HK 499500", "Overview"); // released outside the heading
     await until(async () => await stored("proxy_group_tools_position") === "left", "the tools' move");

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,11 @@ struct Size {
 
 struct Color {
     std::uint8_t red = 0, green = 0, blue = 0;
+};
+
+// A part of a page, from 0 to 1 across its view.
+struct PageArea {
+    double left = 0, top = 0, right = 1, bottom = 1;
 };
 
 enum class Theme { System, Light, Dark };
@@ -56,6 +62,9 @@ public:
 
     // Has a screen reader say what has appeared in the page. WebKit doesn't tell it of live regions.
     virtual void announce(std::string const& /*text*/) {}
+
+    // Whether the page, as it is drawn now, has more than one plain colour there.
+    virtual void look_at(PageArea, std::function<void(bool shows_anything)> answer) { answer(true); }
 
     virtual bool has_devtools() const = 0;  // whether they are open
     virtual void show_devtools(bool on) = 0;

@@ -90,6 +90,18 @@ void announce(Shell& shell, std::string const& text) {
     if (auto* window = shell.window(main_window)) window->announce(text);
 }
 
+// In a part of the window, given from 0 to 1.
+Result<bool> shows_anything(Shell& shell, Wait const& wait, double left, double top, double right,
+                            double bottom) {
+    return await_callback<bool>(shell, wait, [&](auto answer) {
+        auto* window = shell.window(main_window);
+        if (window)
+            window->look_at({left, top, right, bottom}, std::move(answer));
+        else
+            answer(true);
+    });
+}
+
 // What not every desktop has.
 struct DesktopFacilities {
     bool tray;         // a panel shows the icon
@@ -112,6 +124,7 @@ std::span<Command const> desktop_commands() {
         command<entry_lightweight_mode>("entry_lightweight_mode").may_fail(),
         command<&UnsavedEdits::mark>("mark_unsaved_edits", {"unsaved"}),
         command<announce>("announce", {"text"}),
+        command<shows_anything>("shows_anything", {"left", "top", "right", "bottom"}),
         command<get_desktop_facilities>("get_desktop_facilities"),
         command<choose_file<Dialog::Kind::Open>>("plugin:dialog|open", {"title", "default_path", "filters"})
             .fails_as_text(),

@@ -7,6 +7,7 @@ import { App } from "./frame/app.tsx";
 import { followEndings } from "./frame/ended_notices.ts";
 import { followLeaving } from "./frame/leaving.ts";
 import { followLinks } from "./frame/link_dialog.tsx";
+import { guardOwnStyle } from "./frame/own_style.ts";
 import { followProgramNotices } from "./frame/program_notices.ts";
 import { resolveLanguage } from "./languages.ts";
 import { followTraffic } from "./pages/overview/traffic.ts";
@@ -55,10 +56,11 @@ async function start() {
 
     // No event tells of a change that the user makes in the desktop's own settings.
     addEventListener("focus", () => settings.peek().enable_system_proxy && void desktopProxy.refresh());
+    guardOwnStyle();
     followServiceState();
     followEndings();
-    followLinks();
     followLeaving();
+    followLinks();
     followTraffic();
     testDelayPeriodically();
     awaitNodes();

@@ -153,6 +153,7 @@ export interface Commands {
     save_proxy_ports(args: { settings: ProxyPortSettings }): SaveProxyPortsOutcome;
     save_webdav_config(args: { url: string; username: string; password: string }): null;
     set_dns_override(args: { profileUid: string; enabled: boolean; confirmation?: string | null }): DnsOverrideOutcome;
+    shows_anything(args: { left: number; top: number; right: number; bottom: number }): boolean;
     switch_proxy_node(args: { groupName: string; proxyName: string; unfix: boolean }): null;
     sync_runtime_providers(): null;
     take_discarded_keys_notice(): string | null;
@@ -186,8 +187,8 @@ export interface Events {
     "tolmo://run-state-changed": RunStateView;
     "tolmo://pending-failures-changed": null;
     "tolmo://link-question-changed": null;
-}
     "tolmo://leave-wanted": Leaving;
+}
 
 export interface AutoProxy {
     enable: boolean;
@@ -1010,9 +1011,9 @@ export interface IpAddress {
 
 export type JsonValue = null | boolean | number | string | JsonValue[] | { [key: string]: JsonValue };
 
-export interface LinkQuestion {
 export type Leaving = "exit_app" | "restart_app" | "entry_lightweight_mode";
 
+export interface LinkQuestion {
     id: number;
     name: string | null;
     host: string;

@@ -18,9 +18,22 @@ export type ThemeColor = keyof typeof themeColors;
 
 // A style sheet that is tried before it is stored: it may hide the whole page.
 export const triedStyleSheet = signal<string | undefined>(undefined);
+// One that hides the page, and is left out until it is another.
+export const refusedStyleSheet = signal<string | undefined>(undefined);
+
+// The colour, or the nearest one that can be read: it is chosen in one theme and used in both. Text stands on the page's
+// grounds, also where these are tinted with its own colour, and lies in the ground's colour on buttons.
+function readable(color: string): string {
+    const style = getComputedStyle(document.documentElement);
+    const grounds = ["--surface", "--bg-color"].map((name) => style.getPropertyValue(name));
+    const ink = luminance(grounds[0]!) > 0.18 ? "black" : "white";
+    const isReadable = (color: string) => grounds.every((ground) => contrast(color, `color-mix(in srgb, ${color} 13%, ${ground})`) >= 4.5);
+    const shares = Array.from({ length: 20 }, (_, at) => at * 5);
+    return shares.map((share) => share ? `color-mix(in srgb, ${ink} ${share}%, ${color})` : color).find(isReadable) ?? ink;
+}
 
 // Of a colour on a ground: from 1 to 21, as WCAG defines it. Takes any colour of CSS, transparent ones too.
-export function contrast(color: string, ground: string): number {
+function contrast(color: string, ground: string): number {
     const [lighter, darker] = [luminance(ground, color), luminance(ground)].sort((a, b) => b - a) as [number, number];
     return (lighter + 0.05) / (darker + 0.05);
 }
@@ -53,17 +66,19 @@ export function followTheme() {
     document.body.removeAttribute("style");
     const injected = document.head.appendChild(document.createElement("style"));
 
-    effect(() => void (root.dataset.theme = chosen.value ?? (desktopIsDark.value ? "dark" : "light")));
+    const ownStyleSheet = computed(() => settings.value.theme_setting.css_injection ?? "");
+    effect(() => void (injected.textContent = triedStyleSheet.value ?? (ownStyleSheet.value === refusedStyleSheet.value ? "" : ownStyleSheet.value)));
     effect(() => void call("plugin:window|set_theme", { value: chosen.value }).catch(console.error));
-    const own = computed(() => JSON.stringify(settings.value.theme_setting));
-    own.subscribe(() => {
+    const shown = computed(() => chosen.value ?? (desktopIsDark.value ? "dark" : "light"));
+    const look = computed(() => JSON.stringify([shown.value, settings.value.theme_setting]));
+    look.subscribe(() => {
         const theme = settings.value.theme_setting;
+        root.dataset.theme = shown.value;
         root.removeAttribute("style");
         for (const [name, variable] of Object.entries(themeColors)) {
             const color = theme[name as ThemeColor];
-            if (color && CSS.supports("color", color)) root.style.setProperty(variable, color);
+            if (color && CSS.supports("color", color)) root.style.setProperty(variable, readable(color));
         }
         if (theme.font_family) root.style.setProperty("--font", `${theme.font_family}, sans-serif`);
     });
-    effect(() => void (injected.textContent = triedStyleSheet.value ?? settings.value.theme_setting.css_injection ?? ""));
 }

@@ -43,6 +43,29 @@ Payload payload_of(JSCValue* text, bool is_base64) {
     if (is_base64) data = from_base64(data).value_or("");
     return {std::move(data), is_base64};
 }
+
+bool shows_anything(cairo_surface_t* picture, PageArea const& area) {
+    constexpr int least_difference = 24;  // of 255; the eye hardly tells less
+    int const width = cairo_image_surface_get_width(picture),
+              height = cairo_image_surface_get_height(picture);
+    auto const at = [](double share, int length) {
+        return static_cast<int>(std::clamp(share, 0.0, 1.0) * length);
+    };
+    std::array<int, 4> least, most;
+    least.fill(255);
+    most.fill(0);
+    for (int y = at(area.top, height); y < at(area.bottom, height); ++y) {
+        auto const* row = cairo_image_surface_get_data(picture) + y * cairo_image_surface_get_stride(picture);
+        for (int x = at(area.left, width); x < at(area.right, width); ++x)
+            for (int part = 0; part < 4; ++part) {
+                int const value = row[4 * x + part];
+                least[part] = std::min(least[part], value);
+                most[part] = std::max(most[part], value);
+                if (most[part] - least[part] >= least_difference) return true;
+            }
+    }
+    return false;
+}
 }  // namespace
 
 PageView::PageView(GtkShell& shell, WindowSettings const& settings)
@@ -72,6 +95,22 @@ PageView* PageView::of(WebKitWebView* view) {
 void PageView::set_background(Color color) {
     GdkRGBA rgba{color.red / 255.0, color.green / 255.0, color.blue / 255.0, 1};
     webkit_web_view_set_background_color(view_, &rgba);
+}
+
+void PageView::look_at(PageArea area, std::function<void(bool)> answer) {
+    struct Look {
+        PageArea area;
+        std::function<void(bool)> answer;
+    };
+    auto taken = [](GObject* view, GAsyncResult* result, gpointer data) {
+        std::unique_ptr<Look> const look(static_cast<Look*>(data));
+        auto* picture = webkit_web_view_get_snapshot_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
+        // Without a picture, nothing can be said against the page.
+        look->answer(!picture || shows_anything(picture, look->area));
+        if (picture) cairo_surface_destroy(picture);
+    };
+    webkit_web_view_get_snapshot(view_, WEBKIT_SNAPSHOT_REGION_VISIBLE, WEBKIT_SNAPSHOT_OPTIONS_NONE, nullptr,
+                                 taken, new Look{area, std::move(answer)});
 }
 
 void PageView::emit(std::string_view event, std::string_view json, CallInProgress::Origin const& origin) {

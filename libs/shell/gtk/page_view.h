@@ -19,6 +19,7 @@ public:
     void emit(std::string_view event, std::string_view json, CallInProgress::Origin const& origin);
     std::optional<PageFile> take_large_answer(std::string_view path);
     void set_background(Color color);
+    void look_at(PageArea area, std::function<void(bool)> answer);  // see Window
     // Starts the page anew if its process has died.
     void revive();
 

@@ -31,6 +31,9 @@ public:
     void center() override;
     void set_background(Color color) override;
     void announce(std::string const& text) override;
+    void look_at(PageArea area, std::function<void(bool)> answer) override {
+        view_.look_at(area, std::move(answer));
+    }
     bool has_devtools() const override;
     void show_devtools(bool on) override;
     void close() override;

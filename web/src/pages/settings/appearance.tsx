@@ -10,12 +10,10 @@ import { moved, Reorder } from "../../parts/reorder.tsx";
 import { orderedRoutes, routes } from "../../route.ts";
 import { changeSettings, type Settings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
-import { contrast, type ThemeColor, themeColors, triedStyleSheet } from "../../theme.ts";
+import { refusedStyleSheet, type ThemeColor, themeColors, triedStyleSheet } from "../../theme.ts";
 
 const colors = Object.keys(themeColors) as ThemeColor[];
 const fields = [...colors, "font_family"] as const;
-
-const surface = () => getComputedStyle(document.documentElement).getPropertyValue("--surface");
 
 const changeTheme = (patch: Partial<Settings["theme_setting"]>) => changeSettings({ theme_setting: { ...settings.value.theme_setting, ...patch } });
 const eachField = <T,>(value: (name: typeof fields[number]) => T) =>
@@ -23,10 +21,7 @@ const eachField = <T,>(value: (name: typeof fields[number]) => T) =>
 
 export function ThemeDialog() {
     const draft = useDraft(eachField((name) => settings.value.theme_setting[name] ?? ""));
-    const isWrong = (name: ThemeColor) => draft.value[name].trim() !== "" && !CSS.supports("color", draft.value[name]);
-    // Buttons and links are drawn in the main colour.
-    const isFaint = (name: ThemeColor) => name === "primary_color" && draft.value[name].trim() !== "" && contrast(draft.value[name], surface()) < 3;
-    const errorOf = (name: ThemeColor) => isWrong(name) ? t("no_color") : isFaint(name) ? t("color_too_faint") : undefined;
+    const errorOf = (name: ThemeColor) => draft.value[name].trim() === "" || CSS.supports("color", draft.value[name]) ? undefined : t("no_color");
     const save = () => !colors.some(errorOf) && changeTheme(eachField((name) => draft.value[name].trim() || null));
     const reset = <Button onClick={() => draft.set(eachField(() => ""))}>{t("reset")}</Button>;
     return (
@@ -47,7 +42,7 @@ const keptAfter = 15; // seconds
 // Resolves with whether the user keeps it. One that hides the page, and this question, goes by itself.
 function tryStyleSheet(css: string): Promise<boolean> {
     triedStyleSheet.value = css;
-    return new Promise((answer) => openDialog(<KeepStyleDialog onKeep={() => answer(true)} />, {
+    return new Promise((answer) => openDialog(<KeepStyleDialog onKeep={() => (refusedStyleSheet.value = undefined, answer(true))} />, {
         onClosed() {
             triedStyleSheet.value = undefined;
             answer(false);
