@@ -363,6 +363,19 @@ scenario("the window comes back with its size, place and maximised state", async
     }
 });
 
+// As Plasma does at 150 %. The page enlarges itself then.
+scenario("the window has its usual size in the page's pixels where the desktop enlarges texts", async () => {
+    const home = newHome();
+    for (const [resolution, size] of [[108, "1058 788"], [96, "940 700"]]) {
+        run("xprop", "-root", "-f", "RESOURCE_MANAGER", "8s", "-set", "RESOURCE_MANAGER", `Xft.dpi: ${resolution}\n`);
+        const program = home.start();
+        await windowIsUp();
+        await until(() => geometry().endsWith(` ${size}`));
+        await until(() => existsSync(home.file("window_state.json")));
+        await program.stop();
+    }
+});
+
 scenario("a start that fails says so in a message box", async () => {
     const home = newHome();
     mkdirSync(home.file("singleton-instance.lock"));

@@ -1,5 +1,7 @@
 #include "shell/gtk/page_window.h"
 
+#include <cmath>
+
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
@@ -32,8 +34,10 @@ PageWindow::PageWindow(GtkShell& shell, WindowSettings settings)
       content_(GTK_OVERLAY(gtk_overlay_new())) {
     auto* page = GTK_WIDGET(view_.widget());
     gtk_window_set_title(window_, settings_.title.c_str());
-    gtk_window_set_default_size(window_, settings_.size.width, settings_.size.height);
-    gtk_widget_set_size_request(page, settings_.least_size.width, settings_.least_size.height);
+    auto const size = in_toolkit_pixels(settings_.size);
+    auto const least_size = in_toolkit_pixels(settings_.least_size);
+    gtk_window_set_default_size(window_, size.width, size.height);
+    gtk_widget_set_size_request(page, least_size.width, least_size.height);
     gtk_container_add(GTK_CONTAINER(content_), page);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(content_));
     gtk_widget_show_all(GTK_WIDGET(content_));
@@ -135,7 +139,25 @@ void PageWindow::focus() {
 
 void PageWindow::minimize(bool on) { on ? gtk_window_iconify(window_) : gtk_window_deiconify(window_); }
 void PageWindow::keep_on_top(bool on) { gtk_window_set_keep_above(window_, on); }
-void PageWindow::resize(Size inner) { gtk_window_resize(window_, inner.width, inner.height); }
+
+void PageWindow::resize(Size inner) {
+    auto const size = in_toolkit_pixels(inner);
+    gtk_window_resize(window_, size.width, size.height);
+}
+
+// An enlarged page gets no more than the screen has.
+Size PageWindow::in_toolkit_pixels(Size of_page) const {
+    constexpr int title_height = 40;
+    auto* display = gtk_widget_get_display(GTK_WIDGET(window_));
+    auto* screen = gdk_display_get_primary_monitor(display);
+    if (!screen) screen = gdk_display_get_monitor(display, 0);  // Wayland has no primary one
+    GdkRectangle area{};
+    if (screen) gdk_monitor_get_workarea(screen, &area);
+    auto enlarged = [pixel = page_pixel(window_)](int side, int available) {
+        return std::clamp(static_cast<int>(std::lround(side * pixel)), side, std::max(side, available));
+    };
+    return {enlarged(of_page.width, area.width), enlarged(of_page.height, area.height - title_height)};
+}
 
 void PageWindow::center() {
     auto* display = gtk_widget_get_display(GTK_WIDGET(window_));

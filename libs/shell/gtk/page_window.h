@@ -43,6 +43,7 @@ private:
     void follow_desktop();
     void report_focus();
     std::uint32_t mark_as_used();
+    Size in_toolkit_pixels(Size of_page) const;
 
     GtkShell& shell_;
     WindowSettings const settings_;

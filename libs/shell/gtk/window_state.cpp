@@ -1,5 +1,7 @@
 #include "shell/gtk/window_state.h"
 
+#include <cmath>
+
 #include <gtk/gtk.h>
 
 #include "base/files.h"
@@ -55,6 +57,18 @@ bool fits_the_screens(WindowState const& state) {
 
 }  // namespace
 
+double page_pixel(GtkWindow* window) {
+    constexpr double usual_resolution = 96;
+    auto const resolution = gdk_screen_get_resolution(gtk_window_get_screen(window));
+    return resolution > 0 ? resolution / usual_resolution : 1;
+}
+
+WindowState WindowState::enlarged(double times) const {
+    auto state = *this;
+    for (int* side : {&state.width, &state.height}) *side = static_cast<int>(std::lround(*side * times));
+    return state;
+}
+
 WindowStateKeeper::WindowStateKeeper(GtkWindow* window, std::filesystem::path file, std::string label)
     : window_(window), file_(std::move(file)), label_(std::move(label)), state_(read_state(file_, label_)) {
     auto changed = [](GtkWidget*, GdkEvent*, WindowStateKeeper* self) -> gboolean {
@@ -71,11 +85,13 @@ WindowStateKeeper::~WindowStateKeeper() {
 }
 
 void WindowStateKeeper::restore() {
-    if (!state_ || !fits_the_screens(*state_)) return;
-    gtk_window_resize(window_, state_->width, state_->height);
-    gtk_window_move(window_, state_->x, state_->y);
-    if (state_->maximized) gtk_window_maximize(window_);
-    if (state_->fullscreen) gtk_window_fullscreen(window_);
+    if (!state_) return;
+    auto const state = state_->enlarged(page_pixel(window_));
+    if (!fits_the_screens(state)) return;
+    gtk_window_resize(window_, state.width, state.height);
+    gtk_window_move(window_, state.x, state.y);
+    if (state.maximized) gtk_window_maximize(window_);
+    if (state.fullscreen) gtk_window_fullscreen(window_);
 }
 
 // Not at once: while a window is being maximised, its new size may arrive before its new state.
@@ -98,13 +114,15 @@ void WindowStateKeeper::save() {
     if (file_.empty() || !gtk_widget_get_mapped(GTK_WIDGET(window_)) || gdk_events_pending()) return;
     auto const flags = gdk_window_get_state(gtk_widget_get_window(GTK_WIDGET(window_)));
     if (flags & GDK_WINDOW_STATE_ICONIFIED) return;
-    auto now = state_.value_or(WindowState());
+    auto const pixel = page_pixel(window_);
+    auto now = state_.value_or(WindowState()).enlarged(pixel);
     now.maximized = flags & GDK_WINDOW_STATE_MAXIMIZED;
     now.fullscreen = flags & GDK_WINDOW_STATE_FULLSCREEN;
     bool const fills_screen = now.maximized || now.fullscreen;
     if (!fills_screen) gtk_window_get_size(window_, &now.width, &now.height);
     if (fills_screen && !state_) gtk_window_get_default_size(window_, &now.width, &now.height);
     if (!fills_screen || !state_) gtk_window_get_position(window_, &now.x, &now.y);
+    now = now.enlarged(1 / pixel);
     if (std::exchange(state_, now) != now) write_state(file_, label_, now);
 }
 

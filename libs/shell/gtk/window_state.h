@@ -2,7 +2,8 @@
 //
 //     {"main":{"width":940,"height":700,"x":40,"y":60,"maximized":false,"fullscreen":false}}
 //
-// Size and place are those of the window when it is neither maximised nor full screen, in logical pixels.
+// Size and place are those of the window when it is neither maximised nor full screen: the size in the page's pixels, so
+// that the page looks the same after another scaling was chosen, and the place in the toolkit's.
 // Whether it was visible is not restored: it would show before its page has loaded.
 #pragma once
 
@@ -14,12 +15,17 @@ struct _GtkWindow;
 
 namespace tolmo {
 
+// How many of the toolkit's pixels one of the page's takes. It is more than one where the desktop enlarges the texts and
+// not whole windows, as Plasma does for this toolkit at 150 %: the page then enlarges itself.
+double page_pixel(_GtkWindow* window);
+
 struct WindowState {
     int width = 0, height = 0;
     int x = 0, y = 0;  // of the frame
     bool maximized = false;
     bool fullscreen = false;
 
+    WindowState enlarged(double times) const;
     bool operator==(WindowState const&) const = default;
 };
 
