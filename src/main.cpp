@@ -3,6 +3,7 @@
 
 #include "app.h"
 #include "context/product.h"
+#include "platform/desktop_entry.h"
 #include "platform/folders.h"
 #include "platform/user.h"
 #include "shell/gtk/error_box.h"
@@ -20,6 +21,7 @@ Result<std::unique_ptr<GtkShell>> open_shell(bool automated) {
         .title = std::string(ProductSettings().name),
         .tray_id = "brask-tolmo-nox-tray",
         .icon = page_file("/icon.png")->content,
+        .icon_file = TRY(program_icon()),
         .files = page_file,
         .page_data = TRY(home_path(HomeEntry::Page)),
         .page_cache = TRY(cache_root()) / app_name,

@@ -25,6 +25,9 @@ Result<> add_menu_entry();
 // Makes the program of the menu entry the default handler of a scheme that the entry lists.
 Result<> register_url_scheme(std::string_view scheme, Wait const& wait);
 
+// The program's picture in the desktop's menus. Notifications name it too.
+Result<std::filesystem::path> program_icon();
+
 // A program's path as the key "Exec" holds it.
 Result<std::string> exec_value(std::filesystem::path const& program);
 

@@ -39,7 +39,7 @@ std::string text_value(path const& file) {
 
 Result<> write_entry(path const& file) {
     auto const program = TRY(own_program().context("failed to get the app executable path"));
-    auto const icon = TRY(resource_root()) / "icons" / "128x128@2x.png";
+    auto const icon = TRY(program_icon());
     // With "TryExec", the desktop hides an entry whose program has gone.
     auto const entry = fmt::format("{}Exec={} %u\nTryExec={}\nIcon={}\n", brask_tolmo_desktop,
                                    TRY(exec_value(program)), text_value(program), text_value(icon));
@@ -50,6 +50,8 @@ Result<> write_entry(path const& file) {
 }
 
 }  // namespace
+
+Result<path> program_icon() { return TRY(resource_root()) / "icons" / "128x128@2x.png"; }
 
 // Two levels of escaping: a quoted argument, inside a string value of the file.
 Result<std::string> exec_value(path const& program) {

@@ -45,9 +45,11 @@ Result<std::unique_ptr<GtkShell>> GtkShell::open(GtkShellSettings settings) {
 GtkShell::GtkShell(GtkShellSettings settings)
     : settings_(std::move(settings)),
       loop_(g_main_loop_new(nullptr, false)),
-      notifications_(std::make_unique<Notifications>(ClickEvents{
-          .clicked = [this] { tell_later([](ShellEvents& events) { events.on_notification_click(); }); },
-          .activation = [this](std::string token) { accept_activation(std::move(token)); }})),
+      notifications_(std::make_unique<Notifications>(
+          settings_.title, settings_.icon_file,
+          ClickEvents{
+              .clicked = [this] { tell_later([](ShellEvents& events) { events.on_notification_click(); }); },
+              .activation = [this](std::string token) { accept_activation(std::move(token)); }})),
       actions_(std::make_unique<AppActions>(
           [this] { tell_later([](ShellEvents& events) { events.on_quit([] {}); }); })),
       tray_(std::make_unique<BusTray>(*this)),
@@ -55,7 +57,7 @@ GtkShell::GtkShell(GtkShellSettings settings)
           tell([&](ShellEvents& events) { events.on_key(shortcut, pressed); });
       })),
       desktop_([this](std::string title, std::string body) {
-          notifications_->send(tray_->bus(), settings_.title, std::move(title), std::move(body));
+          notifications_->send(tray_->bus(), std::move(title), std::move(body));
       }) {
     use_icon(settings_.icon);
     follow_end_of_session();

@@ -28,7 +28,8 @@ struct GtkShellSettings {
     std::string name;   // by which the desktop knows the program
     std::string title;  // by which the user knows it
     std::string tray_id;
-    std::string icon;  // of its windows: a whole PNG file
+    std::string icon;                 // of its windows: a whole PNG file
+    std::filesystem::path icon_file;  // of its notifications
     // The files of the page; called on the event loop's thread.
     std::function<std::optional<PageFile>(std::string_view path)> files;
     std::filesystem::path page_data, page_cache;  // where the page's own storage lies

@@ -10,18 +10,30 @@ namespace tolmo {
 namespace {
 constexpr char service[] = "org.freedesktop.Notifications";
 constexpr char path[] = "/org/freedesktop/Notifications";
+
+// Unlike the path, the address is valid UTF-8 in any case.
+std::string file_address(std::filesystem::path const& file) {
+    std::unique_ptr<char, decltype(&g_free)> const address(g_filename_to_uri(file.c_str(), nullptr, nullptr),
+                                                           g_free);
+    return address ? address.get() : "";
+}
 }  // namespace
 
-void Notifications::send(SessionBus& bus, std::string sender, std::string title, std::string body) {
+Notifications::Notifications(std::string sender, std::filesystem::path const& icon, ClickEvents events)
+    : sender_(std::move(sender)), icon_(file_address(icon)), events_(std::move(events)) {}
+
+void Notifications::send(SessionBus& bus, std::string title, std::string body) {
     bus.post([=, this](GDBusConnection* connection) {
         constexpr guint32 replaces_none = 0;
         constexpr gint32 usual_time = -1;
         constexpr long longest_body = 300;
         // A click on the notification itself.
-        char const* const actions[] = {"default", sender.c_str(), nullptr};
+        char const* const actions[] = {"default", sender_.c_str(), nullptr};
+        // Most desktops show only what a notification says, and not the name that comes with it.
+        auto const headline = sender_ + ": " + title;
         auto* arguments =
-            g_variant_new("(susss^asa{sv}i)", sender.c_str(), replaces_none, /* icon */ "",
-                          display_line(title).c_str(), markup_lines(body, longest_body).c_str(), actions,
+            g_variant_new("(susss^asa{sv}i)", sender_.c_str(), replaces_none, icon_.c_str(),
+                          display_line(headline).c_str(), markup_lines(body, longest_body).c_str(), actions,
                           /* hints */ nullptr, usual_time);
         auto shown = [](GObject* connection, GAsyncResult* result, gpointer self) {
             OwnedVariant const answer(

@@ -1,6 +1,7 @@
 // Desktop notifications, through org.freedesktop.Notifications. A click on one is told.
 #pragma once
 
+#include <filesystem>
 #include <set>
 
 #include "shell/gtk/click_events.h"
@@ -10,15 +11,17 @@ namespace tolmo {
 
 class Notifications {
 public:
-    explicit Notifications(ClickEvents events) : events_(std::move(events)) {}
+    // `icon` is a picture of the sender, which the desktop reads by itself.
+    Notifications(std::string sender, std::filesystem::path const& icon, ClickEvents events);
 
     // From any thread; returns at once. Without a notification daemon nothing is shown. The object must outlive the bus.
-    void send(SessionBus& bus, std::string sender, std::string title, std::string body);
+    void send(SessionBus& bus, std::string title, std::string body);
 
 private:
     void follow_clicks(GDBusConnection* connection);
     void on_signal(std::string_view name, GVariant* arguments);
 
+    std::string const sender_, icon_;
     ClickEvents const events_;
     // The rest is only used on the bus's thread.
     bool follows_clicks_ = false;
