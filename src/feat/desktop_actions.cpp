@@ -4,6 +4,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/lightweight.h"
 #include "core/outage_notices.h"
+#include "core/tray/tray_entries.h"
 #include "core/tray/tray_menu.h"
 #include "feat/brask_mode.h"
 #include "feat/core_control.h"
@@ -35,7 +36,7 @@ void log_if_failed(Result<> const& opened) {
 }
 
 // The services, for the task of one event.
-class Action : DesktopActions::Needs {
+class Action final : DesktopActions::Needs, TrayActions {
 public:
     Action(Needs const& needs, Wait const& wait) : Needs(needs), wait_(wait) {}
 
@@ -44,16 +45,31 @@ public:
     void execute(HotkeyFunction function) const;
 
 private:
-    void open_dashboard() const;
+    void open_dashboard() const override;
+    void use_rule_mode() const override { switch_mode("rule"); }
+    void use_global_mode() const override { switch_mode("global"); }
+    void use_direct_mode() const override { switch_mode("direct"); }
+    void toggle_system_proxy() const override { toggles.toggle_system_proxy(wait_); }
+    void toggle_tun_mode() const override { toggles.toggle_tun_mode(wait_); }
+    void toggle_lightweight_mode() const override;
+    void open_configuration_folder() const override { log_if_failed(open_app_dir(shell, wait_)); }
+    void open_core_folder() const override { log_if_failed(open_core_dir(shell, wait_)); }
+    void open_log_folder() const override { log_if_failed(open_logs_dir(shell, wait_)); }
+    void open_application_log() const override { log_if_failed(open_app_log(shell, wait_)); }
+    void open_log_of_core() const override {
+        log_if_failed(open_core_log(shell, run_state, service_core, wait_));
+    }
+    void copy_env() const override;
+    void close_all_connections() const override;
+    void restart_brask_core() const override;
+    void restart_application() const override { quit.restart_app(wait_); }
+    void exit_application() const override { quit.quit(wait_); }
+
     void toggle_dashboard() const;
-    void toggle_lightweight_mode() const;
     bool switch_mode(std::string const& name) const;
     void switch_mode_and_notify(std::string const& name) const;
     void toggle_proxy_profile(std::string_view uid) const;
     void select_node(std::string const& group, std::string const& node) const;
-    void close_all_connections() const;
-    void copy_env() const;
-    void restart_brask_core() const;
     void reactivate_profiles() const;
     void notify(DesktopNotice const& notice) const { notify_desktop_event(shell, notice); }
     bool has_tray() const {
@@ -64,26 +80,7 @@ private:
 };
 
 void Action::on_tray_menu_event(std::string_view id, TrayIcon::Payload const& payload) const {
-    std::map<std::string_view, std::function<void()>> const fixed_items{
-        {"tray_dashboard", [&] { open_dashboard(); }},
-        {"tray_rule_mode", [&] { switch_mode("rule"); }},
-        {"tray_global_mode", [&] { switch_mode("global"); }},
-        {"tray_direct_mode", [&] { switch_mode("direct"); }},
-        {"tray_system_proxy", [&] { toggles.toggle_system_proxy(wait_); }},
-        {"tray_tun_mode", [&] { toggles.toggle_tun_mode(wait_); }},
-        {"tray_lightweight_mode", [&] { toggle_lightweight_mode(); }},
-        {"tray_conf_dir", [&] { log_if_failed(open_app_dir(shell, wait_)); }},
-        {"tray_core_dir", [&] { log_if_failed(open_core_dir(shell, wait_)); }},
-        {"tray_logs_dir", [&] { log_if_failed(open_logs_dir(shell, wait_)); }},
-        {"tray_app_log", [&] { log_if_failed(open_app_log(shell, wait_)); }},
-        {"tray_core_log", [&] { log_if_failed(open_core_log(shell, run_state, service_core, wait_)); }},
-        {"tray_copy_env", [&] { copy_env(); }},
-        {"tray_close_all_connections", [&] { close_all_connections(); }},
-        {"tray_restart_brask", [&] { restart_brask_core(); }},
-        {"tray_restart_app", [&] { quit.restart_app(wait_); }},
-        {"tray_exit", [&] { quit.quit(wait_); }},
-    };
-    if (auto item = fixed_items.find(id); item != fixed_items.end()) return item->second();
+    if (auto const* entry = find_tray_entry(id); entry && entry->action) return (this->*entry->action)();
     if (id.starts_with(profile_item_prefix))
         return toggle_proxy_profile(id.substr(profile_item_prefix.size()));
     if (id.starts_with(node_item_prefix)) return select_node(payload[0].str(), payload[1].str());

@@ -3,19 +3,33 @@
 #include "base/ascii_lower.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "core/hotkey_setting.h"
+#include "core/tray/tray_entries.h"
 
 namespace tolmo {
 
 namespace {
 
+// clang-format off
+constexpr std::pair<std::string_view, std::string_view> english_texts[] = {
+#include "brask-tolmo-i18n/texts/en.inc"
+};
+// clang-format on
+constexpr bool has_text(TrayEntry const& entry) {
+    return std::ranges::count(english_texts, entry.text, [](auto const& text) { return text.first; }) > 0;
+}
+static_assert(std::ranges::all_of(tray_entries, has_text), "an entry's text is missing in the translations");
+
 using Item = TrayIcon::Item;
 using Items = std::vector<Item>;
 
-Item action(Text id, Text text) { return {.id = std::move(id), .text = std::move(text)}; }
+Item action(TrayEntryId id) { return {.id = id.entry.id, .text = translate(id.entry.text)}; }
 
+// For a profile and for a node.
 Item check(Text id, Text text, bool checked) {
     return {.kind = Item::Kind::Check, .checked = checked, .id = std::move(id), .text = std::move(text)};
 }
+
+Item check(TrayEntryId id, bool checked) { return check(id.entry.id, translate(id.entry.text), checked); }
 
 Item submenu(Text id, Text text, Items items) {
     return {
@@ -86,24 +100,25 @@ std::string outbound_modes_text(std::string_view mode) {
 Item open_dir_submenu() {
     return submenu("tray_open_dir", translate("tray.openDir"),
                    {
-                       action("tray_conf_dir", translate("tray.confDir")),
-                       action("tray_core_dir", translate("tray.coreDir")),
-                       action("tray_logs_dir", translate("tray.logsDir")),
-                       action("tray_app_log", translate("tray.appLog")),
-                       action("tray_core_log", translate("tray.coreLog")),
+                       action("tray_conf_dir"),
+                       action("tray_core_dir"),
+                       action("tray_logs_dir"),
+                       action("tray_app_log"),
+                       action("tray_core_log"),
                    });
 }
 
 Item more_submenu(std::string_view version) {
-    return submenu(
-        "tray_more", translate("tray.more"),
-        {
-            action("tray_copy_env", translate("tray.copyEnv")),
-            action("tray_close_all_connections", translate("tray.closeAllConnections")),
-            action("tray_restart_brask", translate("tray.restartBrask")),
-            action("tray_restart_app", translate("tray.restartApp")),
-            action("tray_tolmo_version", fmt::format("{} {}", translate("tray.tolmoVersion"), version)),
-        });
+    auto version_item = action("tray_tolmo_version");
+    version_item.text = fmt::format("{} {}", version_item.text, version);
+    return submenu("tray_more", translate("tray.more"),
+                   {
+                       action("tray_copy_env"),
+                       action("tray_close_all_connections"),
+                       action("tray_restart_brask"),
+                       action("tray_restart_app"),
+                       std::move(version_item),
+                   });
 }
 
 // Of two groups with one name, the later position counts.
@@ -159,14 +174,12 @@ Items build_tray_menu(TrayMenuState const& state, ITolmo const& settings, IProfi
     auto add_all = [&](Items items) { std::ranges::move(items, std::back_inserter(menu)); };
     auto add_separator = [&] { add({.kind = Item::Kind::Separator}); };
 
-    add(with_key(action("tray_dashboard", translate("tray.dashboard")), OpenOrCloseDashboard));
+    add(with_key(action("tray_dashboard"), OpenOrCloseDashboard));
     add_separator();
     Items modes{
-        with_key(check("tray_rule_mode", translate("tray.ruleMode"), state.mode == "rule"), BraskModeRule),
-        with_key(check("tray_global_mode", translate("tray.globalMode"), state.mode == "global"),
-                 BraskModeGlobal),
-        with_key(check("tray_direct_mode", translate("tray.directMode"), state.mode == "direct"),
-                 BraskModeDirect),
+        with_key(check("tray_rule_mode", state.mode == "rule"), BraskModeRule),
+        with_key(check("tray_global_mode", state.mode == "global"), BraskModeGlobal),
+        with_key(check("tray_direct_mode", state.mode == "direct"), BraskModeDirect),
     };
     if (value_of<&ITolmo::tray_inline_outbound_modes>(settings))
         add_all(std::move(modes));
@@ -176,17 +189,15 @@ Items build_tray_menu(TrayMenuState const& state, ITolmo const& settings, IProfi
     add(submenu("tray_profiles", translate("tray.profiles"), profile_items(profiles)));
     add_all(proxy_items(state, settings, groups));
     add_separator();
-    add(with_key(check("tray_system_proxy", translate("tray.systemProxy"), state.system_proxy_on),
-                 ToggleSystemProxy));
-    add(with_key(check("tray_tun_mode", translate("tray.tunMode"), state.tun_on), ToggleTunMode));
+    add(with_key(check("tray_system_proxy", state.system_proxy_on), ToggleSystemProxy));
+    add(with_key(check("tray_tun_mode", state.tun_on), ToggleTunMode));
     menu.back().enabled = state.tun_capable;
     add_separator();
-    add(with_key(check("tray_lightweight_mode", translate("tray.lightweightMode"), state.lightweight_on),
-                 EntryLightweightMode));
+    add(with_key(check("tray_lightweight_mode", state.lightweight_on), EntryLightweightMode));
     add(open_dir_submenu());
     add(more_submenu(state.version));
     add_separator();
-    add(with_key(action("tray_exit", translate("tray.exit")), Quit));
+    add(with_key(action("tray_exit"), Quit));
     return menu;
 }
 

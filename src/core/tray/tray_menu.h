@@ -3,7 +3,7 @@
 //     auto groups = collect_tray_groups(proxies, runtime->config);
 //     shell.tray().set_menu(build_tray_menu({.mode = "rule"}, settings, profiles, groups));
 //
-// feat/desktop_actions.cpp has the action for each identifier.
+// feat/desktop_actions.cpp carries out what is picked.
 #pragma once
 
 #include "brask-tolmo-profile/profiles.h"
