@@ -31,6 +31,9 @@ public:
         Kind kind = Kind::Action;
         bool enabled = true;
         bool checked = false;
+        // Of a submenu: GNOME would stand still while it builds the items, and can't show them all. There it is an entry
+        // without them, and on_menu_item() tells of a click on it.
+        bool is_long = false;
         Text id;  // given to on_menu_item()
         Text text;
         Text accelerator;  // a shortcut that is shown beside the text

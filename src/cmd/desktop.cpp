@@ -6,6 +6,7 @@
 #include "core/hotkey.h"
 #include "core/instance/instance_server.h"
 #include "core/lightweight.h"
+#include "core/notify/page_events.h"
 #include "http/url.h"
 #include "shell/await_callback.h"
 #include "utils/dirs.h"
@@ -125,6 +126,7 @@ std::span<Command const> desktop_commands() {
         command<&UnsavedEdits::mark>("mark_unsaved_edits", {"unsaved"}),
         command<announce>("announce", {"text"}),
         command<shows_anything>("shows_anything", {"left", "top", "right", "bottom"}),
+        command<&PageEvents::take_picked_group>("take_picked_group"),
         command<get_desktop_facilities>("get_desktop_facilities"),
         command<choose_file<Dialog::Kind::Open>>("plugin:dialog|open", {"title", "default_path", "filters"})
             .fails_as_text(),

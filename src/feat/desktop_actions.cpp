@@ -3,6 +3,7 @@
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/lightweight.h"
+#include "core/notify/page_events.h"
 #include "core/outage_notices.h"
 #include "core/tray/tray_entries.h"
 #include "core/tray/tray_menu.h"
@@ -69,6 +70,7 @@ private:
     bool switch_mode(std::string const& name) const;
     void switch_mode_and_notify(std::string const& name) const;
     void toggle_proxy_profile(std::string_view uid) const;
+    void show_group(std::string const& name) const;
     void select_node(std::string const& group, std::string const& node) const;
     void reactivate_profiles() const;
     void notify(DesktopNotice const& notice) const { notify_desktop_event(shell, notice); }
@@ -83,6 +85,7 @@ void Action::on_tray_menu_event(std::string_view id, TrayIcon::Payload const& pa
     if (auto const* entry = find_tray_entry(id); entry && entry->action) return (this->*entry->action)();
     if (id.starts_with(profile_item_prefix))
         return toggle_proxy_profile(id.substr(profile_item_prefix.size()));
+    if (id.starts_with(group_item_prefix) && payload[1].empty()) return show_group(payload[0].str());
     if (id.starts_with(node_item_prefix)) return select_node(payload[0].str(), payload[1].str());
     log_debug(LogCategory::Tray, "Unhandled tray menu event: {}", id);
 }
@@ -189,6 +192,11 @@ void Action::toggle_proxy_profile(std::string_view uid) const {
     if (auto const profile = profiles->get_item(uid))
         outages.on_action_failed(
             {DesktopNotice::ProfileSwitchFailed, {{"name", (*profile)->name.value_or(uid).str()}}});
+}
+
+void Action::show_group(std::string const& name) const {
+    events.pick_group(name);
+    lightweight.show_window(wait_);
 }
 
 void Action::select_node(std::string const& group, std::string const& node) const {

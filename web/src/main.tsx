@@ -13,6 +13,7 @@ import { resolveLanguage } from "./languages.ts";
 import { followTraffic } from "./pages/overview/traffic.ts";
 import { followProfileUpdates } from "./pages/profiles/state.ts";
 import { testDelayPeriodically } from "./pages/proxies/delays.ts";
+import { followPickedGroups } from "./pages/proxies/rows.ts";
 import { awaitNodes } from "./pages/proxies/state.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
 import { followServiceState } from "./parts/service_dialog.tsx";
@@ -61,6 +62,7 @@ async function start() {
     followEndings();
     followLeaving();
     followLinks();
+    followPickedGroups();
     followTraffic();
     testDelayPeriodically();
     awaitNodes();

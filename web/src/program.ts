@@ -160,6 +160,7 @@ export interface Commands {
     take_dns_override_notice(): boolean;
     take_document_notices(): DocumentNotice[];
     take_left_out_keys_notice(): string | null;
+    take_picked_group(): string | null;
     take_service_fallback_notice(): ServiceFallbackNotice | null;
     take_service_owner_notice(): string | null;
     take_service_repair_notice(): boolean;
@@ -188,6 +189,7 @@ export interface Events {
     "tolmo://pending-failures-changed": null;
     "tolmo://link-question-changed": null;
     "tolmo://leave-wanted": Leaving;
+    "tolmo://group-picked": null;
 }
 
 export interface AutoProxy {

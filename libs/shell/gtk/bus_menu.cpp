@@ -66,7 +66,7 @@ GVariant* shortcut_of(std::string_view accelerator) {
 }
 
 // As "a{sv}".
-GVariant* properties_of(Item const& item, std::span<std::string const> names) {
+GVariant* properties_of(Item const& item, Item::Kind kind, std::span<std::string const> names) {
     GVariantBuilder properties;
     g_variant_builder_init(&properties, G_VARIANT_TYPE_VARDICT);
     auto add = [&](char const* name, GVariant* value) {
@@ -75,14 +75,14 @@ GVariant* properties_of(Item const& item, std::span<std::string const> names) {
         else
             g_variant_unref(g_variant_ref_sink(value));
     };
-    if (item.kind == Item::Kind::Separator) {
+    if (kind == Item::Kind::Separator) {
         add("type", g_variant_new_string("separator"));
     } else {
         add("label", g_variant_new_string(menu_label(item.text).c_str()));
         add("enabled", g_variant_new_boolean(item.enabled));
     }
-    if (item.kind == Item::Kind::Submenu) add("children-display", g_variant_new_string("submenu"));
-    if (item.kind == Item::Kind::Check) {
+    if (kind == Item::Kind::Submenu) add("children-display", g_variant_new_string("submenu"));
+    if (kind == Item::Kind::Check) {
         add("toggle-type", g_variant_new_string("checkmark"));
         add("toggle-state", g_variant_new_int32(item.checked));
     }
@@ -146,6 +146,14 @@ void BusMenu::replace(std::vector<Item> items) {
     announce(changes);
 }
 
+void BusMenu::keep_short(bool on) {
+    if (std::exchange(is_short_, on) != on) announce({.submenus = {root}});
+}
+
+Item::Kind BusMenu::kind_shown(Item const& item) const {
+    return is_short_ && item.is_long ? Item::Kind::Action : item.kind;
+}
+
 // `is_known`: the panel may have seen this submenu.
 void BusMenu::update_children(int parent, std::vector<Item> items, bool is_known, Changes& changes) {
     auto& children = entries_.at(parent).children;
@@ -162,11 +170,12 @@ void BusMenu::update_children(int parent, std::vector<Item> items, bool is_known
         bool const existed = match != unmatched.end() && match->first == key;
         int const number = existed ? unmatched.extract(match).mapped() : ++last_number_;
         auto& entry = entries_[number];
-        if (existed && !looks_the_same(entry.item, item)) changes.items.push_back(number);
+        if (is_known && existed && !looks_the_same(entry.item, item)) changes.items.push_back(number);
         auto below = std::exchange(item.items, {});
         entry.item = std::move(item);
         children.push_back(number);
-        update_children(number, std::move(below), existed, changes);
+        bool const is_seen = is_known && existed && kind_shown(entry.item) == Item::Kind::Submenu;
+        update_children(number, std::move(below), is_seen, changes);
     }
     for (auto const& [key, number] : unmatched) forget(number);
     if (is_known && children != before) changes.submenus.push_back(parent);
@@ -187,7 +196,7 @@ void BusMenu::announce(Changes const& changes) {
         g_variant_builder_init(&removed, G_VARIANT_TYPE("a(ias)"));
         for (int number : changes.items) {
             auto const& item = entries_.at(number).item;
-            g_variant_builder_add(&updated, "(i@a{sv})", number, properties_of(item, {}));
+            g_variant_builder_add(&updated, "(i@a{sv})", number, properties_of(item, kind_shown(item), {}));
             if (item.accelerator.empty())
                 g_variant_builder_add_parsed(&removed, "(%i, ['shortcut'])", number);
         }
@@ -221,12 +230,13 @@ Result<BusMenu::Entry const*> BusMenu::find(int number) const {
 // A negative depth is no limit.
 GVariant* BusMenu::layout(int number, int depth, Names names) const {
     auto const& entry = entries_.at(number);
+    auto const kind = kind_shown(entry.item);
     GVariantBuilder children;
     g_variant_builder_init(&children, G_VARIANT_TYPE("av"));
-    if (depth != 0)
+    if (depth != 0 && kind == Item::Kind::Submenu)
         for (int child : entry.children)
             g_variant_builder_add(&children, "v", layout(child, depth > 0 ? depth - 1 : depth, names));
-    return g_variant_new("(i@a{sv}av)", number, properties_of(entry.item, names), &children);
+    return g_variant_new("(i@a{sv}av)", number, properties_of(entry.item, kind, names), &children);
 }
 
 Result<GVariant*> BusMenu::get_layout(GVariant* arguments) {
@@ -246,14 +256,15 @@ Result<GVariant*> BusMenu::get_group_properties(GVariant* arguments) {
     g_variant_builder_init(&all, G_VARIANT_TYPE("a(ia{sv})"));
     for (int number : numbers)
         if (auto entry = find(number))
-            g_variant_builder_add(&all, "(i@a{sv})", number, properties_of((*entry)->item, names));
+            g_variant_builder_add(&all, "(i@a{sv})", number,
+                                  properties_of((*entry)->item, kind_shown((*entry)->item), names));
     return g_variant_new("(a(ia{sv}))", &all);
 }
 
 Result<GVariant*> BusMenu::get_property(GVariant* arguments) {
     auto const& item = TRY(find(number_at(arguments, 0)))->item;
     auto const name = text_at(arguments, 1);
-    OwnedVariant all(g_variant_ref_sink(properties_of(item, {})));
+    OwnedVariant all(g_variant_ref_sink(properties_of(item, kind_shown(item), {})));
     OwnedVariant value(g_variant_lookup_value(all.get(), name.c_str(), nullptr));
     if (!value) return fail("the item has no property \"{}\"", name);
     return g_variant_new("(v)", value.get());
@@ -261,7 +272,8 @@ Result<GVariant*> BusMenu::get_property(GVariant* arguments) {
 
 Result<> BusMenu::handle_event(GVariant* event) const {
     auto const& item = TRY(find(number_at(event, 0)))->item;
-    bool const acts = item.kind == Item::Kind::Action || item.kind == Item::Kind::Check;
+    auto const kind = kind_shown(item);
+    bool const acts = kind == Item::Kind::Action || kind == Item::Kind::Check;
     if (text_at(event, 1) == "clicked" && acts && item.enabled) picked_(item);
     return {};
 }

@@ -22,6 +22,8 @@ public:
 
     void export_on(GDBusConnection* connection);
     void replace(std::vector<TrayIcon::Item> items);
+    // For a panel like GNOME's, which builds all submenus at once and unfolds them in place: shows each long one as an entry.
+    void keep_short(bool on);
 
 private:
     struct Entry {
@@ -47,6 +49,7 @@ private:
     Result<GVariant*> about_to_show(GVariant* arguments);
     Result<GVariant*> about_to_show_group(GVariant* arguments);
 
+    TrayIcon::Item::Kind kind_shown(TrayIcon::Item const& item) const;
     Result<Entry const*> find(int number) const;
     Result<> handle_event(GVariant* event) const;
     GVariant* layout(int number, int depth, Names names) const;
@@ -58,6 +61,7 @@ private:
     GDBusConnection* connection_ = nullptr;
     std::unordered_map<int, Entry> entries_{{root, {.item = {.kind = TrayIcon::Item::Kind::Submenu}}}};
     int last_number_ = root;
+    bool is_short_ = false;
     guint32 revision_ = 1;
 };
 

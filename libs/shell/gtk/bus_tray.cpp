@@ -7,7 +7,8 @@ namespace tolmo {
 BusTray::BusTray(GtkShell& shell)
     : item_(shell.settings().tray_id, shell.settings().title,
             {.clicked = [&shell] { shell.tell_later([](ShellEvents& events) { events.on_tray_click(); }); },
-             .activation = [&shell](std::string token) { shell.accept_activation(std::move(token)); }}),
+             .activation = [&shell](std::string token) { shell.accept_activation(std::move(token)); }},
+            [this](bool is_gnome) { menu_.keep_short(is_gnome); }),
       menu_(
           [&shell](Item const& item) {
               shell.tell_later([item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
@@ -19,31 +20,35 @@ Result<> BusTray::create(Icon icon) {
     bus_.post([this, icon = std::move(icon)](GDBusConnection* connection) mutable {
         item_.set_icon(std::move(icon));
         menu_.export_on(connection);
-        item_.export_on(connection);
     });
     return {};
 }
 
-Result<> BusTray::change(std::move_only_function<void()> on_bus_thread) {
+Result<> BusTray::change(std::move_only_function<void(GDBusConnection*)> on_bus_thread) {
     if (!exists_) return fail("there is no tray icon");
-    bus_.post([step = std::move(on_bus_thread)](GDBusConnection*) mutable { step(); });
+    bus_.post(std::move(on_bus_thread));
     return {};
 }
 
 Result<> BusTray::set_icon(Icon icon) {
-    return change([this, icon = std::move(icon)]() mutable { item_.set_icon(std::move(icon)); });
+    return change(
+        [this, icon = std::move(icon)](GDBusConnection*) mutable { item_.set_icon(std::move(icon)); });
 }
 
 Result<> BusTray::set_tooltip(std::string text) {
-    return change([this, text = std::move(text)] { item_.set_tooltip(text); });
+    return change([this, text = std::move(text)](GDBusConnection*) { item_.set_tooltip(text); });
 }
 
+// The icon appears with its first menu: GNOME's panel never opens one that was empty at first.
 Result<> BusTray::set_menu(std::vector<Item> items) {
-    return change([this, items = std::move(items)]() mutable { menu_.replace(std::move(items)); });
+    return change([this, items = std::move(items)](GDBusConnection* connection) mutable {
+        menu_.replace(std::move(items));
+        item_.export_on(connection);
+    });
 }
 
 Result<> BusTray::open_menu_on_click(bool on) {
-    return change([this, on] { item_.set_is_menu(on); });
+    return change([this, on](GDBusConnection*) { item_.set_is_menu(on); });
 }
 
 }  // namespace tolmo

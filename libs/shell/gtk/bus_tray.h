@@ -24,7 +24,7 @@ public:
     SessionBus& bus() { return bus_; }
 
 private:
-    Result<> change(std::move_only_function<void()> on_bus_thread);
+    Result<> change(std::move_only_function<void(GDBusConnection*)> on_bus_thread);
 
     bool exists_ = false;
     StatusItem item_;

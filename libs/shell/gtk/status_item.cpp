@@ -70,6 +70,7 @@ StatusItem::~StatusItem() {
 }
 
 void StatusItem::export_on(GDBusConnection* connection) {
+    if (connection_) return;
     auto call = [](GDBusConnection*, char const*, char const*, char const*, char const* method,
                    GVariant* arguments, GDBusMethodInvocation* invocation,
                    gpointer self) { static_cast<StatusItem*>(self)->answer(method, arguments, invocation); };
@@ -78,14 +79,32 @@ void StatusItem::export_on(GDBusConnection* connection) {
     connection_ = connection;
     export_object(connection, path, description, {.method_call = call, .get_property = get}, this);
 
-    auto appeared = [](GDBusConnection*, char const*, char const*, gpointer self) {
-        static_cast<StatusItem*>(self)->register_with_watcher();
+    auto appeared = [](GDBusConnection*, char const*, char const* owner, gpointer self) {
+        static_cast<StatusItem*>(self)->meet_panel(owner);
     };
     auto vanished = [](GDBusConnection*, char const*, gpointer self) {
         static_cast<StatusItem*>(self)->registered_ = false;
     };
     watch_ = g_bus_watch_name_on_connection(connection, watcher, G_BUS_NAME_WATCHER_FLAGS_NONE, appeared,
                                             vanished, this, nullptr);
+}
+
+// GNOME's panel is an extension, so it speaks through the shell's own connection. The desktop's name doesn't tell: Budgie,
+// too, calls itself "GNOME", but has a panel of its own.
+void StatusItem::meet_panel(char const* owner) {
+    auto answered = [](GObject* connection, GAsyncResult* result, gpointer data) {
+        OwnedVariant const answer(
+            g_dbus_connection_call_finish(G_DBUS_CONNECTION(connection), result, nullptr));
+        char const* shell = "";  // none: the desktop is another
+        if (answer) g_variant_get(answer.get(), "(&s)", &shell);
+        auto* self = static_cast<StatusItem*>(data);
+        self->panel_found_(self->panel_ == shell);
+        self->register_with_watcher();
+    };
+    panel_ = owner;
+    g_dbus_connection_call(connection_, "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                           "org.freedesktop.DBus", "GetNameOwner", g_variant_new("(s)", "org.gnome.Shell"),
+                           G_VARIANT_TYPE("(s)"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr, answered, this);
 }
 
 void StatusItem::register_with_watcher() {

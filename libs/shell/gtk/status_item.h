@@ -14,11 +14,15 @@ namespace tolmo {
 
 class StatusItem {
 public:
-    StatusItem(std::string id, std::string title, ClickEvents events)
-        : id_(std::move(id)), title_(std::move(title)), events_(std::move(events)) {}
+    // `panel_found` is told of each panel before the icon registers with it, and whether it is GNOME Shell.
+    StatusItem(std::string id, std::string title, ClickEvents events, std::function<void(bool)> panel_found)
+        : id_(std::move(id)),
+          title_(std::move(title)),
+          events_(std::move(events)),
+          panel_found_(std::move(panel_found)) {}
     ~StatusItem();
 
-    // From now on it registers with every panel that is there or comes later.
+    // From now on it registers with every panel that is there or comes later. A second call does nothing.
     void export_on(GDBusConnection* connection);
     bool is_registered() const { return registered_; }
 
@@ -27,6 +31,7 @@ public:
     void set_is_menu(bool on);
 
 private:
+    void meet_panel(char const* owner);
     void register_with_watcher();
     void answer(std::string_view method, GVariant* arguments, GDBusMethodInvocation* invocation) const;
     GVariant* property(std::string_view name) const;
@@ -34,8 +39,10 @@ private:
 
     std::string const id_, title_;
     ClickEvents const events_;
+    std::function<void(bool)> const panel_found_;
     GDBusConnection* connection_ = nullptr;
     guint watch_ = 0;
+    std::string panel_;  // its name on the bus
     std::atomic<bool> registered_ = false;
     TrayIcon::Icon icon_;
     std::string tooltip_;

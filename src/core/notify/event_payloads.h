@@ -37,6 +37,7 @@ struct TolmoEventPayloads {
     std::monostate pending_failures;
     std::monostate link_question;
     Leaving leave_wanted;
+    std::monostate group_picked;
 
     static constexpr auto fields = std::array{
         field<&TolmoEventPayloads::refresh_brask>().key("tolmo://refresh-brask-config"),
@@ -52,6 +53,7 @@ struct TolmoEventPayloads {
         field<&TolmoEventPayloads::pending_failures>().key("tolmo://pending-failures-changed"),
         field<&TolmoEventPayloads::link_question>().key("tolmo://link-question-changed"),
         field<&TolmoEventPayloads::leave_wanted>().key("tolmo://leave-wanted"),
+        field<&TolmoEventPayloads::group_picked>().key("tolmo://group-picked"),
     };
 };
 

@@ -89,4 +89,17 @@ void PageEvents::announce_refresh(TolmoEvent kind) {
     });
 }
 
+void PageEvents::pick_group(std::string name) {
+    {
+        std::lock_guard guard(mutex_);
+        picked_group_ = std::move(name);
+    }
+    emit_tolmo_event<&TolmoEventPayloads::group_picked>();
+}
+
+std::optional<std::string> PageEvents::take_picked_group() {
+    std::lock_guard guard(mutex_);
+    return std::exchange(picked_group_, std::nullopt);
+}
+
 }  // namespace tolmo

@@ -43,6 +43,10 @@ public:
     // Calls that come close together become one event for each kind.
     void announce_refresh(TolmoEvent kind);
 
+    // A proxy group for the page to show. It waits until a page takes it, which it does once.
+    void pick_group(std::string name);
+    std::optional<std::string> take_picked_group();
+
 private:
     void emit(Field const& event, std::string json);
 
@@ -52,6 +56,7 @@ private:
     std::vector<TolmoEvent> waiting_;
     bool has_page_ = false;
     std::vector<NoticePayload> early_notices_;
+    std::optional<std::string> picked_group_;
     Tasks tasks_;
 };
 

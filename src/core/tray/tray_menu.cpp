@@ -76,7 +76,10 @@ Items build_tray_proxies_submenu(TrayMenuState const& state, std::span<TrayGroup
         nodes.reserve(group.members.size());
         for (auto const& node : group.members)
             nodes.push_back(make_proxy_node_item(group, node, state.loading_providers));
-        submenus.push_back(submenu(fmt::format("proxy_group_{}", group.name), group.name, std::move(nodes)));
+        auto& item = submenus.emplace_back(
+            submenu(fmt::format("{}{}", group_item_prefix, group.name), group.name, std::move(nodes)));
+        item.is_long = true;
+        item.payload = {group.name};
     }
     return submenus;
 }

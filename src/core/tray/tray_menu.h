@@ -18,6 +18,9 @@ inline constexpr std::string_view profile_item_prefix = "profiles_";
 // A node's item has the identifier "proxy_" + group + "_" + node. Names with "_" make that ambiguous, so the
 // item's payload holds the group and the node.
 inline constexpr std::string_view node_item_prefix = "proxy_";
+// A group's item has the identifier "proxy_group_" + group, and the group as its payload's first part. It is picked only
+// where the panel shows no submenu for it.
+inline constexpr std::string_view group_item_prefix = "proxy_group_";
 
 // What the menu needs of one of the core's groups.
 struct TrayGroup {

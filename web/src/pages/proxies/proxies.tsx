@@ -19,7 +19,7 @@ import { ModeChoice, NodeDelay } from "./controls.tsx";
 import { isGroupTested, testGroup } from "./delays.ts";
 import { LetterIndex } from "./letter_index.tsx";
 import { ProvidersDialog } from "./providers_dialog.tsx";
-import { columns, fastestFirst, isOpen, type Row, rows, search, toggle } from "./rows.ts";
+import { columns, fastestFirst, isOpen, pickedGroup, type Row, rows, search, toggle } from "./rows.ts";
 import { canChoose, choose, currentOf, fixedOf, type Group, type Member, mode, nameDifferences, proxyView, recordOf, shownNode } from "./state.ts";
 import "./proxies.css";
 
@@ -63,6 +63,13 @@ function Groups() {
     useLayoutEffect(() => {
         if (width > 0) columns.value = across; // else the rows would be made twice
     }, [across, width > 0]);
+    const picked = width > 0 && columns.value === across ? pickedGroup.value : undefined;
+    useLayoutEffect(() => {
+        const index = picked === undefined ? -1 : rows.peek().findIndex(({ group }) => group.name === picked);
+        if (index < 0) return;
+        list.current!.scrollToRow(index);
+        pickedGroup.value = undefined;
+    }, [picked, rows.value]);
     return (
         <div class="groups" ref={place}>
             {rows.value.length === 0 ? <NoGroups /> : (

@@ -1,8 +1,10 @@
 // The rows of the list: what the user has opened, searched for and sorted.
 import { computed, signal, untracked } from "@preact/signals";
+import { call, listen } from "../../bridge.ts";
 import { matcher } from "../../matcher.ts";
+import { go } from "../../route.ts";
 import { delayOf, isGroupTested } from "./delays.ts";
-import { type Group, groups, type Member } from "./state.ts";
+import { type Group, groups, type Member, proxyView, storedMode } from "./state.ts";
 
 // A group's own row, or one with as many of its members as stand side by side.
 export interface Row {
@@ -27,6 +29,26 @@ export function toggle(group: Group) {
     const names = new Set(open.peek());
     if (!names.delete(group.name)) names.add(group.name);
     chosenOpen.value = names;
+}
+
+// The group that the user has picked in the tray's menu, until the list has been scrolled to it.
+export const pickedGroup = signal<string | undefined>(undefined);
+
+async function showPickedGroup() {
+    const name = await call("take_picked_group");
+    if (name === null) return;
+    go("/proxies");
+    search.value = "";
+    chosenOpen.value = new Set(open.peek()).add(name);
+    pickedGroup.value = name;
+    await Promise.all([proxyView.refresh(), storedMode.refresh()]); // it may have gone since that menu was made
+    if (!groups.peek().some((group) => group.name === name)) pickedGroup.value = undefined;
+}
+
+export function followPickedGroups() {
+    const show = () => void showPickedGroup().catch(console.error);
+    listen("tolmo://group-picked", show);
+    show();
 }
 
 // Untested nodes come before those that don't answer. While their group is tested, they keep their places.

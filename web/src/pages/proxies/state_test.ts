@@ -4,6 +4,7 @@ import { effect } from "@preact/signals";
 import { notices } from "../../notices.ts";
 import { profileList } from "../../profiles.ts";
 import type { DelayHistory } from "../../program.ts";
+import { path } from "../../route.ts";
 import { program, settled } from "../../test_program.ts";
 import * as delays from "./delays.ts";
 import * as list from "./rows.ts";
@@ -81,6 +82,20 @@ test("groups are shown with their nodes in rows, as far as the user wants to see
     says({ event: "tolmo://refresh-brask-config", payload: null });
     await settled();
     assert.equal(list.rows.value[0]!.group.name, "GLOBAL");
+});
+
+test("a group that was picked in the tray is open and waits to be scrolled to, unless it has gone", async () => {
+    (globalThis as { history?: object }).history = { pushState() {} };
+    list.columns.value = 3;
+    for (const [name, waits] of [["Auto", true], ["Gone", false]] as const) {
+        answers.take_picked_group = () => name;
+        list.search.value = "b1";
+        list.followPickedGroups();
+        await settled();
+        assert.match(shown(), /Auto: \| a1 c$/);
+        assert.equal(list.pickedGroup.value, waits ? name : undefined);
+    }
+    assert.equal(path.value, "/proxies");
 });
 
 test("a chosen node counts until a report that was asked for after the core has taken it", async () => {
