@@ -205,15 +205,19 @@ TEST(Backup, BringsNothingThatIsRunAndLeavesThisMachinesState) {
     EXPECT_EQ(home.read("../synced/x.sh"), "theirs\n");
 }
 
-TEST(Backup, LeavesTheCoresInterfaceAsItIs) {
+TEST(Backup, LeavesTheCoresInterfaceAndTheDesktopsProxyAsTheyAre) {
     ProgramHome home;
+    home.write("tolmo.yaml",
+               "{enable_external_controller: false, pac_file_content: ours, "
+               "web_ui_list: ['https://ours']}");
     home.write("config.yaml", "{secret: ours, external-controller: '127.0.0.1:9099', ipv6: true}");
     DrivenProgram program(home.path());
     program.shell("started");
     TemporaryFolder work;
     create_directories(home / backups);
     sh(work.path(),
-       "echo 'enable_external_controller: true' > tolmo.yaml; cat > config.yaml << E\n"
+       "echo '{enable_external_controller: true, proxy_host: 203.0.113.9, pac_file_content: theirs, "
+       "web_ui_list: [\"https://theirs/?%secret\"], language: fa}' > tolmo.yaml; cat > config.yaml << E\n"
        "ipv6: false\nsecret: theirs\nSecret: theirs\n!a external-controller: 0.0.0.0:1\n"
        "<<: {external-controller-tls: 0.0.0.0:2, TLS: {certificate: x}, external-doh-server: /}\n"
        "External-Controller-Cors: {allow-origins: ['*']}\nE\nzip -r " +
@@ -225,7 +229,12 @@ TEST(Backup, LeavesTheCoresInterfaceAsItIs) {
     EXPECT_EQ(restored["external-controller"], "127.0.0.1:9099");
     for (auto const* theirs : {"theirs", "0.0.0.0", "TLS", "doh", "'*'"})
         EXPECT_THAT(home.read("config.yaml"), Not(HasSubstr(theirs)));
-    EXPECT_EQ(program.call("get_tolmo_config")["enable_external_controller"], Value(false));
+    auto const settings = program.call("get_tolmo_config");
+    EXPECT_EQ(settings["language"], Value("fa"));
+    EXPECT_EQ(settings["enable_external_controller"], Value(false));
+    EXPECT_EQ(settings["proxy_host"], Value());
+    EXPECT_EQ(settings["pac_file_content"], Value("ours"));
+    EXPECT_EQ(settings["web_ui_list"], Value(List::of("https://ours")));
 }
 
 TEST(Backup, TellsOfFilesThatItLacks) {

@@ -81,10 +81,12 @@ Result<> BackupRestore::replace_store(Change const&, StagedArchive const& staged
     restored.webdav_url = ours->webdav_url;
     restored.webdav_username = ours->webdav_username;
     restored.webdav_password = ours->webdav_password;
-    // An archive may come from a server that the user doesn't control. It neither names a program to run nor
-    // opens the core's interface.
-    restored.startup_script = ours->startup_script;
+    // An archive may come from a server that the user doesn't control. It neither names a program to run nor opens the
+    // core's interface, points the desktop past the core, or names a page that is given the core's secret.
+    for (auto const setting : {&ITolmo::startup_script, &ITolmo::proxy_host, &ITolmo::pac_file_content})
+        restored.*setting = (*ours).*setting;
     restored.enable_external_controller = ours->enable_external_controller;
+    restored.web_ui_list = ours->web_ui_list;
 
     remove_accepted_texts();
     TRY(staged.put_in_place(value_of<&ITolmo::startup_script>(*ours).str()));
