@@ -1,5 +1,6 @@
 #include "brask-tolmo-profile/subscription_response.h"
 
+#include "base/ascii_lower.h"
 #include "base/broken_line.h"
 #include "base/number.h"
 #include "base/text_checks.h"
@@ -178,11 +179,37 @@ std::optional<std::string> name_in_disposition(std::string_view value) {
     return plain;
 }
 
+// Random letters and digits, unlike words, change from one kind to the other every few characters.
+bool looks_like_token(std::string_view text) {
+    constexpr std::size_t shortest = 12;
+    enum Kind { lower, upper, digit };
+    auto const kind = [](char c) {
+        return c >= '0' && c <= '9' ? digit : c >= 'A' && c <= 'Z' ? upper : lower;
+    };
+    std::size_t changes = 0;
+    for (std::size_t i = 1; i < text.size(); ++i) {
+        auto const before = kind(text[i - 1]), now = kind(text[i]);
+        changes += before != now && !(before == upper && now == lower);
+    }
+    return text.size() >= shortest && changes * 4 > text.size();
+}
+
+// "my-nodes.yaml", but neither "v1.2" nor a token.
+bool is_file_name(std::string_view name) {
+    auto const dot = name.rfind('.');
+    if (dot == name.npos || dot == 0) return false;
+    auto const extension = ascii_lower(name.substr(dot + 1));
+    return !extension.empty() && extension.size() <= 5 && extension.front() >= 'a' &&
+           extension.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789") == extension.npos &&
+           !looks_like_token(name.substr(0, dot));
+}
+
+// Any other last part of the address may be a token, and the name is shown everywhere.
 std::optional<std::string> suggested_name(http::Url const& url, http::Headers const& headers) {
     if (auto const* disposition = find(headers, "content-disposition"))
         if (auto name = name_in_disposition(*disposition)) return name;
-    auto segment = url.path.substr(url.path.rfind('/') + 1);
-    return unless_blank(repair_utf8(http::percent_decode(segment)));
+    auto const segment = repair_utf8(http::percent_decode(url.path.substr(url.path.rfind('/') + 1)));
+    return is_file_name(segment) ? segment : url.host;
 }
 
 }  // namespace

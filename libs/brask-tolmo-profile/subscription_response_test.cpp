@@ -100,15 +100,31 @@ TEST(SubscriptionResponse, TellsItsHomePage) {
 
 TEST(SubscriptionResponse, SuggestsAName) {
     auto name = [](std::string disposition) {
-        return parse({{"content-disposition", std::move(disposition)}}, "https://host/a/my%20sub%FF?b")
+        return parse({{"content-disposition", std::move(disposition)}}, "https://host/a/my%20sub%FF.yaml?b")
             .file_name;
     };
     EXPECT_EQ(name(R"(attachment; filename=HK; FileName*=UTF-8''%E9%A6%99%E6%B8%AF)"), "香港");
     EXPECT_EQ(name(R"(attachment; filename*=%E9; filename="a;\"b\" c"; filename=d)"), R"(a;"b" c)");
     EXPECT_EQ(name(R"(filename*=a%zz%20b)"), "a%zz b");
     for (auto unusable : {"attachment", "filename=\" \"; filename*=''", "filename=\xff", R"(a="\)"})
-        EXPECT_EQ(name(unusable), "my sub\uFFFD") << unusable;
-    EXPECT_FALSE(parse({}).file_name);
+        EXPECT_EQ(name(unusable), "my sub\uFFFD.yaml") << unusable;
+}
+
+TEST(SubscriptionResponse, IsNotNamedByAToken) {
+    for (auto [path, name] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"", "a.example"},
+             {"/", "a.example"},
+             {"/s/aB3xK9", "a.example"},
+             {"/s/my-nodes", "a.example"},
+             {"/api/v1.2", "a.example"},
+             {"/s/eyJhbGciOi.eyJzdWIi.SflKxwRJ", "a.example"},
+             {"/s/550e8400-e29b-41d4-a716-446655440000.yaml", "a.example"},
+             {"/s/Xk93bQz7LmP2vT5w.yaml", "a.example"},
+             {"/aB3xK9/.yaml", "a.example"},
+             {"/aB3xK9/my-subscription-2025.yaml?token=x", "my-subscription-2025.yaml"},
+             {"/%E9%A6%99%E6%B8%AF.TXT", "香港.TXT"},
+         })
+        EXPECT_EQ(parse({}, fmt::format("https://me:x@a.example:8443{}", path)).file_name, name) << path;
 }
 
 }  // namespace
