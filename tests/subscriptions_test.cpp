@@ -42,7 +42,7 @@ protected:
         program.emplace(home.path());
         program->shell("started");
     }
-    // The current profile, R1, with the node "old"; its name is what an import would have made of the address.
+    // The current profile, R1, with the node "old". Its name is one that a user may have given it.
     void start_with_subscription(std::string_view more_fields = "") {
         home.write("profiles.yaml",
                    fmt::format("current: R1\nitems: [{{uid: R1, type: remote, name: {0}, file: R1.yaml, "
@@ -237,6 +237,25 @@ TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {
     EXPECT_EQ(item("R1")["home"], Value());
     EXPECT_EQ(item(item("R1")["option"]["script"])["type"], Value("script"));
     EXPECT_NE(program->call("plugin:mihomo|get_connections")["downloadTotal"], Value(0));
+}
+
+TEST_F(SubscriptionsTest, AreImportedThroughTheCoreWhereTheDirectWayFails) {
+    start();
+    auto const url = server.url(fmt::format("/s/{}", token));
+    for (auto const& import : std::vector<std::function<void()>>{
+             [&] { program->call("import_profile", {{"url", url}}); },
+             [&] {
+                 program->shell("open-link",
+                                {{"url", "brask://install-config?url=" + http::percent_encode(url)}});
+                 answer_link(*program, true);
+             },
+         }) {
+        server.answer({{.status = 503}, with_node("new")});
+        import();
+        auto const profile = item(program->wait_for_event("profile-changed"));
+        EXPECT_EQ(profile["name"], Value("127.0.0.1"));
+        EXPECT_EQ(home.read("profiles/" + profile["file"].text()->str()), with_node("new").body);
+    }
 }
 
 TEST_F(SubscriptionsTest, AreRefreshedThroughTheDesktopsProxyLast) {

@@ -80,6 +80,50 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
                              .file_name = parsed.file_name};
 }
 
+struct Subscriptions::Strategy {
+    std::string_view name;
+    std::optional<RequestProxyKind> route;  // absent: the item's own
+    std::string_view elapsed_field;
+    std::string_view succeeded, failed, next;  // for the log
+};
+
+Result<RemoteProfileData> Subscriptions::fetch_with_strategy(std::string_view url, PrfOption const& option,
+                                                             Strategy const& strategy,
+                                                             Wait const& wait) const {
+    record_in_span("strategy", strategy.name);
+    auto const begin = Clock::now();
+    auto data = fetch_remote(url, option, strategy.route.value_or(configured_route(option)), wait);
+    record_in_span(strategy.elapsed_field,
+                   [&] { return fmt::format("{}ms", (Clock::now() - begin) / 1.0ms); });
+    if (data)
+        log_info(LogCategory::Config, "[订阅更新] {}", strategy.succeeded);
+    else if (!is_cancelled(data.failure()))
+        log_warn(LogCategory::Config, "[订阅更新] {}: {}，{}", strategy.failed, masked(data.failure()),
+                 strategy.next);
+    return data;
+}
+
+Subscriptions::Download Subscriptions::download(std::string_view url, PrfOption const& option,
+                                                Wait const& wait) const {
+    static constexpr Strategy strategies[] = {
+        {"configured", std::nullopt, "configured_elapsed", "更新订阅配置成功", "直接更新失败",
+         "尝试使用Brask代理更新"},
+        {"brask", RequestProxyKind::Localhost, "brask_elapsed", "使用 Brask代理 更新订阅配置成功",
+         "Brask代理更新失败", "尝试使用系统代理更新"},
+        {"system", RequestProxyKind::System, "system_elapsed", "使用 系统代理 更新订阅配置成功",
+         "系统代理更新失败", "所有重试均已失败"},
+    };
+    Download download{fail("not tried yet")};
+    auto const attempt = [&](Strategy const& strategy) {
+        download.used_fallback = strategy.route.has_value();
+        auto data = fetch_with_strategy(url, option, strategy, wait);
+        if (!data && !data.failure().find<ServerNotReached>()) download.answer = data.failure();
+        return data;
+    };
+    download.data = try_alternatives(strategies, attempt, is_cancelled);
+    return download;
+}
+
 // Adding
 
 namespace {
@@ -91,8 +135,10 @@ bool is_about_list(Failure const& failure) { return !failure.find<ProfileFileNot
 
 Result<PrfItem> Subscriptions::create_remote(ProfileCreate const& form, Wait const& wait) const {
     if (!form.url) return fail("url should not be null");
-    auto const option = form.option.value_or(PrfOption());
-    return new_remote_profile(form, TRY(fetch_remote(*form.url, option, configured_route(option), wait)));
+    auto [data, _, answer] = download(*form.url, form.option.value_or(PrfOption()), wait);
+    // What the server has said tells more than that another way doesn't lead there.
+    if (!data) return answer && !is_cancelled(data.failure()) ? *answer : data.failure();
+    return new_remote_profile(form, data.take());
 }
 
 // Returns the new profile's uid.
@@ -202,13 +248,6 @@ void Subscriptions::activate_first_profile(Wait const& wait) {
 
 // Refreshing
 
-struct Subscriptions::Strategy {
-    std::string_view name;
-    std::optional<RequestProxyKind> route;  // absent: the item's own
-    std::string_view elapsed_field;
-    std::string_view succeeded, failed, next;  // for the log
-};
-
 namespace {
 
 // Whether the item is to be downloaded.
@@ -245,44 +284,13 @@ Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
     return {};
 }
 
-Result<RemoteProfileData> Subscriptions::fetch_with_strategy(std::string_view url, PrfOption const& option,
-                                                             Strategy const& strategy,
-                                                             Wait const& wait) const {
-    record_in_span("strategy", strategy.name);
-    auto const begin = Clock::now();
-    auto data = fetch_remote(url, option, strategy.route.value_or(configured_route(option)), wait);
-    record_in_span(strategy.elapsed_field,
-                   [&] { return fmt::format("{}ms", (Clock::now() - begin) / 1.0ms); });
-    if (data)
-        log_info(LogCategory::Config, "[订阅更新] {}", strategy.succeeded);
-    else if (!is_cancelled(data.failure()))
-        log_warn(LogCategory::Config, "[订阅更新] {}: {}，{}", strategy.failed, masked(data.failure()),
-                 strategy.next);
-    return data;
-}
-
 Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
                                                UpdateKind kind, Wait const& wait) {
-    static constexpr Strategy strategies[] = {
-        {"configured", std::nullopt, "configured_elapsed", "更新订阅配置成功", "直接更新失败",
-         "尝试使用Brask代理更新"},
-        {"brask", RequestProxyKind::Localhost, "brask_elapsed", "使用 Brask代理 更新订阅配置成功",
-         "Brask代理更新失败", "尝试使用系统代理更新"},
-        {"system", RequestProxyKind::System, "system_elapsed", "使用 系统代理 更新订阅配置成功",
-         "系统代理更新失败", "所有重试均已失败"},
-    };
     Span span("perform_profile_update");
     span.record("uid", *item.uid);
     auto const option = merge_options(item.option, given).value_or(PrfOption());
     auto const name = item.name.value_or("UnKnown Profile");
-    bool used_fallback = false, has_answered = false;
-    auto const attempt = [&](Strategy const& strategy) {
-        used_fallback = strategy.route.has_value();
-        auto data = fetch_with_strategy(*item.url, option, strategy, wait);
-        has_answered |= data || !data.failure().find<ServerNotReached>();
-        return data;
-    };
-    auto data = try_alternatives(strategies, attempt, is_cancelled);
+    auto [data, used_fallback, answer] = download(*item.url, option, wait);
     if (!data) {
         auto message = main_reason(data.failure());
         auto failure = blamed_on(*item.uid, data.failure());
@@ -297,7 +305,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
                                       retold(saying(message, failure), "{} - {}", name, message));
         }
         auto const told = retold(failure, message);
-        return has_answered ? told : told.with(ServerNotReached{message});
+        return answer ? told : told.with(ServerNotReached{message});
     }
 
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {

@@ -3,7 +3,8 @@
 //     TRY(subscriptions.import_profile(wait, "https://provider.example/sub?token=x", std::nullopt));
 //     TRY(subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Manual));
 //
-// No lock is held during a download. A failed download changes nothing. Addresses are masked in every
+// Each download goes by the profile's own route, else through the core, else through the desktop's proxy. No lock is held
+// meanwhile. A failed download changes nothing. Addresses are masked in every
 // failure, notice and log line.
 #pragma once
 
@@ -44,24 +45,29 @@ public:
     // Reports in notices how it went, and makes the core run with a first profile.
     void import_profile_from_deep_link(DeepLinkImport const& link, Wait const& wait);
 
-    // Downloads the item again: by its own route, else through the core, else through the desktop's proxy.
-    // Then updates the core if it is the current profile, after any update that is running; a text that the
-    // core refuses stays saved. `option` is laid over the item's own.
+    // Downloads the item again and updates the core if it is the current profile, after any update that is running; a
+    // text that the core refuses stays saved. `option` is laid over the item's own.
     Result<> update_profile(Wait const& wait, std::string const& uid, std::optional<PrfOption> const& option,
                             UpdateKind kind);
 
 private:
     struct Strategy;
+    struct Download {
+        Result<RemoteProfileData> data;  // of the last attempt
+        bool used_fallback = false;
+        std::optional<Failure> answer = {};  // of an attempt that reached the server, though in vain
+    };
 
     Result<RemoteProfileData> fetch_remote(std::string_view url, PrfOption const& option,
                                            RequestProxyKind route, Wait const& wait) const;
+    Result<RemoteProfileData> fetch_with_strategy(std::string_view url, PrfOption const& option,
+                                                  Strategy const& strategy, Wait const& wait) const;
+    Download download(std::string_view url, PrfOption const& option, Wait const& wait) const;
     Result<PrfItem> create_remote(ProfileCreate const& form, Wait const& wait) const;
     Result<Text> add(PrfItem profile, Wait const& wait);
     Result<ValidationOutcome> update_core(Wait const& wait);
     void activate_first_profile(Wait const& wait);
 
-    Result<RemoteProfileData> fetch_with_strategy(std::string_view url, PrfOption const& option,
-                                                  Strategy const& strategy, Wait const& wait) const;
     Result<> perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
                                     UpdateKind kind, Wait const& wait);
     Result<> apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait);
