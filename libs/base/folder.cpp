@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include <ftw.h>
+#include <sys/stat.h>
 
 #include "base/system_error.h"
 
@@ -22,13 +23,18 @@ Result<std::vector<path>> list_folder(path const& folder) {
 
 Result<> remove_at_any_depth(path const& place) {
     constexpr int most_open = 16;
-    auto const remove_one = [](char const* name, struct stat const*, int, FTW*) {
-        return ::remove(name) == 0 || errno == ENOENT ? 0 : -1;
+    constexpr int most_unreadable = 5000, was_unreadable = EAGAIN;
+    auto const remove_one = [](char const* name, struct stat const*, int kind, FTW*) {
+        if (::remove(name) == 0 || errno == ENOENT) return 0;
+        if (kind == FTW_DNR && errno == ENOTEMPTY && chmod(name, S_IRWXU) == 0) errno = was_unreadable;
+        return -1;
     };
-    // Another program may still be writing there.
-    for (int attempt = 1; nftw(place.c_str(), remove_one, most_open, FTW_DEPTH | FTW_PHYS) != 0; ++attempt) {
+    for (int attempt = 1, unreadable = 0;
+         nftw(place.c_str(), remove_one, most_open, FTW_DEPTH | FTW_PHYS) != 0;) {
         if (errno == ENOENT) return {};
-        if (errno != ENOTEMPTY || attempt == 5) return SystemError();
+        if (errno == was_unreadable && ++unreadable < most_unreadable) continue;
+        // Another program may still be writing there.
+        if (errno != ENOTEMPTY || ++attempt > 5) return SystemError();
     }
     return {};
 }

@@ -21,12 +21,16 @@ bool is_md5(std::string_view name) {
 
 }  // namespace
 
+bool is_geo_data(std::string_view destination) {
+    auto const name = ascii_lower(destination);  // in any spelling
+    return std::ranges::any_of(runtime_geodata_files, [&](auto file) { return ascii_lower(file) == name; });
+}
+
 bool is_core_file(std::string_view destination) {
     for (auto const folder : provider_folders)
         if (destination.starts_with(folder)) return is_md5(destination.substr(folder.size()));
-    auto const name = ascii_lower(destination);  // the core finds geo data in any spelling
-    return name == "cache.db" || name == "bundlemrs.7z" ||
-           std::ranges::any_of(runtime_geodata_files, [&](auto file) { return ascii_lower(file) == name; });
+    auto const name = ascii_lower(destination);
+    return name == "cache.db" || name == "bundlemrs.7z" || name == "downloadui.tmp" || is_geo_data(name);
 }
 
 void remove_misplaced_folders(fs::path const& home) {

@@ -4,7 +4,10 @@
 
 #include <fstream>
 
+#include <sys/fsuid.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "tests/support/temporary_folder.h"
 
@@ -36,6 +39,23 @@ TEST(CoreHome, LosesFoldersInThePlacesOfTheCoresFiles) {
     for (auto const& name : {std::string("ASN.mmdb"), "rules/" + md5})
         EXPECT_TRUE(exists(home.path() / name));
     remove_misplaced_folders(home.path() / "gone");
+}
+
+// A tar archive can bring a folder into which the core may write, but not look.
+TEST(CoreHome, LosesAnUnreadableDashboard) {
+    TemporaryFolder const home;
+    auto const folder = home.path() / "downloadUI.tmp";
+    std::filesystem::create_directories(folder / "a/b/c");
+    std::ofstream(folder / "a/b/c/index.html");
+    constexpr uid_t user = 12345;  // root may look into any folder
+    for (auto const& place : {home.path(), folder, folder / "a", folder / "a/b", folder / "a/b/c"}) {
+        if (chown(place.c_str(), user, user) != 0) GTEST_SKIP() << "needs root";
+        if (place != home.path()) chmod(place.c_str(), 0300);
+    }
+    setfsuid(user);
+    remove_misplaced_folders(home.path());
+    setfsuid(geteuid());
+    EXPECT_FALSE(exists(folder));
 }
 
 }  // namespace
