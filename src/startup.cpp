@@ -11,7 +11,6 @@
 #include "platform/desktop_entry.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
-#include "utils/resources.h"
 
 namespace tolmo {
 
@@ -40,13 +39,19 @@ public:
 
     void run() {
         static constexpr Step phases[] = {
-            &Startup::log_version,          &Startup::migrate_update_intervals,
-            &Startup::run_users_script,     &Startup::detect_service,
-            &Startup::prepare_config_store, &Startup::open_main_window,
-            &Startup::init_resources,       &Startup::init_dns_override_file,
-            &Startup::check_runtime_config, &Startup::start_core_and_updater,
-            &Startup::post_setup,           &Startup::announce_core_config,
-            &Startup::refresh_tray,         &Startup::finish,
+            &Startup::log_version,
+            &Startup::migrate_update_intervals,
+            &Startup::run_users_script,
+            &Startup::detect_service,
+            &Startup::prepare_config_store,
+            &Startup::open_main_window,
+            &Startup::init_dns_override_file,
+            &Startup::check_runtime_config,
+            &Startup::start_core_and_updater,
+            &Startup::post_setup,
+            &Startup::announce_core_config,
+            &Startup::refresh_tray,
+            &Startup::finish,
         };
         for (auto phase : phases) run_contained([&] { (this->*phase)(); });
     }
@@ -85,13 +90,6 @@ private:
                 !value_of<&ITolmo::enable_silent_start>(*app_.config.settings.data()));
             app_.links.on_window_opened();
         });
-    }
-
-    void init_resources() {
-        auto const home = core_home_dir();
-        auto const resources = app_resources_dir();
-        if (!home || !resources) return log_if_failed(home ? resources.failure() : home.failure());
-        copy_shipped_resources(*resources, *home);
     }
 
     void init_dns_override_file() {

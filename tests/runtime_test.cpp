@@ -108,7 +108,8 @@ TEST_F(RuntimeConfig, IsCheckedByTheCoreOnceForEachThatIsNew) {
     auto const copy = home / "brask-tolmo-check.yaml";
     DrivenProgram program(home.path());
     program.shell("started");
-    auto const check = fmt::format(R"(["-t","-d","{}","-f","{}"])", (home / "core").string(), copy.string());
+    auto const check =
+        fmt::format(R"(["-t","-d","{}","-f","{}"])", (home / "geo-data/shared").string(), copy.string());
     EXPECT_THAT(checks(), ElementsAre(check));
     EXPECT_EQ(program.call("enhance_profiles"), valid);
     EXPECT_THAT(checks(), SizeIs(1));

@@ -64,8 +64,8 @@ bool has_effect(Value const& value) {
 }  // namespace
 
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
-    // All profiles share the core's geo data, so no subscription may replace them. Missing ones are still downloaded, and
-    // the program brings newer ones. Nobody needs to be told.
+    // The core reads this only at its start, and would go on with it under other profiles. Missing geo data are still
+    // downloaded, and the program brings newer ones. Nobody needs to be told.
     profile.remove_in_order("geo-auto-update");
     std::vector<std::string> removed;
     for (auto const& [key, is_foreign, section] : foreign_keys) {

@@ -243,7 +243,7 @@ Result<ValidationOutcome> Profiles::check_copy(PrfItem const& item, std::string_
         fmt::format("check.tmp-{}-{}{}", getpid(), random_text(21, "0123456789"), shown(file.extension()));
     auto const copy = file.parent_path() / name;
     auto const renamed = [&](std::string text) { return replace_all(std::move(text), name, *item.file); };
-    if (auto written = write_file(copy, text_to_check(content), {.lasting = false}); !written)
+    if (auto written = write_file(copy, content, {.lasting = false}); !written)
         return retold(written.failure(), renamed(written.failure().message()));
     auto outcome = needs_.validator.validate_profile_file(copy, is_fragment(item), wait);
     // What the core refuses of the text alone may be left out, or mended by what is laid over it.

@@ -35,10 +35,7 @@ void copy_shipped_resources(path const& resources, path const& home) {
         std::error_code not_shipped, missing;
         auto const shipped_at = last_write_time(shipped, not_shipped);
         auto const copied_at = last_write_time(own, missing);
-        if (not_shipped)
-            log_debug(LogCategory::Setup, "failed to get modified '{}'", name);
-        else if (!missing && copied_at >= shipped_at)
-            continue;
+        if (not_shipped || (!missing && copied_at >= shipped_at)) continue;
 
         if (auto copied = copy_resource_file(shipped, own); copied)
             log_debug(LogCategory::Setup, "resources copied '{}'", name);

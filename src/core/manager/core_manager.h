@@ -179,6 +179,7 @@ private:
     CoreUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);
+    Result<> reload_core(Mapping const& next, std::filesystem::path const& file, Wait const& wait);
     Result<> reload_running_core(Wait const& wait);
     Duration reload_limit() const;
     bool core_hangs(Wait const& wait) const;

@@ -10,6 +10,7 @@
 #include "core/service/owner_watch.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
+#include "core/validate/geo_data.h"
 #include "corelink/mihomo.h"
 #include "enhance/runtime_generator.h"
 #include "tracing-marlow/span.h"
@@ -149,10 +150,8 @@ Result<> CoreManager::update_or_start_core(Wait const& wait) {
             needs_.run_state.set_tun_active(false);  // until the core is known to have its next device
         if (update == CoreUpdate::Restart)
             TRY(restart_core_inner(wait).context("failed to apply the configuration"));
-        else if (needs_.run_state.get_running_mode() == RunningMode::Service)
-            TRY(apply_config_by_service(file, wait));
         else
-            TRY(reload_or_restart(wait));
+            TRY(reload_core(next, file, wait));
         if (update == CoreUpdate::Reload && tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait));
     }
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
@@ -160,6 +159,12 @@ Result<> CoreManager::update_or_start_core(Wait const& wait) {
     if (core_was_ready && update != CoreUpdate::None) TRY(check_mixed_port_is_open(wait));
     record_running_config();
     return {};
+}
+
+Result<> CoreManager::reload_core(Mapping const& next, path const& file, Wait const& wait) {
+    TRY(use_geo_data(next));
+    return needs_.run_state.get_running_mode() == RunningMode::Service ? apply_config_by_service(file, wait)
+                                                                       : reload_or_restart(wait);
 }
 
 // A reload is answered once the core has its device or has failed to get one. The one before can stay busy for a

@@ -13,6 +13,7 @@
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
 #include "core/service/service_mode.h"
+#include "core/validate/geo_data.h"
 #include "corelink/mihomo.h"
 #include "enhance/runtime_generator.h"
 #include "platform/sockets.h"
@@ -192,6 +193,7 @@ void CoreManager::end_start_wait() {
 // The sidecar
 
 Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const& wait) {
+    TRY(use_geo_data(TRY(needs_.generator.latest_config())));
     auto const start = [&](Wait const& wait) { return needs_.sidecar.start_core_by_sidecar(held, wait); };
     TRY(run_until_exit(start, wait));
     needs_.providers.on_core_started();
@@ -281,6 +283,7 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
                                                         std::filesystem::path const& file, Wait const& wait) {
     Span span("start_core_by_service_with_config");
     span.record("config_file", file.native());
+    TRY(use_geo_data(TRY(needs_.generator.latest_config())));
     constexpr RetryPolicy policy{.attempts = 5, .delay = 300ms};
     auto const start = [&](Wait const& wait) {
         return retry(policy, wait, [&](Attempt& attempt) {

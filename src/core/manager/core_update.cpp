@@ -113,7 +113,9 @@ CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
     });
     bool const device_is_busy =
         has_tun_device(next) && tun_device_changes(running, next) && !lets_go_of_device(running);
-    return port_changes_hands(running, next) || device_is_busy ? CoreUpdate::Restart : update;
+    bool const has_other_geo_data = running["geox-url"] != next["geox-url"];
+    return port_changes_hands(running, next) || device_is_busy || has_other_geo_data ? CoreUpdate::Restart
+                                                                                     : update;
 }
 
 Mapping patch_between(Mapping const& running, Mapping const& next) {

@@ -43,7 +43,7 @@ struct LastRun {
 Result<std::string> fingerprint(std::string_view build) {
     auto files = TRY(list_folder(TRY(app_profiles_dir())));
     std::ranges::sort(files);
-    std::ranges::move(core_files(build), std::back_inserter(files));
+    std::ranges::move(core_files(build, TRY(core_home_dir())), std::back_inserter(files));
     files.push_back(TRY(own_program()));
     for (auto const entry : {HomeEntry::RuntimeConfig, HomeEntry::AcceptedConfig, HomeEntry::ProviderOrigins})
         files.push_back(TRY(home_path(entry)));

@@ -3,6 +3,7 @@
 #include <list>
 
 #include "base/files.h"
+#include "base/linked_file.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/bundle.h"
 #include "config/config.h"
@@ -126,7 +127,7 @@ void ServiceFiles::prepare_validation_files_by_service(Wait const& wait) {
 
     RuntimeFiles const files{needs_.client, *credentials, session->credential};
     for (auto const name : runtime_geodata_files) {
-        auto const synced = sync_geodata_file(files, std::string(name), *home / name, wait);
+        auto const synced = sync_geodata_file(files, std::string(name), behind_links(*home / name), wait);
         if (wait.ended()) return;
         if (!synced)
             log_warn(LogCategory::Service, "failed to sync geo database {}: {}", name,

@@ -9,11 +9,10 @@
 
 namespace tolmo {
 
-std::vector<std::filesystem::path> core_files(std::string_view build) {
+std::vector<std::filesystem::path> core_files(std::string_view build, std::filesystem::path const& home) {
     std::vector<std::filesystem::path> files;
     if (auto program = sibling_program(build)) files.push_back(program.take());
-    if (auto const home = core_home_dir())
-        for (auto const name : runtime_geodata_files) files.push_back(*home / name);
+    for (auto const name : runtime_geodata_files) files.push_back(home / name);
     return files;
 }
 
@@ -21,7 +20,7 @@ std::string describe_files(std::vector<std::filesystem::path> const& files) {
     std::string lines;
     for (auto const& file : files) {
         auto const stamp = stamp_of(file).value_or({});
-        lines += fmt::format("{} {} {}\n", file.native(), stamp.size, stamp.changed);
+        lines += fmt::format("{} {} {}\n", file.filename().native(), stamp.size, stamp.changed);
     }
     return lines;
 }

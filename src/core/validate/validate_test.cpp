@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "core/validate/geo_data.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
 #include "tests/support/log_capture.h"
@@ -75,6 +76,9 @@ protected:
     static std::string shown(Result<ValidationOutcome> const& outcome) {
         return outcome ? write_json(*outcome) : outcome.failure().full();
     }
+    std::string ask_core(std::string const& file) {
+        return shown(validator_.run_core_config_check(file, check_home_, Wait(30s)));
+    }
     std::string check(std::string const& name, std::string const& text, bool is_merge_file = false) {
         return shown(validator_.validate_profile_file(write(name, text), is_merge_file, Wait(30s)));
     }
@@ -82,6 +86,7 @@ protected:
     TemporaryFolder home_;
     TemporaryEnvironment environment_{{"XDG_DATA_HOME", home_.path().c_str()}};
     std::string core_name_ = "core-of-validate-test";
+    std::filesystem::path const check_home_ = home_for_check(geo_data_folder("")).take();
     std::filesystem::path core_ = sibling_program(core_name_).take();
     std::atomic<bool> exiting_ = false;
     int prepared_ = 0;
@@ -119,21 +124,23 @@ TEST_F(ValidatorTest, AsksTheCore) {
          }) {
         SCOPED_TRACE(core);
         core_does(core);
-        EXPECT_EQ(shown(validator_.run_core_config_check("x.yaml", Wait(30s))), outcome);
+        EXPECT_EQ(ask_core("x.yaml"), outcome);
     }
 }
 
 TEST_F(ValidatorTest, GivesTheCoreItsFolderAndTheFile) {
     core_does("echo \"$@\"; printf ab >&2; exit 1");
     LogCapture log;
+    // It may quote its folder, and users know only the one in which it runs.
     auto folder = core_home_dir().take().string();
-    EXPECT_EQ(shown(validator_.run_core_config_check("/a b.yaml", Wait(30s))),
+    EXPECT_EQ(ask_core("/a b.yaml"),
               invalid("coreRejected", fmt::format("-t -d {} -f /a b.yaml\\n", folder)));
     EXPECT_THAT(
         log.lines(),
         ElementsAre("INFO [Validate] 开始验证配置文件: /a b.yaml", "INFO [Validate] 使用内核: " + core_name_,
-                    "INFO [Validate] 验证目录: " + folder, "INFO [Validate] -------- 验证结果 --------",
-                    "INFO [Validate] stderr输出:\n[97, 98, 10]", "INFO [Validate] 发现错误，开始处理错误信息",
+                    "INFO [Validate] 验证目录: " + check_home_.string(),
+                    "INFO [Validate] -------- 验证结果 --------", "INFO [Validate] stderr输出:\n[97, 98, 10]",
+                    "INFO [Validate] 发现错误，开始处理错误信息",
                     "INFO [Validate] -------- 验证结束 --------"));
 }
 
@@ -146,12 +153,12 @@ TEST_F(ValidatorTest, BelievesTheCore) {
 }
 
 TEST_F(ValidatorTest, FailsWithoutACore) {
-    EXPECT_THAT(shown(validator_.run_core_config_check("x.yaml", Wait(30s))),
+    EXPECT_THAT(ask_core("x.yaml"),
                 testing::StartsWith(fmt::format("failed to run validation core {} for config x.yaml in data "
                                                 "directory {}: failed to start",
-                                                core_name_, core_home_dir()->string())));
+                                                core_name_, check_home_.string())));
     core_name_ = "../../bin/sh";
-    EXPECT_THAT(shown(validator_.run_core_config_check("x.yaml", Wait(30s))),
+    EXPECT_THAT(ask_core("x.yaml"),
                 testing::StartsWith("failed to build validation command for core ../../bin/sh: "));
 }
 
@@ -212,7 +219,7 @@ TEST_F(ValidatorTest, TouchesNothingWhileTheProgramEnds) {
     exiting_ = true;
     constexpr auto skipped = R"({"status":"skipped","reason":"exiting"})";
     EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(30s))), skipped);
-    EXPECT_EQ(shown(validator_.run_core_config_check("/nowhere", Wait(30s))), skipped);
+    EXPECT_EQ(ask_core("/nowhere"), skipped);
 }
 
 class RuntimeValidation : public ValidatorTest {
@@ -224,7 +231,7 @@ protected:
     }
     // How often the core has been started with what it should be.
     std::ptrdiff_t starts() const {
-        auto line = fmt::format("-t -d {} -f {}\n", core_home_.string(), copy_.string());
+        auto line = fmt::format("-t -d {} -f {}\n", check_home_.string(), copy_.string());
         auto calls = read_text(calls_).value_or("");
         std::ptrdiff_t count = 0;
         for (; calls.starts_with(line); ++count) calls.erase(0, line.size());

@@ -12,16 +12,9 @@
 
 #include "base/files.h"
 #include "base/locks.h"
-#include "base/replace_all.h"
 #include "core/validate/outcome.h"
 
 namespace tolmo {
-
-// A text for a copy that the core only checks. With "store-fake-ip", each check would wait a second for the data base
-// of the running core; the core ignores the key in capitals. Lines and columns stay.
-inline std::string text_to_check(std::string_view yaml) {
-    return replace_all(std::string(yaml), "store-fake-ip", "STORE-FAKE-IP");
-}
 
 // Whether a top-level line, such as "mode: rule", is a setting that a running core changes by itself, with a value that it
 // never refuses.
@@ -43,8 +36,11 @@ public:
     };
     explicit Validator(Needs needs) : needs_(std::move(needs)) {}
 
-    // Asks the core whether it accepts a configuration. Takes as long as the core does.
-    Result<ValidationOutcome> run_core_config_check(std::string const& file, Wait const& wait) const;
+    // Asks the core whether it accepts a configuration, in one of the folders for that (geo_data.h). Takes as long as the
+    // core does.
+    Result<ValidationOutcome> run_core_config_check(std::string const& file,
+                                                    std::filesystem::path const& home,
+                                                    Wait const& wait) const;
 
     // Checks a file that the user has edited, each kind in its way: scripts by running their top level,
     // whole configurations by asking the core. Merge documents and other parts of a configuration, which
@@ -73,7 +69,7 @@ public:
 
 private:
     // Covers all that the core's verdict usually depends on.
-    std::string runtime_fingerprint(std::string_view yaml) const;
+    std::string runtime_fingerprint(std::string_view yaml, std::filesystem::path const& home) const;
     void remember_accepted(std::string_view fingerprint) const;
 
     Needs const needs_;

@@ -1,3 +1,4 @@
+#include "base/replace_all.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
@@ -41,7 +42,9 @@ ValidationOutcome rejection(ProgramResult run) {
 
 }  // namespace
 
-Result<ValidationOutcome> Validator::run_core_config_check(std::string const& file, Wait const& wait) const {
+Result<ValidationOutcome> Validator::run_core_config_check(std::string const& file,
+                                                           std::filesystem::path const& home,
+                                                           Wait const& wait) const {
     constexpr auto category = LogCategory::Validate;
     if (needs_.exiting) {
         log_info(category, "应用正在退出，跳过验证");
@@ -50,17 +53,21 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     log_info(category, "开始验证配置文件: {}", file);
     auto core = needs_.core_name();
     log_info(category, "使用内核: {}", core);
-    auto const home = TRY(core_home_dir());
     remove_misplaced_folders(home);
     auto folder = TRY(path_to_string(home));
     log_info(category, "验证目录: {}", folder);
+
+    // Profiles may name files in the core's own folder by their full paths.
+    auto const usual_folder = TRY(path_to_string(TRY(core_home_dir())));
+    auto environment = core_environment();
+    environment["SAFE_PATHS"] = usual_folder;
 
     auto program = sibling_program(core);
     if (!program)
         return fail("failed to build validation command for core {}: {}", core, program.failure().full());
     auto run = run_program({.path = *program,
                             .arguments = {"-t", "-d", folder, "-f", file},
-                            .environment = core_environment(),
+                            .environment = std::move(environment),
                             .knows_our_environment = false,
                             .limits = core_check_limits},
                            wait);
@@ -72,6 +79,8 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
                       folder, why);
     }
 
+    for (auto* output : {&run->out, &run->err})
+        *output = replace_all(std::move(*output), folder, usual_folder);
     log_info(category, "-------- 验证结果 --------");
     if (!run->err.empty()) {
         auto const errors = readable_core_output(run->err);

@@ -7,6 +7,7 @@
 #include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/profile_script.h"
+#include "core/validate/geo_data.h"
 #include "core/validate/validator.h"
 #include "corelink/core_words.h"
 #include "data/yaml.h"
@@ -119,6 +120,10 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
         return check_yaml_syntax(file);
     }
     needs_.prepare_files(wait);
+    auto const check_by_core = [&](std::string_view text) -> Result<ValidationOutcome> {
+        auto const home = TRY(home_for_check(geo_data_folder_of_text(text)));
+        return with_line(run_core_config_check(file, home, wait));
+    };
 
     if (has_extension(file, ".js")) return check_script_syntax(file, wait);
     if (!has_extension(file, ".yaml") && !has_extension(file, ".yml")) {
@@ -129,12 +134,12 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
             log_warn(category, "无法读取文件以检测类型: {}, 错误: {}", file, error);
             log_warn(category, "无法确定文件类型: {}, 错误: Failed to read file to detect type: {}", file,
                      error);
-            return with_line(run_core_config_check(file, wait));
+            return check_by_core("");
         }
         if (looks_like_script(*text, file)) return check_script_syntax(file, wait);
     }
     log_info(category, "使用Brask内核验证配置文件: {}", file);
-    return with_line(run_core_config_check(file, wait));
+    return check_by_core(read_text(file).value_or(""));
 }
 
 }  // namespace tolmo

@@ -5,6 +5,7 @@
 #include "base/random.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/core_files.h"
+#include "core/validate/geo_data.h"
 #include "core/validate/validator.h"
 #include "platform/digest.h"
 #include "utils/dirs.h"
@@ -58,9 +59,9 @@ bool is_always_accepted(std::string_view line) {
                                    : std::ranges::count(setting->values, value) > 0;
 }
 
-std::string Validator::runtime_fingerprint(std::string_view yaml) const {
+std::string Validator::runtime_fingerprint(std::string_view yaml, std::filesystem::path const& home) const {
     return sha256_hex(sha256_hex(without_accepted_settings(yaml)) + '\n' +
-                      describe_files(core_files(needs_.core_name())));
+                      describe_files(core_files(needs_.core_name(), home)));
 }
 
 Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std::string const> const& yaml,
@@ -73,7 +74,8 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     log_info(category, "生成临时配置文件用于验证");
     needs_.prepare_files(wait);
     auto const accepted = TRY(home_path(HomeEntry::AcceptedConfig));
-    auto const fingerprint = runtime_fingerprint(*yaml);
+    auto const home = TRY(home_for_check(geo_data_folder(*yaml)));
+    auto const fingerprint = runtime_fingerprint(*yaml, home);
     has_skipped_check_ = read_bytes(accepted).value_or("") == fingerprint;
     if (has_skipped_check_) {
         log_info(category, "配置与上次通过验证的字节一致，跳过内核检查");
@@ -85,9 +87,9 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
     }
 
     auto copy = TRY(home_path(HomeEntry::CheckedConfig));
-    TRY(save_file_atomically(copy, text_to_check(*yaml), {.lasting = false}));
+    TRY(save_file_atomically(copy, *yaml, {.lasting = false}));
     Wait const limit(wait, needs_.time_limit());
-    auto const checked = run_core_config_check(TRY(path_to_string(copy)), limit);
+    auto const checked = run_core_config_check(TRY(path_to_string(copy)), home, limit);
     if (!checked && limit.timed_out() && !wait.ended()) {
         log_warn(category, "the check takes long, so it goes on beside everything else");
         {
@@ -114,7 +116,9 @@ Result<ValidationOutcome> Validator::finish_late_check(std::string_view yaml, Wa
         if (auto const late = late_checks_.find(yaml); late != late_checks_.end()) late_checks_.erase(late);
     }
     // Only now, since the check itself may have brought geo data.
-    if (outcome && outcome->is_valid()) remember_accepted(runtime_fingerprint(yaml));
+    if (outcome && outcome->is_valid())
+        if (auto const home = home_for_check(geo_data_folder(yaml)))
+            remember_accepted(runtime_fingerprint(yaml, *home));
     return outcome;
 }
 
@@ -131,11 +135,12 @@ bool Validator::must_check_again() {
 }
 
 Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait const& wait) const {
+    auto const home = TRY(home_for_check(geo_data_folder(yaml)));
     // Named like an unfinished save, so that the next start removes what a killed program leaves.
     auto const copy = fmt::format("{}.tmp-{}-{}", TRY(home_path(HomeEntry::CheckedConfig)).native(), getpid(),
                                   random_text(21, "0123456789"));
-    TRY(save_file_atomically(copy, text_to_check(yaml), {.lasting = false}));
-    auto outcome = run_core_config_check(copy, wait);
+    TRY(save_file_atomically(copy, yaml, {.lasting = false}));
+    auto outcome = run_core_config_check(copy, home, wait);
     (void)remove_file_if_exists(copy).ok();
     return outcome;
 }

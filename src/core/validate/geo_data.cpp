@@ -1,0 +1,136 @@
+#include "core/validate/geo_data.h"
+
+#include <algorithm>
+
+#include <unistd.h>
+
+#include "base/files.h"
+#include "base/folder.h"
+#include "base/system_error.h"
+#include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
+#include "data/yaml.h"
+#include "platform/digest.h"
+#include "platform/folders.h"
+#include "utils/home_entries.h"
+#include "utils/resources.h"
+
+namespace tolmo {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view key = "geox-url";
+constexpr std::string_view shared = "shared";
+constexpr std::string_view in_use = "in-use";
+constexpr std::size_t most_unused = 4;
+constexpr auto longest_unused = std::chrono::days(30);
+
+fs::path link_target(fs::path const& file) {
+    return fs::path("..") / text_of(HomeEntry::GeoData) / in_use / file.filename();
+}
+
+std::string folder_for(Value const& addresses) {
+    return geo_data_folder(write_core_yaml(Mapping{{key, addresses}}));
+}
+std::string folder_for(Mapping const& config) {
+    auto const* addresses = config.find(key);
+    return addresses ? folder_for(*addresses) : std::string(shared);
+}
+
+// Also takes in the files that the core has made in its own folder, where it couldn't read one, or that the user has put
+// there.
+Result<fs::path> folder_in_use() {
+    auto const core = TRY(core_home_dir()), all = TRY(home_path(HomeEntry::GeoData));
+    TRY(make_private_folder(all / shared));
+    std::error_code failed;
+    create_symlink(shared, all / in_use, failed);  // unless there is one
+    auto folder = all / read_symlink(all / in_use, failed);
+    TRY(make_private_folder(folder));
+    for (auto const& file : list_folder(core).value_or({})) {
+        if (!is_geo_data(file.filename().native()) || is_symlink(file, failed)) continue;
+        fs::rename(file, folder / file.filename(), failed);
+        if (failed && failed != std::errc::no_such_file_or_directory)
+            return SystemError(failed.value()).context("failed to move {}", shown(file));
+        create_symlink(link_target(file), file, failed);
+    }
+    return folder;
+}
+
+// A full disk or a missing file costs no more than a download.
+Result<> add_shipped_files(fs::path const& folder) {
+    TRY(make_private_folder(folder));
+    copy_shipped_resources(TRY(app_resources_dir()), folder);
+    std::error_code ignored;
+    last_write_time(folder, fs::file_time_type::clock::now(), ignored);
+    return {};
+}
+
+// Profiles come and go, and so do the addresses that they name.
+void remove_unused(fs::path const& used) {
+    std::error_code unknown;
+    std::vector<std::pair<fs::file_time_type, fs::path>> unused;
+    for (auto const& folder : list_folder(used.parent_path()).value_or({}))
+        if (auto const name = folder.filename(); name != shared && name != in_use && folder != used)
+            unused.emplace_back(last_write_time(folder, unknown), folder);
+    std::ranges::sort(unused, std::greater());
+    auto const oldest = fs::file_time_type::clock::now() - longest_unused;
+    for (std::size_t i = 0; i < unused.size(); ++i)
+        if (i >= most_unused || unused[i].first < oldest) (void)remove_at_any_depth(unused[i].second).ok();
+}
+
+}  // namespace
+
+std::string geo_data_folder(std::string_view yaml) {
+    auto const line = fmt::format("\n{}:", key);
+    auto const before = yaml.find(line);
+    if (before == yaml.npos && !yaml.starts_with(line.substr(1))) return std::string(shared);
+    auto const begin = before == yaml.npos ? 0 : before + 1;
+    auto end = yaml.find('\n', begin);
+    while (end != yaml.npos && yaml.substr(end + 1).starts_with(' ')) end = yaml.find('\n', end + 1);
+    return sha256_hex(yaml.substr(begin, end - begin));
+}
+
+std::string geo_data_folder_of_text(std::string_view yaml) {
+    auto const read = read_core_yaml(yaml);
+    auto const merged = read ? apply_merge_keys(*read) : read;
+    if (!merged) return folder_for(Value());  // the core may read it all the same
+    auto config = merged->mapping() ? *merged->mapping() : Mapping();
+    lowercase_config_keys(config);
+    return folder_for(config);
+}
+
+Result<fs::path> home_for_check(std::string const& folder) {
+    auto const core = TRY(core_home_dir());
+    auto home = TRY(folder_in_use()).parent_path() / folder;
+    TRY(add_shipped_files(home));
+    std::error_code exists;
+    for (auto const& entry : list_folder(core).value_or({}))
+        if (auto const name = entry.filename(); !is_geo_data(name.native()) && name != "cache.db")
+            create_symlink(fs::path("../..") / core.filename() / name, home / name, exists);
+    return home;
+}
+
+Result<> use_geo_data(Mapping const& config) {
+    auto const core = TRY(core_home_dir()), before = TRY(folder_in_use());
+    auto const next = before.parent_path() / folder_for(config), link = next.parent_path() / in_use;
+    std::error_code failed;
+    if (next != before) {
+        TRY(add_shipped_files(next));
+        auto const draft = fs::path(link) += ".tmp";
+        fs::remove(draft, failed);
+        create_symlink(next.filename(), draft, failed);
+        if (!failed) fs::rename(draft, link, failed);
+        if (failed) return SystemError(failed.value()).context("failed to put geo data in place");
+    }
+    for (auto const& file : list_folder(core).value_or({}))
+        if (is_geo_data(file.filename().native()) && !exists(file, failed)) fs::remove(file, failed);
+    for (auto const& file : list_folder(next).value_or({}))
+        if (is_geo_data(file.filename().native()))
+            create_symlink(link_target(file), core / file.filename(), failed);  // unless there is one
+    remove_unused(next);
+    return {};
+}
+
+}  // namespace tolmo

@@ -1,0 +1,34 @@
+// The core's geo data say which rule a connection meets. So those from the addresses that a profile names ("geox-url")
+// serve only configurations with the same addresses:
+//
+//     core/geosite.dat       a link to geo-data/in-use/geosite.dat
+//     geo-data/in-use        a link to one of these folders
+//     geo-data/shared/       from the core's own addresses
+//     geo-data/DIGEST/       from those of a "geox-url"
+//
+// Each folder begins with the shipped files. A check of a configuration adds what that lacks, in the same folder, and "Update
+// geo data" has the running core replace the files.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "base/failure.h"
+#include "data/value.h"
+
+namespace tolmo {
+
+// The name of the folder for a configuration that the program has written.
+std::string geo_data_folder(std::string_view yaml);
+// The same for a text of the user's.
+std::string geo_data_folder_of_text(std::string_view yaml);
+
+// Where the core checks a configuration with these geo data: the folder itself, with links to all else in the core's own.
+Result<std::filesystem::path> home_for_check(std::string const& folder);
+
+// Gives the core's own folder the geo data for this configuration. A core that has run with others must have ended: it keeps
+// in memory what it has loaded, and may still be downloading.
+Result<> use_geo_data(Mapping const& config);
+
+}  // namespace tolmo

@@ -1,0 +1,76 @@
+#include "core/validate/geo_data.h"
+
+#include <gtest/gtest.h>
+
+#include "data/yaml.h"
+#include "tests/support/temporary_home.h"
+
+namespace tolmo {
+namespace {
+
+Mapping with_addresses(std::string const& host) {
+    return {{"mode", "rule"},
+            {"geox-url", Mapping{{"geosite", "https://" + host}, {"asn", ""}}},
+            {"rules", List()}};
+}
+
+TEST(GeoData, BelongToTheirAddresses) {
+    auto const a = geo_data_folder(write_core_yaml(with_addresses("a")));
+    EXPECT_NE(a, geo_data_folder(write_core_yaml(with_addresses("b"))));
+    EXPECT_EQ(geo_data_folder("mode: rule\nx:\n  geox-url: {}\n"), "shared");
+    for (auto const* text : {
+             "geox-url: {geosite: 'https://a', asn: ''}",
+             "{GEOX-URL: {geosite: 'https://a', asn: ''}, proxies: []}",
+             "\"geox\\u002durl\":\n    geosite: https://a # a mirror\n    asn: ''\nproxies: []",
+             "<<: {geox-url: {geosite: https://a, asn: ''}}",
+         })
+        EXPECT_EQ(geo_data_folder_of_text(text), a) << text;
+    EXPECT_EQ(geo_data_folder_of_text("proxies: []"), "shared");
+    EXPECT_NE(geo_data_folder_of_text("proxies: ["), "shared");
+}
+
+TEST(GeoData, ServeNoOtherConfiguration) {
+    TemporaryHome home;
+    home.write("core/geosite.dat", "ours");
+    home.write("core/cert.pem", "x");
+    home.write("core/cache.db", "x");
+    auto const use = [](Mapping const& config) { ASSERT_TRUE(use_geo_data(config)); };
+    use({});
+    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
+
+    use(with_addresses("a"));
+    EXPECT_TRUE(is_missing(home / "core/geosite.dat"));
+    home.write("core/GeoSite.dat", "theirs");  // by the core
+    auto const check = home_for_check(geo_data_folder("")).take();
+    EXPECT_EQ(read_bytes(check / "geosite.dat").take(), "ours");
+    EXPECT_EQ(read_bytes(check / "cert.pem").take(), "x");
+    EXPECT_TRUE(is_missing(check / "cache.db"));
+    std::ofstream(check / "ASN.mmdb") << "ours";
+    EXPECT_TRUE(is_missing(home / "core/ASN.mmdb"));
+
+    use({});
+    EXPECT_TRUE(is_missing(home / "core/GeoSite.dat"));
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), "oursours");
+    std::ofstream(home / "core/geosite.dat") << "updated";  // in place, as the core does
+    use(with_addresses("a"));
+    EXPECT_EQ(home.read("core/GeoSite.dat"), "theirs");
+    use({});
+    EXPECT_EQ(home.read("core/geosite.dat"), "updated");
+}
+
+TEST(GeoData, GoOnceTheyAreNoLongerUsed) {
+    TemporaryHome home;
+    for (auto const* host : {"a", "b", "c", "d", "e", "f", "g"})
+        ASSERT_TRUE(use_geo_data(with_addresses(host)));
+    auto const count = [&] {
+        return std::ranges::distance(std::filesystem::directory_iterator(home / "geo-data"));
+    };
+    EXPECT_EQ(count(), 7);  // four beside the present ones, the shared ones and the link
+    for (auto const& folder : std::filesystem::directory_iterator(home / "geo-data"))
+        last_write_time(folder, std::filesystem::file_time_type::clock::now() - std::chrono::days(31));
+    ASSERT_TRUE(use_geo_data({}));
+    EXPECT_EQ(count(), 2);
+}
+
+}  // namespace
+}  // namespace tolmo
