@@ -46,6 +46,7 @@ struct flock whole_file(short type) {
 }  // namespace
 
 path service_state_folder() { return path("/var/opt") / app_name; }
+path service_core_home(uid_t user) { return service_state_folder() / "home" / std::to_string(user) / "core"; }
 path service_registration_file() { return service_state_folder() / "service.json"; }
 path service_pid_file() { return service_runtime_folder() / "service.pid"; }
 

@@ -24,6 +24,8 @@ inline constexpr std::string_view service_program = "brask-tolmo-service";
 std::filesystem::path service_state_folder();
 std::filesystem::path service_registration_file();
 std::filesystem::path service_pid_file();
+// The folder in which the service runs a user's core. It belongs to that user.
+std::filesystem::path service_core_home(uid_t user);
 
 // A core that the installer was given: it has either a digest or a refusal.
 struct RegisteredCore {

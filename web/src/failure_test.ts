@@ -19,7 +19,7 @@ test("a fault's sentence stands in the report's place, which becomes a detail", 
     });
     const missing = explain(failure("geoDataMissing", { said: "no data", file: "ASN.mmdb", address: "https://a.example/asn" }));
     assert.equal(missing.reason, "no data");
-    assert.match(missing.advice!, /needs ASN\.mmdb.* https:\/\/a\.example\/asn.*\/core$/);
+    assert.match(missing.advice!, /needs ASN\.mmdb.* https:\/\/a\.example\/asn.*\/geo-data\/shared$/);
 });
 
 test("what the call was to do gives the advice where the fault gives none", () => {

@@ -167,6 +167,7 @@ export interface Commands {
     test_delay(args: { url: string }): number;
     test_nodes(args: { nodes: TestedNode[]; testUrl: string; timeout: number; onDelays: Channel<MeasuredDelay[]> }): null;
     uninstall_service(): null;
+    update_geo_data(): boolean;
     update_profile(args: { index: string; option?: PrfOptionInput | null }): null;
     update_proxy_chain_config_in_runtime(args: { proxyChainConfig?: YamlValue | null }): ValidationOutcome;
     /** Replaces the managed core binary atomically instead of letting mihomo overwrite itself. */

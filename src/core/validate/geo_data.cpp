@@ -58,10 +58,14 @@ Result<fs::path> folder_in_use() {
     return folder;
 }
 
-// A full disk or a missing file costs no more than a download.
-Result<> add_shipped_files(fs::path const& folder) {
+// Also copies the shared files that the folder lacks. What can't be copied, as on a full disk, is downloaded.
+Result<> add_usual_files(fs::path const& folder) {
     TRY(make_private_folder(folder));
     copy_shipped_resources(TRY(app_resources_dir()), folder);
+    for (auto const& file : list_folder(folder.parent_path() / shared).value_or({}))
+        if (auto const copy = folder / file.filename();
+            is_geo_data(copy.filename().native()) && is_missing(copy))
+            (void)copy_file_atomically(file, copy, IfTaken::fail).ok();
     std::error_code ignored;
     last_write_time(folder, fs::file_time_type::clock::now(), ignored);
     return {};
@@ -104,7 +108,7 @@ std::string geo_data_folder_of_text(std::string_view yaml) {
 Result<fs::path> home_for_check(std::string const& folder) {
     auto const core = TRY(core_home_dir());
     auto home = TRY(folder_in_use()).parent_path() / folder;
-    TRY(add_shipped_files(home));
+    TRY(add_usual_files(home));
     std::error_code exists;
     for (auto const& entry : list_folder(core).value_or({}))
         if (auto const name = entry.filename(); !is_geo_data(name.native()) && name != "cache.db")
@@ -117,7 +121,7 @@ Result<> use_geo_data(Mapping const& config) {
     auto const next = before.parent_path() / folder_for(config), link = next.parent_path() / in_use;
     std::error_code failed;
     if (next != before) {
-        TRY(add_shipped_files(next));
+        TRY(add_usual_files(next));
         auto const draft = fs::path(link) += ".tmp";
         fs::remove(draft, failed);
         create_symlink(next.filename(), draft, failed);

@@ -6,7 +6,7 @@
 //     geo-data/shared/       from the core's own addresses
 //     geo-data/DIGEST/       from those of a "geox-url"
 //
-// Each folder begins with the shipped files. A check of a configuration adds what that lacks, in the same folder, and "Update
+// Each folder begins with the shipped files and the shared ones. A check of a configuration adds what that lacks, in the same folder, and "Update
 // geo data" has the running core replace the files.
 #pragma once
 

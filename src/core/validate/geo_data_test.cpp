@@ -39,8 +39,9 @@ TEST(GeoData, ServeNoOtherConfiguration) {
     EXPECT_EQ(home.read("core/geosite.dat"), "ours");
 
     use(with_addresses("a"));
-    EXPECT_TRUE(is_missing(home / "core/geosite.dat"));
-    home.write("core/GeoSite.dat", "theirs");  // by the core
+    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
+    std::ofstream(home / "core/geosite.dat") << "theirs";  // in place, as the core does
+    home.write("core/geoip.metadb", "theirs");
     auto const check = home_for_check(geo_data_folder("")).take();
     EXPECT_EQ(read_bytes(check / "geosite.dat").take(), "ours");
     EXPECT_EQ(read_bytes(check / "cert.pem").take(), "x");
@@ -49,13 +50,10 @@ TEST(GeoData, ServeNoOtherConfiguration) {
     EXPECT_TRUE(is_missing(home / "core/ASN.mmdb"));
 
     use({});
-    EXPECT_TRUE(is_missing(home / "core/GeoSite.dat"));
+    EXPECT_TRUE(is_missing(home / "core/geoip.metadb"));
     EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), "oursours");
-    std::ofstream(home / "core/geosite.dat") << "updated";  // in place, as the core does
     use(with_addresses("a"));
-    EXPECT_EQ(home.read("core/GeoSite.dat"), "theirs");
-    use({});
-    EXPECT_EQ(home.read("core/geosite.dat"), "updated");
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.metadb"), "theirstheirs");
 }
 
 TEST(GeoData, GoOnceTheyAreNoLongerUsed) {

@@ -117,7 +117,7 @@ export const ar: Words = {
     advice_invalid_filemissing: "حدّث ملف التعريف أو أنشئه من جديد.",
     advice_invalid_timeout: "ربما تنزّل النواة بياناتها الجغرافية. أعد المحاولة لاحقًا.",
     advice_core_too_old: "هذه النواة أقدم من أن تدعم مكدس TUN. ثبّت الإصدار {version} أو أحدث.",
-    advice_geo_data: "تحتاج النواة إلى {file}، وهو غير موجود وتعذّر الحصول عليه من {address}. ضعه في {coreFolder}",
+    advice_geo_data: "تحتاج النواة إلى {file}، وهو غير موجود وتعذّر الحصول عليه من {address}. ضعه في {geoFolder}",
     reason_update_refused: "توقيع التحديث غير صحيح، لذلك لم يُثبَّت.",
     reason_certificate: "شهادة الخادم غير موثوقة.",
     advice_certificate: "تحقق من العنوان ومن تاريخ هذا الجهاز. وفي الشبكات العامة سجّل الدخول إليها أولًا.",
@@ -566,6 +566,7 @@ export const ar: Words = {
     geo_data: "البيانات الجغرافية",
     geo_data_hint: "قوائم البلدان والمواقع التي تستند إليها القواعد.",
     geo_data_updated: "تم تحديث البيانات الجغرافية.",
+    geo_data_unchanged: "لا جديد: البيانات الجغرافية محدّثة، أو أن ملف التعريف لا يستخدمها.",
 
     // Settings: proxies
     auto_close_connection: "إغلاق الاتصالات بعد تغيير العقدة أو الوضع",

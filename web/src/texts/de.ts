@@ -117,7 +117,7 @@ export const de: Words = {
     advice_invalid_filemissing: "Aktualisieren Sie das Profil oder legen Sie es neu an.",
     advice_invalid_timeout: "Der Kern lädt vielleicht gerade seine Geodaten. Versuchen Sie es später erneut.",
     advice_core_too_old: "Dieser Kern ist zu alt für den TUN-Stack. Installieren Sie Version {version} oder neuer.",
-    advice_geo_data: "Der Kern braucht {file}. Die Datei fehlt und war von {address} nicht zu bekommen. Legen Sie sie in {coreFolder}",
+    advice_geo_data: "Der Kern braucht {file}. Die Datei fehlt und war von {address} nicht zu bekommen. Legen Sie sie in {geoFolder}",
     reason_update_refused: "Die Signatur des Updates ist falsch, daher wurde es nicht installiert.",
     reason_certificate: "Dem Zertifikat des Servers wird nicht vertraut.",
     advice_certificate: "Prüfen Sie die Adresse und das Datum dieses Rechners. Melden Sie sich in einem öffentlichen Netz zuerst dort an.",
@@ -566,6 +566,7 @@ export const de: Words = {
     geo_data: "Geodaten",
     geo_data_hint: "Die Listen von Ländern und Websites, auf die sich Regeln beziehen.",
     geo_data_updated: "Die Geodaten wurden aktualisiert.",
+    geo_data_unchanged: "Es gab nichts Neues: Die Geodaten sind aktuell, oder das Profil verwendet keine.",
 
     // Settings: proxies
     auto_close_connection: "Verbindungen nach Knoten- oder Moduswechsel schließen",

@@ -117,7 +117,7 @@ export const en = {
     advice_invalid_filemissing: "Update the profile, or create it again.",
     advice_invalid_timeout: "The core may be downloading its geo data. Try again later.",
     advice_core_too_old: "This core is too old for the TUN stack. Install version {version} or later.",
-    advice_geo_data: "The core needs {file}, which isn't there and couldn't be had from {address}. Put it into {coreFolder}",
+    advice_geo_data: "The core needs {file}, which isn't there and couldn't be had from {address}. Put it into {geoFolder}",
     reason_update_refused: "The update's signature is wrong, so it wasn't installed.",
     reason_certificate: "The server's certificate isn't trusted.",
     advice_certificate: "Check the address and this computer's date. In a public network, sign in there first.",
@@ -566,6 +566,7 @@ export const en = {
     geo_data: "Geo data",
     geo_data_hint: "The lists of countries and sites that rules refer to.",
     geo_data_updated: "The geo data was updated.",
+    geo_data_unchanged: "There was nothing new: the geo data is up to date, or the profile doesn't use any.",
 
     // Settings: proxies
     auto_close_connection: "Close connections after a change of node or mode",

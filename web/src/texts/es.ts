@@ -117,7 +117,7 @@ export const es: Words = {
     advice_invalid_filemissing: "Actualiza el perfil o vuelve a crearlo.",
     advice_invalid_timeout: "Puede que el núcleo esté descargando sus datos geográficos. Inténtalo más tarde.",
     advice_core_too_old: "Este núcleo es demasiado antiguo para la pila TUN. Instala la versión {version} o posterior.",
-    advice_geo_data: "El núcleo necesita {file}, que falta y no se pudo obtener de {address}. Colócalo en {coreFolder}",
+    advice_geo_data: "El núcleo necesita {file}, que falta y no se pudo obtener de {address}. Colócalo en {geoFolder}",
     reason_update_refused: "La firma de la actualización no es válida, así que no se ha instalado.",
     reason_certificate: "El certificado del servidor no es de confianza.",
     advice_certificate: "Comprueba la dirección y la fecha de este equipo. En una red pública, inicia sesión en ella primero.",
@@ -566,6 +566,7 @@ export const es: Words = {
     geo_data: "Datos geográficos",
     geo_data_hint: "Las listas de países y sitios a las que se refieren las reglas.",
     geo_data_updated: "Se actualizaron los datos geográficos.",
+    geo_data_unchanged: "No había nada nuevo: los datos geográficos están al día o el perfil no los usa.",
 
     // Settings: proxies
     auto_close_connection: "Cerrar las conexiones al cambiar de nodo o de modo",

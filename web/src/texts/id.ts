@@ -117,7 +117,7 @@ export const id: Words = {
     advice_invalid_filemissing: "Perbarui profil, atau buat ulang.",
     advice_invalid_timeout: "Inti mungkin sedang mengunduh data geografisnya. Coba lagi nanti.",
     advice_core_too_old: "Inti ini terlalu lama untuk stack TUN. Pasang versi {version} atau yang lebih baru.",
-    advice_geo_data: "Inti memerlukan {file}, yang tidak ada dan tidak dapat diambil dari {address}. Letakkan di {coreFolder}",
+    advice_geo_data: "Inti memerlukan {file}, yang tidak ada dan tidak dapat diambil dari {address}. Letakkan di {geoFolder}",
     reason_update_refused: "Tanda tangan pembaruan ini salah, jadi tidak dipasang.",
     reason_certificate: "Sertifikat server tidak tepercaya.",
     advice_certificate: "Periksa alamat dan tanggal komputer ini. Di jaringan publik, masuk ke jaringan itu dulu.",
@@ -566,6 +566,7 @@ export const id: Words = {
     geo_data: "Data geografis",
     geo_data_hint: "Daftar negara dan situs yang dirujuk oleh aturan.",
     geo_data_updated: "Data geografis telah diperbarui.",
+    geo_data_unchanged: "Tidak ada yang baru: data geografis sudah terkini, atau profil tidak menggunakannya.",
 
     // Settings: proxies
     auto_close_connection: "Tutup koneksi setelah node atau mode diganti",

@@ -117,7 +117,7 @@ export const jp: Words = {
     advice_invalid_filemissing: "プロファイルを更新するか、作成し直してください。",
     advice_invalid_timeout: "コアが地理データをダウンロード中の可能性があります。後で再試行してください。",
     advice_core_too_old: "このコアは古いため、TUN スタックに対応していません。バージョン {version} 以降をインストールしてください。",
-    advice_geo_data: "コアには {file} が必要ですが、ファイルがなく、{address} からも取得できませんでした。次のフォルダーに置いてください: {coreFolder}",
+    advice_geo_data: "コアには {file} が必要ですが、ファイルがなく、{address} からも取得できませんでした。次のフォルダーに置いてください: {geoFolder}",
     reason_update_refused: "更新の署名が正しくないため、インストールしませんでした。",
     reason_certificate: "サーバーの証明書は信頼されていません。",
     advice_certificate: "アドレスとこのコンピューターの日付を確認してください。公衆ネットワークでは、先にそこへログインしてください。",
@@ -566,6 +566,7 @@ export const jp: Words = {
     geo_data: "地理データ",
     geo_data_hint: "ルールが参照する国とサイトのリストです。",
     geo_data_updated: "地理データを更新しました。",
+    geo_data_unchanged: "新しいものはありませんでした。地理データは最新か、このプロファイルでは使われていません。",
 
     // Settings: proxies
     auto_close_connection: "ノードやモードの変更後に接続を閉じる",

@@ -117,7 +117,7 @@ export const ko: Words = {
     advice_invalid_filemissing: "프로필을 업데이트하거나 다시 만드세요.",
     advice_invalid_timeout: "코어가 지리 데이터를 다운로드하는 중일 수 있습니다. 나중에 다시 시도하세요.",
     advice_core_too_old: "이 코어는 너무 오래되어 TUN 스택을 지원하지 않습니다. {version} 이상 버전을 설치하세요.",
-    advice_geo_data: "코어에 {file} 파일이 필요하지만 파일이 없고 {address}에서 받을 수도 없었습니다. 다음 폴더에 넣으세요: {coreFolder}",
+    advice_geo_data: "코어에 {file} 파일이 필요하지만 파일이 없고 {address}에서 받을 수도 없었습니다. 다음 폴더에 넣으세요: {geoFolder}",
     reason_update_refused: "업데이트의 서명이 올바르지 않아 설치하지 않았습니다.",
     reason_certificate: "서버의 인증서를 신뢰할 수 없습니다.",
     advice_certificate: "주소와 이 컴퓨터의 날짜를 확인하세요. 공용 네트워크라면 먼저 로그인하세요.",
@@ -566,6 +566,7 @@ export const ko: Words = {
     geo_data: "지리 데이터",
     geo_data_hint: "규칙이 참조하는 국가 및 사이트 목록입니다.",
     geo_data_updated: "지리 데이터를 업데이트했습니다.",
+    geo_data_unchanged: "새로운 내용이 없습니다. 지리 데이터가 최신이거나 프로필에서 사용하지 않습니다.",
 
     // Settings: proxies
     auto_close_connection: "노드나 모드를 변경한 후 연결 닫기",

@@ -117,7 +117,7 @@ export const pt: Words = {
     advice_invalid_filemissing: "Atualize o perfil ou crie-o novamente.",
     advice_invalid_timeout: "O núcleo pode estar baixando os dados geográficos. Tente novamente mais tarde.",
     advice_core_too_old: "Este núcleo é antigo demais para a pilha TUN. Instale a versão {version} ou posterior.",
-    advice_geo_data: "O núcleo precisa de {file}, que está ausente e não pôde ser obtido de {address}. Coloque-o em {coreFolder}",
+    advice_geo_data: "O núcleo precisa de {file}, que está ausente e não pôde ser obtido de {address}. Coloque-o em {geoFolder}",
     reason_update_refused: "A assinatura da atualização está incorreta, por isso ela não foi instalada.",
     reason_certificate: "O certificado do servidor não é confiável.",
     advice_certificate: "Verifique o endereço e a data deste computador. Em uma rede pública, entre nela primeiro.",
@@ -566,6 +566,7 @@ export const pt: Words = {
     geo_data: "Dados geográficos",
     geo_data_hint: "As listas de países e sites a que as regras se referem.",
     geo_data_updated: "Os dados geográficos foram atualizados.",
+    geo_data_unchanged: "Não havia nada de novo: os dados geográficos estão atualizados ou o perfil não os usa.",
 
     // Settings: proxies
     auto_close_connection: "Fechar as conexões ao mudar de nó ou de modo",

@@ -117,7 +117,7 @@ export const tr: Words = {
     advice_invalid_filemissing: "Profili güncelleyin veya yeniden oluşturun.",
     advice_invalid_timeout: "Çekirdek coğrafi verilerini indiriyor olabilir. Daha sonra yeniden deneyin.",
     advice_core_too_old: "Bu çekirdek TUN yığını için çok eski. {version} veya daha yeni bir sürüm yükleyin.",
-    advice_geo_data: "Çekirdeğin {file} dosyasına ihtiyacı var; dosya yok ve {address} adresinden alınamadı. Şu klasöre koyun: {coreFolder}",
+    advice_geo_data: "Çekirdeğin {file} dosyasına ihtiyacı var; dosya yok ve {address} adresinden alınamadı. Şu klasöre koyun: {geoFolder}",
     reason_update_refused: "Güncellemenin imzası yanlış olduğundan kurulmadı.",
     reason_certificate: "Sunucunun sertifikasına güvenilmiyor.",
     advice_certificate: "Adresi ve bu bilgisayarın tarihini kontrol edin. Halka açık bir ağdaysanız önce orada oturum açın.",
@@ -566,6 +566,7 @@ export const tr: Words = {
     geo_data: "Coğrafi veriler",
     geo_data_hint: "Kuralların başvurduğu ülke ve site listeleri.",
     geo_data_updated: "Coğrafi veriler güncellendi.",
+    geo_data_unchanged: "Yeni bir şey yoktu: coğrafi veriler güncel veya profil bunları kullanmıyor.",
 
     // Settings: proxies
     auto_close_connection: "Düğüm veya mod değişince bağlantıları kapat",

@@ -117,7 +117,7 @@ export const vi: Words = {
     advice_invalid_filemissing: "Hãy cập nhật hoặc tạo lại hồ sơ.",
     advice_invalid_timeout: "Có thể lõi đang tải dữ liệu địa lý. Hãy thử lại sau.",
     advice_core_too_old: "Lõi này quá cũ so với ngăn xếp TUN. Hãy cài phiên bản {version} trở lên.",
-    advice_geo_data: "Lõi cần {file}, tệp này không có và không lấy được từ {address}. Hãy đặt nó vào {coreFolder}",
+    advice_geo_data: "Lõi cần {file}, tệp này không có và không lấy được từ {address}. Hãy đặt nó vào {geoFolder}",
     reason_update_refused: "Chữ ký của bản cập nhật không đúng nên nó không được cài đặt.",
     reason_certificate: "Chứng chỉ của máy chủ không đáng tin cậy.",
     advice_certificate: "Hãy kiểm tra địa chỉ và ngày giờ của máy này. Nếu dùng mạng công cộng, hãy đăng nhập vào mạng đó trước.",
@@ -566,6 +566,7 @@ export const vi: Words = {
     geo_data: "Dữ liệu địa lý",
     geo_data_hint: "Danh sách quốc gia và trang web mà các quy tắc tham chiếu.",
     geo_data_updated: "Đã cập nhật dữ liệu địa lý.",
+    geo_data_unchanged: "Không có gì mới: dữ liệu địa lý đã là mới nhất hoặc hồ sơ không dùng đến.",
 
     // Settings: proxies
     auto_close_connection: "Đóng các kết nối sau khi đổi nút hoặc chế độ",

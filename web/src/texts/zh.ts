@@ -117,7 +117,7 @@ export const zh: Words = {
     advice_invalid_filemissing: "请更新订阅或重新创建。",
     advice_invalid_timeout: "内核可能正在下载地理数据，请稍后重试。",
     advice_core_too_old: "此内核过旧，不支持该 TUN 协议栈。请安装 {version} 或更高版本。",
-    advice_geo_data: "内核需要 {file}，但该文件不存在，也无法从 {address} 获取。请将它放入 {coreFolder}",
+    advice_geo_data: "内核需要 {file}，但该文件不存在，也无法从 {address} 获取。请将它放入 {geoFolder}",
     reason_update_refused: "更新的签名不正确，因此未安装。",
     reason_certificate: "服务器的证书不受信任。",
     advice_certificate: "请检查地址和本机日期。如果使用公共网络，请先登录该网络。",
@@ -566,6 +566,7 @@ export const zh: Words = {
     geo_data: "地理数据",
     geo_data_hint: "规则所引用的国家和网站列表。",
     geo_data_updated: "地理数据已更新。",
+    geo_data_unchanged: "没有新内容：地理数据已是最新，或者该订阅不使用地理数据。",
 
     // Settings: proxies
     auto_close_connection: "切换节点或模式后关闭连接",

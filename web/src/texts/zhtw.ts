@@ -117,7 +117,7 @@ export const zhtw: Words = {
     advice_invalid_filemissing: "請更新訂閱或重新建立。",
     advice_invalid_timeout: "核心可能正在下載地理資料，請稍後再試。",
     advice_core_too_old: "此核心過舊，不支援該 TUN 堆疊。請安裝 {version} 或更新版本。",
-    advice_geo_data: "核心需要 {file}，但該檔案不存在，也無法從 {address} 取得。請將它放入 {coreFolder}",
+    advice_geo_data: "核心需要 {file}，但該檔案不存在，也無法從 {address} 取得。請將它放入 {geoFolder}",
     reason_update_refused: "更新的簽章不正確，因此未安裝。",
     reason_certificate: "伺服器的憑證不受信任。",
     advice_certificate: "請檢查網址與本機日期。若使用公共網路，請先登入該網路。",
@@ -566,6 +566,7 @@ export const zhtw: Words = {
     geo_data: "地理資料",
     geo_data_hint: "規則所參照的國家與網站清單。",
     geo_data_updated: "地理資料已更新。",
+    geo_data_unchanged: "沒有新內容：地理資料已是最新，或者該訂閱不使用地理資料。",
 
     // Settings: proxies
     auto_close_connection: "切換節點或模式後關閉連線",

@@ -18,6 +18,11 @@ const runningConfig = () => coreRuns.value ? baseConfig.value.answer : undefined
 
 export const patchCore = (payload: Arguments<"patch_brask_config">["payload"]) => call("patch_brask_config", { payload });
 
+export async function updateGeoData() {
+    const isNew = await call("update_geo_data");
+    tellSuccess(t(isNew ? "geo_data_updated" : "geo_data_unchanged"));
+}
+
 // For a control whose change takes a while: it shows the wanted value meanwhile, and then the real one.
 export function useSlowChange<T>(name: TextName, real: T, change: (value: T) => Promise<unknown>) {
     const wanted = useSignal<{ value: T } | undefined>(undefined);

@@ -13,7 +13,7 @@ import { SystemProxySwitch } from "../overview/network_card.tsx";
 import { usualTestAddress } from "../proxies/delays.ts";
 import { editStyleSheet, MenuOrderDialog, ThemeDialog } from "./appearance.tsx";
 import { LocalBackups, WebDavBackups, WebDavDialog } from "./backups.tsx";
-import { CoreBuild, CoreLogLevel, coreLogLevels, coreToggle, CoreUpgrade, ServiceControl } from "./core.tsx";
+import { CoreBuild, CoreLogLevel, coreLogLevels, coreToggle, CoreUpgrade, ServiceControl, updateGeoData } from "./core.tsx";
 import { DashboardsDialog, openControllerDialog, openTunDialog, tunStacks } from "./core_dialogs.tsx";
 import { DnsSwitch, openDnsEditor } from "./dns.tsx";
 import { StartupScript, trayIcon } from "./files.tsx";
@@ -91,7 +91,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
         custom("brask_core", CoreBuild, "build_stable", "build_alpha"),
         custom("core_version", CoreUpgrade, "update"),
         command("restart_core", "restart", restartCore, "core_restarted", "restart_core_failed"),
-        command("geo_data", "update", () => call("plugin:mihomo|update_geo"), "geo_data_updated"),
+        command("geo_data", "update", updateGeoData),
         custom("service", ServiceControl, "install_service", "repair_service", "uninstall_service"),
     ]],
     ["proxies", [
