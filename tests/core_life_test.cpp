@@ -1117,6 +1117,15 @@ TEST_F(CoreLife, TheControllersSettingsRestartTheCoreOnlyWhileItIsOpen) {
     EXPECT_FALSE(restarts("patch_brask_config", {{"secret", "a"}}));
     EXPECT_TRUE(restarts("patch_tolmo_config", {{"enable_external_controller", true}}));
     EXPECT_TRUE(restarts("patch_brask_config", {{"secret", "b"}}));
+    EXPECT_TRUE(restarts("patch_brask_config", {{"external-ui", "board"}}));
+}
+
+TEST_F(CoreLife, GeoDataFromOtherAddressesTakeAnotherCore) {
+    start();
+    auto const core = only_core();
+    program->call("patch_brask_config",
+                  {{"payload", Mapping{{"geox-url", Mapping{{"asn", "https://a.example"}}}}}});
+    EXPECT_NE(only_core(), core);
 }
 
 TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {

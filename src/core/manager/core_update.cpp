@@ -34,6 +34,8 @@ std::span<Key const> keys() {
         {"external-controller-tls", Restart},
         {"external-controller-cors", Restart},
         {"external-doh-server", Restart},
+        {"external-ui", Restart},
+        {"external-ui-name", Restart},
         {"secret", Restart},
         {"tls", Restart},
     };
