@@ -15,9 +15,7 @@ inline std::filesystem::path installed_program(std::string_view name) {
 }
 
 // It belongs to that user; the folder above it is root's.
-inline std::filesystem::path user_folder(uid_t user) {
-    return service_core_home(user).parent_path();
-}
+inline std::filesystem::path user_folder(uid_t user) { return service_core_home(user).parent_path(); }
 
 // The core's "-d". What a configuration has the core write there can't get in the way of our files above it.
 inline constexpr char core_folder[] = "core";

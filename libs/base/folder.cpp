@@ -23,6 +23,7 @@ Result<std::vector<path>> list_folder(path const& folder) {
 
 Result<> remove_at_any_depth(path const& place) {
     constexpr int most_open = 16;
+    // One pass for each such folder, of which a path has room for some 2000 within each other.
     constexpr int most_unreadable = 5000, was_unreadable = EAGAIN;
     auto const remove_one = [](char const* name, struct stat const*, int kind, FTW*) {
         if (::remove(name) == 0 || errno == ENOENT) return 0;

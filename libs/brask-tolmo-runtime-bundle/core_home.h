@@ -16,8 +16,8 @@ bool is_geo_data(std::string_view destination);
 // dashboard that it unpacks.
 bool is_core_file(std::string_view destination);
 
-// Removes folders in these places. With one there, the core refuses every profile that needs the file. The folder in which
-// it unpacks a dashboard stays if the archive has made it unreadable, and then no other one can be unpacked.
+// Removes folders in these places. With one there, the core refuses every profile that needs the file. The folder in
+// which it unpacks a dashboard stays if the archive has made it unreadable, and then no other one can be unpacked.
 void remove_misplaced_folders(std::filesystem::path const& home);
 
 }  // namespace tolmo

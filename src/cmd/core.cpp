@@ -43,8 +43,8 @@ std::optional<CommandFailure> change_brask_core(CoreControl& control, PageEvents
     return std::nullopt;
 }
 
-// Returns whether there was anything new. The core asks only for what its configuration needs, and doesn't say that this is
-// nothing.
+// Returns whether there was anything new. The core asks only for what its configuration needs, and doesn't say that
+// this is nothing.
 Result<bool> update_geo_data(RunState& run_state, corelink::Mihomo& core, Wait const& wait) {
     auto const home = run_state.get_running_mode() == RunningMode::Service ? service_core_home(getuid())
                                                                            : TRY(core_home_dir());

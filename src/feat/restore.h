@@ -1,7 +1,8 @@
 // Puts the files of a backup back, and applies them to the store, the system proxy and the core.
 // This machine's WebDAV settings stay, and so do files that the archive doesn't hold. An archive can
-// neither name a start-up script nor replace the present one's text. Who may reach the core's interface, the dashboards,
-// the proxy's host and the PAC script stay as they are. Files that the archive's own list of profiles names and that it lacks are told in a notice.
+// neither name a start-up script nor replace the present one's text. Who may reach the core's interface, the
+// dashboards, the proxy's host and the PAC script stay as they are. Files that the archive's own list of profiles
+// names and that it lacks are told in a notice.
 //
 // The archive is unpacked and checked aside first: a broken one changes nothing. If the core can't be
 // started with a sound one, the restore fails but its files stay. Other effects of the restored settings,

@@ -3,9 +3,8 @@
 //     TRY(subscriptions.import_profile(wait, "https://provider.example/sub?token=x", std::nullopt));
 //     TRY(subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Manual));
 //
-// Each download goes by the profile's own route, else through the core, else through the desktop's proxy. No lock is held
-// meanwhile. A failed download changes nothing. Addresses are masked in every
-// failure, notice and log line.
+// Each download goes by the profile's own route, else through the core, else through the desktop's proxy. No lock
+// is held meanwhile. A failed download changes nothing. Addresses are masked in every failure, notice and log line.
 #pragma once
 
 #include "config/profile_items.h"

@@ -5,8 +5,8 @@
 
 namespace tolmo {
 
-// Copies them to the core's folder where they are missing or older than the shipped ones. What can't
-// be copied is logged.
+// Copies them to a folder (core/validate/geo_data.h) where they are missing or older than the shipped ones. What can't be
+// copied is logged.
 void copy_shipped_resources(std::filesystem::path const& resources, std::filesystem::path const& home);
 
 }  // namespace tolmo

@@ -49,7 +49,8 @@ Result<fs::path> folder_in_use() {
     auto folder = all / read_symlink(all / in_use, failed);
     TRY(make_private_folder(folder));
     for (auto const& file : list_folder(core).value_or({})) {
-        if (!is_geo_data(file.filename().native()) || is_symlink(file, failed)) continue;
+        if (!is_geo_data(file.filename().native()) || !is_regular_file(symlink_status(file, failed)))
+            continue;
         fs::rename(file, folder / file.filename(), failed);
         if (failed && failed != std::errc::no_such_file_or_directory)
             return SystemError(failed.value()).context("failed to move {}", shown(file));

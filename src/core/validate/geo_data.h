@@ -6,8 +6,8 @@
 //     geo-data/shared/       from the core's own addresses
 //     geo-data/DIGEST/       from those of a "geox-url"
 //
-// Each folder begins with the shipped files and the shared ones. A check of a configuration adds what that lacks, in the same folder, and "Update
-// geo data" has the running core replace the files.
+// Each folder begins with the shipped files and the shared ones. A check of a configuration adds what that lacks, in the
+// same folder, and "Update geo data" has the running core replace the files.
 #pragma once
 
 #include <filesystem>
@@ -27,8 +27,8 @@ std::string geo_data_folder_of_text(std::string_view yaml);
 // Where the core checks a configuration with these geo data: the folder itself, with links to all else in the core's own.
 Result<std::filesystem::path> home_for_check(std::string const& folder);
 
-// Gives the core's own folder the geo data for this configuration. A core that has run with others must have ended: it keeps
-// in memory what it has loaded, and may still be downloading.
+// Gives the core's own folder the geo data for this configuration. A core that has run with others must have ended: it
+// keeps in memory what it has loaded, and may still be downloading.
 Result<> use_geo_data(Mapping const& config);
 
 }  // namespace tolmo
