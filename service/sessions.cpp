@@ -5,6 +5,7 @@
 #include "base/hex.h"
 #include "base/print_error.h"
 #include "base/secret.h"
+#include "brask-tolmo-runtime-bundle/fake_addresses.h"
 #include "service/runtime_folder.h"
 
 namespace tolmo::service {
@@ -114,6 +115,7 @@ Result<std::uint64_t> Sessions::open_session(ChangeLock::Held const&, Caller con
     auto const rotation = rotation_;
     guard.unlock();
     auto session = std::make_shared<Session>(std::move(owner), request.runtime.core_path, program, rotation);
+    session->core.set_fake_addresses(fake_addresses(request.runtime.yaml));
     TRY(session->core.start(std::move(lock), wait));
     if (wait.ended()) return wait.failure();
     print_error("started {} for user {}\n", program.name, caller.user.uid);
@@ -156,6 +158,7 @@ Result<StageRuntimeOutcome> Sessions::stage_runtime(Caller const& caller, StageR
     if (runtime.core_path != session->core_path || program != session->program)
         return restart_required(CorePathChanged{});
     TRY(or_keep_core(write_runtime(caller, runtime)));
+    session->core.set_fake_addresses(fake_addresses(runtime.yaml));
     if (session->core.status().core_pid != core) return restart_required(CoreRestarted{});
     return StageRuntimeOutcome(stage_outcome::Staged{runtime_config_file(caller.user.uid)});
 }

@@ -9,8 +9,8 @@
 #include "base/unix_time.h"
 #include "platform/core_command.h"
 #include "platform/sockets.h"
-#include "platform/tun_leftovers.h"
 #include "platform/tun_name_server.h"
+#include "platform/tun_routes.h"
 #include "service/denial.h"
 #include "service/layout.h"
 #include "service/runtime_folder.h"
@@ -115,13 +115,22 @@ Result<std::shared_ptr<Child>> SupervisedCore::launch() {
 
 void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& wait) {
     auto const keep = [&](Child::Stream, std::string_view line) { log_.write(line); };
+    auto const report = [](std::string const& text) { print_error("{}\n", text); };
+    auto const current_fake_addresses = [this] {
+        std::lock_guard guard(mutex_);
+        return fake_addresses_;
+    };
     for (;; core = launch()) {
+        std::optional<TunRoutes> routes;
         std::optional<TunNameServer> dns;
-        if (core) dns.emplace((*core)->pid(), [](std::string const& text) { print_error("{}\n", text); });
+        if (core) {
+            routes.emplace((*core)->pid(), current_fake_addresses, report);
+            dns.emplace((*core)->pid(), report);
+        }
         auto const reason = describe(core ? core.take()->follow(keep, wait) : core.failure());
+        routes.reset();  // tidies up after the core
         dns.reset();
         print_error("the core of user {} ended: {}\n", user_.uid, reason);
-        if (auto const tidied = remove_tun_leftovers(); !tidied) print_error("{}\n", tidied.failure().full());
         if (!record_end(reason)) return;
         if (recent_ends_.size() > 1 && !sleep_for(restart_delay, wait)) return;
     }
@@ -153,6 +162,11 @@ void SupervisedCore::stop() {
         child.reset();
     }
     supervisor_.reset();
+}
+
+void SupervisedCore::set_fake_addresses(std::vector<IpPrefix> ranges) {
+    std::lock_guard guard(mutex_);
+    fake_addresses_ = std::move(ranges);
 }
 
 ServiceStatusSnapshot SupervisedCore::status() const {

@@ -2,6 +2,7 @@
 // minute.
 //
 //     SupervisedCore core(user, "tolmo-mihomo", log);
+//     core.set_fake_addresses(fake_addresses(yaml));
 //     TRY(core.start(TRY(acquire_core_execution_lock()), wait));
 //     …
 //     core.stop();
@@ -14,6 +15,7 @@
 #include "base/threads.h"
 #include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/records.h"
+#include "platform/address.h"
 #include "platform/child.h"
 #include "service/core_log.h"
 #include "service/privileges.h"
@@ -32,6 +34,9 @@ public:
     // the lock is free. Not to be called by two threads at once.
     void stop();
 
+    // Those of the configuration that the core has or is about to get.
+    void set_fake_addresses(std::vector<IpPrefix> ranges);
+
     // The fields about the core; any thread may call.
     ServiceStatusSnapshot status() const;
 
@@ -49,6 +54,7 @@ private:
     mutable std::mutex mutex_;
     ServiceStatusSnapshot status_;
     std::shared_ptr<Child> child_;
+    std::vector<IpPrefix> fake_addresses_;
     std::deque<Instant> recent_ends_;
     bool stopping_ = false;
 

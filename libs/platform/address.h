@@ -17,6 +17,11 @@ struct IpAddress {
     // "127.0.0.1" or "::1"
     static std::optional<IpAddress> parse(std::string_view text);
     std::string text() const;
+    // As the kernel takes it.
+    std::string_view octets() const {
+        return {reinterpret_cast<char const*>(&bytes),
+                family == AF_INET ? sizeof(in_addr) : sizeof(in6_addr)};
+    }
 
     bool is_unspecified() const { return *this == IpAddress{.family = family}; }
     bool operator==(IpAddress const& other) const {

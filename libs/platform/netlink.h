@@ -37,13 +37,15 @@ private:
     Descriptor socket_;
 };
 
-// A reply's fixed part, and one of its attributes that is a number.
+// A reply's fixed part, and one of its attributes.
 template <class Header>
 Header header_of(std::string_view reply) {
     Header header{};
     std::memcpy(&header, reply.data(), std::min(sizeof header, reply.size()));
     return header;
 }
+std::optional<std::string_view> attribute_in(std::string_view reply, std::size_t header_size,
+                                             std::uint16_t type);
 std::optional<std::uint32_t> number_in(std::string_view reply, std::size_t header_size, std::uint16_t type);
 
 }  // namespace tolmo

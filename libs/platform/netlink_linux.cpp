@@ -19,7 +19,9 @@ std::string netlink_message(std::uint16_t type, std::uint16_t flags, std::string
 
 std::string netlink_attribute(std::uint16_t type, std::string_view value) {
     nlattr const header{static_cast<std::uint16_t>(sizeof(nlattr) + value.size()), type};
-    return bytes_of(header) + std::string(value);
+    auto text = bytes_of(header) + std::string(value);
+    text.resize(NLA_ALIGN(text.size()));  // the next one begins there
+    return text;
 }
 
 Netlink::Netlink(int protocol) : socket_(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, protocol)) {}
@@ -48,16 +50,22 @@ Result<std::vector<std::string>> Netlink::ask(std::string_view request) const {
     }
 }
 
-std::optional<std::uint32_t> number_in(std::string_view reply, std::size_t header_size, std::uint16_t type) {
+std::optional<std::string_view> attribute_in(std::string_view reply, std::size_t header_size,
+                                             std::uint16_t type) {
     for (auto rest = reply.substr(std::min(reply.size(), NLMSG_ALIGN(header_size)));
          rest.size() >= sizeof(nlattr);) {
         auto const found = header_of<nlattr>(rest);
         if (found.nla_len < sizeof found) break;
-        if (found.nla_type == type && found.nla_len == sizeof found + sizeof(std::uint32_t))
-            return header_of<std::uint32_t>(rest.substr(sizeof found));
+        if (found.nla_type == type) return rest.substr(sizeof found, found.nla_len - sizeof found);
         rest.remove_prefix(std::min<std::size_t>(rest.size(), NLA_ALIGN(found.nla_len)));
     }
     return std::nullopt;
+}
+
+std::optional<std::uint32_t> number_in(std::string_view reply, std::size_t header_size, std::uint16_t type) {
+    auto const value = attribute_in(reply, header_size, type);
+    return value && value->size() == sizeof(std::uint32_t) ? std::optional(header_of<std::uint32_t>(*value))
+                                                           : std::nullopt;
 }
 
 }  // namespace tolmo

@@ -2,8 +2,11 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
+
+#include <sys/types.h>
 
 #include "base/descriptor.h"
 #include "base/failure.h"
@@ -26,6 +29,7 @@ struct NetworkInterface {
 Result<std::vector<NetworkInterface>> connected_interfaces();
 
 bool has_network_interface(std::string const& name);
+std::set<std::string> addresses_of_interface(std::string const& name);
 // False for one that is switched off, which has no routes.
 bool is_network_interface_up(std::string const& name);
 
@@ -40,9 +44,13 @@ struct Route {
     }
 };
 Result<Route> find_route(IpAddress const& address);
+// Whether another program has the traffic in general that should go to this TUN device, for one version of IP.
+bool others_have_traffic_of(std::string_view tun_device, int family);
 
 // Whether a TUN device may have this name, which must not be another device's.
 bool can_be_tun_device(std::string const& name);
+// Those that a process has open. Only root can tell for other users' processes.
+std::set<std::string> tun_devices_of(pid_t process);
 
 // Devices, addresses, routing rules and routes that come or go. A busy machine can have thousands of routes, so only those
 // for a large part of all addresses count, such as a default route.

@@ -15,6 +15,8 @@
 #include <poll.h>
 #include <sys/ioctl.h>
 
+#include "base/files.h"
+#include "base/folder.h"
 #include "base/system_error.h"
 #include "platform/netlink.h"
 
@@ -68,6 +70,18 @@ Result<std::vector<NetworkInterface>> connected_interfaces() {
 
 bool has_network_interface(std::string const& name) { return if_nametoindex(name.c_str()) != 0; }
 
+std::set<std::string> addresses_of_interface(std::string const& name) {
+    std::set<std::string> addresses;
+    ifaddrs* list = nullptr;
+    if (getifaddrs(&list) != 0) return addresses;
+    std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> const owner(list, freeifaddrs);
+    for (auto const* entry = list; entry; entry = entry->ifa_next)
+        if (auto const address = entry->ifa_addr ? ip_address(*entry->ifa_addr) : std::nullopt;
+            address && entry->ifa_name == name)
+            addresses.insert(address->text);
+    return addresses;
+}
+
 bool is_network_interface_up(std::string const& name) {
     ifreq request{};
     name.copy(request.ifr_name, IFNAMSIZ - 1);
@@ -76,12 +90,11 @@ bool is_network_interface_up(std::string const& name) {
 }
 
 Result<Route> find_route(IpAddress const& address) {
-    std::size_t const size = address.family == AF_INET ? sizeof(in_addr) : sizeof(in6_addr);
     rtmsg request{};
     request.rtm_family = address.family;
-    request.rtm_dst_len = size * 8;
+    request.rtm_dst_len = address.octets().size() * 8;
     request.rtm_flags = RTM_F_LOOKUP_TABLE | RTM_F_FIB_MATCH;  // asks for the route's own table and prefix
-    auto const to = netlink_attribute(RTA_DST, std::string_view(bytes_of(address.bytes)).substr(0, size));
+    auto const to = netlink_attribute(RTA_DST, address.octets());
     auto const replies =
         Netlink(NETLINK_ROUTE).ask(netlink_message(RTM_GETROUTE, NLM_F_ACK, bytes_of(request) + to));
     if (!replies &&
@@ -96,6 +109,12 @@ Result<Route> find_route(IpAddress const& address) {
                  found.rtm_dst_len == 0 && (table == RT_TABLE_MAIN || table == RT_TABLE_DEFAULT)};
 }
 
+bool others_have_traffic_of(std::string_view tun_device, int family) {
+    // Addresses that no network uses.
+    auto const route = find_route(*IpAddress::parse(family == AF_INET ? "192.0.2.1" : "2001:db8::1"));
+    return route && route->bypasses(tun_device);
+}
+
 bool can_be_tun_device(std::string const& name) {
     // The kernel refuses the first ones, and takes "%" for a place to fill in.
     if (name.empty() || name.size() >= IFNAMSIZ || name == "." || name == ".." ||
@@ -106,6 +125,17 @@ bool can_be_tun_device(std::string const& name) {
     Descriptor const any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     bool const exists = ioctl(any.get(), SIOCGIFHWADDR, &request) == 0;
     return !exists || request.ifr_hwaddr.sa_family == ARPHRD_NONE;
+}
+
+std::set<std::string> tun_devices_of(pid_t process) {
+    std::set<std::string> names;
+    for (auto const& file : list_folder(fmt::format("/proc/{}/fdinfo", process)).value_or({})) {
+        auto const text = read_bytes(file).value_or("");
+        constexpr std::string_view key = "\niff:\t";
+        if (auto const at = text.find(key); at != text.npos)
+            names.insert(text.substr(at + key.size(), text.find('\n', at + 1) - at - key.size()));
+    }
+    return names;
 }
 
 Result<NetworkChanges> NetworkChanges::follow() {

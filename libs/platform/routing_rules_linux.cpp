@@ -10,6 +10,8 @@ namespace tolmo {
 namespace {
 
 constexpr fib_rule_port_range name_port{.start = 53, .end = 53};
+constexpr std::uint8_t own_mark =
+    117;  // as the "protocol" that has set a rule: a number that no known program uses
 
 std::uint32_t as_number(fib_rule_port_range const& range) {
     return header_of<std::uint32_t>(bytes_of(range));
@@ -29,14 +31,17 @@ Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel) {
         for (auto& reply : TRY(kernel.ask(netlink_message(RTM_GETRULE, NLM_F_DUMP, bytes_of(any))))) {
             auto const header = header_of<fib_rule_hdr>(reply);
             auto const number = [&](std::uint16_t type) { return number_in(reply, sizeof header, type); };
-            RoutingRule rule{.reply = {},
-                             .family = family,
-                             .action = header.action,
-                             .priority = number(FRA_PRIORITY).value_or(0),
-                             .table = number(FRA_TABLE).value_or(header.table),
-                             .target = number(FRA_GOTO).value_or(0),
-                             .is_for_all_but_names = (header.flags & FIB_RULE_INVERT) &&
-                                                     number(FRA_DPORT_RANGE) == as_number(name_port)};
+            RoutingRule rule{
+                .reply = {},
+                .family = family,
+                .action = header.action,
+                .priority = number(FRA_PRIORITY).value_or(0),
+                .table = number(FRA_TABLE).value_or(header.table),
+                .target = number(FRA_GOTO).value_or(0),
+                .device = attribute_in(reply, sizeof header, FRA_IIFNAME).value_or("").data(),
+                .is_for_all_but_names =
+                    (header.flags & FIB_RULE_INVERT) && number(FRA_DPORT_RANGE) == as_number(name_port),
+                .is_ours = attribute_in(reply, sizeof header, FRA_PROTOCOL) == bytes_of(own_mark)};
             rule.reply = std::move(reply);
             rules.push_back(std::move(rule));
         }
@@ -44,19 +49,30 @@ Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel) {
     return rules;
 }
 
-Result<> set_names_use_main_table(Netlink const& kernel, std::uint8_t family, std::uint32_t priority,
-                                  bool wanted) {
-    fib_rule_hdr const header{.family = family, .table = RT_TABLE_MAIN, .action = FR_ACT_TO_TBL};
-    // By its protocol the kernel tells it from the core's own, which is the same but for being inverted.
-    std::uint8_t const protocol = RTPROT_STATIC;
-    auto const rule = bytes_of(header) + netlink_attribute(FRA_PRIORITY, bytes_of(priority)) +
-                      netlink_attribute(FRA_DPORT_RANGE, bytes_of(name_port)) +
-                      netlink_attribute(FRA_PROTOCOL, bytes_of(protocol));
+std::string own_rule(std::uint8_t family, std::uint32_t priority, std::uint32_t table, IpPrefix const* to) {
+    fib_rule_hdr const header{
+        .family = family, .dst_len = static_cast<std::uint8_t>(to ? to->length : 0), .action = FR_ACT_TO_TBL};
+    auto rule = bytes_of(header) + netlink_attribute(FRA_PRIORITY, bytes_of(priority)) +
+                netlink_attribute(FRA_TABLE, bytes_of(table)) +
+                netlink_attribute(FRA_PROTOCOL, bytes_of(own_mark));
+    if (to) rule += netlink_attribute(FRA_DST, to->ip.octets());
+    return rule;
+}
+
+Result<> set_own_rule(Netlink const& kernel, std::string_view rule, bool wanted) {
     auto const set =
         kernel.ask(wanted ? netlink_message(RTM_NEWRULE, NLM_F_ACK | NLM_F_CREATE | NLM_F_EXCL, rule)
                           : netlink_message(RTM_DELRULE, NLM_F_ACK, rule));
     if (set || is_system_error(set.failure(), wanted ? EEXIST : ENOENT)) return {};
-    return set.failure().context("failed to change the way of DNS queries");
+    return set.failure().context("failed to change a routing rule");
+}
+
+Result<> set_names_use_main_table(Netlink const& kernel, std::uint8_t family, std::uint32_t priority,
+                                  bool wanted) {
+    return set_own_rule(
+        kernel,
+        own_rule(family, priority, RT_TABLE_MAIN) + netlink_attribute(FRA_DPORT_RANGE, bytes_of(name_port)),
+        wanted);
 }
 
 Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel) {

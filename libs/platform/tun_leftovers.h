@@ -1,6 +1,6 @@
 // Tidying up after a core that was killed while TUN mode was on. Its device and routes go with it, but not its
 // routing rules, one of which can make IPv6 unreachable, nor the firewall table that leads other machines' and
-// containers' traffic to its port.
+// containers' traffic to its port. The rules of TunRoutes are removed, too.
 //
 //     TRY(remove_tun_leftovers());     // before a core's start, and after its end
 #pragma once

@@ -24,18 +24,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The TUN devices that a process has open, as the kernel tells.
-std::set<std::string> tun_devices_of(pid_t process) {
-    std::set<std::string> names;
-    for (auto const& file : list_folder(fmt::format("/proc/{}/fdinfo", process)).value_or({})) {
-        auto const text = read_bytes(file).value_or("");
-        constexpr std::string_view key = "\niff:\t";
-        if (auto const at = text.find(key); at != text.npos)
-            names.insert(text.substr(at + key.size(), text.find('\n', at + 1) - at - key.size()));
-    }
-    return names;
-}
-
 // The core answers queries at the address after its own.
 std::optional<std::string> address_after(sockaddr const& address) {
     IpAddress next{.family = address.sa_family};
@@ -52,13 +40,6 @@ std::optional<std::string> address_after(sockaddr const& address) {
     }
     while (size > 0 && ++next.bytes.s6_addr[size - 1] == 0) --size;
     return next.text();
-}
-
-bool another_vpn_has_traffic(std::string_view device, int family) {
-    // Addresses that no network uses.
-    auto const probe = IpAddress::parse(family == AF_INET ? "192.0.2.1" : "2001:db8::1");
-    auto const route = find_route(*probe);
-    return route && route->bypasses(device);
 }
 
 Result<> lead_names_past_core(bool wanted) {
@@ -154,7 +135,7 @@ TunNameServer::Servers TunNameServer::find_servers() const {
         auto server = address_after(*entry->ifa_addr);
         if (!server || !device) continue;
         servers[device].push_back(*std::move(server));
-        if (another_vpn_has_traffic(entry->ifa_name, entry->ifa_addr->sa_family)) bypassed.insert(device);
+        if (others_have_traffic_of(entry->ifa_name, entry->ifa_addr->sa_family)) bypassed.insert(device);
     }
     for (auto const device : bypassed) servers[device].clear();
     return servers;

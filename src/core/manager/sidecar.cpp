@@ -10,6 +10,7 @@
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-logging/logging_state.h"
+#include "brask-tolmo-runtime-bundle/fake_addresses.h"
 #include "brask-tolmo-service-ipc/client.h"
 #include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/registration.h"
@@ -26,7 +27,9 @@
 #include "platform/core_output.h"
 #include "platform/processes.h"
 #include "platform/sockets.h"
+#include "platform/tun_leftovers.h"
 #include "platform/tun_name_server.h"
+#include "platform/tun_routes.h"
 #include "platform/user.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
@@ -166,7 +169,11 @@ Result<LaunchedCore> Sidecar::launch(LifecycleLock::Held const& held, Wait const
         return *std::exchange(early_, std::nullopt);
     }
     end_early_core(held);
-    return launch_core(build, file, TRY(claim_core_execution(wait)));
+    auto lock = TRY(claim_core_execution(wait));
+    // Now that no core can be running.
+    if (auto const tidied = may_have_tun ? remove_tun_leftovers() : Result<>(); !tidied)
+        log_warn(category, "{}", tidied.failure().full());
+    return launch_core(build, file, std::move(lock));
 }
 
 void Sidecar::end_early_core(LifecycleLock::Held const&) {
@@ -222,10 +229,19 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
         process.last_line = line;
         needs_.output.push(std::move(line));
     };
+    std::optional<TunRoutes> routes;
     std::optional<TunNameServer> dns;
-    if (needs_.run_state.snapshot_run_state().is_admin)
-        dns.emplace(process.child->pid(), [](std::string const& text) { log_warn(category, "{}", text); });
+    if (needs_.run_state.snapshot_run_state().is_admin) {
+        auto const report = [](std::string const& text) { log_warn(category, "{}", text); };
+        auto const current_fake_addresses = [&] {
+            auto const config = needs_.generator.latest_config();
+            return config ? fake_addresses(*config) : std::vector<IpPrefix>();
+        };
+        routes.emplace(process.child->pid(), current_fake_addresses, report);
+        dns.emplace(process.child->pid(), report);
+    }
     auto const end = process.child->follow(keep, wait);
+    routes.reset();
     dns.reset();
     needs_.run_state.end_ready(process.token);
     // A start may be waiting for the replay, with the lifecycle lock that the clean-up needs.
