@@ -1146,6 +1146,22 @@ TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
 }
 
 // While the core has no device, all traffic leaves directly.
+TEST_F(CoreLifeWithTun, ATunDeviceThatGoesWhileTheCoreHangsIsMissedOnceItAnswers) {
+    start();
+    ASSERT_TRUE(eventually([&] { return state()["tunActive"] == Value(true); }));
+    auto const core = only_core();
+    kill(core, SIGSTOP);
+    sh("/", "ip link set Meta down");
+    for (int i = 0; i < 10; ++i) {  // past several looks
+        std::this_thread::sleep_for(100ms);
+        program->pass(5s);
+    }
+    EXPECT_EQ(only_core(), core);
+    kill(core, SIGCONT);
+    program->pass(5s);
+    EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true) && only_core() != core; }));
+}
+
 TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
     home.write("tolmo.yaml", "enable_tun_mode: true");

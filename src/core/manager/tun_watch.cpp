@@ -28,10 +28,10 @@ TunWatch::TunWatch(Needs needs)
           bool has_changed = false;
           while (!wait.ended()) {
               bool const was_lost = is_lost_;
-              auto const next_look = is_told_      ? report_pause
-                                     : was_lost    ? tell_after
-                                     : has_changed ? confirm_after
-                                                   : Duration::max();
+              auto const next_look = is_told_                     ? report_pause
+                                     : was_lost || got_no_answer_ ? tell_after
+                                     : has_changed                ? confirm_after
+                                                                  : Duration::max();
               Wait const pause(wait, next_look);
               has_changed = changes->wait_for_next(pause);
               if (has_changed || pause.timed_out()) look(wait);
@@ -42,12 +42,15 @@ TunWatch::TunWatch(Needs needs)
       }) {}
 
 void TunWatch::look(Wait const& wait) {
-    is_lost_ = false;
+    bool const was_lost = std::exchange(is_lost_, false);
+    got_no_answer_ = false;
     if (!is_wanted()) {
         // Another program may have switched it on, or a change is about to do so. The core reports a device only some
         // time after the kernel.
-        if (core_runs() && sleep_for(500ms, wait) && !is_wanted() && tun_works(wait) == true)
-            needs_.reconciler.look_at_core();
+        if (!core_runs() || !sleep_for(500ms, wait) || is_wanted()) return;
+        auto const works = tun_works(wait);
+        if (works == true) needs_.reconciler.look_at_core();
+        got_no_answer_ = !works;
         return;
     }
     if (tun_works(wait) == false) {
@@ -57,8 +60,11 @@ void TunWatch::look(Wait const& wait) {
     auto const begin_change = [&] { return needs_.config.begin_change(wait); };
     (void)begin_change().ok();  // once it has ended: it may be what has taken the device away
     auto const tun = needs_.core.wait_for_tun(wait);
-    if (!tun || !is_wanted() || wait.ended()) return;  // a core that doesn't answer keeps its device
-    if (tun != corelink::TunState::Working) {
+    if (!is_wanted() || wait.ended()) return;
+    if (!tun) {  // it may have its device or not
+        is_lost_ = was_lost;
+        got_no_answer_ = true;
+    } else if (tun != corelink::TunState::Working) {
         show_as_off();
         is_lost_ = true;
         if (tun == corelink::TunState::Missing) report_loss();

@@ -46,6 +46,7 @@ private:
     std::optional<Instant> last_report_, report_before_;
     bool was_back_ = false;  // since the last report
     bool is_lost_ = false, is_told_ = false;
+    bool got_no_answer_ = false;  // at the latest look
     LoopThread thread_;
 };
 
