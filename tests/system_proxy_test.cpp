@@ -435,18 +435,36 @@ TEST_F(SystemProxy, ThatCannotBeClearedCallsOffOnlyOneQuitOrRestart) {
     EXPECT_THAT(log(), Not(HasSubstr("(attempt 3/3)")));
 }
 
-TEST_F(SystemProxy, ComesBackAfterARestartWithANewCoreAndTheSamePort) {
+// Browsers go past a port that has refused them until they read the script again, and that takes another address.
+TEST_F(SystemProxy, GivesItsPacScriptANewAddressWheneverThePortHasBeenClosedOrTheScriptChanges) {
     start();
     patch({{"enable_system_proxy", true}, {"proxy_auto_config", true}});
-    EXPECT_EQ(fetch_pac().status, 200);
-    auto const before = program->call("get_auto_proxy");
+    std::set<std::string> addresses;
+    auto const is_new = [&] {
+        return eventually([&] {
+            auto const proxy = program->call("get_auto_proxy");
+            return proxy["enable"] == Value(true) && addresses.insert(proxy["url"].text()->str()).second;
+        });
+    };
+    EXPECT_TRUE(is_new());
+    program->call("restart_core");
+    EXPECT_TRUE(is_new());
+    patch({{"tolmo_mixed_port", 7898}});
+    EXPECT_TRUE(is_new());
+    patch({{"pac_file_content", "%mixed-port%"}});
+    EXPECT_TRUE(is_new());
+    EXPECT_EQ(fetch_pac().body, "7898");
     auto const starts = core_journal(home.path(), "start").size();
     program->send("restart_app");
     program->wait_for_act("restart");
     program->shell("started");
-    EXPECT_EQ(program->call("get_auto_proxy"), before);
+    EXPECT_TRUE(is_new());
     EXPECT_EQ(fetch_pac().status, 200);
     EXPECT_GT(core_journal(home.path(), "start").size(), starts);
+
+    // It is known as ours all the same.
+    program->kill();
+    EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'"; }));
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ Result<std::optional<DesktopProxy>> read_store(ProxyStore const& store, Wait con
 }  // namespace
 
 std::string proxy_address(ProxySetting const& setting) {
-    if (auto const* pac = std::get_if<Autoproxy>(&setting)) return pac->url;
+    if (auto const* pac = std::get_if<Autoproxy>(&setting)) return pac->url.substr(0, pac->url.find('?'));
     auto const* fixed = std::get_if<Sysproxy>(&setting);
     return fixed ? fmt::format("{}:{}", fixed->host, fixed->port) : "";
 }

@@ -79,7 +79,7 @@ struct ProxySettingsError {
     std::string const& message() const { return detail; }
 };
 
-// What clients are sent to: "HOST:PORT" or the address of the PAC script; empty if the proxy is off.
+// What clients are sent to: "HOST:PORT" or the address of the PAC script, without its query; empty if the proxy is off.
 std::string proxy_address(ProxySetting const& setting);
 
 // A desktop without a proxy setting reads as off.

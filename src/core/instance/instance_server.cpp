@@ -115,7 +115,8 @@ http::Answer InstanceServer::forward_route(http::Incoming const& request, std::s
 }
 
 http::Answer InstanceServer::pac_route(http::Incoming const& request) const {
-    auto const settings = needs_.config.settings.data();
+    // A browser reads the script as soon as its address has been written, before the change is committed.
+    auto const settings = needs_.config.settings.latest();
     // No web page may read the user's script, be it under a host name of its own that now leads to this machine,
     // or by loading it as a script of the page.
     if (auto const* host = http::find(request.headers, "Host")) {

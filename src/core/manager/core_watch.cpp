@@ -57,6 +57,13 @@ void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
     }
 }
 
+bool CoreWatch::has_port_again(Wait const& wait) const {
+    std::unique_lock lock(mutex_);
+    auto const port = port_;
+    lock.unlock();
+    return port_has_ended_ && port && !refuses_connections({*IpAddress::parse("127.0.0.1"), port}, wait);
+}
+
 void CoreWatch::note_restart() {
     std::lock_guard guard(mutex_);
     port_has_ended_ = true;

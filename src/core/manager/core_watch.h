@@ -39,6 +39,7 @@ public:
     void keep_chosen_mode(Change& change, Wait const& wait);
     // Whether the core may have been started again since it was last followed, with an earlier mode.
     bool may_have_restarted() const { return port_has_ended_; }
+    bool has_port_again(Wait const& wait) const;
     void take_back_changes(Wait const& wait);
 
     // What is switched on and lacks its port. The proxy ports are opened once they are free, by take_back_changes(); the

@@ -53,6 +53,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
         bring_up_tun(change, wait);
     }
     if (needs_.manager.misses_service()) missed_service_.trigger();
+    if (watch_.may_have_restarted()) needs_.proxy.outdate_script();
     watch_.follow_core();
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
     if (auto closed = watch_.find_closed_listeners(wait))
@@ -229,7 +230,8 @@ void Reconciler::check_core(Wait const& wait) {
     bool const keeps_mode = keeps_mode_.exchange(false);
     auto const must_mend = [&] {
         return tun_must_be_turned_off() ||
-               (looks && (watch_.core_has_changed(keeps_mode, wait) || listeners_have_changed(wait)));
+               (looks && (watch_.has_port_again(wait) || watch_.core_has_changed(keeps_mode, wait) ||
+                          listeners_have_changed(wait)));
     };
     if (!must_mend()) return;
     auto change = needs_.config.begin_change(wait);

@@ -41,9 +41,16 @@ Result<> write_proxy(ProxySetting const& setting, Addresses const& own_addresses
 
 }  // namespace
 
-ProxyTarget ProxyControl::latest_target() const {
+ProxyTarget ProxyControl::latest_target(std::uint64_t script_number) const {
     return desired_proxy_target(*needs_.config.settings.latest(), needs_.config.get_effective_mixed_port(),
-                                needs_.server_port);
+                                needs_.server_port, script_number);
+}
+
+// The time differs from all numbers that browsers have seen, also in earlier runs.
+ProxyTarget ProxyControl::latest_target_with_new_script() {
+    script_is_outdated_ = false;
+    auto const now = std::chrono::system_clock::now().time_since_epoch();
+    return latest_target(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
 // Also an address of ours if the user has set it by hand.
@@ -51,12 +58,15 @@ std::string ProxyControl::usual_address() const {
     auto settings = *needs_.config.settings.latest();
     settings.enable_system_proxy = true;
     return proxy_address(
-        desired_proxy_target(settings, needs_.config.get_effective_mixed_port(), needs_.server_port).setting);
+        desired_proxy_target(settings, needs_.config.get_effective_mixed_port(), needs_.server_port, 0)
+            .setting);
 }
 
 bool ProxyControl::is_applied(Wait const& wait) {
-    auto const target = latest_target();
-    if (applied() != target) return false;
+    auto const written = applied();
+    if (!written || *written != latest_target(written->script_number)) return false;
+    auto const& target = *written;
+    if (script_is_outdated_ && std::holds_alternative<Autoproxy>(target.setting)) return false;
     if (!target.is_on() || desktop_is_silent_) return true;
     auto const matches = desktop_proxy_matches(target.setting, wait);
     // The guard goes on asking a silent one, and tells if it holds something else by then.
@@ -68,7 +78,7 @@ Result<> ProxyControl::apply(Wait const& wait, FailedOperation operation) {
     Span span("apply");
     span.record("route", "Local");
     auto const held = TRY(write_lock_.lock(wait));
-    auto const target = latest_target();
+    auto const target = latest_target_with_new_script();
     // The exit may already have cleared the proxy, and wouldn't do so again.
     if (needs_.exiting && target.is_on()) return {};
     TRY(write_target(held, target, wait));
@@ -80,11 +90,7 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
                                     Wait const& wait) {
     bool const guard_was_running = guard_.has_value();
     guard_.reset();
-    // A browser reads the script again only if the setting has changed.
     auto const before = applied();
-    bool const has_new_script = std::holds_alternative<Autoproxy>(target.setting) && before &&
-                                before->is_on() && before->mixed_port != target.mixed_port;
-    if (has_new_script) (void)turn_proxy_off(wait).ok();
     if (target.is_on()) cleanup_.prepare(proxy_address(target.setting), wait);
     auto const own_addresses = possible_addresses(held);
     bool has_changed = false;
@@ -116,7 +122,7 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
 
 void ProxyControl::keep_applying(Wait const& wait) {
     auto const held = write_lock_.lock(wait);
-    auto const target = latest_target();
+    auto const target = latest_target_with_new_script();
     if (!held || (needs_.exiting && target.is_on())) return;
     guard_.reset();
     set_applied(*held, std::nullopt);

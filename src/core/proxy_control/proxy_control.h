@@ -60,6 +60,10 @@ public:
     // A desktop that hangs holds up each question for seconds. Once it is known, only the background should ask.
     bool desktop_is_silent() const { return desktop_is_silent_; }
 
+    // For a mixed port that was closed for a time: browsers that it has refused go past it, for minutes or until they end.
+    // A PAC script is then to be applied again, which makes them read it anew.
+    void outdate_script() { script_is_outdated_ = true; }
+
     // What the desktop holds, after a write that is under way. The bypass list is the text last written, as
     // long as the desktop holds its translation.
     Result<DesktopProxy> current(Wait const& wait);
@@ -73,7 +77,8 @@ private:
     // Unknown after a write that failed halfway and could not be turned off.
     using Addresses = std::optional<std::vector<std::string>>;
 
-    ProxyTarget latest_target() const;
+    ProxyTarget latest_target(std::uint64_t script_number) const;
+    ProxyTarget latest_target_with_new_script();
     std::string usual_address() const;
     // Where clients may have been sent by this run or by a killed one.
     Addresses possible_addresses(WriteLock::Held const&) const;
@@ -94,6 +99,7 @@ private:
     // Where this run or a killed one may have sent clients since the proxy was off. Under `write_lock_`.
     Addresses own_addresses_ = ProxyCleanup::addresses_of_last_run();
 
+    std::atomic<bool> script_is_outdated_ = false;
     std::atomic<bool> may_be_on_ = false;
     std::atomic<bool> desktop_is_silent_ = false;
     mutable std::mutex mutex_;

@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 TEST(ProxyTargetTest, FollowsTheSettings) {
     auto fixed = [](std::string_view settings) {
-        return std::get<Sysproxy>(desired_proxy_target(*read_json<ITolmo>(settings), 7897, 1).setting);
+        return std::get<Sysproxy>(desired_proxy_target(*read_json<ITolmo>(settings), 7897, 1, 1).setting);
     };
     auto const usual = fixed(R"({"enable_system_proxy":true,"use_default_bypass":false})").bypass;
     EXPECT_THAT(usual, testing::EndsWith("172.31.*;*.local;<local>"));
@@ -26,13 +26,13 @@ TEST(ProxyTargetTest, FollowsTheSettings) {
     EXPECT_EQ(fixed(R"({"enable_system_proxy":true,"proxy_host":"[::1]"})").host, "::1");
 
     ITolmo settings{.enable_proxy_guard = true};
-    EXPECT_FALSE(desired_proxy_target(settings, 7897, 1).guard_seconds);
+    EXPECT_FALSE(desired_proxy_target(settings, 7897, 1, 1).guard_seconds);
     settings.enable_system_proxy = true;
-    EXPECT_EQ(desired_proxy_target(settings, 7897, 1).guard_interval(), 30s);
+    EXPECT_EQ(desired_proxy_target(settings, 7897, 1, 1).guard_interval(), 30s);
     settings.proxy_guard_duration = 0;
-    EXPECT_EQ(desired_proxy_target(settings, 7897, 1).guard_interval(), 1s);
+    EXPECT_EQ(desired_proxy_target(settings, 7897, 1, 1).guard_interval(), 1s);
     settings.proxy_guard_duration = UINT64_MAX;
-    EXPECT_GT(desired_proxy_target(settings, 7897, 1).guard_interval(), 24h);
+    EXPECT_GT(desired_proxy_target(settings, 7897, 1, 1).guard_interval(), 24h);
 }
 
 class ProxyControlTest : public testing::Test {

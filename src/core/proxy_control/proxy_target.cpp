@@ -21,11 +21,13 @@ std::string build_bypass_list(bool use_default, std::string const& users_list) {
     return use_default ? fmt::format("{};{}", default_bypass_list, users_list) : users_list;
 }
 
-ProxySetting desired_setting(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port) {
+ProxySetting desired_setting(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port,
+                             std::uint64_t script_number) {
     if (!value_of<&ITolmo::enable_system_proxy>(settings)) return ProxyOff{};
     // Not on `proxy_host`: the local server listens on the loopback address only.
     if (value_of<&ITolmo::proxy_auto_config>(settings))
-        return Autoproxy{.url = fmt::format("http://127.0.0.1:{}{}", server_port, pac_path)};
+        return Autoproxy{.url =
+                             fmt::format("http://127.0.0.1:{}{}?{}", server_port, pac_path, script_number)};
     return Sysproxy{.host = std::string(without_brackets(value_of<&ITolmo::proxy_host>(settings))),
                     .bypass = build_bypass_list(value_of<&ITolmo::use_default_bypass>(settings),
                                                 value_of<&ITolmo::system_proxy_bypass>(settings).str()),
@@ -39,11 +41,13 @@ Duration ProxyTarget::guard_interval() const {
         std::max<std::uint64_t>(guard_seconds.value_or(usual_guard_seconds), 1));
 }
 
-ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port,
-                                 std::uint16_t server_port) {
-    ProxyTarget target{.setting = desired_setting(settings, mixed_port, server_port)};
-    if (target.is_on()) target.mixed_port = mixed_port;
-    if (target.is_on() && value_of<&ITolmo::enable_proxy_guard>(settings))
+ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port,
+                                 std::uint64_t script_number) {
+    ProxyTarget target{.setting = desired_setting(settings, mixed_port, server_port, script_number)};
+    if (!target.is_on()) return target;
+    target.mixed_port = mixed_port;
+    target.script_number = script_number;
+    if (value_of<&ITolmo::enable_proxy_guard>(settings))
         target.guard_seconds = value_of<&ITolmo::proxy_guard_duration>(settings);
     return target;
 }

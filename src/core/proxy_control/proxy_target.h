@@ -1,6 +1,6 @@
 // What the settings ask of the desktop's proxy. Pure functions.
 //
-//     auto target = desired_proxy_target(settings, mixed_port, server_port);
+//     auto target = desired_proxy_target(settings, mixed_port, server_port, script_number);
 //     TRY(write_desktop_proxy(target.setting, wait));
 #pragma once
 
@@ -15,7 +15,8 @@ inline constexpr std::string_view pac_path = "/commands/pac";
 
 struct ProxyTarget {
     ProxySetting setting;
-    std::uint16_t mixed_port = 0;  // the PAC script has it, while its address stays the same
+    std::uint16_t mixed_port = 0;     // the PAC script has it, but not the script's address
+    std::uint64_t script_number = 0;  // in that address: browsers read the script again only at another one
     // As configured; absent unless both the proxy and its guard are on.
     std::optional<std::uint64_t> guard_seconds;
 
@@ -25,7 +26,8 @@ struct ProxyTarget {
     bool operator==(ProxyTarget const&) const = default;
 };
 
-ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port);
+ProxyTarget desired_proxy_target(ITolmo const& settings, std::uint16_t mixed_port, std::uint16_t server_port,
+                                 std::uint64_t script_number);
 
 // The user's script or the built-in one, with the port filled in.
 std::string pac_script(ITolmo const& settings, std::uint16_t mixed_port);
