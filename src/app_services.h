@@ -235,7 +235,7 @@ struct AppServices {
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{
         registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};
-    Toggles toggles{{config, core, patcher, failures, events, outages}};
+    Toggles toggles{{config, core, patcher, failures, events, outages, run_state}};
     Registered<DeepLinks> links{registry, links_needs()};
 
     // core/instance: after all that a request may reach.

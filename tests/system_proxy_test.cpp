@@ -277,6 +277,8 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
     EXPECT_LT(Clock::now() - before, 10s * slowness);  // the guard's interval is thirty
     EXPECT_TRUE(tray_says("common", "System Proxy: off"));
 
+    click();  // brings it back, since the tick has gone too
+    EXPECT_TRUE(tray_says("sysproxy", "System Proxy: on"));
     click();
     EXPECT_TRUE(
         eventually([&] { return program->call("get_tolmo_config")["enable_system_proxy"] == false; }));
@@ -465,6 +467,30 @@ TEST_F(SystemProxy, GivesItsPacScriptANewAddressWheneverThePortHasBeenClosedOrTh
     // It is known as ours all the same.
     program->kill();
     EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'"; }));
+}
+
+TEST_F(SystemProxy, ThatWasTurnedOffInTheDesktopStaysOffUntilTheCoreStartsOrOneClick) {
+    start_switched_on();
+    auto const is_ticked = [&] {
+        return write_json(program->shell("state")["tray"]["menu"])
+            .contains(R"("text":"System Proxy","enabled":true,"checked":true)");
+    };
+    auto const turn_off = [&] {
+        desktop.set("mode", "'none'");
+        return eventually([&] {
+            return program->call("get_runtime_state")["systemProxyTakenAway"] == true && !is_ticked();
+        });
+    };
+    EXPECT_TRUE(turn_off());
+    program->call("patch_brask_config",
+                  {{"payload", Mapping{{"ipv6", false}}}});  // a reload, as after an update
+    EXPECT_EQ(desktop.get("mode"), "'none'");
+    program->shell("tray-click", {{"item", "tray_system_proxy"}});
+    EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'manual'" && is_ticked(); }));
+
+    EXPECT_TRUE(turn_off());
+    program->call("restart_core");
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
 }
 
 }  // namespace

@@ -80,11 +80,15 @@ test("from an empty home to a request that is seen in Connections and Logs", asy
     assert.ok(!await window.run(() => document.body.innerHTML.includes("token")), "the subscription's password shows");
 });
 
-test("the status follows the desktop when another program clears its proxy, and says if all goes directly", async () => {
-    execFileSync("gsettings", ["set", "org.gnome.system.proxy", "mode", "none"], { env: window.environment });
-    await window.run(() => dispatchEvent(new Event("focus"))); // there is no window manager
+test("the status follows the desktop when another program changes its proxy, and says if all goes directly", async () => {
+    const set = (schema, key, value) => execFileSync("gsettings", ["set", `org.gnome.system.proxy${schema}`, key, value], { env: window.environment });
+    await visit("Overview");
+    set(".http", "port", "8080");
+    await window.sees("The desktop uses 127.0.0.1:8080.");
     await window.sees("Proxy off", "nav");
-    await window.call("patch_tolmo_config", { payload: { enable_system_proxy: true } });
+    set("", "mode", "none");
+    await window.sees("The desktop uses no proxy.");
+    await window.click("System Proxy"); // whose switch is off by now
     await window.sees("System Proxy", "nav");
     await window.call("patch_brask_mode", { payload: "direct" });
     await window.sees("Direct", "nav .status");

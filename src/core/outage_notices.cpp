@@ -38,7 +38,7 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
         return DesktopNotice{DesktopNotice::ChainLost, {{"name", *state.missing_chain_node}}};
 
     if (value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.data()) &&
-        !state.is_system_proxy_active)
+        state.system_proxy != SystemProxyState::Active)
         return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
                                  ? DesktopNotice::SystemProxyLost
                                  : DesktopNotice::SystemProxyFailed};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "config/runtime.h"
+#include "config/tolmo.h"
 #include "core/core_state.h"
 
 namespace tolmo {
@@ -62,6 +63,7 @@ struct RunStateView {
     bool tun_capable = false;
     bool service_needs_attention = false;
     bool system_proxy_active = false;
+    bool system_proxy_taken_away = false;
     bool tun_active = false;
     bool loading_providers = false;
     std::optional<ProfileProblem> profile_problem;
@@ -83,6 +85,9 @@ struct RunStateView {
         field<&RunStateView::tun_capable>(),
         field<&RunStateView::service_needs_attention>(),
         field<&RunStateView::system_proxy_active>().doc(" The desktop's proxy points at the core."),
+        field<&RunStateView::system_proxy_taken_away>().doc(
+            " It did, until somebody changed that, and it stays so until the core's next start. The switch "
+            "counts as off."),
         field<&RunStateView::tun_active>().doc(" The core has its TUN device."),
         field<&RunStateView::loading_providers>().doc(
             " The core refuses connections until it has tried its providers."),
@@ -93,5 +98,10 @@ struct RunStateView {
             " The user's chain is without effect, since the profile has no node of this name."),
     };
 };
+
+// What the switch and the tray's tick show. A proxy that was taken away counts as off, so that one click brings it back.
+inline bool system_proxy_is_on(ITolmo const& settings, RunStateView const& state) {
+    return value_of<&ITolmo::enable_system_proxy>(settings) && !state.system_proxy_taken_away;
+}
 
 }  // namespace tolmo

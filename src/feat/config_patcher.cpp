@@ -46,14 +46,15 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     return needs_.changes.make(std::move(change), wait, update);
 }
 
-Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, Wait const& wait) {
-    return needs_.changes.make(
-        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
-            ITolmo patch;
-            patch.*flag = !(needs_.config.settings.data().get()->*flag).value_or(false);
-            TRY(run_settings_update(change, patch, wait));
-            return *(patch.*flag);
-        });
+Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, std::function<bool()> const& is_on,
+                                   Wait const& wait) {
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait,
+                               [&](Change& change) -> Result<bool> {
+                                   ITolmo patch;
+                                   patch.*flag = !is_on();
+                                   TRY(run_settings_update(change, patch, wait));
+                                   return *(patch.*flag);
+                               });
 }
 
 Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait) {

@@ -43,7 +43,8 @@ public:
     // Waits for the change under way.
     Result<> patch_tolmo(ITolmo const& patch, Wait const& wait);
     // Flips a switch once the change under way has ended, and returns its new state.
-    Result<bool> toggle(std::optional<bool> ITolmo::* flag, Wait const& wait);
+    Result<bool> toggle(std::optional<bool> ITolmo::* flag, std::function<bool()> const& is_on,
+                        Wait const& wait);
     // Makes the program follow the committed settings, which a larger change has put in the place of `earlier`.
     Result<> apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait);
     // Refused while another update is under way.

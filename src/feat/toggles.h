@@ -13,6 +13,7 @@ class ConfigPatcher;
 class OutageNotices;
 class PageEvents;
 class PendingFailures;
+class RunState;
 namespace corelink {
 class Mihomo;
 }
@@ -26,6 +27,7 @@ public:
         PendingFailures& failures;
         PageEvents& events;
         OutageNotices& outages;
+        RunState const& run_state;
     };
     explicit Toggles(Needs needs) : needs_(needs) {}
 

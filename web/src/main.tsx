@@ -18,7 +18,7 @@ import { awaitNodes } from "./pages/proxies/state.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
 import { followServiceState } from "./parts/service_dialog.tsx";
 import { followAddress } from "./route.ts";
-import { desktopProxy, followRunState } from "./run_state.ts";
+import { followRunState } from "./run_state.ts";
 import { settings, storedSettings } from "./settings.ts";
 import { language, loadLanguage } from "./texts.ts";
 import { followTheme } from "./theme.ts";
@@ -55,8 +55,6 @@ async function start() {
     followTheme();
     render(<App />, document.body);
 
-    // No event tells of a change that the user makes in the desktop's own settings.
-    addEventListener("focus", () => settings.peek().enable_system_proxy && void desktopProxy.refresh());
     guardOwnStyle();
     followServiceState();
     followEndings();

@@ -1326,6 +1326,8 @@ export interface RunStateView {
     serviceNeedsAttention: boolean;
     /** The desktop's proxy points at the core. */
     systemProxyActive: boolean;
+    /** It did, until somebody changed that, and it stays so until the core's next start. The switch counts as off. */
+    systemProxyTakenAway: boolean;
     /** The core has its TUN device. */
     tunActive: boolean;
     /** The core refuses connections until it has tried its providers. */

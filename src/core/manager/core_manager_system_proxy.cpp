@@ -70,7 +70,7 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
         auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
         return core_is_ready() ? Result<>() : proxy.clear_with_retry(wait);
     }
-    if (proxy.is_applied(wait)) return {};
+    if (proxy.is_applied()) return {};
     auto const applied = proxy.desktop_is_silent() ? Result<>(ProxySettingsError::silent_desktop())
                                                    : apply_proxy_settings(wait);
     if (applied || wait.ended()) return applied;
@@ -82,7 +82,7 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
     if (!proxy.desktop_is_silent()) {
         // The desktop must not keep pointing at a port that the core has left.
         auto const cleared = proxy.clear_with_retry(wait);
-        if (cleared && proxy.is_applied(wait)) return {};
+        if (cleared && proxy.is_applied()) return {};
         is_told = !cleared;
     }
     if (!is_told)

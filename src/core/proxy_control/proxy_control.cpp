@@ -62,16 +62,10 @@ std::string ProxyControl::usual_address() const {
             .setting);
 }
 
-bool ProxyControl::is_applied(Wait const& wait) {
+bool ProxyControl::is_applied() const {
     auto const written = applied();
     if (!written || *written != latest_target(written->script_number)) return false;
-    auto const& target = *written;
-    if (script_is_outdated_ && std::holds_alternative<Autoproxy>(target.setting)) return false;
-    if (!target.is_on() || desktop_is_silent_) return true;
-    auto const matches = desktop_proxy_matches(target.setting, wait);
-    // The guard goes on asking a silent one, and tells if it holds something else by then.
-    desktop_is_silent_ = !matches && is_silent(matches.failure());
-    return matches ? *matches : desktop_is_silent_.load();
+    return !script_is_outdated_ || !std::holds_alternative<Autoproxy>(written->setting);
 }
 
 Result<> ProxyControl::apply(Wait const& wait, FailedOperation operation) {
@@ -126,7 +120,7 @@ void ProxyControl::keep_applying(Wait const& wait) {
     if (!held || (needs_.exiting && target.is_on())) return;
     guard_.reset();
     set_applied(*held, std::nullopt);
-    needs_.run_state.set_system_proxy_active(false);
+    needs_.run_state.set_system_proxy(SystemProxyState::Off);
     if (target.is_on()) {  // it may be at any time from now on
         auto const address = proxy_address(target.setting);
         cleanup_.prepare(address, wait);
@@ -186,6 +180,7 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
         return proxy_not_written(off.failure());
     }
     set_written(held, ProxyTarget());
+    if (!needs_.exiting) start_guard(held, ProxyTarget());
     return {};
 }
 
@@ -215,30 +210,34 @@ void ProxyControl::refresh_proxy_guard(Wait const& wait) {
     auto const held = write_lock_.lock(wait);
     if (!held) return;
     guard_.reset();
-    if (auto const target = applied().value_or(ProxyTarget()); !target.is_on()) {
+    auto const target = applied().value_or(ProxyTarget());
+    if (!target.is_on()) {
         log_info(category, "System proxy is disabled.");
     } else if (!target.guard_seconds) {
         log_info(category, "System proxy guard is disabled.");
-        start_guard(*held, target);  // which only watches
     } else {
         log_info(category, "Updating system proxy with duration: {} seconds", *target.guard_seconds);
         log_info(category, "Starting system proxy guard...");
-        start_guard(*held, target);
     }
+    start_guard(*held, target);  // which may only watch
     needs_.failures.resolve_guard_failures();
 }
 
 void ProxyControl::start_guard(WriteLock::Held const&, ProxyTarget const& target,
                                std::function<Result<>(Wait const&)> unfinished_write) {
-    guard_.emplace(ProxyGuard::Needs{.expected = target.setting,
-                                     .interval = target.guard_interval(),
-                                     .repairs = target.guard_seconds.has_value(),
-                                     .on_checked =
-                                         [this](bool holds) {
-                                             desktop_is_silent_ = false;
-                                             needs_.run_state.set_system_proxy_active(holds);
-                                         },
-                                     .unfinished_write = std::move(unfinished_write)});
+    bool const repairs = target.guard_seconds.has_value();
+    guard_.emplace(ProxyGuard::Needs{
+        .expected = target.setting,
+        .interval = target.guard_interval(),
+        .repairs = repairs,
+        .on_checked =
+            [this, repairs](bool holds) {
+                using enum SystemProxyState;
+                desktop_is_silent_ = false;
+                needs_.run_state.set_system_proxy(holds ? Active : repairs ? Off : TakenAway);
+            },
+        .on_change = [this] { needs_.run_state.publish_run_state(); },
+        .unfinished_write = std::move(unfinished_write)});
 }
 
 Result<DesktopProxy> ProxyControl::current(Wait const& wait) {
@@ -265,7 +264,7 @@ void ProxyControl::set_applied(WriteLock::Held const&, std::optional<ProxyTarget
 void ProxyControl::set_may_be_on(WriteLock::Held const&, bool may_be_on) {
     may_be_on_ = may_be_on;
     if (!may_be_on) cleanup_.cancel();
-    needs_.run_state.set_system_proxy_active(may_be_on);
+    needs_.run_state.set_system_proxy(may_be_on ? SystemProxyState::Active : SystemProxyState::Off);
 }
 
 }  // namespace tolmo

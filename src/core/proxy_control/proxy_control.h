@@ -53,9 +53,9 @@ public:
     // After a successful apply: starts the guard anew. Unless that apply's settings want more, it only watches.
     void refresh_proxy_guard(Wait const& wait);
 
-    // Whether the desktop holds what the latest settings ask for. Off counts as what was written last: the user may
-    // have a proxy of another program.
-    bool is_applied(Wait const& wait);
+    // Whether the latest settings ask for what was written last. What has become of that is the guard's affair: without it,
+    // the desktop's own settings have the last word.
+    bool is_applied() const;
     bool is_off() const { return applied() == ProxyTarget(); }
     // A desktop that hangs holds up each question for seconds. Once it is known, only the background should ask.
     bool desktop_is_silent() const { return desktop_is_silent_; }

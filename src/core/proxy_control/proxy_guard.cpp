@@ -31,8 +31,11 @@ std::string actual_text(ProxySetting const& expected, Wait const& wait) {
     return std::holds_alternative<Autoproxy>(expected) ? debug_text(actual.pac) : debug_text(actual.fixed);
 }
 
-// Returns whether the desktop has the setting now. Nothing if it can't be read.
+Result<ProxySetting> read_setting_in_use(Wait const& wait) { return TRY(read_desktop_proxy(wait)).in_use(); }
+
+// Returns whether the desktop has the setting now. Nothing if it can't be read, and for ProxyOff.
 std::optional<bool> check(ProxySetting const& expected, bool repairs, Wait const& wait) {
+    if (std::holds_alternative<ProxyOff>(expected)) return std::nullopt;
     auto const [type, prose, expected_text] = wording_of(expected);
     log_event(LogLevel::Debug, target, "GuardMonitor checking {}: {}", type, expected_text);
     auto const matches = desktop_proxy_matches(expected, wait);
@@ -75,14 +78,19 @@ void guard_loop(ProxyGuard::Needs const& needs, Wait const& wait) {
               needs.interval / std::chrono::seconds(1));
     if (needs.unfinished_write) finish_write(needs.unfinished_write, wait);
     bool const is_on = !std::holds_alternative<ProxyOff>(needs.expected);
+    auto last_address = proxy_address(needs.expected);  // to which the desktop sends clients
     auto const look = [&](bool repairs) {
         auto const holds = check(needs.expected, repairs, wait);
         if (holds && !wait.ended()) needs.on_checked(*holds);
+        auto const desktop = holds == true ? Result<ProxySetting>(needs.expected) : read_setting_in_use(wait);
+        if (!desktop || wait.ended()) return;
+        auto const address = proxy_address(*desktop);
+        if (std::exchange(last_address, address) != address) needs.on_change();
     };
     auto changes = follow_desktop_proxy();
-    while (is_on && !wait.ended()) {
-        Wait const next_check(wait, needs.interval);  // counts from before the check
-        look(needs.repairs);
+    while (!wait.ended()) {
+        Wait const next_check(wait, is_on ? needs.interval : Duration::max());  // from before the check on
+        if (is_on) look(needs.repairs);
         while (wait_for_change(changes, next_check)) look(false);
     }
     log_event(LogLevel::Debug, target, "GuardMonitor received stop notification.");

@@ -18,6 +18,7 @@ DebugForm debug_form(ServiceClassification const& classification) { return kind_
 RunStateView RunStateSnapshot::view() const {
     using enum ServiceHealthKind;
     bool const is_usable = health.kind == Ready && !op_in_flight;
+    bool const is_proxy_active = system_proxy == SystemProxyState::Active;
     bool const is_faulty = health.kind == VersionMismatch || health.kind == Unavailable;
     return {
         .mode = mode,
@@ -33,7 +34,8 @@ RunStateView RunStateSnapshot::view() const {
         .service_usable = is_usable,
         .tun_capable = is_admin || is_usable,
         .service_needs_attention = !op_in_flight && (pending || (!sidecar_allowed && is_faulty)),
-        .system_proxy_active = is_system_proxy_active,
+        .system_proxy_active = is_proxy_active,
+        .system_proxy_taken_away = system_proxy == SystemProxyState::TakenAway,
         .tun_active = is_tun_active,
         .loading_providers = is_loading_providers,
         .profile_problem = profile_problem,

@@ -68,12 +68,18 @@ struct Readiness {
     bool operator==(Readiness const&) const = default;
 };
 
+enum class SystemProxyState : std::uint8_t {
+    Off,        // the guard may yet put it back
+    Active,     // the desktop points at the core
+    TakenAway,  // it did, until somebody changed that, and nothing changes it back before the core's next start
+};
+
 struct RunStateSnapshot : StoredService {
     bool op_in_flight = false;
     bool is_starting = false;
     RunningMode mode = RunningMode::NotRunning;
     bool is_admin = false;
-    bool is_system_proxy_active = false;
+    SystemProxyState system_proxy = SystemProxyState::Off;
     bool is_tun_active = false;
     bool is_loading_providers = false;
     Readiness readiness;

@@ -18,9 +18,9 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,        op_in_flight_,           starts_ > 0,       mode_,
-            needs_.is_admin, is_system_proxy_active_, is_tun_active_,    is_loading_providers_,
-            readiness_,      profile_problem_,        closed_listeners_, missing_chain_node_};
+    return {service_,        op_in_flight_,    starts_ > 0,       mode_,
+            needs_.is_admin, system_proxy_,    is_tun_active_,    is_loading_providers_,
+            readiness_,      profile_problem_, closed_listeners_, missing_chain_node_};
 }
 
 void RunState::publish() const {
@@ -117,9 +117,9 @@ void RunState::end_start() {
     if (--starts_ == 0) publish();
 }
 
-void RunState::set_system_proxy_active(bool active) {
+void RunState::set_system_proxy(SystemProxyState state) {
     std::lock_guard guard(mutex_);
-    if (std::exchange(is_system_proxy_active_, active) != active) publish();
+    if (std::exchange(system_proxy_, state) != state) publish();
 }
 
 void RunState::set_tun_active(bool active) {

@@ -71,8 +71,8 @@ public:
     Start begin_start();
 
     // What holds, whatever the settings ask for.
-    void set_system_proxy_active(bool active);  // the desktop points at the core
-    void set_tun_active(bool active);           // our core has its device; never without a core
+    void set_system_proxy(SystemProxyState state);
+    void set_tun_active(bool active);  // our core has its device; never without a core
     // The core refuses connections until it has tried its providers. Dropped if another core runs by now. Returns whether
     // that changed anything.
     bool set_loading_providers(Readiness core, bool loading);
@@ -116,7 +116,7 @@ private:
     bool op_in_flight_ = false;
     int starts_ = 0;
     RunningMode mode_ = RunningMode::NotRunning;
-    bool is_system_proxy_active_ = false;
+    SystemProxyState system_proxy_ = SystemProxyState::Off;
     bool is_tun_active_ = false;
     bool is_loading_providers_ = false;
     Readiness readiness_;

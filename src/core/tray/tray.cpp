@@ -119,7 +119,7 @@ private:
         auto const run_state = needs_.run_state.snapshot_run_state().view();
         TrayMenuState const state{
             .mode = needs_.config.core_config.latest()->get_mode().value_or("rule").str(),
-            .system_proxy_on = value_of<&ITolmo::enable_system_proxy>(*settings),
+            .system_proxy_on = system_proxy_is_on(*settings, run_state),
             .tun_on = value_of<&ITolmo::enable_tun_mode>(*settings),
             .tun_capable = run_state.tun_capable,
             .lightweight_on = needs_.is_in_lightweight_mode(),

@@ -7,7 +7,7 @@ import { useSize } from "../parts/layout.tsx";
 import { currentProfile, profileList } from "../profiles.ts";
 import { followLink, orderedRoutes, path, routes } from "../route.ts";
 import { coreStandsIn } from "../facts.ts";
-import { coreIsSilent, coreIsStopped, coreRuns, desktopProxy, runState } from "../run_state.ts";
+import { coreIsSilent, coreIsStopped, coreRuns, runState } from "../run_state.ts";
 import { settings } from "../settings.ts";
 import { t } from "../texts.ts";
 
@@ -27,8 +27,7 @@ const statusColors = {
 const status = computed(() => {
     if (!coreRuns.value) return coreIsStopped.value ? "status_stopped" : "status_starting";
     const { tunActive, systemProxyActive, loadingProviders, profileProblem } = runState.value.answer!;
-    // Another program may have cleared the desktop's setting.
-    if (!tunActive && !(systemProxyActive && desktopProxy.value.answer !== "")) return "status_off";
+    if (!tunActive && !systemProxyActive) return "status_off";
     if (coreIsSilent.value) return "status_silent";
     if (loadingProviders) return "loading_providers";
     const hasNoProfile = profileList.value.answer !== undefined && !currentProfile.value;

@@ -7,12 +7,15 @@ import { desktopProxy, runState, tunHasNoEffect, withCore } from "../../run_stat
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
+// Also switches a proxy on again that somebody has turned off in the desktop's own settings.
 function switchSystemProxy(on: boolean) {
-    const change = () => changeSettings({ enable_system_proxy: on });
+    const change = () => changeSettings({ enable_system_proxy: on }, { again: true });
     return on ? attempt(t("failed_systemProxyEnable"), () => withCore(change)) : attempt(t("failed_systemProxyDisable"), change);
 }
 
-export const SystemProxySwitch = () => <Switch value={settings.value.enable_system_proxy} onChange={switchSystemProxy} />;
+export const SystemProxySwitch = () => (
+    <Switch value={settings.value.enable_system_proxy && !runState.value.answer?.systemProxyTakenAway} onChange={switchSystemProxy} />
+);
 
 function switchTun(on: boolean) {
     if (on && !runState.value.answer?.tunCapable) return openServiceDialog({ forTun: true });
