@@ -33,6 +33,7 @@ std::vector<std::string> environment(std::filesystem::path const& home) {
                                        fmt::format("PATH={}", getenv("PATH")),
                                        "LANG=C.UTF-8",
                                        "LANGUAGE=en",
+                                       "XDG_CURRENT_DESKTOP=GNOME",
                                        fmt::format("TOLMO_CORE_PLAN={}", (core / "plan.yaml").string()),
                                        fmt::format("TOLMO_CORE_JOURNAL={}", (core / "journal").string())};
     for (auto const* name : {"ASAN_OPTIONS", "LSAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS"})

@@ -493,5 +493,18 @@ TEST_F(SystemProxy, ThatWasTurnedOffInTheDesktopStaysOffUntilTheCoreStartsOrOneC
     EXPECT_EQ(desktop.get("mode"), "'manual'");
 }
 
+TEST_F(SystemProxy, ThatManyProgramsIgnoreIsToldAsThat) {
+    start("sway");
+    program->shell("close-window");
+    program->shell("tray-click", {{"item", "tray_system_proxy"}});
+    EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("ignore the system proxy"));
+    EXPECT_TRUE(eventually([&] {
+        auto const tray = program->shell("state")["tray"];
+        return tray["icon"] == "common" && tray["tooltip"].text()->str().contains("on\nTUN: off") &&
+               tray["tooltip"].text()->str().contains("ignore the system proxy");
+    }));
+    ends_with_a_fault = true;
+}
+
 }  // namespace
 }  // namespace tolmo

@@ -10,11 +10,18 @@ namespace tolmo {
 
 namespace {
 
+// Whether this is one of these sessions, or one made like them: "ubuntu:GNOME".
+bool is_session_of(std::initializer_list<std::string_view> desktops) {
+    auto const* current = std::getenv("XDG_CURRENT_DESKTOP");
+    auto const* session = std::getenv("DESKTOP_SESSION");
+    auto const names = ascii_lower(fmt::format(":{}:{}:", current ? current : "", session ? session : ""));
+    return std::ranges::any_of(
+        desktops, [&](std::string_view desktop) { return names.contains(fmt::format(":{}:", desktop)); });
+}
+
 // The stores that this desktop may have; the first that exists is the one that is read.
 std::vector<ProxyStore const*> stores() {
-    auto const* desktops = std::getenv("XDG_CURRENT_DESKTOP");
-    if (desktops && fmt::format(":{}:", ascii_lower(desktops)).contains(":kde:"))
-        return {&kde_store(), &gsettings_store()};
+    if (is_session_of({"kde"})) return {&kde_store(), &gsettings_store()};
     return {&gsettings_store()};
 }
 
@@ -84,6 +91,12 @@ std::string proxy_address(ProxySetting const& setting) {
     if (auto const* pac = std::get_if<Autoproxy>(&setting)) return pac->url.substr(0, pac->url.find('?'));
     auto const* fixed = std::get_if<Sysproxy>(&setting);
     return fixed ? fmt::format("{}:{}", fixed->host, fixed->port) : "";
+}
+
+bool browsers_follow_desktop_proxy() {
+    // As Chromium decides.
+    return is_session_of(
+        {"gnome", "kde", "x-cinnamon", "mate", "pantheon", "unity", "deepin", "ukui", "cosmic"});
 }
 
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait) {

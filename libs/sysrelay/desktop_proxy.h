@@ -82,6 +82,10 @@ struct ProxySettingsError {
 // What clients are sent to: "HOST:PORT" or the address of the PAC script, without its query; empty if the proxy is off.
 std::string proxy_address(ProxySetting const& setting);
 
+// Whether browsers follow this desktop's setting, and what is made like them. On others, such as Xfce or Sway, only programs
+// that read GNOME's setting by themselves do.
+bool browsers_follow_desktop_proxy();
+
 // A desktop without a proxy setting reads as off.
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait);
 

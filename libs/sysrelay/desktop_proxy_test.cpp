@@ -22,6 +22,20 @@ TEST(BypassEntries, AreTranslatedToWhatDesktopsUnderstand) {
         EXPECT_THAT(bypass_entries(kept), ElementsAre(kept));
 }
 
+// Seen with Chromium 156.
+TEST(BrowsersFollowDesktopProxy, OnDesktopsWithASettingOfTheirOwn) {
+    auto const follow = [](char const* desktop, char const* session) {
+        TemporaryEnvironment variables{{"XDG_CURRENT_DESKTOP", desktop}, {"DESKTOP_SESSION", session}};
+        return browsers_follow_desktop_proxy();
+    };
+    for (auto const* desktop : {"ubuntu:GNOME", "KDE", "X-Cinnamon", "Budgie:GNOME", "Unity:Unity7:ubuntu"})
+        EXPECT_TRUE(follow(desktop, nullptr)) << desktop;
+    EXPECT_TRUE(follow("DDE", "deepin"));
+    for (auto const* desktop : {"XFCE", "LXQt", "sway", "i3"})
+        EXPECT_FALSE(follow(desktop, "xfce")) << desktop;
+    EXPECT_FALSE(follow(nullptr, nullptr));
+}
+
 class DesktopProxyTest : public testing::Test {
 protected:
     ProxySettingsError failed_write(ProxySetting const& setting) {

@@ -42,6 +42,7 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
         return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
                                  ? DesktopNotice::SystemProxyLost
                                  : DesktopNotice::SystemProxyFailed};
+    if (state.view().system_proxy_ignored) return DesktopNotice{DesktopNotice::SystemProxyIgnored};
     if (!state.closed_listeners.empty())
         return DesktopNotice{DesktopNotice::PortUnavailable,
                              {{"port", std::to_string(state.closed_listeners.front().port)}}};

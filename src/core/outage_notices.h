@@ -1,6 +1,6 @@
 // Tells by a desktop notification what has broken while no page was shown: the core that has ended, a profile that it
-// can't use, a chain that lacks a node, a desktop that no longer uses the proxy, or a port that another program has. Of several, the one that
-// explains the others; each once.
+// can't use, a chain that lacks a node, a desktop that no longer uses the proxy or whose programs ignore it, or a port that
+// another program has. Of several, the one that explains the others; each once.
 //
 //     outages.check_soon();                                  // after every change of the run state
 //     outages.on_action_failed({DesktopNotice::SystemProxyFailed});

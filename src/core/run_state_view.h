@@ -64,6 +64,7 @@ struct RunStateView {
     bool service_needs_attention = false;
     bool system_proxy_active = false;
     bool system_proxy_taken_away = false;
+    bool system_proxy_ignored = false;
     bool tun_active = false;
     bool loading_providers = false;
     std::optional<ProfileProblem> profile_problem;
@@ -88,6 +89,9 @@ struct RunStateView {
         field<&RunStateView::system_proxy_taken_away>().doc(
             " It did, until somebody changed that, and it stays so until the core's next start. The switch "
             "counts as off."),
+        field<&RunStateView::system_proxy_ignored>().doc(
+            " It is active, but many programs connect directly: on Xfce, for example, they don't follow the "
+            "desktop."),
         field<&RunStateView::tun_active>().doc(" The core has its TUN device."),
         field<&RunStateView::loading_providers>().doc(
             " The core refuses connections until it has tried its providers."),

@@ -1328,6 +1328,8 @@ export interface RunStateView {
     systemProxyActive: boolean;
     /** It did, until somebody changed that, and it stays so until the core's next start. The switch counts as off. */
     systemProxyTakenAway: boolean;
+    /** It is active, but many programs connect directly: on Xfce, for example, they don't follow the desktop. */
+    systemProxyIgnored: boolean;
     /** The core has its TUN device. */
     tunActive: boolean;
     /** The core refuses connections until it has tried its providers. */

@@ -35,6 +35,7 @@ constexpr TextKeys text_keys[] = {
     {"systemProxyToggled.title", "systemProxyToggled.off"},
     {"systemProxyToggled.title", "systemProxyToggled.on"},
     {"systemProxyFailed.title", "systemProxyFailed.body"},
+    {"systemProxyToggled.title", "systemProxyIgnored.body"},
     {"systemProxyToggled.title", "systemProxyLost.body"},
     {"tunModeToggled.title", "tunModeToggled.off"},
     {"tunModeToggled.title", "tunModeToggled.on"},

@@ -36,6 +36,7 @@ struct DesktopNotice {
         SystemProxyDisabled,
         SystemProxyEnabled,
         SystemProxyFailed,
+        SystemProxyIgnored,
         SystemProxyLost,
         TunModeDisabled,
         TunModeEnabled,

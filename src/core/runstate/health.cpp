@@ -1,5 +1,7 @@
 #include "core/runstate/health.h"
 
+#include "sysrelay/desktop_proxy.h"
+
 namespace tolmo {
 
 namespace {
@@ -36,6 +38,7 @@ RunStateView RunStateSnapshot::view() const {
         .service_needs_attention = !op_in_flight && (pending || (!sidecar_allowed && is_faulty)),
         .system_proxy_active = is_proxy_active,
         .system_proxy_taken_away = system_proxy == SystemProxyState::TakenAway,
+        .system_proxy_ignored = is_proxy_active && !is_tun_active && !browsers_follow_desktop_proxy(),
         .tun_active = is_tun_active,
         .loading_providers = is_loading_providers,
         .profile_problem = profile_problem,

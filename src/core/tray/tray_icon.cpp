@@ -26,7 +26,8 @@ TrayIconFile built_in_file(TrayIconKind kind) {
 
 TrayIconKind tray_icon_kind(RunStateView const& state) {
     if (state.tun_active) return TrayIconKind::Tun;
-    return state.system_proxy_active ? TrayIconKind::SysProxy : TrayIconKind::Common;
+    return state.system_proxy_active && !state.system_proxy_ignored ? TrayIconKind::SysProxy
+                                                                    : TrayIconKind::Common;
 }
 
 std::optional<fs::path> tray_icon_path(TrayIconKind kind) {
@@ -68,10 +69,12 @@ std::string tray_tooltip(std::string_view version, RunStateView const& state, IP
     auto on_or_off = [](bool on) { return on ? "on" : "off"; };
     auto const* profile = profiles.current_item();
     auto const loading = translate("tray.loadingProviders");
-    return fmt::format("Nimbro {}\n{}: {}\n{}: {}\n{}: {}{}", version,  //
+    auto const ignored = translate("notifications.systemProxyIgnored.body");
+    return fmt::format("Nimbro {}\n{}: {}\n{}: {}\n{}: {}{}{}", version,  //
                        translate("tray.tooltip.systemProxy"), on_or_off(state.system_proxy_active),
                        translate("tray.tooltip.tun"), on_or_off(state.tun_active),
                        translate("tray.tooltip.profile"), profile ? profile->name.value_or("None") : "None",
+                       state.system_proxy_ignored ? fmt::format("\n{}", ignored) : "",
                        state.loading_providers ? fmt::format("\n{}", loading) : "");
 }
 

@@ -13,6 +13,7 @@ import { t } from "../texts.ts";
 
 const statusColors = {
     status_system_proxy: "good",
+    status_some_programs: "fair",
     status_tun: "info",
     status_off: "none",
     status_starting: "fair",
@@ -26,14 +27,14 @@ const statusColors = {
 // What holds, whatever the switches ask for.
 const status = computed(() => {
     if (!coreRuns.value) return coreIsStopped.value ? "status_stopped" : "status_starting";
-    const { tunActive, systemProxyActive, loadingProviders, profileProblem } = runState.value.answer!;
+    const { tunActive, systemProxyActive, systemProxyIgnored, loadingProviders, profileProblem } = runState.value.answer!;
     if (!tunActive && !systemProxyActive) return "status_off";
     if (coreIsSilent.value) return "status_silent";
     if (loadingProviders) return "loading_providers";
     const hasNoProfile = profileList.value.answer !== undefined && !currentProfile.value;
     if (coreStandsIn.value || connectsDirectly.value || hasNoProfile || (profileProblem && profileProblem.kind !== "updateRefused")) return "mode_direct";
     if (connectsWithoutNodes.value) return "no_nodes_yet";
-    return tunActive ? "status_tun" : "status_system_proxy";
+    return tunActive ? "status_tun" : systemProxyIgnored ? "status_some_programs" : "status_system_proxy";
 });
 
 const leastForNames = 100;

@@ -16,6 +16,7 @@ function switchSystemProxy(on: boolean) {
 export const SystemProxySwitch = () => (
     <Switch value={settings.value.enable_system_proxy && !runState.value.answer?.systemProxyTakenAway} onChange={switchSystemProxy} />
 );
+export const ignoredProxyHint = () => runState.value.answer?.systemProxyIgnored ? t("proxy_ignored") : undefined;
 
 function switchTun(on: boolean) {
     if (on && !runState.value.answer?.tunCapable) return openServiceDialog({ forTun: true });
@@ -33,7 +34,7 @@ export function NetworkCard() {
     const { enable_tun_mode } = settings.value;
     return (
         <Card title={t("card_network")}>
-            <FormRow label={t("enable_system_proxy")} hint={desktopState()}>
+            <FormRow label={t("enable_system_proxy")} hint={ignoredProxyHint() ?? desktopState()}>
                 <SystemProxySwitch />
             </FormRow>
             <FormRow label={t("enable_tun_mode")} hint={t(enable_tun_mode && tunHasNoEffect.value ? "tun_has_no_effect" : "enable_tun_mode_hint")}>

@@ -9,7 +9,7 @@ import { routes } from "../../route.ts";
 import { restartCore } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t, type TextName } from "../../texts.ts";
-import { SystemProxySwitch } from "../overview/network_card.tsx";
+import { ignoredProxyHint, SystemProxySwitch } from "../overview/network_card.tsx";
 import { usualTestAddress } from "../proxies/delays.ts";
 import { editStyleSheet, MenuOrderDialog, ThemeDialog } from "./appearance.tsx";
 import { LocalBackups, WebDavBackups, WebDavDialog } from "./backups.tsx";
@@ -61,7 +61,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
         number("auto_light_weight_minutes", 1, 1440),
     ]],
     ["enable_system_proxy", [
-        custom("enable_system_proxy", SystemProxySwitch),
+        { ...custom("enable_system_proxy", SystemProxySwitch), hint: ignoredProxyHint },
         toggle("enable_proxy_guard"),
         number("proxy_guard_duration", 1, 86_400),
         dialog("system_proxy_bypass", <BypassDialog />, "use_default_bypass", "enable_bypass_check"),
