@@ -578,6 +578,32 @@ TEST_F(ServiceMode, AServiceOfAnotherVersionNeedsAReinstall) {
     EXPECT_THAT(service.targets(), Not(Contains("/brask/start")));
 }
 
+TEST_F(ServiceModeOfAUser, AnOlderServiceWorksOnAndItsUpdateIsOfferedOnce) {
+    auto const has_update = [&] { return call("get_runtime_state")["serviceHasUpdate"]; };
+    launch_in_service_mode();
+    EXPECT_EQ(has_update(), false);
+    auto const ours = programs / service_program;
+    std::ofstream(ours, std::ios::app) << "newer";
+    for (bool const is_offered : {true, false}) {
+        launch();
+        EXPECT_EQ(state(), "Service ready");
+        EXPECT_EQ(has_update(), true);
+        EXPECT_EQ(call("take_service_update_offer"), is_offered);
+    }
+    rename(ours, programs / "elsewhere");
+    launch();
+    EXPECT_EQ(has_update(), false);
+
+    rename(programs / "elsewhere", ours);
+    home.write(".told-service-update", "2.5.0");
+    launch();
+    EXPECT_EQ(call("take_service_update_offer"), true);
+    EXPECT_EQ(call("reinstall_service"), installed);
+    EXPECT_EQ(has_update(), false);
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+}
+
 TEST_F(ServiceModeOfAUser, GetsItsDataFolderBackFromRoot) {
     constexpr auto token = owner_token_file;
     install();

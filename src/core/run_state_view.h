@@ -54,6 +54,7 @@ struct RunStateView {
     ServiceHealthKind service = ServiceHealthKind::Unknown;
     std::optional<std::string> service_unavailable_reason;
     std::optional<Fault> service_fault;
+    bool service_has_update = false;
     std::optional<PendingAction> pending_action;
     bool sidecar_allowed = false;
     bool is_admin = false;
@@ -77,6 +78,8 @@ struct RunStateView {
         field<&RunStateView::service>(),
         field<&RunStateView::service_unavailable_reason>(),
         field<&RunStateView::service_fault>().omitted(),
+        field<&RunStateView::service_has_update>().doc(
+            " The installed service works, but isn't the one that this program brings."),
         field<&RunStateView::pending_action>(),
         field<&RunStateView::sidecar_allowed>(),
         field<&RunStateView::is_admin>(),

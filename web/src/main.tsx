@@ -16,7 +16,7 @@ import { testDelayPeriodically } from "./pages/proxies/delays.ts";
 import { followPickedGroups } from "./pages/proxies/rows.ts";
 import { awaitNodes } from "./pages/proxies/state.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
-import { followServiceState } from "./parts/service_dialog.tsx";
+import { followServiceState, offerServiceUpdates } from "./parts/service_dialog.tsx";
 import { followAddress } from "./route.ts";
 import { followRunState } from "./run_state.ts";
 import { settings, storedSettings } from "./settings.ts";
@@ -57,6 +57,7 @@ async function start() {
 
     guardOwnStyle();
     followServiceState();
+    offerServiceUpdates();
     followEndings();
     followLeaving();
     followLinks();

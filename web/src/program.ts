@@ -164,6 +164,7 @@ export interface Commands {
     take_service_fallback_notice(): ServiceFallbackNotice | null;
     take_service_owner_notice(): string | null;
     take_service_repair_notice(): boolean;
+    take_service_update_offer(): boolean;
     test_delay(args: { url: string }): number;
     test_nodes(args: { nodes: TestedNode[]; testUrl: string; timeout: number; onDelays: Channel<MeasuredDelay[]> }): null;
     uninstall_service(): null;
@@ -1315,6 +1316,8 @@ export interface RunStateView {
     service: ServiceHealthKind;
     serviceUnavailableReason: string | null;
     serviceFault?: Fault;
+    /** The installed service works, but isn't the one that this program brings. */
+    serviceHasUpdate: boolean;
     pendingAction: PendingAction | null;
     sidecarAllowed: boolean;
     isAdmin: boolean;

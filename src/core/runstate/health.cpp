@@ -28,6 +28,7 @@ RunStateView RunStateSnapshot::view() const {
         .service_unavailable_reason =
             health.kind == Unavailable ? std::optional(health.reason) : std::nullopt,
         .service_fault = health.fault,
+        .service_has_update = health.has_update,
         .pending_action = pending,
         .sidecar_allowed = sidecar_allowed,
         .is_admin = is_admin,

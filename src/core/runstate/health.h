@@ -13,6 +13,7 @@ struct ServiceHealth {
     std::string reason = {};     // only with Unavailable
     bool is_unanswered = false;  // known from its silence, not from an answer
     std::optional<Fault> fault = {};
+    bool has_update = false;  // only with Ready: it works, but the program brings another one
 
     bool operator==(ServiceHealth const&) const = default;
     static ServiceHealth unavailable(Failure const& failure, bool is_unanswered = false) {

@@ -1,5 +1,6 @@
 #include "core/service/service_mode.h"
 
+#include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "config/config.h"
@@ -7,6 +8,8 @@
 #include "core/owner_identity/credentials.h"
 #include "core/service/privileged_actions.h"
 #include "corelink/mihomo.h"
+#include "platform/child.h"
+#include "platform/digest.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -15,8 +18,17 @@ namespace {
 
 using namespace std::chrono_literals;
 
-ServiceHealth service_health_from_probe(CompatibilityVerdict const& verdict) {
-    if (verdict.kind == ProbeVerdict::Compatible) return {ServiceHealthKind::Ready};
+// Whether a reinstallation would install another program than the one with this digest.
+bool has_update(std::string_view installed_sha256) {
+    auto const file = sibling_program(service_program);
+    auto const program = file ? read_bytes(*file) : file.failure();
+    return program && sha256_hex(*program) != installed_sha256;
+}
+
+ServiceHealth service_health_from_probe(ServiceProbeReport const& report,
+                                        CompatibilityVerdict const& verdict) {
+    if (verdict.kind == ProbeVerdict::Compatible)
+        return {.kind = ServiceHealthKind::Ready, .has_update = report.has_update};
     if (verdict.kind == ProbeVerdict::Mismatch) return {ServiceHealthKind::VersionMismatch};
     return {.kind = ServiceHealthKind::Unavailable, .reason = verdict.text, .fault = verdict.fault};
 }
@@ -34,7 +46,9 @@ Result<ServiceProbeReport> ServiceMode::probe_service_installation(Wait const& w
         return report;
 
     std::string const name(selected_core(*needs_.config.settings.latest()));
-    auto const cores = TRY(needs_.client.inspect_service_installation({{name, {}}}, false, wait)).cores;
+    auto const installed = TRY(needs_.client.inspect_service_installation({{name, {}}}, false, wait));
+    report.has_update = has_update(installed.service_sha256);
+    auto const& cores = installed.cores;
     if (auto const core = std::ranges::find(cores, name, &CoreInspection::name); core != cores.end())
         report.core_availability = core->availability;
     return report;
@@ -42,7 +56,7 @@ Result<ServiceProbeReport> ServiceMode::probe_service_installation(Wait const& w
 
 Result<> ServiceMode::record_service_probe(ServiceProbeReport const& report) {
     auto const verdict = check_service_compatibility(report);
-    needs_.run_state.set_service_health(service_health_from_probe(verdict));
+    needs_.run_state.set_service_health(service_health_from_probe(report, verdict));
     if (verdict.kind != ProbeVerdict::Compatible) return ServiceRejected{verdict.text};
     return {};
 }
@@ -56,7 +70,7 @@ ServiceHealth ServiceMode::read_service_health(Wait const& wait) {
     }
     if (!*registration) return {ServiceHealthKind::NotInstalled};
     auto const report = probe_service_installation(wait);
-    if (report) return service_health_from_probe(check_service_compatibility(*report));
+    if (report) return service_health_from_probe(*report, check_service_compatibility(*report));
     log_warn(LogCategory::Service, "current service IPC is unavailable: {}", report.failure().full());
     return detection_failed(report.failure());
 }

@@ -9,6 +9,7 @@ const endings: [hasEnded: () => boolean | undefined, ...notices: TextName[]][] =
     [() => coreRuns.value, "restart_core_failed", "core_change_failed", "mode_failed", "failed_systemProxyEnable"],
     [() => runState.value.answer?.systemProxyActive, "failed_systemProxyEnable"],
     [() => runState.value.answer?.service === "ready", "service_needs_repair", "service_failed"],
+    [() => !runState.value.answer?.serviceHasUpdate, "service_has_update"],
     [() => runState.value.answer?.mode === "Service", "service_fallback", "data_folder_not_owned"],
     [() => scriptsWork.value, "script_has_error"],
     [() => !runState.value.answer?.profileProblem, ...refusals],

@@ -1,7 +1,7 @@
 // The service runs the core with the rights that TUN needs. This dialog installs, mends and removes it.
-import { signal } from "@preact/signals";
+import { computed, signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
-import { useAction } from "../action.ts";
+import { attempt, useAction } from "../action.ts";
 import { call } from "../bridge.ts";
 import { explain } from "../failure.ts";
 import { tell, tellSuccess } from "../notices.ts";
@@ -9,6 +9,7 @@ import type { RunStateView } from "../program.ts";
 import { restartCore, runState, serviceAwaitsDecision } from "../run_state.ts";
 import { changeSettings } from "../settings.ts";
 import { t } from "../texts.ts";
+import { visible } from "../visibility.ts";
 import { Button } from "./button.tsx";
 import { Dialog, openDialog, useCloseDialog } from "./dialog.tsx";
 import { Facts, Loaded, Progress } from "./layout.tsx";
@@ -30,7 +31,7 @@ const forHealth: Record<RunStateView["service"], Operation[]> = {
     ready: ["reinstall_service", "uninstall_service"],
 };
 
-const isWell = ({ service, pendingAction }: RunStateView) => service === "ready" && !pendingAction;
+const isWell = ({ service, pendingAction, serviceHasUpdate }: RunStateView) => service === "ready" && !pendingAction && !serviceHasUpdate;
 
 // Unless all is well, the first is the one to recommend. Beside a service that runs without an answer, no sidecar starts.
 function offers({ pendingAction, service, serviceNeedsAttention, serviceFault }: RunStateView): Operation[] {
@@ -56,7 +57,7 @@ async function perform(operation: Operation, forTun: boolean) {
     tellSuccess(t("service_installed"));
 }
 
-export const serviceState = (state: RunStateView) => t(`service_${state.service}`);
+export const serviceState = (state: RunStateView) => t(state.serviceHasUpdate ? "service_has_update" : `service_${state.service}`);
 
 // The same choice as in the dialog, for a banner.
 export const ServiceChoice = ({ state }: { state: RunStateView }) => (
@@ -77,6 +78,16 @@ export function openServiceDialog(purpose: Purpose = {}) {
 }
 
 export const followServiceState = () => serviceAwaitsDecision.subscribe((awaited) => awaited && openServiceDialog({ forDecision: true }));
+
+// The installed service works on, so the program lets this be told only once in each of its versions: to a user who sees it.
+export function offerServiceUpdates() {
+    const canBeOffered = computed(() => visible.value && runState.value.answer?.serviceHasUpdate === true);
+    const reinstall = () => attempt(t("service_failed"), () => carryOut("reinstall_service", false));
+    canBeOffered.subscribe(async (can) => {
+        if (!can || !await call("take_service_update_offer").catch(console.error)) return;
+        tell({ tone: "warning", text: t("service_has_update"), remedy: { label: t("reinstall_service"), run: reinstall } });
+    });
+}
 
 function ServiceDialog({ forTun = false, forDecision }: Purpose) {
     const close = useCloseDialog();

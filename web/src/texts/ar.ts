@@ -199,6 +199,7 @@ export const ar: Words = {
     start_awaits_service: "تنتظر النواة الخدمة التي يحتاج إليها وضع TUN، وهي لا تجيب.",
     service_unknown: "لم تُفحص بعد",
     service_ready: "مثبّتة وجاهزة",
+    service_has_update: "يتوفّر تحديث لخدمة وضع TUN.",
     service_notInstalled: "غير مثبّتة",
     service_versionMismatch: "مخصصة لإصدار آخر من Nimbro",
     service_unavailable: "مثبّتة لكنها غير قابلة للاستخدام",

@@ -199,6 +199,7 @@ export const de: Words = {
     start_awaits_service: "Der Kern wartet auf den Dienst, den der TUN-Modus braucht. Der Dienst antwortet nicht.",
     service_unknown: "Noch nicht geprüft",
     service_ready: "Installiert und bereit",
+    service_has_update: "Für den Dienst des TUN-Modus gibt es ein Update.",
     service_notInstalled: "Nicht installiert",
     service_versionMismatch: "Für eine andere Nimbro-Version bestimmt",
     service_unavailable: "Installiert, aber nicht nutzbar",

@@ -199,6 +199,7 @@ export const en = {
     start_awaits_service: "The core waits for the service that TUN mode needs. The service doesn't answer.",
     service_unknown: "Not checked yet",
     service_ready: "Installed and ready",
+    service_has_update: "The service for TUN mode has an update.",
     service_notInstalled: "Not installed",
     service_versionMismatch: "Made for another version of Nimbro",
     service_unavailable: "Installed, but not usable",

@@ -199,6 +199,7 @@ export const es: Words = {
     start_awaits_service: "El núcleo espera al servicio que necesita el modo TUN. El servicio no responde.",
     service_unknown: "Aún sin comprobar",
     service_ready: "Instalado y listo",
+    service_has_update: "Hay una actualización del servicio para el modo TUN.",
     service_notInstalled: "No instalado",
     service_versionMismatch: "Hecho para otra versión de Nimbro",
     service_unavailable: "Instalado, pero no se puede usar",

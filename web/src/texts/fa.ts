@@ -199,6 +199,7 @@ export const fa: Words = {
     start_awaits_service: "هسته منتظر سرویسی است که حالت TUN به آن نیاز دارد. سرویس پاسخ نمی‌دهد.",
     service_unknown: "هنوز بررسی نشده",
     service_ready: "نصب‌شده و آماده",
+    service_has_update: "برای سرویس حالت TUN به‌روزرسانی موجود است.",
     service_notInstalled: "نصب نشده",
     service_versionMismatch: "مخصوص نسخهٔ دیگری از Nimbro",
     service_unavailable: "نصب شده، اما قابل استفاده نیست",

@@ -199,6 +199,7 @@ export const id: Words = {
     start_awaits_service: "Inti menunggu layanan yang diperlukan mode TUN. Layanan tidak menjawab.",
     service_unknown: "Belum diperiksa",
     service_ready: "Terpasang dan siap",
+    service_has_update: "Ada pembaruan untuk layanan mode TUN.",
     service_notInstalled: "Belum terpasang",
     service_versionMismatch: "Dibuat untuk versi Nimbro lain",
     service_unavailable: "Terpasang, tetapi tidak dapat digunakan",

@@ -199,6 +199,7 @@ export const jp: Words = {
     start_awaits_service: "コアは TUN モードに必要なサービスを待っています。サービスが応答しません。",
     service_unknown: "未確認",
     service_ready: "インストール済み、利用可能",
+    service_has_update: "TUN モード用のサービスに更新があります。",
     service_notInstalled: "未インストール",
     service_versionMismatch: "別のバージョンの Nimbro 用",
     service_unavailable: "インストール済み、使用不可",

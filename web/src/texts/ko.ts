@@ -199,6 +199,7 @@ export const ko: Words = {
     start_awaits_service: "코어가 TUN 모드에 필요한 서비스를 기다리고 있습니다. 서비스가 응답하지 않습니다.",
     service_unknown: "아직 확인하지 않음",
     service_ready: "설치되어 사용 가능",
+    service_has_update: "TUN 모드용 서비스의 업데이트가 있습니다.",
     service_notInstalled: "설치되지 않음",
     service_versionMismatch: "다른 버전의 Nimbro용",
     service_unavailable: "설치되었지만 사용할 수 없음",

@@ -199,6 +199,7 @@ export const pt: Words = {
     start_awaits_service: "O núcleo espera pelo serviço de que o modo TUN precisa. O serviço não responde.",
     service_unknown: "Ainda não verificado",
     service_ready: "Instalado e pronto",
+    service_has_update: "Há uma atualização do serviço para o modo TUN.",
     service_notInstalled: "Não instalado",
     service_versionMismatch: "Feito para outra versão do Nimbro",
     service_unavailable: "Instalado, mas não utilizável",

@@ -199,6 +199,7 @@ export const ru: Words = {
     start_awaits_service: "Ядро ждёт службу, которая нужна для режима TUN. Служба не отвечает.",
     service_unknown: "Ещё не проверена",
     service_ready: "Установлена и готова",
+    service_has_update: "Для службы режима TUN есть обновление.",
     service_notInstalled: "Не установлена",
     service_versionMismatch: "Предназначена для другой версии Nimbro",
     service_unavailable: "Установлена, но не работает",

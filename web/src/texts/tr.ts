@@ -199,6 +199,7 @@ export const tr: Words = {
     start_awaits_service: "Çekirdek, TUN modunun gerektirdiği hizmeti bekliyor. Hizmet yanıt vermiyor.",
     service_unknown: "Henüz denetlenmedi",
     service_ready: "Kurulu ve hazır",
+    service_has_update: "TUN modu hizmeti için bir güncelleme var.",
     service_notInstalled: "Kurulu değil",
     service_versionMismatch: "Başka bir Nimbro sürümüne ait",
     service_unavailable: "Kurulu, ancak kullanılamıyor",

@@ -199,6 +199,7 @@ export const tt: Words = {
     start_awaits_service: "Ядро TUN режимына кирәкле хезмәтне көтә. Хезмәт җавап бирми.",
     service_unknown: "Әле тикшерелмәгән",
     service_ready: "Урнаштырылган һәм әзер",
+    service_has_update: "TUN режимы хезмәте өчен яңарту бар.",
     service_notInstalled: "Урнаштырылмаган",
     service_versionMismatch: "Башка Nimbro версиясе өчен",
     service_unavailable: "Урнаштырылган, ләкин кулланып булмый",

@@ -199,6 +199,7 @@ export const vi: Words = {
     start_awaits_service: "Lõi đang chờ dịch vụ mà chế độ TUN cần. Dịch vụ không trả lời.",
     service_unknown: "Chưa kiểm tra",
     service_ready: "Đã cài đặt và sẵn sàng",
+    service_has_update: "Dịch vụ cho chế độ TUN có bản cập nhật.",
     service_notInstalled: "Chưa cài đặt",
     service_versionMismatch: "Dành cho phiên bản Nimbro khác",
     service_unavailable: "Đã cài đặt nhưng không dùng được",

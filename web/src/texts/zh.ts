@@ -199,6 +199,7 @@ export const zh: Words = {
     start_awaits_service: "内核正在等待 TUN 模式所需的服务，但服务没有响应。",
     service_unknown: "尚未检查",
     service_ready: "已安装并就绪",
+    service_has_update: "TUN 模式的服务有更新。",
     service_notInstalled: "未安装",
     service_versionMismatch: "与当前 Nimbro 版本不匹配",
     service_unavailable: "已安装，但无法使用",

@@ -199,6 +199,7 @@ export const zhtw: Words = {
     start_awaits_service: "核心正在等待虛擬網路介面卡模式所需的服務，但服務沒有回應。",
     service_unknown: "尚未檢查",
     service_ready: "已安裝並就緒",
+    service_has_update: "TUN 模式的服務有更新。",
     service_notInstalled: "未安裝",
     service_versionMismatch: "適用於其他版本的 Nimbro",
     service_unavailable: "已安裝，但無法使用",
