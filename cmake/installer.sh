@@ -115,8 +115,7 @@ if [ "$(id -u)" = 0 ] && [ "$user" != 0 ] && [ "$user" != 4294967295 ]; then
 fi
 
 entries=${XDG_DATA_HOME:-$HOME/.local/share}/applications
-program=$(sed -n 's/^TryExec=//p' "$entries/$entry" 2>/dev/null || true)
-folder=${program%/*}
+folder=$(sed -n 's|^Icon=\(.*\)/icons/.*|\1|p' "$entries/$entry" 2>/dev/null || true)
 # The entry can also be that of a build, which has no such file.
 [ -f "$folder/$entry" ] && [ -w "$folder" ] || folder=$HOME/.local/opt/$name
 try_install
@@ -130,7 +129,7 @@ fi
 mkdir -p "$entries"
 {
     cat "$folder/$entry"
-    printf 'Exec="%s" %%u\nTryExec=%s\nIcon=%s\n' "$folder/$name" "$folder/$name" "$folder/icons/128x128@2x.png"
+    printf 'Exec="%s" %%u\nIcon=%s\n' "$folder/$name" "$folder/icons/128x128@2x.png"
 } >"$entries/$entry"
 
 echo "Nimbro is installed in $folder. To remove it, run $folder/$name-uninstall"

@@ -11,6 +11,7 @@ namespace {
 
 using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 
 class Package : public testing::Test {
 protected:
@@ -35,7 +36,7 @@ TEST_F(Package, IsInstalledForTheUserAndReplacesTheProgramThatRuns) {
     install("touch started");
     EXPECT_TRUE(eventually([&] { return exists(folder / "started"); }));
     EXPECT_THAT(run("cat ~/.local/share/applications/brask-tolmo.desktop"),
-                HasSubstr(fmt::format("\nTryExec={}/brask-tolmo\n", folder.string())));
+                HasSubstr(fmt::format("\nExec=\"{}/brask-tolmo\" %u\n", folder.string())));
 
     DrivenProgram program(home.path(), {.command = {folder / "brask-tolmo-driver"}});
     program.shell("started");
@@ -44,9 +45,13 @@ TEST_F(Package, IsInstalledForTheUserAndReplacesTheProgramThatRuns) {
     program.shell("started");
 
     // The user moves it while it runs, and starts it there.
-    run("mv ~/.local/opt/brask-tolmo ~/moved; ~/moved/brask-tolmo-driver </dev/null");
+    run("mv ~/.local/opt/brask-tolmo ~/'my programs'; ~/'my programs'/brask-tolmo-driver </dev/null");
     program.wait_for_act("restart");
     program.shell("started");
+    // Xfce would never show the entry with this key, since the path has a blank.
+    EXPECT_THAT(run("cat ~/.local/share/applications/brask-tolmo.desktop"), Not(HasSubstr("TryExec")));
+    EXPECT_THAT(run("sh ./package"),
+                HasSubstr(fmt::format("installed in {}/my programs.", home.path().string())));
 }
 
 TEST_F(Package, LeavesTheOldVersionIfItIsIncomplete) {

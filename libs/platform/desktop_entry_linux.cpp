@@ -37,12 +37,18 @@ std::string text_value(path const& file) {
     return value;
 }
 
+// With this key, the desktop hides an entry whose program has gone. Xfce reads the path as a shell would, others as it is.
+// Where that differs, Xfce would always hide the entry, so it goes without.
+std::string try_exec(path const& program) {
+    bool const is_read_alike = program.native().find_first_of(" \t\r\n\"'\\") == std::string::npos;
+    return is_read_alike ? fmt::format("TryExec={}\n", program.native()) : "";
+}
+
 Result<> write_entry(path const& file) {
     auto const program = TRY(own_program().context("failed to get the app executable path"));
     auto const icon = TRY(program_icon());
-    // With "TryExec", the desktop hides an entry whose program has gone.
-    auto const entry = fmt::format("{}Exec={} %u\nTryExec={}\nIcon={}\n", brask_tolmo_desktop,
-                                   TRY(exec_value(program)), text_value(program), text_value(icon));
+    auto const entry = fmt::format("{}Exec={} %u\n{}Icon={}\n", brask_tolmo_desktop, TRY(exec_value(program)),
+                                   try_exec(program), text_value(icon));
     // The desktop rebuilds its menus after every change in these folders.
     if (auto old = read_bytes(file); old && *old == entry) return {};
     if (is_missing(file.parent_path())) TRY(make_private_folder(file.parent_path()));
