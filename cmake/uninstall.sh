@@ -7,13 +7,18 @@ set -eu
 [ $# = 0 ] || [ "$*" = --data ] || { echo "usage: brask-tolmo-uninstall [--data]" >&2; exit 2; }
 name=brask-tolmo
 folder=$(dirname "$(readlink -f "$0")")
+user=$(id -u)
+[ "$user" != 0 ] || user=$(stat -c %u "$folder")  # with sudo
 
+# Also the user's program in another folder, from which ./run may have started it: it would run on without its files.
 processes() {
     for process in /proc/[0-9]*; do
-        case $(readlink "$process/exe") in
-            "$folder/$name" | "$folder/$name (deleted)") echo "${process#/proc/}" ;;
-        esac
-    done
+        program=$(readlink "$process/exe") || continue
+        program=${program% (deleted)}
+        [ "${program##*/}" = $name ] || continue
+        [ "$program" = "$folder/$name" ] || [ "$(stat -c %u "$process")" = "$user" ] || continue
+        echo "${process#/proc/}"
+    done 2>/dev/null
 }
 # The program turns the system proxy off before it ends.
 kill $(processes) 2>/dev/null || true

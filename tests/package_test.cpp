@@ -72,11 +72,14 @@ TEST_F(Package, LeavesANewerCoreInPlace) {
 TEST_F(Package, IsRemovedWithItsEntriesButWithoutTheUsersData) {
     install("true");
     home.write("tolmo.yaml", "language: en");
-    run(R"(mkdir -p ~/.config/autostart
+    // ./run may have started the program in another folder.
+    run(R"(mkdir built; cp /bin/sleep built/brask-tolmo; built/brask-tolmo 60 >/dev/null 2>&1 &
+        mkdir -p ~/.config/autostart
         cp ~/.local/share/applications/brask-tolmo.desktop ~/.config/autostart
         printf '%s\n' x-scheme-handler/brask=brask-tolmo.desktop text/html=a.desktop >~/.config/mimeapps.list
         touch ~/.local/opt/brask-tolmo/mine
-        ~/.local/opt/brask-tolmo/brask-tolmo-uninstall)");
+        ~/.local/opt/brask-tolmo/brask-tolmo-uninstall
+        if wait $!; then exit 1; fi)");
     EXPECT_EQ(run("cd; find . -name .npm -prune -o -type f -print | sort"),
               "./.config/mimeapps.list\n./.local/opt/brask-tolmo/mine\n./.local/share/app.brask.tolmo/"
               "tolmo.yaml\n");
