@@ -28,9 +28,6 @@ for _ in $(seq 100); do
 done
 [ -z "$(processes)" ] || { echo "Nimbro is still running. Quit it, then run this again." >&2; exit 1; }
 
-user=$(id -u)
-[ "$user" != 0 ] || user=$(stat -c %u "$folder")  # with sudo
-
 # A service that only other users have installed stays.
 service=/var/opt/$name
 service_users=$(sed -n 's/.*"approved_users":\[\([0-9,]*\)\].*/\1/p' $service/service.json 2>/dev/null || true)
@@ -58,7 +55,7 @@ rm -rf "${XDG_CACHE_HOME:-$HOME/.cache}/$name" "$data/$name-run"
 
 # By name, since other files may have come into this folder.
 cd "$folder"
-rm -rf $name* tolmo-mihomo* .tolmo-mihomo* .update-??????
+rm -rf $name* tolmo-mihomo* .tolmo-mihomo* .update-?????? LICENSE*
 rm -f icons/*x*.png resources/*.dat resources/*.mmdb resources/*.metadb
 rmdir icons resources "$folder" 2>/dev/null || true
 
