@@ -4,6 +4,7 @@
 
 namespace fmt::detail {
 
+template void vformat_to(buffer<char>&, string_view, format_args, locale_ref);
 template thousands_sep_result<char> thousands_sep_impl(locale_ref);
 template thousands_sep_result<wchar_t> thousands_sep_impl(locale_ref);
 template char decimal_point_impl(locale_ref);
