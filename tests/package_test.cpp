@@ -18,12 +18,12 @@ protected:
     // `program` is the script in the place of the program; the driver lies beside it.
     void install(std::string const& program) const {
         std::ofstream(work.path() / "brask-tolmo") << "#!/bin/sh\n" << program << '\n';
-        run("SIDECAR=. $BUILT/../../cmake/make-package package brask-tolmo $BUILT/brask-tolmo-driver "
-            "$BUILT/brask-tolmo-uninstall; sh ./package");
+        run(R"(SIDECAR=. "$BUILT/../../cmake/make-package" package brask-tolmo "$BUILT/brask-tolmo-driver" \
+            "$BUILT/brask-tolmo-uninstall"; sh ./package)");
     }
     std::string run(std::string const& script) const {
         return sh(work.path(), fmt::format("unset XDG_DATA_HOME XDG_CONFIG_HOME XDG_CACHE_HOME; "
-                                           "export HOME={0} XDG_RUNTIME_DIR={0}/run BUILT={1}; {2}",
+                                           "export HOME={0} XDG_RUNTIME_DIR={0}/run BUILT='{1}'; {2}",
                                            home.path().string(), built_programs().string(), script));
     }
 

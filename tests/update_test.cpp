@@ -26,8 +26,8 @@ protected:
         // The new program only tells that it runs, and which of the old processes were still there.
         std::ofstream(work.path() / "brask-tolmo")
             << "#!/bin/sh\necho \"left: $(pgrep -f \"^$PWD/\")\" > started.tmp; mv started.tmp started\n";
-        sh(work.path(),
-           "SIDECAR=. " + built_programs().string() + "/../../cmake/make-package package brask-tolmo");
+        sh(work.path(), fmt::format("SIDECAR=. '{}/../../cmake/make-package' package brask-tolmo",
+                                    built_programs().string()));
         package = read_bytes(work.path() / "package").take();
         offer("2.6.1", publisher.sign(package, "2.6.1"));
         packages.answer({{.body = package}});
