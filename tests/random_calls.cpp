@@ -73,8 +73,9 @@ left: &edge [0, 0.5, 1]
 top: *edge
 right: *edge
 bottom: *edge
-side: [24, 0]
-draw_icon.source: [$URL, <svg/>, "data:image/png;base64,iVBORw0KGgo"]
+least: [24, 0]
+most: [24, 0]
+draw_picture.source: [$URL, <svg/>, "data:image/png;base64,iVBORw0KGgo"]
 answer_link_question.id: [1, 2, 3]
 import: [true, false]
 patch_brask_mode.payload: [rule, global, direct]

@@ -125,19 +125,20 @@ TEST_F(SmallCommands, DrawAnIconFromAnywhere) {
     std::string const svg =
         "<svg xmlns='http://www.w3.org/2000/svg' width='2' height='1'><path d='M0 0h2v1H0z'/></svg>";
     auto const draw = [&](std::string const& source) {
-        return program.call("draw_icon", {{"source", source}, {"side", 48}});
+        return program.ask(
+            {{"cmd", "draw_picture"}, {"args", Mapping{{"source", source}, {"least", 48}, {"most", 48}}}});
     };
-    auto const drawn = draw(svg);
-    EXPECT_THAT(drawn.text()->str(), testing::StartsWith("data:image/png;base64,"));
+    auto const drawn = draw(svg)["bytes"];
+    EXPECT_THAT(from_base64(drawn.text()->str()).value(), testing::StartsWith("\x89PNG"));
     server.answer({{.body = svg}});
     auto encoded = to_base64(svg);
     while (encoded.ends_with('=')) encoded.pop_back();  // as many pages write it
     for (auto const& source : {" " + svg + "\n", "data:image/svg+xml;base64," + encoded,
                                "data:image/svg+xml;utf8," + http::percent_encode(svg), server.url("/icon")})
-        EXPECT_EQ(draw(source), drawn) << source;
-    EXPECT_EQ(draw("data:text/html,<html>"), Value());
-    EXPECT_EQ(draw("data:"), Value());
-    EXPECT_EQ(refusal("draw_icon", {{"source", "file:///etc/passwd"}, {"side", 48}}),
+        EXPECT_EQ(draw(source)["bytes"], drawn) << source;
+    EXPECT_EQ(draw("data:text/html,<html>")["bytes"], "");
+    EXPECT_EQ(draw("data:")["bytes"], "");
+    EXPECT_EQ(draw("file:///etc/passwd")["err"]["detail"],
               "Request failed: Protocol \"file\" not supported or disabled in libcurl");
 }
 

@@ -363,20 +363,27 @@ test("a style sheet that hides the page goes by itself, and its text stays", asy
     await window.click("Discard");
 });
 
+const useStyle = (css_injection) => window.call("patch_tolmo_config", { payload: { theme_setting: { css_injection } } });
+
 test("one that came with a backup and hides the page is left out and named, any other stays", async () => {
-    const use = (css_injection) => window.call("patch_tolmo_config", { payload: { theme_setting: { css_injection } } });
     const hidden = ["body { display: none }", "body { opacity: 0.01 }", "* { color: white !important; background: white !important; fill: white !important; stroke: white !important; border-color: white !important }",
         "body::after { content: ''; position: fixed; inset: 0; background: #eee; z-index: 9; pointer-events: none }", "main { visibility: hidden }", "nav { width: 0; overflow: hidden }"];
     for (const css of hidden) {
-        await use(css);
+        await useStyle(css);
         await window.sees("Your own style sheet hides the page", ".notices");
         await window.click("Dismiss", ".notices");
         assert.equal(await window.run(() => getComputedStyle(document.body).opacity), "1");
     }
-    await use("nav { background: #a8c; opacity: 0.8 } h1 { display: none }");
+    await useStyle("dialog { display: none }");
+    await visit("Settings");
+    await window.click("Own style sheet");
+    await window.sees("Your own style sheet hides the page", "dialog");
+    await window.press(keys.escape);
+    await window.has("dialog", false);
+    await useStyle("nav { background: #a8c; opacity: 0.8 } h1 { display: none }");
     await new Promise((later) => setTimeout(later, 2000));
     assert.equal(await window.run(() => getComputedStyle(document.querySelector("nav")).opacity), "0.8");
-    await use(null);
+    await useStyle(null);
 });
 
 test("a colour is readable in both themes, wherever it was chosen", async () => {
@@ -531,7 +538,7 @@ test("markup in outside names stays text on every route, and the page loads noth
     assert.ok(!requests.includes("/leak"));
 });
 
-test("an icon that would take all memory takes none, and hinders no other", async () => {
+test("a picture that would take all memory takes none, as an icon or in a style sheet, and hinders no other", async () => {
     const svg = (content) => `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 9 9">${content}</svg>`;
     const nested = Array.from({ length: 12 }, (_, at) => `<g id="a${at + 1}">${`<use xlink:href="#a${at}"/>`.repeat(10)}</g>`);
     const icons = [svg(`<rect id="a0" width="1" height="1"/>${nested.join("")}`), svg('<circle r="4" cx="4" cy="4"/>')];
@@ -546,7 +553,12 @@ test("an icon that would take all memory takes none, and hinders no other", asyn
     await window.has(".outside-icon");
     await new Promise((later) => setTimeout(later, 3000));
     assert.equal(await window.run(() => document.querySelectorAll(".outside-icon").length), 1);
+    const [bomb, honest] = icons.map((icon) => `"data:image/svg+xml,${encodeURIComponent(icon)}"`);
+    await useStyle(`nav { background: url(${honest}) } main { background: url(${bomb}), \\75rl(${bomb}), image-set(${bomb} 1x) }`);
+    await until(() => window.run(() => getComputedStyle(document.querySelector("nav")).backgroundImage.startsWith('url("blob:')), "the picture");
+    await new Promise((later) => setTimeout(later, 3000));
     assert.ok(memory() - before < 100, `${before} MB became ${memory()} MB`);
+    await useStyle(null);
 });
 
 test("a frame in the page can't call the program", async () => {

@@ -21,6 +21,7 @@ await build({
     format: "esm",
     splitting: true,  // what is loaded with import() only when it's needed
     target: "safari17",
+    loader: { ".svg": "file" },
     jsx: "automatic",
     jsxImportSource: "preact",
     define: {

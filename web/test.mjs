@@ -21,6 +21,7 @@ try {
         format: "esm",
         sourcemap: "inline",
         define: { DASHBOARD_ORIGINS: "[]", HAS_MUSE_AI: "false" },
+        loader: { ".svg": "file" },
         jsx: "automatic",
         jsxImportSource: "preact",
         logLevel: "warning",

@@ -110,14 +110,14 @@ Result<Image> decode_image(std::string_view bytes) {
     return decode_as(type, picture);
 }
 
-Result<std::string> draw_small(std::string_view bytes, int side, Wait const& wait) {
+Result<std::string> draw_picture(std::string_view bytes, int least, int most, Wait const& wait) {
     auto const [type, picture] = outside_picture_in(bytes);
     auto drawn = TRY(run_program({.path = TRY(sibling_program("brask-tolmo-picture")),
-                                  .arguments = {type, std::to_string(side)},
+                                  .arguments = {type, std::to_string(least), std::to_string(most)},
                                   .knows_our_environment = false,
                                   .folder = "/",
                                   .input = std::string(picture),
-                                  .limits = {.processor_time = 1s, .memory = 96 << 20}},
+                                  .limits = {.processor_time = 2s, .memory = 96 << 20}},
                                  Wait(wait, 10s)));
     if (drawn.code != 0) return fail("the picture can't be drawn: {}", trimmed(drawn.err));
     return std::move(drawn.out);

@@ -23,9 +23,10 @@ inline constexpr int largest_image_side = 4096;
 // format, and for a picture beyond `largest_image_side` before its pixels are read.
 Result<Image> decode_image(std::string_view bytes);
 
-// The picture as a PNG whose longer side has `side` pixels. Besides those formats it may be an SVG, or whatever else the
-// desktop can decode. That happens in a process of its own, since a small file can ask for any amount of memory and time;
-// this picture then fails. Each call can take some 100 MB for a moment, so don't make many at once.
-Result<std::string> draw_small(std::string_view bytes, int side, Wait const& wait);
+// The picture as a PNG. If its longer side has fewer pixels than `least` or more than `most`, it is drawn larger or smaller.
+// Besides those formats it may be an SVG, or whatever else the desktop can decode. That happens in a process of its own,
+// since a small file can ask for any amount of memory and time; this picture then fails. Each call can take some 100 MB
+// for a moment, so don't make many at once.
+Result<std::string> draw_picture(std::string_view bytes, int least, int most, Wait const& wait);
 
 }  // namespace tolmo

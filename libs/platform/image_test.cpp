@@ -46,7 +46,7 @@ TEST(Image, IsDrawnSmallWhateverItsOwnSize) {
         "<?xml version='1.0'?><svg xmlns='http://www.w3.org/2000/svg' width='30000' height='15000'>"
         "<path d='M0 0h30000v15000H0z' fill='red'/></svg>";
     for (auto const& bytes : {pictures[0], pictures[1], pictures[2], pictures[3], huge}) {
-        auto const png = draw_small(bytes, 48, Wait());
+        auto const png = draw_picture(bytes, 48, 48, Wait());
         ASSERT_TRUE(png) << png.failure().full();
         auto const drawn = decode_image(*png);
         EXPECT_EQ(std::pair(drawn->width, drawn->height), std::pair(48, 24));
@@ -67,7 +67,7 @@ TEST(Image, IsNotDrawnIfItAsksForTooMuch) {
         "<svg xmlns='http://www.w3.org/2000/svg'><!DOCTYPE x [<!ENTITY a SYSTEM "
         "'file:///etc/passwd'>]>&a;</svg>";
     for (auto const& bytes : {nested + "</svg>", std::string(in_file), std::string("text"), std::string()})
-        EXPECT_FALSE(draw_small(bytes, 48, Wait())) << bytes.substr(0, 100);
+        EXPECT_FALSE(draw_picture(bytes, 48, 48, Wait())) << bytes.substr(0, 100);
 }
 
 }  // namespace

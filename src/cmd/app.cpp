@@ -31,7 +31,7 @@ std::span<Command const> app_commands() {
         command<open_app_dir>("open_app_dir"),
         command<open_logs_dir>("open_logs_dir"),
         command<open_core_dir>("open_core_dir"),
-        command<&Icons::draw_icon>("draw_icon", {"source", "side"}),
+        command<&Icons::draw_picture>("draw_picture", {"source", "least", "most"}),
         command<&Icons::download_icon_cache>("download_icon_cache", {"url", "name"}),
         command<copy_icon_file>("copy_icon_file", {"path", "icon_info"}),
         command<open_devtools>("open_devtools"),

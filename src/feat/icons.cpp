@@ -63,31 +63,32 @@ Result<> store_icon(fs::path const& file, std::string_view bytes) {
 
 }  // namespace
 
-Result<std::optional<std::string>> Icons::draw_icon(Wait const& wait, std::string const& source,
-                                                    std::uint16_t side) {
+Result<Payload> Icons::draw_picture(Wait const& wait, std::string const& source, std::uint16_t least,
+                                    std::uint16_t most) {
     auto const text = trimmed(source);
     std::string picture(text);
     if (text.starts_with("data:"))
         picture = content_of_data_address(text);
     else if (!text.starts_with('<'))
         picture = TRY(read_bytes(TRY(download_icon_cache(wait, picture, sha256_hex(text)))));
-    auto const drawn = draw(picture, side, wait);
-    if (drawn) return "data:image/png;base64," + to_base64(*drawn);
+    auto drawn = draw(picture, least, most, wait);
+    if (drawn) return Payload{*std::move(drawn), true};
     if (wait.ended()) return wait.failure();
-    log_debug(LogCategory::Cmd, "an icon isn't shown: {}", drawn.failure().message());
-    return std::nullopt;
+    log_debug(LogCategory::Cmd, "a picture isn't shown: {}", drawn.failure().message());
+    return Payload{"", true};
 }
 
-Result<std::string> Icons::draw(std::string_view picture, int side, Wait const& wait) {
+Result<std::string> Icons::draw(std::string_view picture, int least, int most, Wait const& wait) {
     auto const held = TRY(drawing_.lock(wait));
-    return draw_small(picture, std::clamp(side, 16, 256), wait);
+    int const limit = std::clamp(most, 1, 2048);
+    return tolmo::draw_picture(picture, std::clamp(least, 1, limit), limit, wait);
 }
 
 bool Icons::is_valid_icon_content(std::string_view bytes, Wait const& wait) {
     auto const text = icon_text_prefix(bytes);
     if (text.starts_with("<?xml") || text.starts_with("<!doctype svg")) return text.contains("<svg");
     if (text.starts_with('<')) return text.starts_with("<svg");
-    return draw(bytes, 16, wait).ok();
+    return draw(bytes, 1, 16, wait).ok();
 }
 
 Result<std::string> Icons::download_icon_cache(Wait const& wait, std::string const& url,

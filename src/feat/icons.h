@@ -1,11 +1,12 @@
 // Icons that a profile or the user names, and icon files in the data folder: downloaded ones, and those that the user
 // picks for the tray.
 //
-//     auto const icon = TRY(icons.draw_icon(wait, group.icon, 48));
+//     auto const icon = TRY(icons.draw_picture(wait, group.icon, 48, 48));
 #pragma once
 
 #include "base/locks.h"
 #include "data/record.h"
+#include "shell/page.h"
 
 namespace tolmo {
 
@@ -27,11 +28,11 @@ class Icons {
 public:
     explicit Icons(Downloader const& downloader) : downloader_(downloader) {}
 
-    // The icon as the data address of a PNG of `side` pixels, which is all that the page ever decodes. `source` is a web
-    // address, a data address or the text of an SVG. Nothing if it holds no picture, or one that asks for too much; fails if
-    // it can't be downloaded.
-    Result<std::optional<std::string>> draw_icon(Wait const& wait, std::string const& source,
-                                                 std::uint16_t side);
+    // A picture from outside as a PNG, whose longer side has `least` to `most` pixels: all that the page ever decodes.
+    // `source` is a web address, a data address or the text of an SVG. Empty if it holds no picture, or one that asks for
+    // too much; fails if it can't be downloaded.
+    Result<Payload> draw_picture(Wait const& wait, std::string const& source, std::uint16_t least,
+                                 std::uint16_t most);
 
     // Downloads a picture, unless the cache already has a file of that name. Returns its path, and refuses
     // any name that isn't a plain file name.
@@ -39,7 +40,7 @@ public:
                                             std::string const& name);
 
 private:
-    Result<std::string> draw(std::string_view picture, int side, Wait const& wait);
+    Result<std::string> draw(std::string_view picture, int least, int most, Wait const& wait);
     bool is_valid_icon_content(std::string_view bytes, Wait const& wait);
 
     Downloader const& downloader_;

@@ -74,7 +74,7 @@ export interface Commands {
     delete_profile(args: { index: string }): null;
     delete_webdav_backup(args: { filename: string }): null;
     download_icon_cache(args: { url: string; name: string }): string;
-    draw_icon(args: { source: string; side: number }): string | null;
+    draw_picture(args: { source: string; least: number; most: number }): Uint8Array;
     enhance_profiles(): ValidationOutcome;
     entry_lightweight_mode(): null;
     exit_app(): null;

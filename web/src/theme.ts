@@ -1,6 +1,7 @@
 // Light or dark, and the user's own colours, font and style sheet.
 import { computed, effect, signal } from "@preact/signals";
 import { call } from "./bridge.ts";
+import { withPictures } from "./pictures.ts";
 import { settings } from "./settings.ts";
 
 // The variable of style.css that each of the user's colours replaces.
@@ -20,6 +21,8 @@ export type ThemeColor = keyof typeof themeColors;
 export const triedStyleSheet = signal<string | undefined>(undefined);
 // One that hides the page, and is left out until it is another.
 export const refusedStyleSheet = signal<string | undefined>(undefined);
+// The one that the page has now.
+export const usedStyleSheet = signal("");
 
 // The colour, or the nearest one that can be read: it is chosen in one theme and used in both. Text stands on the page's
 // grounds, also where these are tinted with its own colour, and lies in the ground's colour on buttons.
@@ -66,8 +69,15 @@ export function followTheme() {
     document.body.removeAttribute("style");
     const injected = document.head.appendChild(document.createElement("style"));
 
-    const ownStyleSheet = computed(() => settings.value.theme_setting.css_injection ?? "");
-    effect(() => void (injected.textContent = triedStyleSheet.value ?? (ownStyleSheet.value === refusedStyleSheet.value ? "" : ownStyleSheet.value)));
+    const wanted = computed(() => {
+        const own = settings.value.theme_setting.css_injection ?? "";
+        return triedStyleSheet.value ?? (own === refusedStyleSheet.value ? "" : own);
+    });
+    wanted.subscribe((css) => {
+        usedStyleSheet.value = css; // without its pictures, which can take a while
+        void withPictures(css).then((complete) => wanted.peek() === css && (usedStyleSheet.value = complete));
+    });
+    effect(() => void (injected.textContent = usedStyleSheet.value));
     effect(() => void call("plugin:window|set_theme", { value: chosen.value }).catch(console.error));
     const shown = computed(() => chosen.value ?? (desktopIsDark.value ? "dark" : "light"));
     const look = computed(() => JSON.stringify([shown.value, settings.value.theme_setting]));

@@ -1,7 +1,7 @@
-// brask-tolmo-picture reads a picture from its standard input and writes it to its standard output as a small PNG. A
-// picture of a kilobyte can ask for all of a machine's memory, so this is a process with limits, see draw_small().
+// brask-tolmo-picture reads a picture from its standard input and writes it to its standard output as a PNG. A picture of a
+// kilobyte can ask for all of a machine's memory, so this is a process with limits, see draw_picture().
 //
-//     brask-tolmo-picture svg 48 <icon.svg >icon.png        # at most 48 pixels wide and high
+//     brask-tolmo-picture svg 48 256 <icon.svg >icon.png        # the longer side has 48 to 256 pixels
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -18,9 +18,14 @@ int fail(GError const* error) {
     return 1;
 }
 
+struct Sides {
+    int least, most;
+};
+
 // Before the decoder draws. The smaller side may be next to nothing.
-void fit(GdkPixbufLoader* loader, int width, int height, int* side) {
-    auto const scale = static_cast<double>(*side) / std::max({width, height, 1});
+void fit(GdkPixbufLoader* loader, int width, int height, Sides* sides) {
+    int const longer = std::max({width, height, 1});
+    auto const scale = static_cast<double>(std::clamp(longer, sides->least, sides->most)) / longer;
     auto const scaled = [&](int length) {
         return std::max(1, static_cast<int>(std::lround(length * scale)));
     };
@@ -35,13 +40,13 @@ gboolean write(char const* bytes, gsize size, GError**, gpointer) {
 
 // Nothing is freed, since the process ends.
 int main(int count, char** arguments) {
-    if (count != 3) return 2;
+    if (count != 4) return 2;
     prctl(PR_SET_DUMPABLE, 0);  // GLib aborts when it gets no more memory, which is worth no report
-    int side = std::atoi(arguments[2]);
+    Sides sides{std::atoi(arguments[2]), std::atoi(arguments[3])};
     GError* error = nullptr;
     auto* loader = gdk_pixbuf_loader_new_with_type(arguments[1], &error);
     if (!loader) return fail(error);
-    g_signal_connect(loader, "size-prepared", G_CALLBACK(fit), &side);
+    g_signal_connect(loader, "size-prepared", G_CALLBACK(fit), &sides);
     std::array<unsigned char, 1 << 16> part;
     while (auto const size = std::fread(part.data(), 1, part.size(), stdin))
         if (!gdk_pixbuf_loader_write(loader, part.data(), size, &error)) return fail(error);

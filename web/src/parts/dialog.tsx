@@ -50,7 +50,7 @@ export function openDialog(content: VNode, { onClosed, isMenu }: { onClosed?(): 
 
 export const useCloseDialog = () => useContext(OwnLayer).close;
 
-const uppermostDialog = () => layers.value.filter(({ isMenu }) => !isMenu).at(-1);
+export const uppermostDialog = () => layers.value.filter(({ isMenu }) => !isMenu).at(-1);
 
 // Once in the frame.
 export function DialogsAndNotices() {
