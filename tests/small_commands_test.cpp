@@ -129,7 +129,7 @@ TEST_F(SmallCommands, DrawAnIconFromAnywhere) {
             {{"cmd", "draw_picture"}, {"args", Mapping{{"source", source}, {"least", 48}, {"most", 48}}}});
     };
     auto const drawn = draw(svg)["bytes"];
-    EXPECT_THAT(from_base64(drawn.text()->str()).value(), testing::StartsWith("\x89PNG"));
+    EXPECT_THAT(drawn.text()->str(), testing::StartsWith("iVBORw0KGgo"));
     server.answer({{.body = svg}});
     auto encoded = to_base64(svg);
     while (encoded.ends_with('=')) encoded.pop_back();  // as many pages write it

@@ -67,7 +67,7 @@ Result<Payload> Icons::draw_picture(Wait const& wait, std::string const& source,
                                     std::uint16_t most) {
     auto const text = trimmed(source);
     std::string picture(text);
-    if (text.starts_with("data:"))
+    if (ascii_lower(text.substr(0, 5)) == "data:")
         picture = content_of_data_address(text);
     else if (!text.starts_with('<'))
         picture = TRY(read_bytes(TRY(download_icon_cache(wait, picture, sha256_hex(text)))));
