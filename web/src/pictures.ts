@@ -35,7 +35,7 @@ export async function withPictures(css: string): Promise<string> {
     let pixels = 2048 ** 2; // for all together
     for (const [address, source] of pictures) {
         const picture = pixels > 0 ? await drawPicture(source, 1, Math.floor(Math.sqrt(pixels))) : undefined;
-        pixels -= picture?.pixels ?? 0;
+        pixels -= picture?.pixels ?? 2 ** 20; // seconds may have gone into one that asks for too much
         pictures.set(address, picture ? `url("${picture.address}")` : "none");
     }
     return css.replace(pictureInStyle, (address) => pictures.get(address) ?? "none");
