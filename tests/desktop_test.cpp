@@ -196,12 +196,12 @@ TEST_F(DesktopTest, APickedGroupWaitsForThePageOfTheWindowThatItOpens) {
     start("enable_silent_start: true");
     until([&] { return !item("proxy_group_A_B").is_null(); });
     EXPECT_FALSE(has_window());
-    click("proxy_group_A");
-    click("proxy_group_A_B");
+    click("group_A");
+    click("group_A_B");
     until([&] { return window_is_up(); });
     EXPECT_EQ(program->call("take_picked_group"), "A_B");
     EXPECT_EQ(program->call("take_picked_group"), Value());
-    EXPECT_EQ(node_of("A_B"), "DIRECT") << "it isn't a node of the group \"group\"";
+    EXPECT_EQ(node_of("A_B"), "DIRECT");
 }
 
 TEST_F(DesktopTest, ClicksWaitForTheChangeUnderWay) {

@@ -31,9 +31,6 @@ public:
         Kind kind = Kind::Action;
         bool enabled = true;
         bool checked = false;
-        // Of a submenu: GNOME would stand still while it builds the items, and can't show them all. There it is an entry
-        // without them, and on_menu_item() tells of a click on it.
-        bool is_long = false;
         Text id;  // given to on_menu_item()
         Text text;
         Text accelerator;  // a shortcut that is shown beside the text
@@ -48,7 +45,10 @@ public:
     virtual Result<> create(Icon) { return missing(); }
     virtual Result<> set_icon(Icon) { return missing(); }
     virtual Result<> set_tooltip(std::string) { return missing(); }
-    virtual Result<> set_menu(std::vector<Item>) { return missing(); }
+    // GNOME gets a menu of its own: it stands still while it builds thousands of items, and scrolls only submenus.
+    virtual Result<> set_menu(std::vector<Item> /*menu*/, std::vector<Item> /*for_gnome*/) {
+        return missing();
+    }
     // Whether a left click opens the menu, and isn't told to the program.
     virtual Result<> open_menu_on_click(bool) { return missing(); }
 

@@ -85,7 +85,8 @@ void Action::on_tray_menu_event(std::string_view id, TrayIcon::Payload const& pa
     if (auto const* entry = find_tray_entry(id); entry && entry->action) return (this->*entry->action)();
     if (id.starts_with(profile_item_prefix))
         return toggle_proxy_profile(id.substr(profile_item_prefix.size()));
-    if (id.starts_with(group_item_prefix) && payload[1].empty()) return show_group(payload[0].str());
+    if (id.starts_with(group_item_prefix))
+        return show_group(std::string(id.substr(group_item_prefix.size())));
     if (id.starts_with(node_item_prefix)) return select_node(payload[0].str(), payload[1].str());
     log_debug(LogCategory::Tray, "Unhandled tray menu event: {}", id);
 }

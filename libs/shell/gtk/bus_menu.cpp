@@ -66,7 +66,7 @@ GVariant* shortcut_of(std::string_view accelerator) {
 }
 
 // As "a{sv}".
-GVariant* properties_of(Item const& item, Item::Kind kind, std::span<std::string const> names) {
+GVariant* properties_of(Item const& item, bool for_gnome, std::span<std::string const> names) {
     GVariantBuilder properties;
     g_variant_builder_init(&properties, G_VARIANT_TYPE_VARDICT);
     auto add = [&](char const* name, GVariant* value) {
@@ -75,14 +75,14 @@ GVariant* properties_of(Item const& item, Item::Kind kind, std::span<std::string
         else
             g_variant_unref(g_variant_ref_sink(value));
     };
-    if (kind == Item::Kind::Separator) {
+    if (item.kind == Item::Kind::Separator) {
         add("type", g_variant_new_string("separator"));
     } else {
-        add("label", g_variant_new_string(menu_label(item.text).c_str()));
+        add("label", g_variant_new_string(menu_label(item.text, for_gnome).c_str()));
         add("enabled", g_variant_new_boolean(item.enabled));
     }
-    if (kind == Item::Kind::Submenu) add("children-display", g_variant_new_string("submenu"));
-    if (kind == Item::Kind::Check) {
+    if (item.kind == Item::Kind::Submenu) add("children-display", g_variant_new_string("submenu"));
+    if (item.kind == Item::Kind::Check) {
         add("toggle-type", g_variant_new_string("checkmark"));
         add("toggle-state", g_variant_new_int32(item.checked));
     }
@@ -137,21 +137,14 @@ void BusMenu::export_on(GDBusConnection* connection) {
         return g_variant_new_string(name == std::string_view("Status") ? "normal" : "ltr");
     };
     connection_ = connection;
-    export_object(connection, path, description, {.method_call = call, .get_property = get}, this);
+    export_object(connection, path(for_gnome_), description, {.method_call = call, .get_property = get},
+                  this);
 }
 
 void BusMenu::replace(std::vector<Item> items) {
     Changes changes;
     update_children(root, std::move(items), true, changes);
     announce(changes);
-}
-
-void BusMenu::keep_short(bool on) {
-    if (std::exchange(is_short_, on) != on) announce({.submenus = {root}});
-}
-
-Item::Kind BusMenu::kind_shown(Item const& item) const {
-    return is_short_ && item.is_long ? Item::Kind::Action : item.kind;
 }
 
 // `is_known`: the panel may have seen this submenu.
@@ -170,12 +163,11 @@ void BusMenu::update_children(int parent, std::vector<Item> items, bool is_known
         bool const existed = match != unmatched.end() && match->first == key;
         int const number = existed ? unmatched.extract(match).mapped() : ++last_number_;
         auto& entry = entries_[number];
-        if (is_known && existed && !looks_the_same(entry.item, item)) changes.items.push_back(number);
+        if (existed && !looks_the_same(entry.item, item)) changes.items.push_back(number);
         auto below = std::exchange(item.items, {});
         entry.item = std::move(item);
         children.push_back(number);
-        bool const is_seen = is_known && existed && kind_shown(entry.item) == Item::Kind::Submenu;
-        update_children(number, std::move(below), is_seen, changes);
+        update_children(number, std::move(below), existed, changes);
     }
     for (auto const& [key, number] : unmatched) forget(number);
     if (is_known && children != before) changes.submenus.push_back(parent);
@@ -188,7 +180,8 @@ void BusMenu::forget(int number) {
 
 void BusMenu::announce(Changes const& changes) {
     auto emit = [&](char const* signal, GVariant* arguments) {
-        g_dbus_connection_emit_signal(connection_, nullptr, path, interface, signal, arguments, nullptr);
+        g_dbus_connection_emit_signal(connection_, nullptr, path(for_gnome_), interface, signal, arguments,
+                                      nullptr);
     };
     if (!changes.items.empty()) {
         GVariantBuilder updated, removed;
@@ -196,7 +189,7 @@ void BusMenu::announce(Changes const& changes) {
         g_variant_builder_init(&removed, G_VARIANT_TYPE("a(ias)"));
         for (int number : changes.items) {
             auto const& item = entries_.at(number).item;
-            g_variant_builder_add(&updated, "(i@a{sv})", number, properties_of(item, kind_shown(item), {}));
+            g_variant_builder_add(&updated, "(i@a{sv})", number, properties_of(item, for_gnome_, {}));
             if (item.accelerator.empty())
                 g_variant_builder_add_parsed(&removed, "(%i, ['shortcut'])", number);
         }
@@ -230,13 +223,12 @@ Result<BusMenu::Entry const*> BusMenu::find(int number) const {
 // A negative depth is no limit.
 GVariant* BusMenu::layout(int number, int depth, Names names) const {
     auto const& entry = entries_.at(number);
-    auto const kind = kind_shown(entry.item);
     GVariantBuilder children;
     g_variant_builder_init(&children, G_VARIANT_TYPE("av"));
-    if (depth != 0 && kind == Item::Kind::Submenu)
+    if (depth != 0)
         for (int child : entry.children)
             g_variant_builder_add(&children, "v", layout(child, depth > 0 ? depth - 1 : depth, names));
-    return g_variant_new("(i@a{sv}av)", number, properties_of(entry.item, kind, names), &children);
+    return g_variant_new("(i@a{sv}av)", number, properties_of(entry.item, for_gnome_, names), &children);
 }
 
 Result<GVariant*> BusMenu::get_layout(GVariant* arguments) {
@@ -257,14 +249,14 @@ Result<GVariant*> BusMenu::get_group_properties(GVariant* arguments) {
     for (int number : numbers)
         if (auto entry = find(number))
             g_variant_builder_add(&all, "(i@a{sv})", number,
-                                  properties_of((*entry)->item, kind_shown((*entry)->item), names));
+                                  properties_of((*entry)->item, for_gnome_, names));
     return g_variant_new("(a(ia{sv}))", &all);
 }
 
 Result<GVariant*> BusMenu::get_property(GVariant* arguments) {
     auto const& item = TRY(find(number_at(arguments, 0)))->item;
     auto const name = text_at(arguments, 1);
-    OwnedVariant all(g_variant_ref_sink(properties_of(item, kind_shown(item), {})));
+    OwnedVariant all(g_variant_ref_sink(properties_of(item, for_gnome_, {})));
     OwnedVariant value(g_variant_lookup_value(all.get(), name.c_str(), nullptr));
     if (!value) return fail("the item has no property \"{}\"", name);
     return g_variant_new("(v)", value.get());
@@ -272,8 +264,7 @@ Result<GVariant*> BusMenu::get_property(GVariant* arguments) {
 
 Result<> BusMenu::handle_event(GVariant* event) const {
     auto const& item = TRY(find(number_at(event, 0)))->item;
-    auto const kind = kind_shown(item);
-    bool const acts = kind == Item::Kind::Action || kind == Item::Kind::Check;
+    bool const acts = item.kind == Item::Kind::Action || item.kind == Item::Kind::Check;
     if (text_at(event, 1) == "clicked" && acts && item.enabled) picked_(item);
     return {};
 }

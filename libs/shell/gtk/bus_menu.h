@@ -15,15 +15,13 @@ namespace tolmo {
 
 class BusMenu {
 public:
-    static constexpr char path[] = "/MenuBar";
+    BusMenu(bool for_gnome, std::function<void(TrayIcon::Item const&)> picked, std::function<void()> opens)
+        : for_gnome_(for_gnome), picked_(std::move(picked)), opens_(std::move(opens)) {}
 
-    BusMenu(std::function<void(TrayIcon::Item const&)> picked, std::function<void()> opens)
-        : picked_(std::move(picked)), opens_(std::move(opens)) {}
+    static constexpr char const* path(bool for_gnome) { return for_gnome ? "/GnomeMenu" : "/MenuBar"; }
 
     void export_on(GDBusConnection* connection);
     void replace(std::vector<TrayIcon::Item> items);
-    // For a panel like GNOME's, which builds all submenus at once and unfolds them in place: shows each long one as an entry.
-    void keep_short(bool on);
 
 private:
     struct Entry {
@@ -49,19 +47,18 @@ private:
     Result<GVariant*> about_to_show(GVariant* arguments);
     Result<GVariant*> about_to_show_group(GVariant* arguments);
 
-    TrayIcon::Item::Kind kind_shown(TrayIcon::Item const& item) const;
     Result<Entry const*> find(int number) const;
     Result<> handle_event(GVariant* event) const;
     GVariant* layout(int number, int depth, Names names) const;
 
     static constexpr int root = 0;
 
+    bool const for_gnome_;
     std::function<void(TrayIcon::Item const&)> const picked_;
     std::function<void()> const opens_;
     GDBusConnection* connection_ = nullptr;
     std::unordered_map<int, Entry> entries_{{root, {.item = {.kind = TrayIcon::Item::Kind::Submenu}}}};
     int last_number_ = root;
-    bool is_short_ = false;
     guint32 revision_ = 1;
 };
 

@@ -17,7 +17,8 @@ std::string display_line(std::string_view text, long longest) {
     return shortened(line, longest - kept_at_end, kept_at_end);
 }
 
-std::string menu_label(std::string_view text) {
+std::string menu_label(std::string_view text, bool for_gnome) {
+    if (for_gnome) return "_" + display_line(text);
     std::string label;
     for (char c : display_line(text)) label.append(c == '_' ? 2 : 1, c);
     return label;

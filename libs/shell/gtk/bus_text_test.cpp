@@ -9,6 +9,7 @@ using namespace std::string_view_literals;
 
 TEST(BusText, ShowsAnyBytesAsText) {
     EXPECT_EQ(menu_label("a_b\0c\n<&>\xff🇭🇰"sv), "a__b c <&>�🇭🇰");
+    EXPECT_EQ(menu_label("a_b_c", true), "_a_b_c");
     EXPECT_EQ(markup_lines("R&D\n<b>_\0"sv), "R&amp;D\n&lt;b&gt;_ ");
     std::string long_name;
     for (int i = 0; i < 4000; ++i) long_name += "港";

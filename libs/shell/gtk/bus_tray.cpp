@@ -4,22 +4,30 @@
 
 namespace tolmo {
 
+namespace {
+BusMenu make_menu(bool for_gnome, GtkShell& shell) {
+    return BusMenu(
+        for_gnome,
+        [&shell](TrayIcon::Item const& item) {
+            shell.tell_later([item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
+        },
+        [&shell] { shell.tell_later([](ShellEvents& events) { events.on_menu_open(); }); });
+}
+}  // namespace
+
 BusTray::BusTray(GtkShell& shell)
     : item_(shell.settings().tray_id, shell.settings().title,
             {.clicked = [&shell] { shell.tell_later([](ShellEvents& events) { events.on_tray_click(); }); },
-             .activation = [&shell](std::string token) { shell.accept_activation(std::move(token)); }},
-            [this](bool is_gnome) { menu_.keep_short(is_gnome); }),
-      menu_(
-          [&shell](Item const& item) {
-              shell.tell_later([item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
-          },
-          [&shell] { shell.tell_later([](ShellEvents& events) { events.on_menu_open(); }); }) {}
+             .activation = [&shell](std::string token) { shell.accept_activation(std::move(token)); }}),
+      menu_(make_menu(false, shell)),
+      gnome_menu_(make_menu(true, shell)) {}
 
 Result<> BusTray::create(Icon icon) {
     if (std::exchange(exists_, true)) return fail("there is a tray icon already");
     bus_.post([this, icon = std::move(icon)](GDBusConnection* connection) mutable {
         item_.set_icon(std::move(icon));
         menu_.export_on(connection);
+        gnome_menu_.export_on(connection);
     });
     return {};
 }
@@ -40,9 +48,11 @@ Result<> BusTray::set_tooltip(std::string text) {
 }
 
 // The icon appears with its first menu: GNOME's panel never opens one that was empty at first.
-Result<> BusTray::set_menu(std::vector<Item> items) {
-    return change([this, items = std::move(items)](GDBusConnection* connection) mutable {
-        menu_.replace(std::move(items));
+Result<> BusTray::set_menu(std::vector<Item> menu, std::vector<Item> for_gnome) {
+    return change([this, menu = std::move(menu),
+                   for_gnome = std::move(for_gnome)](GDBusConnection* connection) mutable {
+        menu_.replace(std::move(menu));
+        gnome_menu_.replace(std::move(for_gnome));
         item_.export_on(connection);
     });
 }

@@ -18,7 +18,7 @@ public:
     Result<> create(Icon icon) override;
     Result<> set_icon(Icon icon) override;
     Result<> set_tooltip(std::string text) override;
-    Result<> set_menu(std::vector<Item> items) override;
+    Result<> set_menu(std::vector<Item> menu, std::vector<Item> for_gnome) override;
     Result<> open_menu_on_click(bool on) override;
 
     SessionBus& bus() { return bus_; }
@@ -28,7 +28,7 @@ private:
 
     bool exists_ = false;
     StatusItem item_;
-    BusMenu menu_;
+    BusMenu menu_, gnome_menu_;
     SessionBus bus_;
 };
 

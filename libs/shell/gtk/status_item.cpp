@@ -98,7 +98,7 @@ void StatusItem::meet_panel(char const* owner) {
         char const* shell = "";  // none: the desktop is another
         if (answer) g_variant_get(answer.get(), "(&s)", &shell);
         auto* self = static_cast<StatusItem*>(data);
-        self->panel_found_(self->panel_ == shell);
+        self->is_gnome_ = self->panel_ == shell;
         self->register_with_watcher();
     };
     panel_ = owner;
@@ -141,7 +141,7 @@ GVariant* StatusItem::property(std::string_view name) const {
     if (name == "IconPixmap") return pixmaps_of(icon_);
     if (name == "ToolTip") return tooltip_of(tooltip_);
     if (name == "ItemIsMenu") return g_variant_new_boolean(is_menu_);
-    if (name == "Menu") return g_variant_new_object_path(BusMenu::path);
+    if (name == "Menu") return g_variant_new_object_path(BusMenu::path(is_gnome_));
     return g_variant_new_string("");
 }
 

@@ -14,12 +14,8 @@ namespace tolmo {
 
 class StatusItem {
 public:
-    // `panel_found` is told of each panel before the icon registers with it, and whether it is GNOME Shell.
-    StatusItem(std::string id, std::string title, ClickEvents events, std::function<void(bool)> panel_found)
-        : id_(std::move(id)),
-          title_(std::move(title)),
-          events_(std::move(events)),
-          panel_found_(std::move(panel_found)) {}
+    StatusItem(std::string id, std::string title, ClickEvents events)
+        : id_(std::move(id)), title_(std::move(title)), events_(std::move(events)) {}
     ~StatusItem();
 
     // From now on it registers with every panel that is there or comes later. A second call does nothing.
@@ -39,10 +35,10 @@ private:
 
     std::string const id_, title_;
     ClickEvents const events_;
-    std::function<void(bool)> const panel_found_;
     GDBusConnection* connection_ = nullptr;
     guint watch_ = 0;
     std::string panel_;  // its name on the bus
+    bool is_gnome_ = false;
     std::atomic<bool> registered_ = false;
     TrayIcon::Icon icon_;
     std::string tooltip_;

@@ -62,9 +62,10 @@ Result<> HeadlessTray::set_tooltip(std::string text) {
     return {};
 }
 
-Result<> HeadlessTray::set_menu(std::vector<Item> menu) {
+Result<> HeadlessTray::set_menu(std::vector<Item> menu, std::vector<Item> for_gnome) {
     TRY(check_exists());
     menu_ = std::move(menu);
+    gnome_menu_ = std::move(for_gnome);
     return {};
 }
 
@@ -75,7 +76,10 @@ Result<> HeadlessTray::open_menu_on_click(bool on) {
 }
 
 TrayIcon::Item const* HeadlessTray::find(std::string_view id, std::string_view within) const {
-    if (within.empty()) return find_item(menu_, id);
+    if (within.empty()) {
+        auto const* found = find_item(menu_, id);
+        return found ? found : find_item(gnome_menu_, id);
+    }
     auto const* submenu = find_item(menu_, within);
     return submenu ? find_item(submenu->items, id) : nullptr;
 }

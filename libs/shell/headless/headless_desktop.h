@@ -16,11 +16,11 @@ public:
     Result<> create(Icon icon) override;
     Result<> set_icon(Icon icon) override;
     Result<> set_tooltip(std::string text) override;
-    Result<> set_menu(std::vector<Item> menu) override;
+    Result<> set_menu(std::vector<Item> menu, std::vector<Item> for_gnome) override;
     Result<> open_menu_on_click(bool on) override;
 
     bool opens_menu_on_click() const { return menu_on_click_; }
-    // Looks at any depth below the submenu with the id `within`; if that is empty, in the whole menu.
+    // Looks at any depth below the submenu with the id `within`; if that is empty, in both menus.
     Item const* find(std::string_view id, std::string_view within) const;
     Value state() const;
 
@@ -31,7 +31,7 @@ private:
     bool menu_on_click_ = false;
     Icon icon_;
     std::string tooltip_;
-    std::vector<Item> menu_;
+    std::vector<Item> menu_, gnome_menu_;
 };
 
 class HeadlessKeys final : public GlobalKeys {

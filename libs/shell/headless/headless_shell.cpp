@@ -179,8 +179,7 @@ Result<> HeadlessShell::click_menu(std::string_view item, std::string_view withi
     auto const* found = tray_.find(item, within);
     if (!found) return fail("the tray menu has no item \"{}\"", item);
     if (!found->enabled) return fail("the item \"{}\" is disabled", item);
-    if (found->kind == TrayIcon::Item::Kind::Submenu && !found->is_long)
-        return fail("the item \"{}\" is a submenu", item);
+    if (found->kind == TrayIcon::Item::Kind::Submenu) return fail("the item \"{}\" is a submenu", item);
     events_->on_menu_item(found->id, found->payload);
     return {};
 }

@@ -125,8 +125,14 @@ private:
             .lightweight_on = needs_.is_in_lightweight_mode(),
             .loading_providers = run_state.loading_providers,
             .version = needs_.version};
-        auto menu = build_tray_menu(state, *settings, *needs_.config.profiles.latest(), groups_);
-        if (auto set = hand_over([&](TrayIcon& tray) { return tray.set_menu(std::move(menu)); }); !set)
+        auto on_gnome = state;
+        on_gnome.for_gnome = true;
+        auto const profiles = needs_.config.profiles.latest();
+        auto menu = build_tray_menu(state, *settings, *profiles, groups_);
+        auto for_gnome = build_tray_menu(on_gnome, *settings, *profiles, groups_);
+        if (auto set = hand_over(
+                [&](TrayIcon& tray) { return tray.set_menu(std::move(menu), std::move(for_gnome)); });
+            !set)
             return fail("Failed to dispatch tray menu update: {}", set.failure().message());
         log_debug(LogCategory::Tray, "托盘菜单更新成功");
         return {};

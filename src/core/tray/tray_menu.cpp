@@ -68,27 +68,30 @@ Item make_proxy_node_item(TrayGroup const& group, TrayGroup::Member const& node,
     return item;
 }
 
+Item make_group_item(TrayMenuState const& state, TrayGroup const& group) {
+    if (state.for_gnome)
+        return {.id = fmt::format("{}{}", group_item_prefix, group.name), .text = group.name};
+    Items nodes;
+    nodes.reserve(group.members.size());
+    for (auto const& node : group.members)
+        nodes.push_back(make_proxy_node_item(group, node, state.loading_providers));
+    return submenu(fmt::format("proxy_group_{}", group.name), group.name, std::move(nodes));
+}
+
 Items build_tray_proxies_submenu(TrayMenuState const& state, std::span<TrayGroup const> groups) {
-    Items submenus;
+    Items items;
     for (auto const& group : groups) {
         if ((group.name == "GLOBAL") != (state.mode == "global")) continue;
-        Items nodes;
-        nodes.reserve(group.members.size());
-        for (auto const& node : group.members)
-            nodes.push_back(make_proxy_node_item(group, node, state.loading_providers));
-        auto& item = submenus.emplace_back(
-            submenu(fmt::format("{}{}", group_item_prefix, group.name), group.name, std::move(nodes)));
-        item.is_long = true;
-        item.payload = {group.name};
+        items.push_back(make_group_item(state, group));
     }
-    return submenus;
+    return items;
 }
 
 Items proxy_items(TrayMenuState const& state, ITolmo const& settings, std::span<TrayGroup const> groups) {
     auto const display = value_of<&ITolmo::tray_proxy_groups_display_mode>(settings);
     if (display != "default" && display != "inline") return {};
     auto items = build_tray_proxies_submenu(state, groups);
-    if (display == "default" && !items.empty()) {
+    if ((display == "default" || state.for_gnome) && !items.empty()) {
         auto below = std::exchange(items, {});
         items.push_back(submenu("tray_proxies", translate("tray.proxies"), std::move(below)));
     }

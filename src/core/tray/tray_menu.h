@@ -1,7 +1,7 @@
 // The tray's menu as plain data:
 //
 //     auto groups = collect_tray_groups(proxies, runtime->config);
-//     shell.tray().set_menu(build_tray_menu({.mode = "rule"}, settings, profiles, groups));
+//     auto menu = build_tray_menu({.mode = "rule"}, settings, profiles, groups);
 //
 // feat/desktop_actions.cpp carries out what is picked.
 #pragma once
@@ -18,9 +18,8 @@ inline constexpr std::string_view profile_item_prefix = "profiles_";
 // A node's item has the identifier "proxy_" + group + "_" + node. Names with "_" make that ambiguous, so the
 // item's payload holds the group and the node.
 inline constexpr std::string_view node_item_prefix = "proxy_";
-// A group's item has the identifier "proxy_group_" + group, and the group as its payload's first part. It is picked only
-// where the panel shows no submenu for it.
-inline constexpr std::string_view group_item_prefix = "proxy_group_";
+// On GNOME a group has no submenu, but an item with the identifier "group_" + group, which shows it in the window.
+inline constexpr std::string_view group_item_prefix = "group_";
 
 // What the menu needs of one of the core's groups.
 struct TrayGroup {
@@ -45,6 +44,7 @@ struct TrayMenuState {
     bool lightweight_on = false;
     bool loading_providers = false;
     std::string_view version;
+    bool for_gnome = false;
 };
 
 // In the current language.
