@@ -29,7 +29,7 @@ void Notifications::send(SessionBus& bus, std::string title, std::string body) {
         constexpr long longest_body = 300;
         // A click on the notification itself.
         char const* const actions[] = {"default", sender_.c_str(), nullptr};
-        // Most desktops show only what a notification says, and not the name that comes with it.
+        // Some desktops, such as GNOME 43, don't show the name that comes with a notification. Those that do, show it twice.
         auto const headline = sender_ + ": " + title;
         auto* arguments =
             g_variant_new("(susss^asa{sv}i)", sender_.c_str(), replaces_none, icon_.c_str(),
