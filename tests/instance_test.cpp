@@ -507,7 +507,7 @@ TEST_F(Start, TakesOverFromAQuitThatSavesNoUncheckedPatch) {
     DrivenProgram program(home.path());
     program.shell("started");
     home.plan_core("check: {after: 9000}");
-    program.send("patch_brask_config", {{"payload", Mapping{{"mode", "nonsense"}}}});
+    program.send("patch_brask_config", {{"payload", Mapping{{"sniffer", "nonsense"}}}});
     ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
     program.send("exit_app");
     http::Headers const token{{"x-instance-token", record()["token"].text()->str()}};
@@ -516,7 +516,6 @@ TEST_F(Start, TakesOverFromAQuitThatSavesNoUncheckedPatch) {
     DrivenProgram next(home.path(), {.environment = {{"TOLMO_CORE_PLAN", home.path() / "no-plan"}}});
     EXPECT_EQ(program.wait_for_end(), 0);
     next.shell("started");
-    EXPECT_EQ(next.call("get_brask_mode"), "rule");
     for (auto const& file : std::filesystem::directory_iterator(home / ""))
         EXPECT_THAT(read_bytes(file).value_or(""), Not(HasSubstr("nonsense"))) << file;
 }

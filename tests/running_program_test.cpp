@@ -195,7 +195,7 @@ TEST_F(RunningProgram, TakesSingleSettingsWithoutACheckAndItsFileFollows) {
     EXPECT_EQ(changes(), "PATCH /configs {\"allow-lan\":true,\"log-level\":\"debug\"}\n");
     EXPECT_TRUE(eventually([&] { return home.document("brask-tolmo.yaml")["allow-lan"] == Value(true); }));
 
-    EXPECT_THAT(write_json(patch({{"log-level", "loud"}})["err"]), HasSubstr("refused"));
+    EXPECT_THAT(write_json(patch({{"unified-delay", false}})["err"]), HasSubstr("refused"));
     EXPECT_EQ(program.call("plugin:mihomo|get_base_config")["logLevel"], Value("DEBUG"));
 }
 

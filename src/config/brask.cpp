@@ -30,13 +30,17 @@ std::uint16_t read_port_key(Mapping const& config, Port const& port) {
 
 SocketAddress default_controller() { return *SocketAddress::parse("127.0.0.1:9097"); }
 
-// A port alone, such as ":9090", is one on this machine.
+// A port alone, such as ":9090", is one on this machine, and so is that of "localhost".
+std::optional<SocketAddress> parse_controller(std::string_view text) {
+    auto address = ascii_lower(trimmed(text));
+    if (address.starts_with("localhost:")) address.erase(0, address.find(':'));
+    if (address.starts_with(':')) address.insert(0, "127.0.0.1");
+    return SocketAddress::parse(address);
+}
+
 SocketAddress controller_address(Mapping const& config) {
     auto const* text = config["external-controller"].untagged().text();
-    if (!text) return default_controller();
-    std::string address(trimmed(*text));
-    if (address.starts_with(':')) address.insert(0, "127.0.0.1");
-    return SocketAddress::parse(address).value_or(default_controller());
+    return (text ? parse_controller(*text) : std::nullopt).value_or(default_controller());
 }
 
 void normalize_booleans(Mapping& config, Mapping const& defaults) {
@@ -50,25 +54,29 @@ void normalize_booleans(Mapping& config, Mapping const& defaults) {
     }
 }
 
+bool is_scalar(Value const& value) { return !value.untagged().list() && !value.untagged().mapping(); }
+
 // Whether the core can read this value in the place of a default one.
 bool is_usable(std::string_view key, Value const& value, Value const& usual) {
     static constexpr std::string_view modes[] = {"rule", "global", "direct"};
     static constexpr std::string_view levels[] = {"debug", "info", "warning", "error", "silent"};
+    static constexpr std::string_view stacks[] = {"mips", "mixed", "gvisor", "system"};
     auto is_one_of = [&](std::span<std::string_view const> words) {
         return value.text() && std::ranges::find(words, ascii_lower(*value.text())) != words.end();
     };
     if (value.is_null()) return true;
     if (key == "mode") return is_one_of(modes);
     if (key == "log-level") return is_one_of(levels);
+    if (key == "stack") return is_one_of(stacks);
     if (key == "external-controller") {
         auto const text = value.text() ? trimmed(*value.text()) : "?";
-        return text.empty() || text.starts_with(':') || SocketAddress::parse(text);
+        return text.empty() || parse_controller(text);
     }
     if (usual.is_boolean()) return core_boolean(value).has_value();
     if (usual.is_number()) return parse_port(value).has_value();
-    if (usual.list()) return value.list() != nullptr;
+    if (usual.list()) return value.list() && std::ranges::all_of(*value.list(), is_scalar);
     if (usual.mapping()) return value.mapping() != nullptr;
-    return !value.list() && !value.mapping();
+    return is_scalar(value);
 }
 
 void remove_unusable(Mapping& config, Mapping const& defaults, std::string const& where,
@@ -87,6 +95,17 @@ void remove_unusable(Mapping& config, Mapping const& defaults, std::string const
             config.set(key, std::move(inner));
         }
     }
+}
+
+Mapping only_known(Mapping const& config, Mapping const& defaults) {
+    Mapping known;
+    for (auto const& [key, usual] : defaults) {
+        auto const* value = config.find(key);
+        if (!value) continue;
+        bool const is_section = value->mapping() && usual.mapping();
+        known.set(key, is_section ? Value(only_known(*value->mapping(), *usual.mapping())) : *value);
+    }
+    return known;
 }
 
 std::string const& new_secret() {
@@ -140,6 +159,8 @@ std::vector<LostValue> IBraskTemp::remove_unusable_values() {
     remove_unusable(config, defaults().config, "", lost);
     return lost;
 }
+
+Mapping IBraskTemp::known_values() const { return only_known(config, defaults().config); }
 
 void IBraskTemp::complete() {
     for (auto const& [key, value] : defaults().config)

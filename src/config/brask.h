@@ -19,6 +19,8 @@ struct IBraskTemp {
     // Takes out what neither the core nor `complete` can read in the place of a default: the core would refuse the
     // whole configuration for it.
     std::vector<LostValue> remove_unusable_values();
+    // Only what the program itself sets, without the keys that a user has added by hand.
+    Mapping known_values() const;
     // Adds the defaults that are missing and brings booleans, the mode, ports and control addresses into their normal
     // form.
     void complete();

@@ -29,7 +29,13 @@ Result<> patch_base_config_draft(Config& config, RunState const& run_state, Mapp
     bool const core_is_root = run_state.get_running_mode() == RunningMode::Service;
     TRY(check_ports(config, patch, core_is_root, wait));
     TRY(check_tun(config, patch));
-    config.core_config.draft_mut([&](IBraskTemp& draft) { draft.patch_config(patch); });
+    // What the next start would not read from the file must not be in use until then.
+    if (auto const lost = IBraskTemp{patch}.remove_unusable_values(); !lost.empty())
+        return fail("{}: {}", lost.front().where, lost.front().problem);
+    config.core_config.draft_mut([&](IBraskTemp& draft) {
+        draft.patch_config(patch);
+        draft.complete();
+    });
     // The port that stood in for a taken one must not hide the user's choice, which may be the earlier port.
     if (patch.contains("mixed-port")) config.runtime_mixed_port_override = 0;
     return {};
