@@ -352,6 +352,15 @@ TEST_F(CoreLife, ALateCoreIsWaitedFor) {
     EXPECT_EQ(state()["mode"], Value("Sidecar"));
 }
 
+TEST_F(CoreLife, ACoreThatWasTooLateIsStartedOnceMore) {
+    home.plan_core("start-after: 600000");
+    launch();
+    ASSERT_TRUE(eventually([] { return !running_cores().empty(); }));
+    home.plan_core("");
+    program->pass(31s);
+    EXPECT_TRUE(becomes("Sidecar"));
+}
+
 TEST_F(CoreLife, AQuitDoesNotWaitForALateCore) {
     home.plan_core("start-after: 600000");
     for (bool const is_session_end : {false, true}) {

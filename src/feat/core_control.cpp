@@ -27,11 +27,15 @@ Result<bool> CoreControl::init(Wait const& wait) {
             auto started = needs_.manager.start_core(wait, OthersCore::IsReplaced);
             for (int retry = 1; !started && !wait.ended() && retry <= max_retries; ++retry) {
                 bool const has_other_port = fallback.choose_free_mixed_port(change, wait);
-                if (!has_other_port && !may_be_refused(started.failure())) break;
+                // At a login the machine may have been too busy. By now the core's files are in memory.
+                bool const was_slow = retry == 1 && is_unanswering(started.failure());
+                if (!has_other_port && !was_slow && !may_be_refused(started.failure())) break;
                 span.record("retries", retry);
                 log_warn(LogCategory::Core, "Retrying core startup after {} ({}/{}): {}",
-                         has_other_port ? "mixed proxy port fallback" : "an unchecked configuration", retry,
-                         max_retries, started.failure().full());
+                         has_other_port ? "mixed proxy port fallback"
+                         : was_slow     ? "a start without an answer"
+                                        : "an unchecked configuration",
+                         retry, max_retries, started.failure().full());
                 TRY(needs_.usable_runtime.prepare(change, wait));
                 started = needs_.manager.start_core(wait, OthersCore::IsReplaced);
             }
