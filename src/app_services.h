@@ -110,10 +110,10 @@ struct AppServices {
     Registered<PendingNotices> notices{registry, events};
     Registered<PendingFailures> failures{registry, events};
     Registered<DiscardedKeysNotice> discarded_keys{
-        registry, [this] { events.post_notice(NoticeStatus::EnhanceDiscardedKeys, ""); },
+        registry, [this] { announce_keys_notice(NoticeStatus::EnhanceDiscardedKeys); },
         home_path(HomeEntry::ToldDiscardedKeys).value_or("")};
     Registered<LeftOutKeysNotice> left_out_keys{
-        registry, [this] { events.post_notice(NoticeStatus::EnhanceLeftOutKeys, ""); },
+        registry, [this] { announce_keys_notice(NoticeStatus::EnhanceLeftOutKeys); },
         home_path(HomeEntry::ToldLeftOutKeys).value_or("")};
 
     // config, enhance: the store, and what builds the core's configuration from it.
@@ -256,6 +256,10 @@ private:
     PostNotice notice_poster();
     static corelink::MihomoConfig core_settings();
     RunState::Needs run_state_needs();
+    // KeysNotice has logged which keys they are.
+    void announce_keys_notice(NoticeStatus kind) {
+        events.emit_tolmo_event<&TolmoEventPayloads::notice>({kind, ""});
+    }
     Validator::Needs validator_needs();
     Changes::Needs changes_needs();
     DeepLinks::Needs links_needs();

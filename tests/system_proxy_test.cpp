@@ -262,7 +262,7 @@ TEST_F(SystemProxy, ThatEndsWhileTheWindowIsHiddenIsToldOnce) {
     program->shell("close-window");
 
     kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGKILL);
-    EXPECT_THAT(next_notification(), HasSubstr("core isn't running"));
+    EXPECT_THAT(next_notification(), HasSubstr("everything now connects directly"));
     EXPECT_TRUE(tray_says("common", "System Proxy: off"));
     EXPECT_THAT(write_json(program->shell("state")["tray"]["menu"]),
                 HasSubstr(R"("text":"System Proxy","enabled":true,"checked":true)"));

@@ -7,6 +7,15 @@
 
 namespace tolmo {
 
+namespace {
+
+// The user may change the settings while there is no core, which is no news then.
+DesktopNotice::Kind known_as(DesktopNotice::Kind kind) {
+    return kind == DesktopNotice::CoreStoppedAllDirect ? DesktopNotice::CoreStopped : kind;
+}
+
+}  // namespace
+
 OutageNotices::OutageNotices(Needs needs)
     : needs_(std::move(needs)), check_("outage-notices", std::bind_front(&OutageNotices::check, this), [] {
           log_error(LogCategory::Core, "the check for outages panicked");
@@ -18,14 +27,25 @@ void OutageNotices::check(Wait const& wait) {
     if (!change || !needs_.is_settled() || needs_.run_state.snapshot_run_state().is_starting) return;
     auto outage = find_outage();
     std::lock_guard guard(mutex_);
-    bool const is_known = outage && told_ == outage->kind;
-    told_ = outage ? std::optional(outage->kind) : std::nullopt;
-    if (outage && !is_known) needs_.events.notify_if_page_is_hidden(std::move(*outage));
+    auto const kind = outage ? std::optional(known_as(outage->kind)) : std::nullopt;
+    if (std::exchange(told_, kind) != kind && outage)
+        needs_.events.notify_if_page_is_hidden(std::move(*outage));
+}
+
+// Both ways to protect programs end with the core. A desktop that refuses its new setting keeps pointing at the closed port,
+// and its programs don't connect at all.
+DesktopNotice OutageNotices::core_stopped() const {
+    auto const settings = needs_.config.settings.data();
+    bool const was_protecting =
+        value_of<&ITolmo::enable_tun_mode>(*settings) || value_of<&ITolmo::enable_system_proxy>(*settings);
+    auto const state = needs_.run_state.snapshot_run_state();
+    bool const is_direct = was_protecting && state.system_proxy != SystemProxyState::Active;
+    return {is_direct ? DesktopNotice::CoreStoppedAllDirect : DesktopNotice::CoreStopped};
 }
 
 std::optional<DesktopNotice> OutageNotices::find_outage() const {
     auto const state = needs_.run_state.snapshot_run_state();
-    if (!state.core_is_ready()) return DesktopNotice{DesktopNotice::CoreStopped};
+    if (!state.core_is_ready()) return core_stopped();
 
     auto const& problem = state.profile_problem;
     auto const profiles = needs_.config.profiles.data();
@@ -52,8 +72,8 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
 void OutageNotices::on_action_failed(DesktopNotice notice) {
     std::lock_guard guard(mutex_);
     if (!needs_.run_state.snapshot_run_state().core_is_ready()) {
-        notice = {DesktopNotice::CoreStopped};
-        told_ = notice.kind;
+        notice = core_stopped();
+        told_ = known_as(notice.kind);
     }
     needs_.events.notify_if_page_is_hidden(std::move(notice));
 }

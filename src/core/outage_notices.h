@@ -36,6 +36,7 @@ public:
 private:
     void check(Wait const& wait);
     std::optional<DesktopNotice> find_outage() const;
+    DesktopNotice core_stopped() const;
 
     Needs const needs_;
     std::mutex mutex_;

@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include "base/files.h"
+#include "brask-tolmo-logging/log.h"
 #include "data/record.h"
 
 namespace tolmo {
@@ -12,6 +13,13 @@ struct Told {
     std::map<std::string, std::string> profiles;
     static constexpr auto fields = std::array{field<&Told::profiles>("profiles")};
 };
+
+// Without the values, which may be secret.
+std::string names_of(std::vector<std::string> const& keys) {
+    std::vector<std::string_view> names;
+    for (std::string_view const key : keys) names.push_back(key.substr(0, key.find(": ")));
+    return fmt::format("{}", fmt::join(names, ", "));
+}
 }  // namespace
 
 KeysNotice::KeysNotice(std::function<void()> announce, std::filesystem::path told)
@@ -30,6 +38,7 @@ void KeysNotice::report(std::string_view profile, std::vector<std::string> const
         if (pending_ && pending_->first != profile) keys_.erase(pending_->first);
         pending_.emplace(news);
     }
+    log_info(LogCategory::Config, "Keys of profile {} that are not taken over: {}", profile, names_of(keys));
     // The page answers by taking the text, so the mutex must be free by now.
     announce_();
 }

@@ -1,7 +1,9 @@
 #include "core/notify/desktop_notice.h"
 
+#include "base/replace_all.h"
 #include "base/shortened.h"
 #include "brask-tolmo-i18n/translation.h"
+#include "brask-tolmo-logging/log.h"
 #include "shell/shell.h"
 
 namespace tolmo {
@@ -21,6 +23,7 @@ constexpr TextKeys text_keys[] = {
     {"nodeSwitchFailed.title", "chainLost.body"},
     {"coreStopped.title", "coreRestartFailed.body"},
     {"coreStopped.title", "coreStopped.body"},
+    {"coreStopped.title", "coreStopped.direct"},
     {"dashboardToggled.title", "dashboardToggled.body"},
     {"lightweightModeEntered.title", "lightweightModeEntered.body"},
     {"lightweightModeEntered.title", "lightweightModeEntered.withoutTray"},
@@ -47,7 +50,17 @@ static_assert(std::size(text_keys) == DesktopNotice::TunModeLost + 1);
 
 }  // namespace
 
+std::string english_text(DesktopNotice const& notice) {
+    auto const key = fmt::format("notifications.{}", text_keys[notice.kind].body);
+    std::string text(lookup_translation("en", key).value_or(key));
+    for (auto const& [name, value] : notice.values)
+        text =
+            replace_all(std::move(text), fmt::format("{{{}}}", name), name.starts_with("name") ? "…" : value);
+    return text;
+}
+
 void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
+    log_info(LogCategory::Frontend, "Desktop notification: {}", english_text(notice));
     auto const keys = text_keys[notice.kind];
     auto values = notice.values;
     for (auto& [name, value] : values) value = shortened(value, 200, 100);  // such as names from a profile

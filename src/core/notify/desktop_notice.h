@@ -22,6 +22,7 @@ struct DesktopNotice {
         ChainLost,
         CoreRestartFailed,
         CoreStopped,
+        CoreStoppedAllDirect,  // programs that went through it now connect directly
         DashboardToggled,
         LightweightModeEntered,
         LightweightModeWithoutTray,
@@ -50,5 +51,8 @@ struct DesktopNotice {
 
 // In the current language. From any thread; never waits.
 void notify_desktop_event(Shell& shell, DesktopNotice const& notice);
+
+// For the log: in English, and without names. That of a profile may be its owner's token.
+std::string english_text(DesktopNotice const& notice);
 
 }  // namespace tolmo

@@ -4,6 +4,7 @@
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
 #include "data/json.h"
+#include "tests/support/log_capture.h"
 #include "tests/support/recording_shell.h"
 
 namespace tolmo {
@@ -28,6 +29,21 @@ TEST_F(Notify, RefreshesThatComeTogetherAreOneEvent) {
     auto seen = [&] { return std::lock_guard(shell.mutex), shell.events; };
     while (seen().size() < 2) std::this_thread::yield();
     EXPECT_THAT(seen(), ElementsAre("tolmo://refresh-profiles null", "tolmo://refresh-tolmo-config null"));
+}
+
+TEST_F(Notify, LogsEachNoticeWithoutTheNamesInIt) {
+    LogCapture const log;
+    events.post_notice_once_loaded(NoticeStatus::UpdateWithBraskProxy, "t0ken");
+    events.on_page_loaded();
+    events.post_notice(NoticeStatus::ConfigValidateError, "t0ken",
+                       Fault{FaultKind::Timeout, {{"item", "L1"}, {"said", "t0ken"}}});
+    notify_desktop_event(shell, {DesktopNotice::ProfileNotUsed, {{"name", "t0ken"}}});
+    EXPECT_THAT(
+        log.lines(),
+        ElementsAre(
+            "INFO [Frontend] Notice update_with_brask_proxy",
+            "INFO [Frontend] Notice config_validate::error of profile L1 (timeout)",
+            "INFO [Frontend] Desktop notification: “…” cannot be used, so programs connect directly."));
 }
 
 TEST_F(Notify, HandsEachNoticeOutOnce) {

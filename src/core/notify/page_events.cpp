@@ -1,5 +1,6 @@
 #include "core/notify/page_events.h"
 
+#include "brask-tolmo-logging/log.h"
 #include "core/notify/main_window_state.h"
 
 namespace tolmo {
@@ -27,6 +28,16 @@ std::optional<DesktopNotice> desktop_notice_of(NoticeStatus status, std::string 
     }
 }
 
+// Without the message: that can hold a profile's name, which may be its owner's token. Why something has failed stands in
+// the lines before.
+void log_notice(NoticePayload const& notice) {
+    auto const& fault = notice.fault;
+    auto const item =
+        fault && fault->values.contains("item") ? " of profile " + fault->values.at("item") : "";
+    auto const kind = fault && fault->kind ? fmt::format(" ({})", text_of(*fault->kind)) : "";
+    log_info(LogCategory::Frontend, "Notice {}{}{}", text_of(notice.status), item, kind);
+}
+
 }  // namespace
 
 void PageEvents::emit(Field const& event, std::string json) {
@@ -35,7 +46,9 @@ void PageEvents::emit(Field const& event, std::string json) {
 }
 
 void PageEvents::post_notice(NoticeStatus status, std::string_view message, std::optional<Fault> fault) {
-    emit_tolmo_event<&TolmoEventPayloads::notice>({status, std::string(message), std::move(fault)});
+    NoticePayload const notice{status, std::string(message), std::move(fault)};
+    log_notice(notice);
+    emit_tolmo_event<&TolmoEventPayloads::notice>(notice);
 }
 
 void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string message,
@@ -44,7 +57,9 @@ void PageEvents::post_notice_once_loaded(NoticeStatus status, std::string messag
     std::unique_lock lock(mutex_);
     if (!has_page_) {
         NoticePayload notice{status, std::move(message), std::move(fault)};
-        if (!std::ranges::count(early_notices_, notice)) early_notices_.push_back(std::move(notice));
+        if (std::ranges::count(early_notices_, notice)) return;
+        log_notice(notice);
+        early_notices_.push_back(std::move(notice));
         return;
     }
     lock.unlock();
@@ -68,10 +83,11 @@ void PageEvents::notify_if_page_is_hidden(DesktopNotice notice) {
     shell_.post([this, notice = std::move(notice)] {
         using enum MainWindowState;
         auto const state = main_window_state(shell_);
-        if (state == VisibleFocused || state == VisibleUnfocused) return;
         // A window shows itself once its page has loaded.
         bool const is_loading = state == Hidden && !(std::lock_guard(mutex_), has_page_);
-        if (!is_loading) notify_desktop_event(shell_, notice);
+        if (state != VisibleFocused && state != VisibleUnfocused && !is_loading)
+            return notify_desktop_event(shell_, notice);
+        log_info(LogCategory::Frontend, "Told by the page: {}", english_text(notice));
     });
 }
 
