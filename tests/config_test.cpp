@@ -6,6 +6,7 @@
 #include <sys/mount.h>
 
 #include "base/base64.h"
+#include "data/json.h"
 #include "tests/driven_program.h"
 #include "tests/program_home.h"
 
@@ -107,6 +108,49 @@ TEST_F(Configuration, TellsWhatItCouldNotRead) {
     EXPECT_EQ(program.call("get_tolmo_config")["language"], Value("fa"));
     program.call("patch_tolmo_config", patch({{"language", "de"}}));
     EXPECT_EQ(program.call("take_document_notices"), Value(List()));
+}
+
+// Both can be read, but the core refuses them.
+TEST_F(Configuration, AMistakeByHandCostsNeitherTheProfileNorTheCore) {
+    home.write("profiles.yaml", "{current: L, items: [{uid: L, type: local, file: L.yaml}]}");
+    home.write("profiles/L.yaml", "rules: ['MATCH,DIRECT']");
+    home.write("tolmo.yaml", "enable_dns_settings: true");
+    home.write("config.yaml", "allow-lan: true\nsniffer: 5\nauthentication: 7\nfind-process-mode: always\n");
+    home.write("dns_config.yaml", "dns: {nameserver-policy: {'rule-set:gone': 1.1.1.1}}");
+    {
+        DrivenProgram program(home.path());
+        program.shell("started");
+        EXPECT_EQ(program.call("get_runtime_state")["profileProblem"], Value());
+        auto const notices = write_json(program.call("take_document_notices"));
+        EXPECT_THAT(notices, HasSubstr(R"("lost":["sniffer","authentication"])"));
+        EXPECT_THAT(notices, HasSubstr("not found rule-set: gone"));
+        EXPECT_EQ(program.call("get_runtime_config")["find-process-mode"], Value("always"));
+        EXPECT_EQ(program.call("get_runtime_config")["allow-lan"], Value(false)) << "without a password";
+        EXPECT_EQ(program.call("get_tolmo_config")["profile_dns_settings"]["L"]["enabled"], Value(false));
+    }
+    home.write("profiles/L.yaml", "rules: ['MATCH,gone']");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    EXPECT_EQ(program.call("get_runtime_state")["mode"], Value("Sidecar"));
+    EXPECT_EQ(program.call("take_document_notices"), Value(List()));
+    program.call("delete_profile", {{"index", "L"}});
+}
+
+TEST_F(Configuration, KeepsTheControllersAddressOrRefusesIt) {
+    home.write("tolmo.yaml", "enable_external_controller: true");
+    {
+        DrivenProgram program(home.path());
+        program.shell("started");
+        auto const set = [](std::string_view address) { return patch({{"external-controller", address}}); };
+        program.call("patch_brask_config", set("localhost:9090"));
+        EXPECT_EQ(program.call("get_runtime_config")["external-controller"], Value("127.0.0.1:9090"));
+        EXPECT_EQ(program.call("get_runtime_state")["closedListeners"], Value(List()));
+        program.call_in_vain("patch_brask_config", set("a.example:9091"));
+        EXPECT_EQ(program.call("get_brask_info")["server"], Value("127.0.0.1:9090"));
+    }
+    DrivenProgram program(home.path());
+    program.shell("started");
+    EXPECT_EQ(program.call("get_brask_info")["server"], Value("127.0.0.1:9090"));
 }
 
 TEST_F(Configuration, KeepsWhatIsWrittenByHandWhileItRuns) {

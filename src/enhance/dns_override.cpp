@@ -48,6 +48,13 @@ Result<Mapping> read_dns_override_file() {
     return *settings.mapping();
 }
 
+Mapping surroundings_of_dns(IRuntime const& runtime) {
+    Mapping config;
+    for (auto key : {"ipv6", "dns", "hosts", "rule-providers", "geodata-mode", "geodata-loader", "geox-url"})
+        if (auto const* value = runtime.config ? runtime.config->find(key) : nullptr) config.set(key, *value);
+    return config;
+}
+
 void report_unreadable_dns_override(DocumentNotices& notices) {
     auto const file = dns_config_path();
     auto const settings = read_dns_override_file();

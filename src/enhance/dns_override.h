@@ -23,6 +23,8 @@ DnsOverrideState build_dns_override_state(std::string profile_uid, std::optional
 
 // The content of "dns_config.yaml".
 Result<Mapping> read_dns_override_file();
+// What it may refer to in the rest of a configuration. Without the nodes and rules, a check takes no time.
+Mapping surroundings_of_dns(IRuntime const& runtime);
 // Tells the user if it is there and can't be read: the core then runs without these settings.
 void report_unreadable_dns_override(DocumentNotices& notices);
 

@@ -22,7 +22,8 @@ EnhanceSettings settings_for(ITolmo const& settings, IProfiles const& profiles) 
                       .external_controller = value_of<&ITolmo::enable_external_controller>(settings)},
         .enable_tun_mode = value_of<&ITolmo::enable_tun_mode>(settings),
         .enable_builtin_enhanced = value_of<&ITolmo::enable_builtin_enhanced>(settings),
-        .dns_override = dns.enabled,
+        // Without a profile the core must run whatever that document holds, such as a profile's rule set.
+        .dns_override = profiles.current && dns.enabled,
         .dns_confirmation = dns.confirmation ? std::optional(dns.confirmation->str()) : std::nullopt,
     };
 }

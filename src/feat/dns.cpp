@@ -1,11 +1,8 @@
 #include "feat/dns.h"
 
 #include "base/files.h"
-#include "base/replace_all.h"
-#include "base/white_space.h"
 #include "brask-tolmo-config-render/tun_dns.h"
 #include "brask-tolmo-logging/log.h"
-#include "config/mihomo_yaml.h"
 #include "core/validate/validator.h"
 #include "enhance/dns_override.h"
 #include "utils/dirs.h"
@@ -30,25 +27,6 @@ Result<> check_dns_config_file() {
     return settings.failure();
 }
 
-// What DNS settings refer to in the rest of a configuration. Without its nodes and rules, the check takes no time.
-Mapping surroundings_of_dns(IRuntime const& runtime) {
-    Mapping config;
-    for (auto key : {"ipv6", "dns", "hosts", "rule-providers", "geodata-mode", "geodata-loader", "geox-url"})
-        if (auto const* value = runtime.config ? runtime.config->find(key) : nullptr) config.set(key, *value);
-    return config;
-}
-
-// The core names lines of a text that the user never sees. The keys there say more.
-std::string with_keys_for_lines(std::string message, std::string_view yaml) {
-    for (int number = 1; !yaml.empty(); ++number) {
-        auto const line = yaml.substr(0, yaml.find('\n'));
-        yaml.remove_prefix(std::min(line.size() + 1, yaml.size()));
-        auto const key = trimmed(line.substr(0, line.find(':')));
-        message = replace_all(std::move(message), fmt::format("line {}: ", number), fmt::format("{}: ", key));
-    }
-    return message;
-}
-
 // In the draft of the settings.
 void choose(Config& config, Text const& profile_uid, ProfileDnsSettings choice) {
     config.settings.draft_mut([&](ITolmo& settings) {
@@ -68,16 +46,13 @@ Result<ValidationOutcome> DnsSettings::validate_dns_config(Wait const& wait) con
     if (!syntax.is_valid()) return syntax;
     auto config = surroundings_of_dns(*needs_.config.runtime.data());
     apply_dns_override(config, TRY(read_dns_override_file()));
-    auto const yaml = render_mihomo_yaml(config);
     Wait const limit(wait, std::chrono::seconds(20));
-    auto checked = needs_.validator.check_aside(yaml, limit);
+    auto checked = needs_.validator.check_part(config, limit);
     if (!checked && limit.timed_out() && !wait.ended()) return ValidationOutcome();  // it downloads geo data
     auto outcome = TRY(std::move(checked));
-    if (auto* refusal = std::get_if<validation::Invalid>(&outcome)) {
-        // That says nothing of the settings. Once they are in use, it counts.
-        if (refusal->fault && refusal->fault->kind == FaultKind::GeoDataMissing) return ValidationOutcome();
-        refusal->message = with_keys_for_lines(std::move(refusal->message), yaml);
-    }
+    // That says nothing of the settings. Once they are in use, it counts.
+    if (auto const fault = outcome.fault(); fault && fault->kind == FaultKind::GeoDataMissing)
+        return ValidationOutcome();
     return outcome;
 }
 

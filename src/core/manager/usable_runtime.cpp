@@ -1,6 +1,7 @@
 #include "core/manager/usable_runtime.h"
 
 #include "brask-tolmo-logging/log.h"
+#include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
 
 namespace tolmo {
@@ -13,6 +14,7 @@ Result<> UsableRuntime::prepare(Change& change, Wait const& wait) {
 
 Result<> UsableRuntime::prepare_or_fail(Change& change, Wait const& wait) {
     auto notice = try_profile(change, wait);
+    if (notice && leave_out_refused_documents(notice->problem, wait)) notice = try_profile(change, wait);
     if (wait.ended()) return wait.failure();
     if (notice) TRY(needs_.updater.prepare_fallback(change, notice->problem, wait));
     TRY(change.commit());
@@ -23,6 +25,14 @@ Result<> UsableRuntime::prepare_or_fail(Change& change, Wait const& wait) {
     }
     tell_of_fallback();
     return {};
+}
+
+// The base configuration is also part of what the core runs with while it still checks the profile.
+bool UsableRuntime::leave_out_refused_documents(ProfileProblem const& problem, Wait const& wait) {
+    bool const has_other_base = leave_out_refused_base_values(needs_.config, needs_.validator, wait);
+    return (problem.kind == ProfileProblemKind::Refused &&
+            turn_refused_dns_override_off(needs_.config, needs_.validator, wait)) ||
+           has_other_base;
 }
 
 void UsableRuntime::tell_of_fallback() {

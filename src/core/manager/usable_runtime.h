@@ -15,6 +15,7 @@ public:
         Config& config;
         RunState& run_state;
         RuntimeUpdater& updater;
+        Validator const& validator;
         PageEvents& events;
     };
     explicit UsableRuntime(Needs needs) : needs_(needs) {}
@@ -37,6 +38,8 @@ private:
         ProfileProblem problem;
     };
     Result<> prepare_or_fail(Change& change, Wait const& wait);
+    // Whether the profile may be usable without them.
+    bool leave_out_refused_documents(ProfileProblem const& problem, Wait const& wait);
     // Why the profile can't be used, if it can't.
     std::optional<Notice> try_profile(Change const& change, Wait const& wait);
 

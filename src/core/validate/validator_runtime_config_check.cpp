@@ -3,7 +3,10 @@
 #include "base/files.h"
 #include "base/number.h"
 #include "base/random.h"
+#include "base/replace_all.h"
+#include "base/white_space.h"
 #include "brask-tolmo-logging/log.h"
+#include "config/mihomo_yaml.h"
 #include "core/validate/core_files.h"
 #include "core/validate/geo_data.h"
 #include "core/validate/validator.h"
@@ -33,6 +36,16 @@ std::string without_accepted_settings(std::string_view yaml) {
 ValidationOutcome still_checking() {
     return validation::Invalid{ValidationErrorKind::Timeout, "the core is still checking the configuration",
                                Fault{FaultKind::Timeout}};
+}
+
+std::string with_keys_for_lines(std::string message, std::string_view yaml) {
+    for (int number = 1; !yaml.empty(); ++number) {
+        auto const line = yaml.substr(0, yaml.find('\n'));
+        yaml.remove_prefix(std::min(line.size() + 1, yaml.size()));
+        auto const key = trimmed(line.substr(0, line.find(':')));
+        message = replace_all(std::move(message), fmt::format("line {}: ", number), fmt::format("{}: ", key));
+    }
+    return message;
 }
 
 }  // namespace
@@ -142,6 +155,18 @@ Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait con
     TRY(save_file_atomically(copy, yaml, {.lasting = false}));
     auto outcome = run_core_config_check(copy, home, wait);
     (void)remove_file_if_exists(copy).ok();
+    return outcome;
+}
+
+Result<ValidationOutcome> Validator::check_part(Mapping const& config, Wait const& wait) const {
+    auto const yaml = render_mihomo_yaml(config);
+    auto outcome = TRY(check_aside(yaml, wait));
+    if (auto* refusal = std::get_if<validation::Invalid>(&outcome)) {
+        refusal->message = with_keys_for_lines(std::move(refusal->message), yaml);
+        if (refusal->fault)
+            for (auto& [name, value] : refusal->fault->values)
+                value = with_keys_for_lines(std::move(value), yaml);
+    }
     return outcome;
 }
 

@@ -1,0 +1,80 @@
+#include "core/manager/refused_documents.h"
+
+#include "base/user_file.h"
+#include "base/white_space.h"
+#include "brask-tolmo-config-render/tun_dns.h"
+#include "brask-tolmo-logging/log.h"
+#include "data/yaml.h"
+#include "enhance/dns_override.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+namespace {
+
+// None if the core accepts it, or can't tell: geo data that it lacks may be there the next time.
+std::optional<std::string> refusal_of(Mapping const& config, Validator const& validator, Wait const& wait) {
+    auto const outcome = validator.check_part(config, Wait(wait, std::chrono::seconds(5)));
+    if (!outcome || !std::holds_alternative<validation::Invalid>(*outcome)) return std::nullopt;
+    auto const fault = outcome->fault();
+    if (fault->kind == FaultKind::GeoDataMissing) return std::nullopt;
+    auto const said = fault->values.find("said");
+    return said == fault->values.end() ? outcome->text() : said->second;
+}
+
+// Each says which other machines may use the core. Without one of them, none may.
+bool limits_access(LostValue const& lost) {
+    constexpr std::array<std::string_view, 5> keys{"authentication", "bind-address", "lan-allowed-ips",
+                                                   "lan-disallowed-ips", "skip-auth-prefixes"};
+    return std::ranges::count(keys, lost.where) > 0;
+}
+
+}  // namespace
+
+bool leave_out_refused_base_values(Config& config, Validator const& validator, Wait const& wait) {
+    auto const file = brask_config_path();
+    auto const base = *config.core_config.latest();
+    IBraskTemp usable{base.known_values()};
+    if (!file || usable.config == base.config || !refusal_of(base.config, validator, wait) ||
+        refusal_of(usable.config, validator, wait))
+        return false;
+    std::vector<LostValue> lost;
+    for (auto const& [key, value] : base.config) {
+        if (auto const* kept = usable.config.find(key); kept && *kept == value) continue;
+        auto with_value = usable.config;
+        with_value.set(key, value);
+        if (auto const problem = refusal_of(with_value, validator, wait))
+            lost.push_back({std::string(trimmed(write_yaml(key))), *problem});
+        else
+            usable.config = std::move(with_value);
+    }
+    if (lost.empty()) return false;
+    if (std::ranges::any_of(lost, limits_access)) usable.config.set("allow-lan", false);
+    auto notice = DocumentNotice::of_lost_values(*file, lost);
+    if (auto const aside = set_aside(*file, "unreadable")) notice.copy = shown(aside->copy);
+    config.documents.add(std::move(notice));
+    config.core_config.draft_mut([&](IBraskTemp& draft) { draft = usable; });
+    return true;
+}
+
+bool turn_refused_dns_override_off(Config& config, Validator const& validator, Wait const& wait) {
+    auto const runtime = config.runtime.latest();
+    auto const file = dns_config_path();
+    auto const settings = read_dns_override_file();
+    if (!runtime->config || !runtime->dns_override || !runtime->dns_override->applied || !file || !settings)
+        return false;
+    auto without = surroundings_of_dns(*runtime);
+    for (auto const key : {"dns", "hosts"}) without.remove(key);  // which hold the override already
+    auto with = without;
+    apply_dns_override(with, *settings);
+    auto const problem = refusal_of(with, validator, wait);
+    if (!problem || refusal_of(without, validator, wait)) return false;
+    config.documents.add({DocumentProblem::Unreadable, shown(*file), {}, *problem, std::nullopt});
+    config.settings.draft_mut([&](ITolmo& draft) {
+        draft.profile_dns_settings.insert_or_assign(Text(runtime->dns_override->profile_uid),
+                                                    ProfileDnsSettings{.enabled = false});
+    });
+    return true;
+}
+
+}  // namespace tolmo
