@@ -40,8 +40,8 @@ SessionEnd::SessionEnd(std::function<void()> ended)
     handle_signals(note);
 }
 
+// The handler stays: a signal that comes while the process is ending must not make a failure of its success.
 SessionEnd::~SessionEnd() {
-    handle_signals(SIG_DFL);
     closed_.stop();
     thread_.join();
 }
