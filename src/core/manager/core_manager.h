@@ -56,8 +56,8 @@ struct CoreOfAnotherOwner {
     }
 };
 
-// Whether a start has failed because the core goes on without an answer. With the same configuration, another one would only
-// take as long.
+// Whether a start has failed because the core goes on without an answer. With the same configuration, another one mostly
+// takes as long, unless the machine was too busy.
 bool is_unanswering(Failure const& start);
 
 class CoreManager {

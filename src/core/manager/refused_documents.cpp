@@ -14,7 +14,7 @@ namespace {
 
 // None if the core accepts it, or can't tell: geo data that it lacks may be there the next time.
 std::optional<std::string> refusal_of(Mapping const& config, Validator const& validator, Wait const& wait) {
-    auto const outcome = validator.check_part(config, Wait(wait, std::chrono::seconds(5)));
+    auto const outcome = validator.check_part(config, Wait(wait, std::chrono::seconds(10)));
     if (!outcome || !std::holds_alternative<validation::Invalid>(*outcome)) return std::nullopt;
     auto const fault = outcome->fault();
     if (fault->kind == FaultKind::GeoDataMissing) return std::nullopt;
