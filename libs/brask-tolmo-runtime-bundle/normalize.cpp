@@ -128,7 +128,8 @@ void move_provider(Mapping& config, Provider const& provider, std::string_view f
 
 }  // namespace
 
-Result<> normalize_runtime_providers(Mapping& config, fs::path const& config_root, Mapping& origins) {
+Result<> normalize_runtime_providers(Mapping& config, fs::path const& config_root, Mapping& origins,
+                                     bool is_users_own) {
     auto root = TRY(resolve_existing(config_root));
     spell_providers_as_usual(config);
     ClaimedDestinations claimed;
@@ -165,7 +166,7 @@ Result<> normalize_runtime_providers(Mapping& config, fs::path const& config_roo
         // Move it to the top level, since a folder on its way can be in the wrong place, too.
         auto const name = misplaced ? destination.substr(destination.rfind('/') + 1) : destination;
         for (auto const& [url, providers] : users) {
-            if (url.empty() ? owner.has_value() : url == owner) continue;
+            if (url.empty() ? is_users_own || owner : url == owner) continue;
             auto own_file = hashed_destination(name, url, claimed);
             while (fs::is_directory(root / own_file, unknown))
                 own_file = hashed_destination(name, url, claimed);

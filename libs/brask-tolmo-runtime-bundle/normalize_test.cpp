@@ -145,10 +145,10 @@ TEST_F(RuntimeProviders, DoNotShareAFileWithOtherAddressesInAnotherProfile) {
     EXPECT_THAT(path("b"), MatchesRegex("btn-[0-9a-f]{64}-1\\.yaml"));
 }
 
-TEST_F(RuntimeProviders, DoNotReadAnotherProfilesNodes) {
-    auto const path = [&](std::string_view providers) {
+TEST_F(RuntimeProviders, DoNotReadAnotherProfilesNodesUnlessTheUserSaysSo) {
+    auto const path = [&](std::string_view providers, bool is_users_own = false) {
         Mapping config{{"proxy-providers", read_yaml(providers).take()}};
-        EXPECT_TRUE(normalize_runtime_providers(config, root, origins));
+        EXPECT_TRUE(normalize_runtime_providers(config, root, origins, is_users_own));
         return config["proxy-providers"]["local"]["path"].text()->str();
     };
     constexpr auto local = "local: {type: file, path: ./sub.yaml}";
@@ -161,6 +161,13 @@ TEST_F(RuntimeProviders, DoNotReadAnotherProfilesNodes) {
     EXPECT_EQ(path(both), "./sub.yaml");
     auto const unnamed = fmt::format("{{local: {{type: file, path: proxies/{}}}}}", std::string(32, 'a'));
     EXPECT_THAT(path(unnamed), MatchesRegex("btn-[0-9a-f]{64}"));
+
+    constexpr bool is_users_own = true;
+    EXPECT_EQ(path(fmt::format("{{{}}}", local), is_users_own), "./sub.yaml");
+    EXPECT_THAT(path("{local: {type: http, url: other, path: sub.yaml}}", is_users_own),
+                MatchesRegex("btn-[0-9a-f]{64}\\.yaml"))
+        << "the list is another's to write";
+    EXPECT_THAT(path(fmt::format("{{{}}}", local)), MatchesRegex("btn-[0-9a-f]{64}\\.yaml"));
 }
 
 TEST_F(RuntimeProviders, ShareNoFolderWithADashboard) {

@@ -11,13 +11,13 @@
 
 namespace tolmo {
 
-Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_override) {
+Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_override, bool is_users_own) {
     auto const core_home = TRY(resolve_existing(TRY(core_home_dir())));
     remove_misplaced_folders(core_home);
     auto const origins_file = TRY(home_path(HomeEntry::ProviderOrigins));
     auto const known = read_json(read_text(origins_file).value_or("{}")).value_or(Mapping());
     auto origins = known.mapping() ? *known.mapping() : Mapping();
-    TRY(normalize_runtime_providers(config, core_home, origins));
+    TRY(normalize_runtime_providers(config, core_home, origins, is_users_own));
     if (Value(origins) != known)
         if (auto saved = save_file_atomically(origins_file, write_json(origins)); !saved)
             log_failure(LogCategory::Config, saved.failure());
