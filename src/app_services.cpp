@@ -36,7 +36,14 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     };
     config.core_config.on_settled(on_settled);
     config.settings.on_settled(on_settled);
-    config.profiles.on_settled(on_settled);
+    config.profiles.on_settled([this, on_settled] {
+        if (!exiting) {
+            auto const profiles = config.profiles.data();
+            run_state.keep_lost_nodes(
+                [&](LostNode const& lost) { return profiles->chosen_node(lost.group) == lost.node; });
+        }
+        on_settled();
+    });
     config.runtime.on_settled([this, on_settled] {
         if (!exiting) {
             auto const runtime = config.runtime.data();

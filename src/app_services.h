@@ -133,7 +133,7 @@ struct AppServices {
 
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
-    SelectedNodesActivator node_activator;
+    Registered<SelectedNodesActivator> node_activator{registry};
     SelectedNodesReplay replay{{config, core, run_state, node_activator, events,
                                 home_path(HomeEntry::DefaultNodes).value_or(""),
                                 [this](auto group, auto node) {
@@ -214,7 +214,8 @@ struct AppServices {
     Registered<NodeSwitch> node_switch{registry,
                                        {config, core, selected_nodes, events, tray, connections, pool}};
     Registered<NodeTests> node_tests{registry, config, core, tray, pool};
-    Registered<BraskMode> mode{registry, {config, core, changes, core_manager, events, tray, pool}};
+    Registered<BraskMode> mode{registry,
+                               {config, core, changes, core_manager, node_activator, events, tray, pool}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry,
                                       {config, changes, updater, events, logs, run_state, core_manager,

@@ -25,6 +25,7 @@ namespace tolmo {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -787,17 +788,47 @@ TEST_F(CoreLife, ARememberedNodeIsChosenOnceTheCoreListsIt) {
     }));
 }
 
-TEST_F(CoreLife, ARememberedNodeThatIsGoneIsReplacedAfterASwitch) {
+TEST_F(CoreLife, AChosenNodeThatIsGoneIsToldOnceAndUsedAgainWhenItIsBack) {
     start();
-    auto switch_to = [&](std::string_view uid) {
-        return program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}})["status"];
+    program->shell("close-window", {{"window", "main"}});
+    auto const update = [&](std::string_view second) {
+        write_profile("L1", "HK 01", second);
+        EXPECT_EQ(program->call("enhance_profiles")["status"], Value("valid"));
     };
-    EXPECT_EQ(switch_to("L2"), Value("valid"));
-    EXPECT_TRUE(eventually([&] { return home.read("profiles.yaml").contains("now: JP 01"); }));
-    EXPECT_THAT(home.read("profiles.yaml"), Not(HasSubstr("Gone")));
+    auto const switch_to = [&](std::string_view uid) {
+        auto const switched =
+            program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+        EXPECT_EQ(switched["status"], Value("valid"));
+    };
+    auto const uses = [&](std::string_view node, List const& lost) {
+        return eventually([&] { return chosen_node() == node && state()["lostNodes"] == Value(lost); });
+    };
+    auto const lost = [](std::string_view node, std::string_view used) {
+        return List::of(Mapping{{"group", "Main"}, {"node", node}, {"used", used}});
+    };
+    update("HK 03");
+    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")));
+    program->call("restart_core");
+    switch_to("L2");
+    EXPECT_TRUE(uses("JP 01", lost("Gone", "JP 01")));
+    switch_to("L1");
+    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")));
+    update("HK 02");
+    EXPECT_TRUE(uses("HK 02", {}));
+    EXPECT_THAT(home.read("profiles.yaml"), AllOf(HasSubstr("now: HK 02"), HasSubstr("now: Gone")));
 
-    EXPECT_EQ(switch_to("L1"), Value("valid"));
-    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 02"); }));
+    // What is used in its place can be chosen, too.
+    update("HK 03");
+    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")));
+    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "HK 01"}, {"unfix", false}});
+    EXPECT_TRUE(uses("HK 01", {}));
+    update("HK 02");
+    EXPECT_TRUE(uses("HK 01", {}));
+
+    auto const notifications = program->shell("state")["notifications"];
+    EXPECT_EQ(notifications.list()->size(), 4u) << write_json(notifications);
+    EXPECT_THAT(write_json((*notifications.list())[0]),
+                HasSubstr("“Main” uses “HK 01”, because its node “HK 02” is gone."));
 }
 
 TEST_F(CoreLife, AStartWithoutAProfileLogsNoError) {

@@ -57,6 +57,15 @@ Result<PrfItem const*> IProfiles::get_item(std::string_view uid) const {
 
 PrfItem const* IProfiles::current_item() const { return current ? find_item(items, *current) : nullptr; }
 
+std::optional<Text> IProfiles::chosen_node(std::string_view group) const {
+    auto const* item = current_item();
+    if (!item || !item->selected) return std::nullopt;
+    // Of several records for a group, the last one counts.
+    auto const record =
+        std::ranges::find(item->selected->rbegin(), item->selected->rend(), group, &PrfSelected::name);
+    return record == item->selected->rend() ? std::nullopt : record->now;
+}
+
 bool IProfiles::is_current_or_companion(std::string_view uid) const {
     if (current == uid) return true;
     auto const* item = current_item();

@@ -156,7 +156,8 @@ struct IProfiles {
     };
 
     Result<PrfItem const*> get_item(std::string_view uid) const;
-    PrfItem const* current_item() const;  // null without one
+    PrfItem const* current_item() const;                            // null without one
+    std::optional<Text> chosen_node(std::string_view group) const;  // as the current profile remembers it
     // Whether the core's configuration is built from this item.
     bool is_current_or_companion(std::string_view uid) const;
 

@@ -14,6 +14,10 @@ DesktopNotice::Kind known_as(DesktopNotice::Kind kind) {
     return kind == DesktopNotice::CoreStoppedAllDirect ? DesktopNotice::CoreStopped : kind;
 }
 
+bool is_without_profile(RunStateSnapshot const& state) {
+    return state.profile_problem && state.profile_problem->kind != ProfileProblemKind::UpdateRefused;
+}
+
 }  // namespace
 
 OutageNotices::OutageNotices(Needs needs)
@@ -30,6 +34,7 @@ void OutageNotices::check(Wait const& wait) {
     auto const kind = outage ? std::optional(known_as(outage->kind)) : std::nullopt;
     if (std::exchange(told_, kind) != kind && outage)
         needs_.events.notify_if_page_is_hidden(std::move(*outage));
+    tell_of_lost_nodes();
 }
 
 // Both ways to protect programs end with the core. A desktop that refuses its new setting keeps pointing at the closed port,
@@ -43,6 +48,21 @@ DesktopNotice OutageNotices::core_stopped() const {
     return {is_direct ? DesktopNotice::CoreStoppedAllDirect : DesktopNotice::CoreStopped};
 }
 
+// An update can rename all nodes at once, so one notice tells of all groups.
+void OutageNotices::tell_of_lost_nodes() {
+    auto const state = needs_.run_state.snapshot_run_state();
+    // Without them no group is in use. What is lost then is told afterwards.
+    if (!state.core_is_ready() || is_without_profile(state)) return;
+    auto const told = std::exchange(told_nodes_, {});
+    DesktopNotice notice{DesktopNotice::NodeLost};
+    for (auto const& [group, node, used] : state.lost_nodes) {
+        told_nodes_.emplace(group, node);
+        if (!told.contains({group, node}))
+            notice.each.push_back({{"group", group}, {"node", node}, {"used", used}});
+    }
+    if (!notice.each.empty()) needs_.events.notify_if_page_is_hidden(std::move(notice));
+}
+
 std::optional<DesktopNotice> OutageNotices::find_outage() const {
     auto const state = needs_.run_state.snapshot_run_state();
     if (!state.core_is_ready()) return core_stopped();
@@ -54,7 +74,7 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
         return DesktopNotice{DesktopNotice::ProfileNotUsed, {{"name", profile->name.value_or("").str()}}};
 
     // Without the profile, all else in it is missing too.
-    if (state.missing_chain_node && (!problem || problem->kind == ProfileProblemKind::UpdateRefused))
+    if (state.missing_chain_node && !is_without_profile(state))
         return DesktopNotice{DesktopNotice::ChainLost, {{"name", *state.missing_chain_node}}};
 
     if (value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.data()) &&

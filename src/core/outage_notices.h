@@ -1,10 +1,13 @@
 // Tells by a desktop notification what has broken while no page was shown: the core that has ended, a profile that it
 // can't use, a chain that lacks a node, a desktop that no longer uses the proxy or whose programs ignore it, or a port that
-// another program has. Of several, the one that explains the others; each once.
+// another program has. Of several, the one that explains the others; each once. Nodes that groups have lost are told
+// beside these.
 //
 //     outages.check_soon();                                  // after every change of the run state
 //     outages.on_action_failed({DesktopNotice::SystemProxyFailed});
 #pragma once
+
+#include <set>
 
 #include "brask-tolmo-task/triggered_task.h"
 #include "core/notify/desktop_notice.h"
@@ -37,10 +40,12 @@ private:
     void check(Wait const& wait);
     std::optional<DesktopNotice> find_outage() const;
     DesktopNotice core_stopped() const;
+    void tell_of_lost_nodes();
 
     Needs const needs_;
     std::mutex mutex_;
     std::optional<DesktopNotice::Kind> told_;
+    std::set<std::pair<std::string, std::string>> told_nodes_;  // groups with the nodes that they have lost
     TriggeredTask check_;
 };
 

@@ -49,6 +49,19 @@ struct ClosedListener {
     };
 };
 
+// A node that the user has chosen and the profile no longer has. The choice stays, for when the node is back.
+struct LostNode {
+    std::string group, node;
+    std::string used;  // in its place
+
+    bool operator==(LostNode const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&LostNode::group>("group"),
+        field<&LostNode::node>("node"),
+        field<&LostNode::used>("used"),
+    };
+};
+
 struct RunStateView {
     RunningMode mode = RunningMode::NotRunning;
     ServiceHealthKind service = ServiceHealthKind::Unknown;
@@ -71,6 +84,7 @@ struct RunStateView {
     std::optional<ProfileProblem> profile_problem;
     std::vector<ClosedListener> closed_listeners;
     std::optional<std::string> missing_chain_node;
+    std::vector<LostNode> lost_nodes;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{
@@ -103,6 +117,8 @@ struct RunStateView {
             " Switched on, but the core can't have the port: mostly, another program uses it."),
         field<&RunStateView::missing_chain_node>().doc(
             " The user's chain is without effect, since the profile has no node of this name."),
+        field<&RunStateView::lost_nodes>().doc(
+            " The user has chosen these nodes, but the profile no longer has them."),
     };
 };
 

@@ -32,6 +32,8 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
         else if (*moved)
             needs_.tray.show_choice_soon("GLOBAL", **moved);
     }
+    needs_.activator.submit(
+        {.is_other_profile = false});  // GLOBAL's node may be gone, which counts only in its mode
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.tray.update_menu_and_icon(wait);
     if (value_of<&ITolmo::auto_close_connection>(*needs_.config.settings.data()))

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/notify/page_events.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
@@ -20,6 +21,7 @@ public:
         corelink::Mihomo const& core;
         Changes& changes;
         CoreManager& manager;
+        SelectedNodesActivator& activator;
         PageEvents& events;
         Tray& tray;
         ThreadPool& pool;

@@ -1049,6 +1049,12 @@ export interface LocalBackupFile {
     content_length: number;
 }
 
+export interface LostNode {
+    group: string;
+    node: string;
+    used: string;
+}
+
 export interface MeasuredDelay {
     index: number;
     delay: number;
@@ -1343,6 +1349,8 @@ export interface RunStateView {
     closedListeners: ClosedListener[];
     /** The user's chain is without effect, since the profile has no node of this name. */
     missingChainNode: string | null;
+    /** The user has chosen these nodes, but the profile no longer has them. */
+    lostNodes: LostNode[];
 }
 
 export type RunningMode = "Service" | "Sidecar" | "NotRunning";

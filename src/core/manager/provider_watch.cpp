@@ -68,7 +68,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         auto missing = tell_of_missing(find_providers(), current);
         // Only now, since nodes that come before this look aren't noticed later.
         if (was_shown || loads_something) needs_.refresh_tray();
-        wait_for_nodes(load.core, std::move(missing), current);
+        if (!find_providers().empty()) follow_nodes(load.core, std::move(missing), current);
     }
 }
 
@@ -90,17 +90,18 @@ bool ProviderWatch::tells_when_loaded() const {
     return !runtime->config || (*runtime->config)["geo-update-interval"].untagged() != Value(0);
 }
 
-void ProviderWatch::wait_for_nodes(Readiness core, std::vector<Provider> missing, Wait const& current) {
-    for (auto pause = first_pause; !missing.empty() && sleep_for(pause, current);
+void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing, Wait const& current) {
+    for (auto pause = first_pause; sleep_for(missing.empty() ? longest_pause : pause, current);
          pause = std::min(pause + pause / 4, longest_pause)) {
         if (needs_.run_state.readiness() != core) return;
         auto still_missing = tell_of_missing(missing, current);
         if (still_missing.size() < missing.size()) {
-            needs_.activator.submit({.is_other_profile = false});
             needs_.refresh_tray();
             needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
         }
         missing = std::move(still_missing);
+        // The core updates the others by itself, too, and a node that the user has chosen may go or come.
+        needs_.activator.submit({.is_other_profile = false});
     }
 }
 

@@ -6,8 +6,8 @@
 //     providers.on_reload_ended();
 //
 // Groups whose providers could not be loaded connect directly. So a desktop notification tells of each such provider,
-// once until it has been loaded. As soon as its nodes are there, the chosen ones are used again, and tray and page are
-// refreshed.
+// once until it has been loaded. As soon as its nodes are there, tray and page are refreshed. Every minute the chosen nodes
+// are looked at, since the core updates its providers by itself.
 #pragma once
 
 #include "brask-tolmo-task/watch_task.h"
@@ -61,7 +61,7 @@ private:
     void run(Load const& load, Wait const& current);
     bool wait_until_loaded(Readiness core, Wait const& current) const;
     bool tells_when_loaded() const;
-    void wait_for_nodes(Readiness core, std::vector<Provider> missing, Wait const& current);
+    void follow_nodes(Readiness core, std::vector<Provider> missing, Wait const& current);
     std::vector<Provider> find_providers() const;
     std::vector<Provider> tell_of_missing(std::vector<Provider> const& providers, Wait const& wait);
 

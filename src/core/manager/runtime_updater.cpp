@@ -9,14 +9,6 @@
 
 namespace tolmo {
 
-namespace {
-
-DefaultNodes default_nodes_in(IRuntime const& runtime) {
-    return runtime.config ? default_nodes(*runtime.config) : DefaultNodes();
-}
-
-}  // namespace
-
 ProfileProblem why_unused(ValidationOutcome const& outcome) {
     auto const* refusal = std::get_if<validation::Invalid>(&outcome);
     bool const is_late = refusal && refusal->kind == ValidationErrorKind::Timeout;
@@ -62,18 +54,17 @@ Result<ValidationOutcome> RuntimeUpdater::apply_runtime_draft(Change const& chan
 
 Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait const& wait) {
     // A core that lacks only single settings has accepted all the rest.
-    auto const outcome =
-        TRY(needs_.manager.needed_update()) == CoreUpdate::Patch ? ValidationOutcome() : TRY(check(wait));
+    auto const update = TRY(needs_.manager.needed_update());
+    auto const outcome = update == CoreUpdate::Patch ? ValidationOutcome() : TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
     // The nodes that the committed list remembers don't belong in the core of another profile.
     auto const skip =
         needs_.config.profiles.has_draft() ? needs_.replay.skip_selected_nodes_activation() : nullptr;
     TRY(needs_.manager.apply_config_to_core(wait));
     tell_of_unused_keys();
-    // The core goes on with a former default node if it was told to use that.
-    auto const& runtime = needs_.config.runtime;
-    if (!skip && default_nodes_in(*runtime.data()) != default_nodes_in(*runtime.latest()))
-        needs_.replay.activate_selected_nodes_with_timeout(wait);
+    // The profile may have lost a node, or have it again, and the core goes on with a former default node if it was told
+    // to use that. A start looks at this itself.
+    if (!skip && update == CoreUpdate::Reload) needs_.replay.activate_selected_nodes_with_timeout(wait);
     return outcome;
 }
 

@@ -1,5 +1,8 @@
 #include "core/notify/desktop_notice.h"
 
+#include <algorithm>
+#include <array>
+
 #include "base/replace_all.h"
 #include "base/shortened.h"
 #include "brask-tolmo-i18n/translation.h"
@@ -29,6 +32,7 @@ constexpr TextKeys text_keys[] = {
     {"lightweightModeEntered.title", "lightweightModeEntered.withoutTray"},
     {"systemProxyToggled.title", "mixedPortMoved.body"},
     {"systemProxyToggled.title", "noFreePort.body"},
+    {"nodeSwitchFailed.title", "nodeLost.body"},
     {"nodeSwitchFailed.title", "profileSwitchFailed.body"},
     {"coreStopped.title", "portUnavailable.body"},
     {"profilesReactivated.title", "profileNotUsed.body"},
@@ -51,21 +55,29 @@ static_assert(std::size(text_keys) == DesktopNotice::TunModeLost + 1);
 }  // namespace
 
 std::string english_text(DesktopNotice const& notice) {
+    constexpr std::array<std::string_view, 4> shown{"mode", "new", "old", "port"};  // all others are names
     auto const key = fmt::format("notifications.{}", text_keys[notice.kind].body);
     std::string text(lookup_translation("en", key).value_or(key));
-    for (auto const& [name, value] : notice.values)
-        text =
-            replace_all(std::move(text), fmt::format("{{{}}}", name), name.starts_with("name") ? "…" : value);
+    for (auto const& [name, value] : notice.each.empty() ? notice.values : notice.each.front())
+        text = replace_all(std::move(text), fmt::format("{{{}}}", name),
+                           std::ranges::count(shown, name) ? value : "…");
     return text;
 }
 
 void notify_desktop_event(Shell& shell, DesktopNotice const& notice) {
     log_info(LogCategory::Frontend, "Desktop notification: {}", english_text(notice));
+    constexpr std::size_t most_lines = 3;
     auto const keys = text_keys[notice.kind];
-    auto values = notice.values;
-    for (auto& [name, value] : values) value = shortened(value, 200, 100);  // such as names from a profile
+    auto const sentence = [&](DesktopNotice::Values values) {
+        for (auto& [name, value] : values)
+            value = shortened(value, 200, 100);  // such as names from a profile
+        return translate_sentence(fmt::format("notifications.{}", keys.body), values);
+    };
     auto title = std::string(translate(fmt::format("notifications.{}", keys.title)));
-    auto body = translate_sentence(fmt::format("notifications.{}", keys.body), values);
+    auto body = notice.each.empty() ? sentence(notice.values) : "";
+    for (std::size_t i = 0; i < std::min(notice.each.size(), most_lines); ++i)
+        body += (i > 0 ? "\n" : "") + sentence(notice.each[i]);
+    if (notice.each.size() > most_lines) body += "\n…";
     shell.post([&shell, title, body] { shell.desktop().notify(title, body); });
 }
 

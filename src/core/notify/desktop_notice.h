@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <vector>
 
 namespace tolmo {
 
@@ -28,6 +29,7 @@ struct DesktopNotice {
         LightweightModeWithoutTray,
         MixedPortMoved,
         NoFreePort,
+        NodeLost,
         NodeSwitchFailed,
         PortUnavailable,
         ProfileNotUsed,
@@ -46,7 +48,9 @@ struct DesktopNotice {
         TunModeLost,
     };
     Kind kind;
-    std::map<std::string, std::string> values = {};  // for the text's placeholders
+    using Values = std::map<std::string, std::string>;
+    Values values = {};             // for the text's placeholders
+    std::vector<Values> each = {};  // the same for a text that is repeated, a line for each
 };
 
 // In the current language. From any thread; never waits.

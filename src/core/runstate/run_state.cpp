@@ -20,7 +20,8 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 RunStateSnapshot RunState::snapshot() const {
     return {service_,        op_in_flight_,    starts_ > 0,       mode_,
             needs_.is_admin, system_proxy_,    is_tun_active_,    is_loading_providers_,
-            readiness_,      profile_problem_, closed_listeners_, missing_chain_node_};
+            readiness_,      profile_problem_, closed_listeners_, missing_chain_node_,
+            lost_nodes_};
 }
 
 void RunState::publish() const {
@@ -147,6 +148,18 @@ void RunState::set_missing_chain_node(std::optional<std::string> name) {
     if (name == missing_chain_node_) return;
     missing_chain_node_ = std::move(name);
     publish();
+}
+
+void RunState::set_lost_nodes(std::vector<LostNode> nodes) {
+    std::lock_guard guard(mutex_);
+    if (nodes == lost_nodes_) return;
+    lost_nodes_ = std::move(nodes);
+    publish();
+}
+
+void RunState::keep_lost_nodes(std::function<bool(LostNode const&)> const& is_chosen) {
+    std::lock_guard guard(mutex_);
+    if (std::erase_if(lost_nodes_, std::not_fn(is_chosen)) > 0) publish();
 }
 
 void RunState::set_closed_listeners(std::vector<ClosedListener> listeners) {

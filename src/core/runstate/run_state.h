@@ -78,6 +78,9 @@ public:
     bool set_loading_providers(Readiness core, bool loading);
     void set_profile_problem(std::optional<ProfileProblem> problem);
     void set_missing_chain_node(std::optional<std::string> name);
+    void set_lost_nodes(std::vector<LostNode> nodes);
+    // For a change of the user's choices: forgets the nodes that are no longer chosen.
+    void keep_lost_nodes(std::function<bool(LostNode const&)> const& is_chosen);
     void set_closed_listeners(std::vector<ClosedListener> listeners);  // ends with the core
     std::optional<CoreFailure> get_core_startup_error() const;
 
@@ -123,6 +126,7 @@ private:
     std::optional<ProfileProblem> profile_problem_;
     std::vector<ClosedListener> closed_listeners_;
     std::optional<std::string> missing_chain_node_;
+    std::vector<LostNode> lost_nodes_;
     std::optional<CoreFailure> failure_;
 };
 

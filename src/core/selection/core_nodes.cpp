@@ -34,12 +34,10 @@ Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::strin
 
 Result<std::optional<Text>> move_global_off_default(Config const& config, corelink::Mihomo const& core,
                                                     Wait const& wait) {
-    auto const profiles = config.profiles.data();
-    if (auto const* item = profiles->current_item(); item && item->selected)
-        for (auto const& record : *item->selected)
-            if (record.name == "GLOBAL") return std::nullopt;
+    auto const chosen = config.profiles.data()->chosen_node("GLOBAL");
     // The list of all groups is long, and the core remembers an earlier move.
-    if (auto const global = core.get_proxy_by_name("GLOBAL", wait); global && !is_at_global_default(*global))
+    auto const global = core.get_proxy_by_name("GLOBAL", wait);
+    if (global ? !is_at_global_default(*global) || has_member(*global, chosen) : chosen.has_value())
         return std::nullopt;
     auto const node = pick_global_mode_node(TRY(wait_for_core_groups(core, wait)));
     if (!node || wait.ended()) return std::nullopt;

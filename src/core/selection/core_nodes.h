@@ -16,7 +16,7 @@ Result<> select_group_node_with_timeout(corelink::Mihomo const& core, std::strin
                                         std::string_view node, Wait const& wait);
 
 // For the global mode: with its built-in default, everything or nothing would go through the core. A choice that
-// the current profile remembers stays. Returns the node, if another one is chosen now.
+// the current profile remembers stays, unless its node is gone. Returns the node, if another one is chosen now.
 Result<std::optional<Text>> move_global_off_default(Config const& config, corelink::Mihomo const& core,
                                                     Wait const& wait);
 

@@ -17,10 +17,6 @@ bool has_members(Proxy const& group) {
     return group.all && !group.all->empty() && !(group.all->size() == 1 && group.all->front() == stand_in);
 }
 
-bool has_member(Proxy const& group, std::optional<Text> const& node) {
-    return node && group.all && std::ranges::count(*group.all, *node) > 0;
-}
-
 bool is_selectable(Proxy const& group) {
     using enum ProxyType;
     constexpr std::array selectable = {Selector, Fallback, URLTest, LoadBalance};
@@ -39,24 +35,6 @@ std::vector<PrfSelected> last_of_each_group(std::vector<PrfSelected> const& sele
     return kept;
 }
 
-// Whether the report before this one leaves any hope that the group will have the node.
-bool may_still_come(Text const& group, Text const& node, Proxies const* earlier) {
-    auto const* before = earlier ? earlier->proxies.find(group) : nullptr;
-    return !before || !has_members(*before) || has_member(*before, node);
-}
-
-// The node to remember for a group: the same one, or the one that it uses. None to forget the group.
-std::optional<Text> node_to_keep(Text const& group, Text const& node, Proxies const* earlier,
-                                 Proxies const& newest) {
-    auto const* now = newest.proxies.find(group);
-    if (!now) return !earlier || earlier->proxies.find(group) ? std::optional(node) : std::nullopt;
-    if (!has_members(*now)) return node;
-    bool is_listed = has_member(*now, node);
-    if (is_selectable(*now) && (is_listed || may_still_come(group, node, earlier))) return node;
-    if (has_member(*now, now->now)) return now->now;
-    return is_listed ? std::optional(node) : std::nullopt;
-}
-
 // Rather a group of the profile than a single node.
 std::optional<Text> best_global_node(Proxy const& global, Proxies const& proxies) {
     if (!has_members(global)) return std::nullopt;
@@ -68,24 +46,30 @@ std::optional<Text> best_global_node(Proxy const& global, Proxies const& proxies
     return node == global.all->end() ? std::nullopt : std::optional(*node);
 }
 
-bool can_be_activated(Text const& group, Text const& node, Proxies const& newest) {
-    auto const* now = newest.proxies.find(group);
-    return now && is_selectable(*now) && has_member(*now, node) && now->now != node;
-}
-
 }  // namespace
+
+bool has_member(Proxy const& group, std::optional<Text> const& node) {
+    return node && group.all && std::ranges::count(*group.all, *node) > 0;
+}
 
 SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& selected, Proxies const* earlier,
                                             Proxies const& newest) {
     SelectedNodesPlan plan;
     auto records = last_of_each_group(selected);
     plan.repaired_count = selected.size() - records.size();
-    for (auto const& [group, node] : records) {
-        auto kept = node ? node_to_keep(*group, *node, earlier, newest) : std::nullopt;
-        if (!kept || kept != node) ++plan.repaired_count;
-        if (!kept) continue;
-        plan.selected.push_back({group, kept});
-        if (can_be_activated(*group, *kept, newest)) plan.activations.push_back({*group, *kept});
+    for (auto const& record : records) {
+        auto const& [name, node] = record;
+        auto const* group = newest.proxies.find(*name);
+        if (!node || (!group && earlier && !earlier->proxies.find(*name))) {
+            ++plan.repaired_count;
+            continue;
+        }
+        plan.selected.push_back(record);
+        if (!group || !is_selectable(*group) || group->now == node) continue;
+        if (has_member(*group, node))
+            plan.activations.push_back({*name, *node});
+        else if (has_members(*group))
+            plan.lost.push_back({name->str(), node->str(), group->now.value_or("").str()});
     }
     return plan;
 }
@@ -137,8 +121,9 @@ std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> cons
                                                    DefaultNodes const& defaults, Proxies const& proxies) {
     std::vector<ChoiceReset> resets;
     for (auto const& [name, group] : proxies.proxies) {
-        bool const is_chosen = std::ranges::any_of(
-            selected, [&](PrfSelected const& record) { return record.name == name && record.now; });
+        bool const is_chosen = std::ranges::any_of(selected, [&](PrfSelected const& record) {
+            return record.name == name && has_member(group, record.now);
+        });
         if (is_chosen || !has_members(group)) continue;
         if (name == "GLOBAL") {
             auto node = is_at_global_default(group) ? std::nullopt : best_global_node(group, proxies);
@@ -151,16 +136,6 @@ std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> cons
         }
     }
     return resets;
-}
-
-std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, Proxies const& proxies) {
-    std::vector<Text> groups;
-    for (auto const& [name, node] : selected) {
-        if (!name || !node) continue;
-        auto const* group = proxies.proxies.find(*name);
-        if (!group || group->now != node) groups.push_back(*name);
-    }
-    return groups;
 }
 
 bool is_at_global_default(Proxy const& global) { return global.now && is_built_in(*global.now); }

@@ -1,14 +1,15 @@
 // What to do about the nodes that a profile remembers for its groups, judging by what the core reports.
 // These are the decisions alone; nothing here asks the core or changes the profile.
 //
-// The core loads some nodes only after its start. So a choice that it doesn't list is given up only if two
-// reports in a row list the group's members without it.
+// A choice stays until the user makes another one, whether the profile has the node or not. Only that of a group which
+// two reports in a row lack is forgotten, since the core loads some things only after its start.
 //
 //     auto const plan = build_selected_nodes_plan(selected, nullptr, proxies);
 //     for (auto const& [group, node] : plan.activations) …
 #pragma once
 
 #include "brask-tolmo-profile/profiles.h"
+#include "core/run_state_view.h"
 #include "corelink/proxy.h"
 
 namespace tolmo {
@@ -26,11 +27,13 @@ struct NodeActivation {
 struct SelectedNodesPlan {
     std::vector<PrfSelected> selected;        // to remember from now on
     std::vector<NodeActivation> activations;  // to send to the core
-    std::size_t repaired_count = 0;           // how many records were changed or dropped
+    std::vector<LostNode> lost;               // chosen, but not among the group's nodes
+    std::size_t repaired_count = 0;           // how many records were dropped
 
     static constexpr auto fields = std::array{
         field<&SelectedNodesPlan::selected>("selected"),
         field<&SelectedNodesPlan::activations>("activations"),
+        field<&SelectedNodesPlan::lost>("lost"),
         field<&SelectedNodesPlan::repaired_count>("repaired_count"),
     };
 };
@@ -39,7 +42,7 @@ struct SelectedNodesPlan {
 SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& selected,
                                             corelink::Proxies const* earlier,
                                             corelink::Proxies const& newest);
-// Whether a second report is needed before anything is given up.
+// Whether a second report is needed before a group or node counts as gone.
 bool plan_needs_confirmation(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
 
 // The node for a group in which nobody has chosen, by group: "default-selected", or the first that the profile lists.
@@ -55,7 +58,7 @@ bool uses_default(Text const& name, corelink::Proxy const& group, DefaultNodes c
 
 // The core keeps choices by a group's name, also those made in another profile. This takes them back: the default node
 // for a Selector, and none for a group that can choose by itself. GLOBAL, if it was chosen in, gets what it has in the
-// global mode. A group with a remembered choice isn't listed.
+// global mode. A group that has its remembered node isn't listed.
 struct ChoiceReset {
     Text group;
     std::optional<Text> node;
@@ -64,8 +67,7 @@ std::vector<ChoiceReset> choices_of_other_profiles(std::vector<PrfSelected> cons
                                                    DefaultNodes const& defaults,
                                                    corelink::Proxies const& proxies);
 
-// The groups that don't use their remembered node yet.
-std::vector<Text> pending_groups(std::vector<PrfSelected> const& selected, corelink::Proxies const& proxies);
+bool has_member(corelink::Proxy const& group, std::optional<Text> const& node);
 
 bool is_at_global_default(corelink::Proxy const& global);
 

@@ -9,9 +9,6 @@
 namespace tolmo {
 namespace {
 
-using testing::ElementsAre;
-using testing::IsEmpty;
-
 corelink::Proxies proxies(std::string_view yaml) {
     return from_value<corelink::Proxies>(Mapping{{"proxies", read_yaml(yaml).take()}}).take();
 }
@@ -36,16 +33,17 @@ std::string shown(SelectedNodesPlan const& plan) {
     for (auto const& [group, node] : plan.selected) text += fmt::format("{}/{} ", *group, *node);
     text += "|";
     for (auto const& [group, node] : plan.activations) text += fmt::format(" {}/{}", group, node);
-    return text + fmt::format(" | {}", plan.repaired_count);
+    text += fmt::format(" | {}", plan.repaired_count);
+    for (auto const& [group, node, used] : plan.lost) text += fmt::format(" {}/{}->{}", group, node, used);
+    return text;
 }
 
-TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
+TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndKeepsTheRestWhileItsGroupExists) {
     constexpr auto group = "{G: {type: Selector, all: [a, b], now: a}}";
-    constexpr auto with_c = "{G: {type: Selector, all: [a, b, c], now: a}}";
     constexpr auto empty = "{G: {type: Selector, now: a}}";
     constexpr auto waiting = "{G: {type: Selector, all: [COMPATIBLE], now: COMPATIBLE}}";
     constexpr auto relay = "{G: {type: Relay, all: [a, b], now: b}}";
-    constexpr auto lost = "{G: {type: URLTest, all: [a, b], now: gone}}";
+    constexpr auto automatic = "{G: {type: URLTest, all: [a, b], now: b, fixed: c}}";
     struct Case {
         std::string_view remembered, earlier, newest, plan;
     };
@@ -59,16 +57,12 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndGivesUpWhatItNeverWill) {
              {"G/b", group, "{}", "G/b | | 0"},
              {"G/b", "{}", "{}", "| | 1"},
              {"G/b", group, empty, "G/b | | 0"},
-             {"G/c", "", group, "G/c | | 0"},
-             {"G/c", empty, group, "G/c | | 0"},
+             {"G/c", "", group, "G/c | | 0 G/c->a"},
+             {"G/c", group, group, "G/c | | 0 G/c->a"},
+             {"G/c", group, automatic, "G/c | | 0 G/c->b"},
              {"G/c", waiting, waiting, "G/c | | 0"},
-             {"G/c", with_c, group, "G/c | | 0"},
-             {"G/c", group, group, "G/a | | 1"},
-             {"G/c", group, lost, "| | 1"},
-             {"G/a", "", relay, "G/b | | 1"},
-             {"G/b", "", relay, "G/b | | 0"},
-             {"G/a", "", "{G: {type: Relay, all: [a]}}", "G/a | | 0"},
-             {"G/c", "", "{G: {type: New, all: [a]}}", "| | 1"},
+             {"G/a", group, relay, "G/a | | 0"},
+             {"G/c", group, "{G: {type: New, all: [a]}}", "G/c | | 0"},
          }) {
         std::optional<corelink::Proxies> before;
         if (!earlier.empty()) before = proxies(earlier);
@@ -101,7 +95,7 @@ H: {type: Selector, all: [COMPATIBLE], now: COMPATIBLE}
 b: {type: Shadowsocks}
 )");
     std::string resets;
-    for (auto const& [group, node] : choices_of_other_profiles(remembered("B/b"), defaults, now))
+    for (auto const& [group, node] : choices_of_other_profiles(remembered("A/gone, B/b"), defaults, now))
         resets += fmt::format("{}/{} ", group, node.value_or("-"));
     EXPECT_EQ(resets, "A/a C/b D/- F/a GLOBAL/A ");
 
@@ -124,7 +118,6 @@ TEST(SelectedNodesPlan, KnowsWhatIsMissing) {
     EXPECT_FALSE(plan_needs_confirmation(remembered("G/a, G/b, H/"), now));
     for (auto records : {"G/c", "H/a", "I/a"})
         EXPECT_TRUE(plan_needs_confirmation(remembered(records), now)) << records;
-    EXPECT_THAT(pending_groups(remembered("G/a, G/b, H/a, I/a, G/, /a"), now), ElementsAre("G", "H", "I"));
 
     AppliedActivations const applied{{"G", "a"}};
     EXPECT_FALSE(activation_not_yet_applied(applied, {"G", "a"}));

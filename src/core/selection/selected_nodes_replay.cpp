@@ -1,7 +1,5 @@
 #include "core/selection/selected_nodes_replay.h"
 
-#include <fmt/ranges.h>
-
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
@@ -19,13 +17,12 @@ namespace {
 constexpr auto category = LogCategory::Config;
 constexpr auto longest_wait = 3s;
 constexpr auto between_reports = 1s;
-constexpr auto late_phase = 30s;
 
 // One run. `current_` ends when the request is replaced or withdrawn.
 class Activation {
 public:
-    Activation(SelectedNodesReplay::Needs const& needs, Wait const& current)
-        : needs_(needs), current_(current) {}
+    Activation(SelectedNodesReplay::Needs const& needs, SelectedNodesReplay::Look& last, Wait const& current)
+        : needs_(needs), last_(last), current_(current) {}
 
     Result<> activate_selected_nodes(SelectedNodesRequest request) {
         auto const profiles = needs_.config.profiles.data();
@@ -33,23 +30,36 @@ public:
         uid_ = *profiles->current;
         selected_ = TRY(profiles->get_item(uid_).context("failed to get current profile"))
                         ->selected.value_or(Selected());
+        core_ = needs_.run_state.readiness();
+        knows_core_ = !request.is_other_profile && last_.profile == uid_ && last_.core == core_;
 
+        // Such a core has none of the profile's groups.
+        auto const problem = needs_.config.runtime.latest()->profile_problem;
+        if (problem && problem->kind != ProfileProblemKind::UpdateRefused) {
+            announce();
+            return {};
+        }
         if (needs_.config.core_config.latest()->get_mode() == "global") move_global_off_default();
         choose_default_nodes(request.is_other_profile);
         if (selected_.empty() || are_in_place()) {
             announce();
+            end_look({}, nullptr);
             return {};
         }
         auto const groups = wait_for_loaded_groups();
         if (!groups) return {};
-        auto const plan = apply_plan(nullptr, *groups);
+        auto plan = apply_plan(nullptr, *groups);
         announce();
-        if (request.is_other_profile) return confirm_and_repair(plan, *groups);
-        // A core that has only just started may not have loaded everything, so nothing is given up. But what may be gone
-        // for good holds up nobody.
-        request.completion.reset();
-        wait_for_late_nodes();
-        return {};
+        auto newest = *groups;
+        if (plan_needs_confirmation(selected_, *groups)) {
+            request.completion.reset();  // what may be gone for good holds up nobody
+            auto confirmed = wait_for_late_nodes();
+            if (!confirmed) return {};
+            newest = confirmed.take();
+            plan = apply_plan(&*groups, newest);
+        }
+        end_look(std::move(plan.lost), &newest);
+        return request.is_other_profile ? write_repair(plan) : Result<>();
     }
 
 private:
@@ -57,7 +67,7 @@ private:
     using Defaults = SelectedNodesReplay::Defaults;
 
     void announce() const {
-        if (current_.ended()) return;
+        if (current_.ended() || (knows_core_ && in_use_.empty())) return;
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         for (auto const& [group, node] : in_use_) needs_.show_choice(group, node);
     }
@@ -80,7 +90,8 @@ private:
                 return group || has_groups();
             });
             if (!group || (group->fixed ? group->fixed : group->now) != record.now) return false;
-            if (group->now) in_use_[*record.name] = *group->now;
+            if (!has_member(*group, record.now)) return false;  // a fixed node stays so without being there
+            if (group->now && !knows_core_) in_use_[*record.name] = *group->now;
             return true;
         });
     }
@@ -111,7 +122,7 @@ private:
         is_other_profile |= before && (before->profile != uid_ || before->core != now.core);
         if (!is_other_profile && before && *before == now) return;
         if (is_other_profile || before) {
-            wait_until_core_remembers(config);
+            wait_until_core_has_loaded(config);
             auto const groups = wait_for_loaded_groups();
             if (!groups) return;
             for (auto const& [name, node] : choices_of_other_profiles(selected_, now.nodes, *groups)) {
@@ -127,7 +138,7 @@ private:
     }
 
     // One that has just started puts its choices back only after it has loaded the providers, and carries no traffic before.
-    void wait_until_core_remembers(Mapping const& config) {
+    void wait_until_core_has_loaded(Mapping const& config) {
         if (config["geo-update-interval"].untagged() == Value(0)) return;  // it can't be told then
         retry_until_done({.attempts = 450, .delay = 100ms}, current_,
                          [&] { return needs_.core.has_loaded(current_).value_or(false); });
@@ -146,17 +157,40 @@ private:
 
     SelectedNodesPlan apply_plan(corelink::Proxies const* earlier, corelink::Proxies const& newest) {
         auto plan = build_selected_nodes_plan(selected_, earlier, newest);
+        // Another choice in a core that had the user's node before was made in a panel, and stays.
+        if (knows_core_)
+            std::erase_if(plan.activations,
+                          [&](NodeActivation const& one) { return !last_.incomplete.contains(one.group); });
         log_debug(category, "{} selected nodes activation plan: {}", earlier ? "confirmed" : "immediate",
                   debug_text(plan));
         if (apply_node_activations(plan) > 0 && earlier) announce();
         return plan;
     }
 
-    Result<> confirm_and_repair(SelectedNodesPlan const& plan, corelink::Proxies const& groups) {
-        if (!plan_needs_confirmation(selected_, groups)) return write_repair(plan);
-        if (!sleep_for(between_reports, current_)) return {};
-        auto const newest = wait_for_core_groups(needs_.core, current_);
-        return newest ? write_repair(apply_plan(&groups, *newest)) : Result<>();
+    // Those that come later still, since the core couldn't download them before, have ProviderWatch ask for another run.
+    Result<corelink::Proxies> wait_for_late_nodes() {
+        if (!sleep_for(between_reports, current_)) return current_.failure();
+        wait_until_core_has_loaded(needs_.config.runtime.latest()->config.value_or(Mapping()));
+        return wait_for_core_groups(needs_.core, current_);
+    }
+
+    // `groups` is null if all have their nodes.
+    void end_look(std::vector<LostNode> lost, corelink::Proxies const* groups) {
+        if (current_.ended()) return;
+        // It decides over nothing in the other modes.
+        if (needs_.config.core_config.latest()->get_mode() != "global")
+            std::erase_if(lost, [](LostNode const& one) { return one.group == "GLOBAL"; });
+        // Not all may be read.
+        std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
+        for (auto const& [group, node, used] : lost)
+            log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);
+        needs_.run_state.set_lost_nodes(std::move(lost));
+        last_ = {uid_, core_, {}};
+        if (!groups) return;
+        for (auto const& record : selected_)
+            if (auto const* group = groups->proxies.find(record.name.value_or(""));
+                record.name && !(group && has_member(*group, record.now)))
+                last_.incomplete.insert(*record.name);
     }
 
     // Returns how many the core accepted.
@@ -175,30 +209,6 @@ private:
             ++count;
         }
         return count;
-    }
-
-    void wait_for_late_nodes() {
-        auto const deadline = Clock::now() + late_phase;
-        if (!sleep_for(between_reports, current_)) return;
-        retry_until_done({.attempts = 31, .delay = between_reports}, current_,
-                         [&] { return run_late_activation_attempt(deadline); });
-    }
-
-    // Returns whether this was the last one.
-    bool run_late_activation_attempt(Instant deadline) {
-        auto const groups = wait_for_core_groups(needs_.core, current_);
-        bool const is_late = Clock::now() >= deadline;
-        if (!groups) return is_late;
-        auto const pending = pending_groups(selected_, *groups);
-        if (pending.empty() || current_.ended()) return true;
-        if (is_late) {
-            log_warn(category, "gave up putting back {} selected node(s) the core never loaded: {}",
-                     pending.size(), fmt::join(pending, ", "));
-            return true;
-        }
-        apply_node_activations(build_selected_nodes_plan(selected_, nullptr, *groups));
-        announce();
-        return false;
     }
 
     Result<> write_repair(SelectedNodesPlan const& plan) {
@@ -221,7 +231,10 @@ private:
     }
 
     SelectedNodesReplay::Needs const& needs_;
+    SelectedNodesReplay::Look& last_;
     Wait const& current_;
+    Readiness core_;
+    bool knows_core_ = false;  // it has been given the profile's choices before
     Text uid_;
     Selected selected_;
     AppliedActivations applied_;
@@ -241,7 +254,8 @@ SelectedNodesReplay::SelectedNodesReplay(Needs needs)
 
 void SelectedNodesReplay::run_selected_nodes_job(SelectedNodesRequest request, Wait const& current) {
     log_debug(category, "starting activating selected nodes");
-    auto const activated = Activation(needs_, current).activate_selected_nodes(std::move(request));
+    auto const activated =
+        Activation(needs_, last_look_, current).activate_selected_nodes(std::move(request));
     if (current.ended()) return;
     if (!activated) {
         log_error(category, "failed to activate selected nodes: {}", activated.failure().full());

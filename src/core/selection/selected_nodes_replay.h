@@ -1,13 +1,16 @@
 // Puts the nodes that the current profile remembers back into the core.
 //
-//     activator.submit({});                                  // after a profile switch; repairs what is gone
+//     activator.submit({});                                  // after a profile switch; forgets groups that are gone
 //     replay.restore_selected_nodes_after_start(wait);       // waits a little; never changes the profile
+//
+// Nodes that the profile no longer has are told through RunState, and used again once they are back.
 //
 // One thread carries out the newest request of the SelectedNodesActivator; a newer one ends the run under way.
 #pragma once
 
 #include <atomic>
 #include <filesystem>
+#include <set>
 
 #include "base/threads.h"
 #include "core/runstate/run_state.h"
@@ -31,7 +34,7 @@ public:
     struct Needs {
         Config& config;
         corelink::Mihomo const& core;
-        RunState const& run_state;
+        RunState& run_state;
         SelectedNodesActivator& activator;
         PageEvents& events;
         std::filesystem::path defaults_file;
@@ -40,7 +43,7 @@ public:
     };
     explicit SelectedNodesReplay(Needs needs);
 
-    // Waits at most three seconds. Nodes that the core loads later are tried for thirty more.
+    // Waits at most three seconds. Nodes that the core loads later are chosen then.
     void activate_selected_nodes_with_timeout(Wait const& wait);
     // The same, unless a Skip lives.
     void restore_selected_nodes_after_start(Wait const& wait);
@@ -63,11 +66,19 @@ public:
                        field<&Defaults::nodes>("nodes")};
     };
 
+    // What is known of a core that has been given the profile's choices.
+    struct Look {
+        Text profile;
+        Readiness core;
+        std::set<Text> incomplete;  // groups without the node that was chosen
+    };
+
 private:
     void run_selected_nodes_job(SelectedNodesRequest request, Wait const& current);
 
     Needs const needs_;
     std::atomic<bool> is_skipped_ = false;
+    Look last_look_;  // for the worker alone
     LoopThread worker_;
 };
 

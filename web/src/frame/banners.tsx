@@ -14,7 +14,7 @@ import { Docked } from "../parts/docked.tsx";
 import { Message } from "../parts/message.tsx";
 import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 import { currentProfile, nameOf } from "../profiles.ts";
-import type { ClosedListener, PendingFailure, ProfileProblem } from "../program.ts";
+import type { ClosedListener, LostNode, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, startAwaitsService, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
@@ -35,17 +35,20 @@ export function Banners() {
                 <Message tone="warning" text={t("stand_in_core")} advice={t("stand_in_core_advice", { file: "sidecar/tolmo-mihomo", command: "./run" })} />
             )}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
-            {state?.missingChainNode && (state.profileProblem?.kind ?? "updateRefused") === "updateRefused" && (
+            {state?.missingChainNode && usesProfile(state) && (
                 <Message tone="warning" text={t("chain_lost", { name: state.missingChainNode })}>
                     <Button failure={t("chain_failed")} onClick={openChainDialog}>{t("edit")}</Button>
                     <Button failure={t("chain_failed")} onClick={endChain}>{t("end_chain")}</Button>
                 </Message>
             )}
+            {state && state.lostNodes.length > 0 && coreRuns.value && usesProfile(state) && <NodesLost nodes={state.lostNodes} />}
             {state?.closedListeners.map((closed) => <PortUnavailable key={closed.listener} {...closed} />)}
             {pendingFailures.value.answer?.filter(isOpen).map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </Docked>
     );
 }
+
+const usesProfile = ({ profileProblem }: RunStateView) => (profileProblem?.kind ?? "updateRefused") === "updateRefused";
 
 // That the core wasn't ready is old news once it runs, and has a banner of its own before.
 const isOpen = ({ code }: PendingFailure) => code !== "SYSPROXY_CORE_NOT_READY" || (coreRuns.value && settings.value.enable_system_proxy);
@@ -77,6 +80,16 @@ function ProfileFault({ problem }: { problem: ProfileProblem }) {
             {profile.type === "remote"
                 ? <Button failure={t("update_failed", { name })} onClick={() => update(profile)}>{t("update")}</Button>
                 : <Button failure={t("switch_failed", { name })} onClick={rebuild}>{t("try_again")}</Button>}
+        </Message>
+    );
+}
+
+// An update can rename all nodes at once.
+function NodesLost({ nodes }: { nodes: LostNode[] }) {
+    const [first, ...others] = nodes.map((lost) => t("node_lost", { ...lost }));
+    return (
+        <Message tone="warning" text={first!} reason={others.join("\n")}>
+            <Button onClick={() => go("/proxies")}>{t("proxies")}</Button>
         </Message>
     );
 }
