@@ -665,6 +665,28 @@ TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {
     EXPECT_EQ(std::ranges::distance(fs::directory_iterator(home / "core/rules")), 1);
 }
 
+TEST_F(ServiceModeOfAUser, TakesOverAListOfNodesThatTheUserEdits) {
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", "proxy-providers: {p: {type: file, path: ./list.yaml}}");
+    home.write("core/list.yaml", "proxies: []");
+    home.plan_core(fmt::format(
+        "answers: [{{request: PUT /providers/proxies/p, status: 503, message: open {}/list.yaml}}]",
+        core_home().native()));
+    launch_in_service_mode();
+    auto const edit = [&](std::string const& text) {
+        home.write("core/list.yaml", text);
+        return text;
+    };
+    auto const by_update = edit("proxies: [] # edited");
+    auto const refusal =
+        program->call_in_vain("plugin:mihomo|update_proxy_provider", {{"providerName", "p"}});
+    EXPECT_EQ(content(core_home() / "list.yaml"), by_update);
+    EXPECT_THAT(write_json(refusal), HasSubstr(fmt::format("open {}", (home / "core/list.yaml").native())));
+    auto const by_build = edit("proxies: [] # once more");
+    EXPECT_EQ(call("enhance_profiles")["status"], "valid");
+    EXPECT_EQ(content(core_home() / "list.yaml"), by_build);
+}
+
 TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
     launch();
     auto const sidecar = the_core();

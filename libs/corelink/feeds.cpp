@@ -100,10 +100,10 @@ Result<std::string> Feeds::open(Endpoint const& endpoint, Mapping const& argumen
         std::lock_guard guard(mutex_);
         open_.emplace(id, feed);
     }
-    tasks_.run([this, id, &endpoint, feed, page](Wait const& wait) {
+    tasks_.run([this, id, &endpoint, feed, page, folder = config.folder](Wait const& wait) {
         std::stop_callback with_program(wait.token(), [&] { feed->end.stop(); });
         std::stop_callback with_page(page.gone(), [&] { feed->end.stop(); });
-        forward(id, endpoint, *feed, page);
+        forward(id, endpoint, *feed, page, folder);
         std::lock_guard guard(mutex_);
         open_.erase(id);
     });
@@ -112,8 +112,10 @@ Result<std::string> Feeds::open(Endpoint const& endpoint, Mapping const& argumen
     return id;
 }
 
-void Feeds::forward(std::string const& id, Endpoint const& endpoint, Feed& feed, Channel const& page) {
+void Feeds::forward(std::string const& id, Endpoint const& endpoint, Feed& feed, Channel const& page,
+                    FolderNames const& folder) {
     auto message = [&](std::string text) {
+        text = folder.in_users_words(std::move(text));
         return endpoint.for_page.convert ? *endpoint.for_page.convert(text)
                                          : json_body_or_string(std::move(text));
     };

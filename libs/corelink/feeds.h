@@ -36,7 +36,8 @@ private:
     };
     std::shared_ptr<Feed> find(std::string const& id) const;
     std::string ids() const;
-    void forward(std::string const& id, Endpoint const& endpoint, Feed& feed, Channel const& page);
+    void forward(std::string const& id, Endpoint const& endpoint, Feed& feed, Channel const& page,
+                 FolderNames const& folder);
     void trace_ids(Wait const& wait);
 
     Mihomo const& core_;

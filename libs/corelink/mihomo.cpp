@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/replace_all.h"
 #include "brask-tolmo-faults/fault.h"
 #include "data/json.h"
 #include "http/encoding.h"
@@ -87,7 +88,7 @@ int status_of(Result<http::Reply> const& reply) {
     return broken ? broken->status : 0;
 }
 
-Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
+Result<std::string> refuse(MihomoConfig const& config, Endpoint const& endpoint, Mapping const& arguments,
                            Result<http::Reply> const& reply) {
     auto fill = [&](std::string_view text) {
         return fill_in(text, [&](auto name) { return plain_text(arguments[name]); });
@@ -98,13 +99,17 @@ Result<std::string> refuse(Endpoint const& endpoint, Mapping const& arguments,
         auto const text = fmt::format("{} failed, {}", fill(endpoint.doing), response.failure().message());
         return saying(text, response.failure()).context("Failed Response, " + text);
     }
-    auto const message = readable_core_output(response->message);
+    auto const message = readable_core_output(config.folder.in_users_words(response->message));
     if (endpoint.refused.empty()) return saying(message, fail("Failed Response, {}", message));
     log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), message);
     return "{}";
 }
 
 }  // namespace
+
+std::string FolderNames::in_users_words(std::string text) const {
+    return cores.empty() ? text : replace_all(std::move(text), cores, users);
+}
 
 Result<http::Request> build_request(MihomoConfig const& config, std::string_view method,
                                     std::string_view path) {
@@ -150,7 +155,7 @@ Result<std::string> Mihomo::ask(Endpoint const& endpoint, Mapping const& argumen
     auto reply = http::send(request, Wait(wait, time_limit(endpoint, arguments, config.timeout)));
     count_order();
     auto const status = status_of(reply);
-    if (status != 0 && status / 100 != 2) return refuse(endpoint, arguments, reply);
+    if (status != 0 && status / 100 != 2) return refuse(config, endpoint, arguments, reply);
     if (reply) return std::move(reply->body);
     if (reply.failure().find<Stopped>()) return reply.failure();
     return reply.failure().with(Fault{FaultKind::CoreSilent});
@@ -257,9 +262,10 @@ MihomoConfig Mihomo::config() const {
     std::lock_guard guard(mutex_);
     return config_;
 }
-void Mihomo::update_socket_path(std::string path) {
+void Mihomo::update_socket_path(std::string path, FolderNames folder) {
     std::lock_guard guard(mutex_);
     config_.socket_path = std::move(path);
+    config_.folder = std::move(folder);
 }
 void Mihomo::update_controller(std::optional<std::string> host, std::optional<std::uint16_t> port) {
     std::lock_guard guard(mutex_);

@@ -22,6 +22,12 @@ namespace tolmo::corelink {
 
 enum class Protocol : std::uint8_t { Http, LocalSocket };
 
+// Two paths of a folder: the core's messages name files by the first, and are passed on with the second.
+struct FolderNames {
+    std::string cores, users;
+    std::string in_users_words(std::string text) const;
+};
+
 struct MihomoConfig {
     Protocol protocol = Protocol::Http;
     std::optional<std::string> socket_path = {};
@@ -30,6 +36,8 @@ struct MihomoConfig {
     std::optional<std::string> host = "127.0.0.1";
     std::optional<std::uint16_t> port = 9090;  // also used when unset
     std::optional<std::string> secret = {};
+
+    FolderNames folder = {};  // empty if both are the same
 
     Duration timeout = std::chrono::seconds(5);  // for each request that has no limit of its own
 };
@@ -47,7 +55,7 @@ public:
 
     MihomoConfig config() const;
     // Requests that are already running keep the previous settings.
-    void update_socket_path(std::string path);
+    void update_socket_path(std::string path, FolderNames folder = {});
     void update_controller(std::optional<std::string> host, std::optional<std::uint16_t> port);
     void update_secret(std::optional<std::string> secret);
 

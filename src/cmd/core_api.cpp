@@ -1,11 +1,15 @@
 #include <algorithm>
 
 #include "base/uuid.h"
+#include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
+#include "core/manager/core_manager.h"
+#include "core/selection/selected_nodes_activator.h"
 #include "core/tray/tray.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
 #include "tracing-marlow/event.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -101,6 +105,18 @@ bool changes_groups(std::string_view command) {
     return std::ranges::count(commands, command) > 0;
 }
 
+bool updates_provider(std::string_view command) {
+    return command == "update_proxy_provider" || command == "update_rule_provider";
+}
+
+// The core may read a file of the user's anew. The service's core has copies of these.
+void hand_over_files(CoreManager& manager, Wait const& wait) {
+    auto const configuration = runtime_config_path();
+    if (!configuration) return;
+    if (auto const updated = manager.update_services_copy(*configuration, wait); !updated)
+        log_failure(LogCategory::Service, updated.failure());
+}
+
 Result<Payload> run_row(CommandCall const& call) {
     auto const& row = corelink::endpoint(call.command.name.substr(plugin.size()));
     ipc::ArgumentReader reader(call);
@@ -111,7 +127,10 @@ Result<Payload> run_row(CommandCall const& call) {
     if (!reader.problem().empty()) return BadCall{reader.problem()};
 
     if (page) return ipc::to_payload(call.services.get<Feeds>().open(row, arguments, *page, call.wait));
+    if (updates_provider(row.command)) hand_over_files(call.services.get<CoreManager>(), call.wait);
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
+    if (row.command == "update_proxy_provider")  // a chosen node may have gone or come
+        call.services.get<SelectedNodesActivator>().submit({.is_other_profile = false});
     if (changes_groups(row.command)) call.services.get<Tray>().refresh_soon();
     if (!row.for_page.convert) return Payload();
     return Payload{TRY(row.for_page.convert(answer).context("error decoding response body"))};
@@ -123,6 +142,7 @@ Command command_for(corelink::Endpoint const& row, std::string_view name) {
                     .check =
                         [](Services const& services) {
                             services.get<Mihomo>(), services.get<Feeds>(), services.get<Tray>();
+                            services.get<CoreManager>(), services.get<SelectedNodesActivator>();
                         },
                     .is_task = true};
     auto arguments = row.arguments();

@@ -154,6 +154,9 @@ Result<> CoreManager::update_or_start_core(Wait const& wait) {
             TRY(reload_core(next, file, wait));
         if (update == CoreUpdate::Reload && tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait));
     }
+    // The files that the configuration names may have changed all the same. The service's core has copies of them.
+    if (update == CoreUpdate::None && needs_.run_state.get_running_mode() == RunningMode::Service)
+        TRY(update_services_copy(TRY(needs_.generator.write_runtime_file()), wait));
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
     // What it runs with then counts as unknown, so that the next configuration is a reload, which opens the port again.
     if (core_was_ready && update != CoreUpdate::None) TRY(check_mixed_port_is_open(wait));

@@ -275,7 +275,8 @@ Result<> CoreManager::start_by_service_or_fall_back(LifecycleLock::Held const& h
 Result<> CoreManager::start_by_service(LifecycleLock::Held const& held, Wait const& wait) {
     needs_.sidecar.end_early_core(held);
     auto const file = TRY(needs_.generator.write_runtime_file());
-    needs_.core.update_socket_path(TRY(path_to_string(service_core_socket(getuid()))));
+    needs_.core.update_socket_path(TRY(path_to_string(service_core_socket(getuid()))),
+                                   {service_core_home(getuid()), TRY(core_home_dir())});
     return start_core_by_service_with_config(held, file, wait);
 }
 
