@@ -263,6 +263,7 @@ RunState::Start Reconciler::take_replacement() {
 void Reconciler::check_soon() {
     keeps_mode_ = true;
     look_at_core();
+    needs_.replay.check_lost_nodes();
 }
 
 void Reconciler::look_at_core() {

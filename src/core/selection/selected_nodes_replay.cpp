@@ -280,6 +280,11 @@ void SelectedNodesReplay::restore_selected_nodes_after_start(Wait const& wait) {
     if (!is_skipped_) activate_selected_nodes_with_timeout(wait);
 }
 
+void SelectedNodesReplay::check_lost_nodes() {
+    if (!needs_.run_state.snapshot_run_state().lost_nodes.empty())
+        needs_.activator.submit({.is_other_profile = false});
+}
+
 SelectedNodesReplay::Skip SelectedNodesReplay::skip_selected_nodes_activation() {
     needs_.activator.interrupt();
     is_skipped_ = true;

@@ -48,6 +48,10 @@ public:
     // The same, unless a Skip lives.
     void restore_selected_nodes_after_start(Wait const& wait);
 
+    // For when the user turns to the program: what groups use in place of lost nodes can change without a word. Never
+    // waits.
+    void check_lost_nodes();
+
     // Also ends the run under way. A plain flag will do: every start runs under the update guard.
     using Skip = std::unique_ptr<SelectedNodesReplay, EndSkip>;
     Skip skip_selected_nodes_activation();

@@ -11,7 +11,7 @@ import { now } from "../../visibility.ts";
 import { ImportField, UpdateButton } from "../profiles/controls.tsx";
 import { ModeChoice, NodeDelay } from "../proxies/controls.tsx";
 import { NodePicker } from "../proxies/node_picker.tsx";
-import { canChoose, choose, currentMemberOf, currentOf, type Group, groups, mainGroup, mainGroupName, mode, nameDifferences, proxyView, shownNode } from "../proxies/state.ts";
+import { canChoose, choose, currentMemberOf, currentOf, fixedOf, type Group, groups, mainGroup, mainGroupName, mode, nameDifferences, proxyView, shownNode } from "../proxies/state.ts";
 
 export function ProfileCard() {
     const profile = currentProfile.value;
@@ -82,7 +82,7 @@ function MemberDialog({ group }: { group: Group }) {
     const close = useCloseDialog();
     function pick(name: string) {
         close();
-        if (name !== currentOf(group)) void choose(group, name);
+        if (name !== fixedOf(group)) void choose(group, name); // what stands in for a lost node can be chosen, too
     }
     return <Dialog title={group.name}><NodePicker names={group.members.map(({ name }) => name)} onPick={pick} /></Dialog>;
 }
