@@ -51,7 +51,7 @@ public:
         auto plan = apply_plan(nullptr, *groups);
         announce();
         auto newest = *groups;
-        if (plan_needs_confirmation(selected_, *groups)) {
+        if (!knows_core_ && plan_needs_confirmation(selected_, *groups)) {
             request.completion.reset();  // what may be gone for good holds up nobody
             auto confirmed = wait_for_late_nodes();
             if (!confirmed) return {};
@@ -182,8 +182,9 @@ private:
             std::erase_if(lost, [](LostNode const& one) { return one.group == "GLOBAL"; });
         // Not all may be read.
         std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
-        for (auto const& [group, node, used] : lost)
-            log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);
+        if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
+            for (auto const& [group, node, used] : lost)
+                log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);
         needs_.run_state.set_lost_nodes(std::move(lost));
         last_ = {uid_, core_, {}};
         if (!groups) return;
