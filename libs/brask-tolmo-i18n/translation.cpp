@@ -14,7 +14,7 @@ namespace {
 struct KeyedText {
     std::string_view key, text;
 };
-using Texts = std::array<KeyedText, 93>;
+using Texts = std::array<KeyedText, 94>;
 struct Language {
     std::string_view code;
     Texts texts;
