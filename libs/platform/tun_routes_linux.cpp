@@ -18,6 +18,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr std::size_t most_ranges =
+    50;  // an ordinary user can change them at will, and each costs all traffic time
+
 // What the core has set up for one version of IP. When it starts or ends TUN mode, it removes all rules with its eleven
 // priorities, and fails if another program does so at the same time. So ours lie around these.
 struct CoreRules {
@@ -53,6 +56,18 @@ std::optional<CoreRules> find_core_rules(std::vector<RoutingRule> const& all, st
                          return rule.action == FR_ACT_GOTO && rule.target == last->priority &&
                                 rule.device.empty();
                      })};
+}
+
+// Where a profile has the core make up addresses that local networks have, or a large part of all, a rule for them would
+// cut the machine off from its own network. There the core's rules do alone.
+bool may_be_local_network(IpPrefix const& range) {
+    if (range.length < (range.ip.family == AF_INET ? 8U : 16U)) return true;
+    static constexpr char const* networks[] = {"10.0.0.0/8",    "100.64.0.0/10",  "169.254.0.0/16",
+                                               "172.16.0.0/12", "192.168.0.0/16", "fe80::/10"};
+    return std::ranges::any_of(networks, [&](auto const* text) {
+        auto const network = *IpPrefix::parse(text);
+        return network.holds(range) || range.holds(network);
+    });
 }
 
 // Such a machine drops a packet if the answer would leave through another device. For UDP that would be the TUN device,
@@ -116,7 +131,9 @@ void TunRoutes::look() {
 
     std::vector<std::string> wanted;
     if (!found.empty())
-        for (auto const& range : fake_addresses_()) made_up_.try_emplace(range.text(), range);
+        for (auto const& range : fake_addresses_())
+            if (!may_be_local_network(range) && made_up_.size() < most_ranges)
+                made_up_.try_emplace(range.text(), range);
     for (auto const& core : found) {
         for (auto const& [_, range] : made_up_)
             if (range.ip.family == core.family)

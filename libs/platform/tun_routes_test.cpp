@@ -26,6 +26,7 @@ constexpr char network[] = R"(
     ip addr add fd09::1/64 dev out0 nodad
     ip route add default via 10.9.0.2
     ip route add 198.18.0.0/15 via 10.9.0.2
+    ip route add 28.0.0.0/8 via 10.9.0.2
     ip -6 route add default via fd09::2
     ip -6 route add 2001:2::/64 via fd09::2
 )";
@@ -133,14 +134,27 @@ TEST_F(TunRoutesTest, LeadIntoTheDeviceWhatTheCoreLeavesOutside) {
         sh("/", tun_mode);
         EXPECT_TRUE(eventually([&] { return way_to(ways[3].first) == "tunnel"; }));
         for (auto const& [place, way] : ways) EXPECT_EQ(way_to(place), way) << place;
-        range = "10.9.0.128/25";
+        range = "28.0.0.1/8";
         sh("/", "ip rule flush protocol 117");
-        EXPECT_TRUE(eventually([&] { return way_to("10.9.0.200") == "tunnel"; }));
+        EXPECT_TRUE(eventually([&] { return way_to("28.0.0.7") == "tunnel"; }));
         EXPECT_EQ(way_to(ways[0].first), "tunnel")
             << "the core still gives it out, and others have removed the rule";
         end_core();
     }
     EXPECT_EQ(sh("/", "ip rule; ip -6 rule"), before);
+}
+
+TEST_F(TunRoutesTest, LeaveTheLocalNetworkWhereAProfileMakesUpItsAddresses) {
+    auto const made_up = [] {
+        std::vector<IpPrefix> ranges;
+        for (auto const* text : {"10.0.0.1/8", "10.9.0.5/24", "8.0.0.0/5", "::/0", "198.18.0.1/16"})
+            ranges.push_back(*IpPrefix::parse(text));
+        return ranges;
+    };
+    TunRoutes const routes(core, made_up, fail);
+    sh("/", tun_mode);
+    EXPECT_TRUE(eventually([&] { return way_to("198.18.7.7") == "tunnel"; }));
+    for (auto const* neighbour : {"10.9.0.7", "fd09::7"}) EXPECT_EQ(way_to(neighbour), "direct") << neighbour;
 }
 
 TEST_F(TunRoutesTest, ANewDeviceEndsTheConnectionsThatLeadPastIt) {
