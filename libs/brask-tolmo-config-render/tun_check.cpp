@@ -30,6 +30,19 @@ bool is_possible_mtu(Value const& mtu, bool ipv6) {
     return number && (*number == 0 || (*number >= (ipv6 ? 1280 : 68) && *number <= 65535));
 }
 
+// The core removes all routing rules with its own eleven priorities. The system's have 0, 32766 and 32767, and without
+// them the machine has no network until it is started again.
+bool is_possible_rule_index(Value const& index) {
+    auto const number = index.integer();
+    return number && *number >= 0 && *number <= 32755;  // 0 stands for the core's default
+}
+
+// The system's own tables, in which the core's routes would take the place of the network's.
+bool is_possible_table(Value const& table) {
+    auto const number = table.integer();
+    return number && *number >= 0 && (*number < 253 || *number > 255);
+}
+
 }  // namespace
 
 std::vector<TunFault> find_tun_faults(Mapping const& config) {
@@ -51,6 +64,10 @@ std::vector<TunFault> find_tun_faults(Mapping const& config) {
           [&](Value const& value) {
               return is_possible_mtu(value, core_boolean(config["ipv6"]).value_or(true));
           });
+    check("iproute2-rule-index", "The core's routing rules need a priority up to 32755.",
+          is_possible_rule_index);
+    check("iproute2-table-index", "The core's routes need a table other than 253, 254 and 255.",
+          is_possible_table);
     check(
         "auto-detect-interface",
         "Without the detection of the outgoing interface, the configuration must name one as interface-name. "

@@ -1,4 +1,5 @@
-// Settings with which the core silently runs without its TUN device, or sends its own connections into it.
+// Settings with which the core silently runs without its TUN device, sends its own connections into it, or takes the
+// machine's network away.
 //
 //     if (auto const faults = find_tun_faults(config); !faults.empty()) return fail("{}", faults[0].reason);
 #pragma once

@@ -5,7 +5,7 @@
 namespace tolmo {
 namespace {
 
-// Each of these was tried with the core: with a fault it runs on without its TUN device.
+// Each of these was tried with the core: with a fault it runs on without its TUN device, or the machine without its network.
 TEST(TunCheck, FindsWhatTheCoreWouldNotTell) {
     struct {
         std::string_view config;
@@ -26,6 +26,10 @@ TEST(TunCheck, FindsWhatTheCoreWouldNotTell) {
         {"{ipv6: false, tun: {mtu: 1279}}", ""},
         {"{ipv6: false, tun: {mtu: 67}}", "mtu"},
         {"{tun: {mtu: 65536}}", "mtu"},
+        {"{tun: {iproute2-rule-index: 32755, iproute2-table-index: 100}}", ""},
+        {"{tun: {iproute2-rule-index: 32756, iproute2-table-index: 254}}",
+         "iproute2-rule-indexiproute2-table-index"},
+        {"{tun: {iproute2-rule-index: -1}}", "iproute2-rule-index"},
         {"{tun: {auto-detect-interface: false}}", "auto-detect-interface"},
         {"{tun: {auto-detect-interface: false}, interface-name: ''}", "auto-detect-interface"},
         {"{tun: {auto-detect-interface: false}, interface-name: vpn0}", ""},
