@@ -37,6 +37,12 @@ bool is_possible_rule_index(Value const& index) {
     return number && *number >= 0 && *number <= 32755;  // 0 stands for the core's default
 }
 
+// It also removes the rules with this priority, which is meant to come after the system's.
+bool is_possible_fallback_index(Value const& index) {
+    auto const number = index.integer();
+    return number && (*number == 0 || *number > 32767);
+}
+
 // The system's own tables, in which the core's routes would take the place of the network's.
 bool is_possible_table(Value const& table) {
     auto const number = table.integer();
@@ -66,6 +72,8 @@ std::vector<TunFault> find_tun_faults(Mapping const& config) {
           });
     check("iproute2-rule-index", "The core's routing rules need a priority up to 32755.",
           is_possible_rule_index);
+    check("auto-redirect-iproute2-fallback-rule-index",
+          "The core's last routing rule needs a priority above 32767.", is_possible_fallback_index);
     check("iproute2-table-index", "The core's routes need a table other than 253, 254 and 255.",
           is_possible_table);
     check(
