@@ -27,8 +27,13 @@ constexpr std::string_view in_use = "in-use";
 constexpr std::size_t most_unused = 4;
 constexpr auto longest_unused = std::chrono::days(30);
 
+// Where the links in the core's own folder lead. Users move the data folder, or put "core" elsewhere and a link in its
+// place.
 fs::path link_target(fs::path const& file) {
-    return fs::path("..") / text_of(HomeEntry::GeoData) / in_use / file.filename();
+    std::error_code failed;
+    auto const core = file.parent_path();
+    return fs::relative(core.parent_path() / text_of(HomeEntry::GeoData), core, failed) / in_use /
+           file.filename();
 }
 
 std::string folder_for(Value const& addresses) {
@@ -39,21 +44,42 @@ std::string folder_for(Mapping const& config) {
     return addresses ? folder_for(*addresses) : std::string(shared);
 }
 
+Result<> move_geo_data(fs::path const& file, fs::path const& target) {
+    std::error_code failed;
+    if (is_symlink(file, failed)) {  // the user's own; a relative one would lead elsewhere from there
+        auto const users_file = canonical(file, failed);
+        if (!failed && users_file != canonical(target, failed)) {
+            fs::remove(target, failed);
+            create_symlink(users_file, target, failed);
+        }
+        if (!failed) fs::remove(file, failed);
+    } else {
+        fs::rename(file, target, failed);
+        if (failed == std::errc::cross_device_link) {
+            TRY(copy_file_atomically(file, target, IfTaken::replace));
+            fs::remove(file, failed);
+        }
+    }
+    if (failed && failed != std::errc::no_such_file_or_directory)
+        return SystemError(failed.value()).context("failed to move {}", shown(file));
+    return {};
+}
+
 // Also takes in the files that the core has made in its own folder, where it couldn't read one, or that the user has put
-// there.
+// there. Where the file system has no symbolic links, all configurations share that folder.
 Result<fs::path> folder_in_use() {
     auto const core = TRY(core_home_dir()), all = TRY(home_path(HomeEntry::GeoData));
     TRY(make_private_folder(all / shared));
     std::error_code failed;
     create_symlink(shared, all / in_use, failed);  // unless there is one
-    auto folder = all / read_symlink(all / in_use, failed);
+    auto const name = read_symlink(all / in_use, failed);
+    if (failed) return core;
+    auto folder = all / name;
     TRY(make_private_folder(folder));
     for (auto const& file : list_folder(core).value_or({})) {
-        if (!is_geo_data(file.filename().native()) || !is_regular_file(symlink_status(file, failed)))
-            continue;
-        fs::rename(file, folder / file.filename(), failed);
-        if (failed && failed != std::errc::no_such_file_or_directory)
-            return SystemError(failed.value()).context("failed to move {}", shown(file));
+        if (!is_geo_data(file.filename().native()) || !is_regular_file(file, failed)) continue;
+        if (read_symlink(file, failed) == link_target(file)) continue;
+        TRY(move_geo_data(file, folder / file.filename()));
         create_symlink(link_target(file), file, failed);
     }
     return folder;
@@ -107,18 +133,21 @@ std::string geo_data_folder_of_text(std::string_view yaml) {
 }
 
 Result<fs::path> home_for_check(std::string const& folder) {
-    auto const core = TRY(core_home_dir());
-    auto home = TRY(folder_in_use()).parent_path() / folder;
-    TRY(add_usual_files(home));
     std::error_code exists;
+    auto const core = TRY(core_home_dir()), used = TRY(folder_in_use());
+    auto home = used == core ? core : used.parent_path() / folder;
+    TRY(add_usual_files(home));
+    if (home == core) return home;
+    auto const rest = fs::relative(core, home, exists);
     for (auto const& entry : list_folder(core).value_or({}))
         if (auto const name = entry.filename(); !is_geo_data(name.native()) && name != "cache.db")
-            create_symlink(fs::path("../..") / core.filename() / name, home / name, exists);
+            create_symlink(rest / name, home / name, exists);
     return home;
 }
 
 Result<> use_geo_data(Mapping const& config) {
     auto const core = TRY(core_home_dir()), before = TRY(folder_in_use());
+    if (before == core) return add_usual_files(core);
     auto const next = before.parent_path() / folder_for(config), link = next.parent_path() / in_use;
     std::error_code failed;
     if (next != before) {

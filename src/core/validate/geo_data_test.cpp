@@ -56,6 +56,32 @@ TEST(GeoData, ServeNoOtherConfiguration) {
     EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.metadb"), "theirstheirs");
 }
 
+TEST(GeoData, MayLieWhereTheUserWantsThem) {
+    TemporaryHome home;
+    home.write("elsewhere/core/geosite.dat", "ours");
+    home.write("mine", "mine");
+    create_symlink("elsewhere/core", home / "core");
+    create_symlink("../../mine", home / "core/geoip.dat");
+    ASSERT_TRUE(use_geo_data(with_addresses("a")));
+    std::ofstream(home / "core/geoip.dat") << "theirs";
+    std::ofstream(home / "core/geosite.dat") << "theirs";
+    ASSERT_TRUE(use_geo_data({}));
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.dat"), "oursmine");
+    EXPECT_EQ(read_bytes(home_for_check(geo_data_folder("")).take() / "geoip.dat").take(), "mine");
+    home.write("mine", "newer");
+    EXPECT_EQ(home.read("core/geoip.dat"), "newer");
+}
+
+// As on some network drives.
+TEST(GeoData, AreSharedWhereThereAreNoLinks) {
+    TemporaryHome home;
+    home.write("core/geosite.dat", "ours");
+    create_directories(home / "geo-data/in-use");
+    ASSERT_TRUE(use_geo_data(with_addresses("a")));
+    EXPECT_EQ(home_for_check(geo_data_folder("")).take(), home / "core");
+    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
+}
+
 TEST(GeoData, GoOnceTheyAreNoLongerUsed) {
     TemporaryHome home;
     for (auto const* host : {"a", "b", "c", "d", "e", "f", "g"})
