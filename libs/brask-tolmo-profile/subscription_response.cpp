@@ -208,8 +208,9 @@ bool is_file_name(std::string_view name) {
 std::optional<std::string> suggested_name(http::Url const& url, http::Headers const& headers) {
     if (auto const* disposition = find(headers, "content-disposition"))
         if (auto name = name_in_disposition(*disposition)) return name;
-    auto const segment = repair_utf8(http::percent_decode(url.path.substr(url.path.rfind('/') + 1)));
-    return is_file_name(segment) ? segment : url.host;
+    auto const path = repair_utf8(http::percent_decode(url.path));
+    auto const last = path.substr(path.rfind('/') + 1);
+    return is_file_name(last) ? last : url.host;
 }
 
 }  // namespace

@@ -121,6 +121,7 @@ TEST(SubscriptionResponse, IsNotNamedByAToken) {
              {"/s/550e8400-e29b-41d4-a716-446655440000.yaml", "a.example"},
              {"/s/Xk93bQz7LmP2vT5w.yaml", "a.example"},
              {"/aB3xK9/.yaml", "a.example"},
+             {"/aB3xK9%2Fnodes.yaml", "nodes.yaml"},
              {"/aB3xK9/my-subscription-2025.yaml?token=x", "my-subscription-2025.yaml"},
              {"/%E9%A6%99%E6%B8%AF.TXT", "香港.TXT"},
          })

@@ -1,5 +1,8 @@
 #include "utils/stale_saves.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include <unistd.h>
 
 #include "base/folder.h"
@@ -24,8 +27,10 @@ bool is_temporary_save(std::filesystem::path const& file) {
 }  // namespace
 
 void remove_stale_saves() {
-    for (auto const& folder :
-         {app_home_dir(), core_home_dir(), app_profiles_dir(), home_path(HomeEntry::Backups)}) {
+    std::vector folders{app_home_dir(), core_home_dir(), app_profiles_dir(), home_path(HomeEntry::Backups)};
+    if (auto const geo_data = home_path(HomeEntry::GeoData))
+        std::ranges::move(list_folder(*geo_data).value_or({}), std::back_inserter(folders));
+    for (auto const& folder : folders) {
         if (!folder) continue;
         for (auto const& file : list_folder(*folder).value_or({}))
             if (is_temporary_save(file) || is_temporary_save(file.stem())) unlink(file.c_str());
