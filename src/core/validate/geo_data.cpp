@@ -89,7 +89,7 @@ Result<fs::path> folder_in_use() {
 Result<> add_usual_files(fs::path const& folder) {
     TRY(make_private_folder(folder));
     copy_shipped_resources(TRY(app_resources_dir()), folder);
-    for (auto const& file : list_folder(folder.parent_path() / shared).value_or({}))
+    for (auto const& file : list_folder(TRY(home_path(HomeEntry::GeoData)) / shared).value_or({}))
         if (auto const copy = folder / file.filename();
             is_geo_data(copy.filename().native()) && is_missing(copy))
             (void)copy_file_atomically(file, copy, IfTaken::fail).ok();

@@ -78,8 +78,9 @@ TEST(GeoData, AreSharedWhereThereAreNoLinks) {
     home.write("core/geosite.dat", "ours");
     create_directories(home / "geo-data/in-use");
     ASSERT_TRUE(use_geo_data(with_addresses("a")));
+    home.write("geo-data/shared/ASN.mmdb", "ours");  // where users are told to put it
     EXPECT_EQ(home_for_check(geo_data_folder("")).take(), home / "core");
-    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), "oursours");
 }
 
 TEST(GeoData, GoOnceTheyAreNoLongerUsed) {
