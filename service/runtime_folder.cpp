@@ -1,7 +1,9 @@
 #include "service/runtime_folder.h"
 
+#include <algorithm>
 #include <map>
 
+#include "base/folder.h"
 #include "base/hex.h"
 #include "base/system_error.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
@@ -59,7 +61,8 @@ Result<> check_paths(Caller const& caller, StageRuntimeRequest const& runtime) {
 }
 
 // Removes the files that a new runtime must not find, and forgets them.
-Result<> remove_outdated(UserFolder const& home, StageRuntimeRequest const& runtime, Origins& origins) {
+Result<> remove_outdated(UserFolder const& home, path const& folder, StageRuntimeRequest const& runtime,
+                         Origins& origins) {
     std::map<std::string, std::string> still_named;
     for (auto const& asset : runtime.assets) {
         if (auto known = origins.assets.extract(asset.destination)) still_named.insert(std::move(known));
@@ -67,6 +70,12 @@ Result<> remove_outdated(UserFolder const& home, StageRuntimeRequest const& runt
     }
     for (auto const& [destination, version] : std::exchange(origins.assets, std::move(still_named)))
         (void)home.remove(in_core_home(destination));  // the user may have put anything there
+    // Geo data that the core has downloaded by itself came from the earlier configuration's addresses.
+    for (auto const& file : list_folder(folder).value_or({})) {
+        auto const name = file.filename().native();
+        if (is_geo_data(name) && !std::ranges::count(runtime.assets, name, &StagedAsset::destination))
+            (void)home.remove(in_core_home(name));
+    }
     for (auto const& [destination, url] : runtime.remote_providers) {
         auto const digest = sha256_hex(url);
         auto const file = in_core_home(destination);
@@ -99,7 +108,7 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
     if (std::error_code failed; !create_directory(folder, failed) && failed)
         return SystemError(failed.value()).context("failed to create {}", folder.native());
     remove_misplaced_folders(folder);
-    TRY(remove_outdated(home, runtime, origins));
+    TRY(remove_outdated(home, folder, runtime, origins));
     for (auto const& [source, destination] : runtime.assets) {
         auto const file = TRY(open_source(data, caller, source).context("failed to read {:?}", source));
         auto const copy = in_core_home(destination);

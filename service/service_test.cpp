@@ -312,9 +312,11 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
     EXPECT_EQ(stamp_of(runtime_config_file(0))->changed, staged) << "the same text was written again";
 
+    write(home / "GeoIP.dat", "from the earlier configuration's address");
     owner.runtime.assets.pop_back();
     owner.runtime.remote_providers[0].url = "http://two";
     EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
+    EXPECT_TRUE(is_missing(home / "GeoIP.dat"));
     EXPECT_TRUE(is_missing(home / "a/b/key"));
     EXPECT_TRUE(is_missing(home / "cache.yaml"));
 
