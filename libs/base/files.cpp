@@ -183,6 +183,13 @@ Result<> copy_file_atomically(path const& source, path const& target, IfTaken if
     return {};
 }
 
+Result<> move_file(path const& source, path const& target) {
+    if (rename(source.c_str(), target.c_str()) == 0) return {};
+    if (errno != EXDEV) return SystemError();
+    TRY(copy_file_atomically(source, target, IfTaken::replace));
+    return unlink(source.c_str()) == 0 ? Result<>() : SystemError();
+}
+
 Result<> link_or_copy(path const& source, path const& target) {
     if (linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) == 0) return {};
     std::error_code failed;

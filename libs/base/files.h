@@ -56,6 +56,9 @@ enum class IfTaken { replace, fail };
 Result<> copy_file_atomically(std::filesystem::path const& source, std::filesystem::path const& target,
                               IfTaken if_taken);
 
+// Takes the target's place whole, also on another volume.
+Result<> move_file(std::filesystem::path const& source, std::filesystem::path const& target);
+
 // Keeps the present content of a file that is only ever replaced, under a name that is free. This takes no space
 // until then, except on another volume. Both have the same FileStamp.
 Result<> link_or_copy(std::filesystem::path const& source, std::filesystem::path const& target);

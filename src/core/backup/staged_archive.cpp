@@ -46,13 +46,6 @@ bool is_document(path const& name) {
                                [&](HomeEntry document) { return name == text_of(document); });
 }
 
-// Without reading it: a profile may be large.
-Result<> move_file(path const& from, path const& to) {
-    if (rename(from.c_str(), to.c_str()) == 0) return {};
-    if (errno != EXDEV) return SystemError();
-    return copy_file_atomically(from, to, IfTaken::replace);
-}
-
 // A link in the place of the profiles' folder doesn't count: a backup reads through it too.
 bool passes_a_link(path const& home, path const& folder) {
     path so_far;

@@ -44,25 +44,20 @@ std::string folder_for(Mapping const& config) {
     return addresses ? folder_for(*addresses) : std::string(shared);
 }
 
-Result<> move_geo_data(fs::path const& file, fs::path const& target) {
+Result<> take_in(fs::path const& file, fs::path const& target) {
     std::error_code failed;
-    if (is_symlink(file, failed)) {  // the user's own; a relative one would lead elsewhere from there
-        auto const users_file = canonical(file, failed);
-        if (!failed && users_file != canonical(target, failed)) {
-            fs::remove(target, failed);
-            create_symlink(users_file, target, failed);
-        }
-        if (!failed) fs::remove(file, failed);
-    } else {
-        fs::rename(file, target, failed);
-        if (failed == std::errc::cross_device_link) {
-            TRY(copy_file_atomically(file, target, IfTaken::replace));
-            fs::remove(file, failed);
-        }
+    if (!is_symlink(file, failed)) {
+        auto const moved = move_file(file, target);
+        return moved || is_system_error(moved.failure(), ENOENT) ? Result<>() : moved;
     }
-    if (failed && failed != std::errc::no_such_file_or_directory)
-        return SystemError(failed.value()).context("failed to move {}", shown(file));
-    return {};
+    // The user's own. A relative one would lead elsewhere from there.
+    auto const users_file = canonical(file, failed);
+    if (!failed && users_file != canonical(target, failed)) {
+        fs::remove(target, failed);
+        create_symlink(users_file, target, failed);
+    }
+    if (!failed) fs::remove(file, failed);
+    return failed ? SystemError(failed.value()) : Result<>();
 }
 
 // Also takes in the files that the core has made in its own folder, where it couldn't read one, or that the user has put
@@ -79,7 +74,7 @@ Result<fs::path> folder_in_use() {
     for (auto const& file : list_folder(core).value_or({})) {
         if (!is_geo_data(file.filename().native()) || !is_regular_file(file, failed)) continue;
         if (read_symlink(file, failed) == link_target(file)) continue;
-        TRY(move_geo_data(file, folder / file.filename()));
+        TRY(take_in(file, folder / file.filename()).context("failed to move {}", shown(file)));
         create_symlink(link_target(file), file, failed);
     }
     return folder;
