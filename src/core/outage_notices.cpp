@@ -34,6 +34,10 @@ void OutageNotices::check(Wait const& wait) {
     auto const kind = outage ? std::optional(known_as(outage->kind)) : std::nullopt;
     if (std::exchange(told_, kind) != kind && outage)
         needs_.events.notify_if_page_is_hidden(std::move(*outage));
+    // The desktop stays as it is, whatever comes and goes.
+    if (needs_.run_state.snapshot_run_state().view().system_proxy_ignored &&
+        !std::exchange(ignored_proxy_is_told_, true))
+        needs_.events.notify_if_page_is_hidden({DesktopNotice::SystemProxyIgnored});
     tell_of_lost_nodes();
 }
 
@@ -82,7 +86,6 @@ std::optional<DesktopNotice> OutageNotices::find_outage() const {
         return DesktopNotice{needs_.failures.snapshot_pending_failures().empty()
                                  ? DesktopNotice::SystemProxyLost
                                  : DesktopNotice::SystemProxyFailed};
-    if (state.view().system_proxy_ignored) return DesktopNotice{DesktopNotice::SystemProxyIgnored};
     if (!state.closed_listeners.empty())
         return DesktopNotice{DesktopNotice::PortUnavailable,
                              {{"port", std::to_string(state.closed_listeners.front().port)}}};

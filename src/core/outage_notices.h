@@ -46,6 +46,7 @@ private:
     std::mutex mutex_;
     std::optional<DesktopNotice::Kind> told_;
     std::set<std::pair<std::string, std::string>> told_nodes_;  // groups with the nodes that they have lost
+    bool ignored_proxy_is_told_ = false;
     TriggeredTask check_;
 };
 
