@@ -86,8 +86,13 @@ test("the status follows the desktop when another program changes its proxy, and
     set(".http", "port", "8080");
     await window.sees("The desktop uses 127.0.0.1:8080.");
     await window.sees("Proxy off", "nav");
+    await window.call("patch_tolmo_config", { payload: { enable_system_proxy: false } }); // which leaves that one
     set("", "mode", "none");
     await window.sees("The desktop uses no proxy.");
+    await window.call("patch_tolmo_config", { payload: { enable_system_proxy: true } });
+    await window.sees("System Proxy", "nav");
+    set("", "mode", "none");
+    await window.sees("Proxy off", "nav");
     await window.click("System Proxy"); // whose switch is off by now
     await window.sees("System Proxy", "nav");
     await window.call("patch_brask_mode", { payload: "direct" });

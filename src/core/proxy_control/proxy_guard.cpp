@@ -78,7 +78,8 @@ void guard_loop(ProxyGuard::Needs const& needs, Wait const& wait) {
               needs.interval / std::chrono::seconds(1));
     if (needs.unfinished_write) finish_write(needs.unfinished_write, wait);
     bool const is_on = !std::holds_alternative<ProxyOff>(needs.expected);
-    auto last_address = proxy_address(needs.expected);  // to which the desktop sends clients
+    // To which the desktop sends clients. While ours is off, it may have another program's proxy.
+    auto last_address = is_on ? std::optional(proxy_address(needs.expected)) : std::nullopt;
     auto const look = [&](bool repairs) {
         auto const holds = check(needs.expected, repairs, wait);
         if (holds && !wait.ended()) needs.on_checked(*holds);
