@@ -469,7 +469,7 @@ TEST_F(SystemProxy, GivesItsPacScriptANewAddressWheneverThePortHasBeenClosedOrTh
     EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'none'"; }));
 }
 
-TEST_F(SystemProxy, ThatWasTurnedOffInTheDesktopStaysOffUntilTheCoreStartsOrOneClick) {
+TEST_F(SystemProxy, ThatWasTurnedOffInTheDesktopStaysOffUntilOneClickOrTheNextStart) {
     start_switched_on();
     auto const is_ticked = [&] {
         return write_json(program->shell("state")["tray"]["menu"])
@@ -485,11 +485,14 @@ TEST_F(SystemProxy, ThatWasTurnedOffInTheDesktopStaysOffUntilTheCoreStartsOrOneC
     program->call("patch_brask_config",
                   {{"payload", Mapping{{"ipv6", false}}}});  // a reload, as after an update
     EXPECT_EQ(desktop.get("mode"), "'none'");
+    program->call("restart_core");  // as some updates do
+    EXPECT_EQ(desktop.get("mode"), "'none'");
     program->shell("tray-click", {{"item", "tray_system_proxy"}});
     EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'manual'" && is_ticked(); }));
 
     EXPECT_TRUE(turn_off());
-    program->call("restart_core");
+    program->end();
+    start();
     EXPECT_EQ(desktop.get("mode"), "'manual'");
 }
 
@@ -503,6 +506,11 @@ TEST_F(SystemProxy, ThatManyProgramsIgnoreIsToldAsThat) {
         return tray["icon"] == "common" && tray["tooltip"].text()->str().contains("on\nTUN: off") &&
                tray["tooltip"].text()->str().contains("ignore the system proxy");
     }));
+    program->call("restart_core");
+    patch({{"enable_system_proxy", false}});
+    patch({{"enable_system_proxy", true}});
+    desktop.set("mode", "'none'");
+    EXPECT_THAT(write_json(program->wait_for_act("notification")), HasSubstr("no longer uses Nimbro"));
     ends_with_a_fault = true;
 }
 

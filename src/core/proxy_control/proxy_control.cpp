@@ -65,7 +65,11 @@ std::string ProxyControl::usual_address() const {
 bool ProxyControl::is_applied() const {
     auto const written = applied();
     if (!written || *written != latest_target(written->script_number)) return false;
-    return !script_is_outdated_ || !std::holds_alternative<Autoproxy>(written->setting);
+    return !script_is_outdated_ || !std::holds_alternative<Autoproxy>(written->setting) || is_taken_away();
+}
+
+bool ProxyControl::is_taken_away() const {
+    return needs_.run_state.snapshot_run_state().system_proxy == SystemProxyState::TakenAway;
 }
 
 Result<> ProxyControl::apply(Wait const& wait, FailedOperation operation) {
@@ -166,6 +170,8 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     Span span("clear_inner");
     span.record("route", "Local");
     auto const held = TRY(write_lock_.lock(wait));
+    // There is nothing to clear, and the next core must not turn it on again.
+    if (is_taken_away() && !needs_.exiting) return {};
     guard_.reset();
     set_applied(held, std::nullopt);  // so that a late refresh starts no guard
     // A desktop that can't even be asked must not keep a core from stopping that it was never pointed at.

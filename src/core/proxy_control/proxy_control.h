@@ -45,7 +45,7 @@ public:
     // the desktop takes it. The next write here ends that.
     void keep_applying(Wait const& wait);
 
-    // Stops the guard and turns the proxy off, in up to three attempts, unless it is another program's by now. A lasting
+    // Stops the guard and turns the proxy off, in up to three attempts, unless somebody has changed it by now. A lasting
     // failure becomes a pending failure of `operation`, and is tried again in the background until the next write.
     Result<> clear_with_retry(Wait const& wait,
                               FailedOperation operation = FailedOperation::SystemProxyRestore);
@@ -80,6 +80,7 @@ private:
     ProxyTarget latest_target(std::uint64_t script_number) const;
     ProxyTarget latest_target_with_new_script();
     std::string usual_address() const;
+    bool is_taken_away() const;
     // Where clients may have been sent by this run or by a killed one.
     Addresses possible_addresses(WriteLock::Held const&) const;
     Result<> write_target(WriteLock::Held const&, ProxyTarget const& target, Wait const& wait);
