@@ -91,13 +91,14 @@ Handler const handlers[] = {
     handler(routes::writer, &Sessions::writer),
 };
 
-// These carry the phrase in place of credentials.
+// Any user may make these requests. They carry `magic_phrase` in place of credentials.
 bool is_public(http::Incoming const& request) {
     return is_for(routes::magic, request) || is_for(routes::version, request) ||
            is_for(routes::installation, request);
 }
 
-// A megabyte of small records takes many more as objects, so what needs no room gets none.
+// Once it is read, a body of many small records takes many times its size. So only the requests that bring a
+// configuration may have a large one.
 bool is_too_large(http::Incoming const& request) {
     constexpr std::size_t largest_without_configuration = 64 << 10;
     bool const brings_configuration =

@@ -50,7 +50,8 @@ Result<OpenFile> open_located(Descriptor const& found, std::string const& name) 
     if (fstat(found.get(), &file.status) != 0) return SystemError();
     if (!S_ISREG(file.status.st_mode)) return ForbiddenPath{name, "is not a regular file"};
     if (is_pid_file(file.status)) return ForbiddenPath{name, "belongs to the service"};
-    // The very file that was judged, whatever its name leads to by now. O_NONBLOCK is for a lease on it.
+    // Opens the very file that was judged, whatever its name leads to by now. With O_NONBLOCK, this doesn't wait for a
+    // user's process that holds a lease on the file.
     file.descriptor = Descriptor(
         open(fmt::format("/proc/self/fd/{}", found.get()).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file.descriptor) return SystemError();
@@ -79,7 +80,7 @@ void unmount_all(int folder, std::string const& name) {
     while (umount2(place.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) continue;
 }
 
-// Not a folder. Its own folder must be closed to the user.
+// For anything but a folder. The user must have no access to `folder` any more.
 bool remove_users_file(int folder, char const* name) {
     if (unlinkat(folder, name, 0) == 0) return true;
     unmount_all(folder, name);

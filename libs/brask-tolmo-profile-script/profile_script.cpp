@@ -140,7 +140,8 @@ ScriptRunResult run_profile_script(std::string const& script, Value const& confi
     Wait soon(wait, most_time);
     auto pieces = cut_into_pieces(*config.mapping());
     auto answer = ask_engine(pieces, {std::string(console), call_main(script, name)}, soon);
-    // Of a brace that the script doesn't close, the code around it would be blamed.
+    // If the script leaves a brace open, the engine finds the error in the code that call_main() puts after it. So the
+    // script is checked by itself, which names the user's own line.
     if (answer && (*answer)->outcome == Outcome::failed)
         if (auto const alone = validate_profile_script(script, soon); !alone)
             return {.result = broken_script(alone.failure().message(), profile_name)};

@@ -142,7 +142,8 @@ Result<IProfiles::Deletion> IProfiles::delete_item(std::string_view uid) {
 }
 
 Result<> validate_profile_file_name(std::string_view name) {
-    // A drive like "C:" would be no name either where the file may have come from.
+    // On Windows, "C:name" is a path on another drive and never a file's name. Refused here too, so that a list of profiles
+    // means the same on each system that it is copied to.
     bool is_drive = name.size() >= 2 && name[1] == ':' && std::isalpha(static_cast<unsigned char>(name[0]));
     if (is_drive || !is_bare_file_name(name)) return fail("profile file must be a single filename");
     return {};

@@ -5,7 +5,8 @@
 
 namespace tolmo {
 
-// The name is part of what the page is promised. People get the real one, in the report.
+// get_system_info says "Windows" on every system, and "Null" for a version that isn't known: scripts that call it may
+// compare these. The report, which people read, has the system's real name.
 Platform::Platform(std::string_view app_version)
     : system_{"Windows", system_version().value_or("Null")},
       kernel_version_(kernel_version().value_or("Null")),

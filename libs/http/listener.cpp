@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 namespace {
 constexpr int queue = 512;
 
-// Missing in older headers. An option of Linux 6.16.
+// SO_PASSRIGHTS, an option of Linux 6.16 that older headers lack.
 constexpr int pass_rights = 83;
 
 // The file's number, or 0 if it isn't a socket.

@@ -196,7 +196,7 @@ void Server::serve(std::uint64_t id, Descriptor socket, std::optional<Peer> cons
                    Limits const& limits) {
     auto const client_port = client_port_of(socket.get());
     Connection connection(std::move(socket), limits, large_request_, stopping_);
-    // Forgotten before its socket is closed, whose number another file may get.
+    // The entry in `open_` goes before `connection` closes the socket: after that, another file can get its number.
     std::shared_ptr<void> const forgets(nullptr, [&](void*) {
         std::lock_guard guard(mutex_);
         open_.erase(id);

@@ -84,7 +84,7 @@ Result<> Transfer::run(Wait const& wait) {
 
 // Nothing if the wait ended first.
 std::optional<CURLcode> Transfer::perform(Wait const& wait) {
-    // It stays with `multi_`, or libcurl would forget the connection that connect() asks for.
+    // Removed only now, not after an earlier transfer: libcurl would forget the connection that connect() asks for.
     curl_multi_remove_handle(multi_, easy_);
     curl_multi_add_handle(multi_, easy_);
     std::stop_callback wake(wait.token(), [this] { curl_multi_wakeup(multi_); });

@@ -28,7 +28,7 @@ TEST(Url, ReadsAddressesAsBrowsersDo) {
         ASSERT_TRUE(url.ok()) << text << ": " << url.failure().full();
         EXPECT_EQ(url->text(), expected);
     }
-    std::string dots = "http://a/";  // took minutes
+    std::string dots = "http://a/";  // once took minutes to parse
     while (dots.size() < 2'000'000) dots += "%2e";
     EXPECT_EQ(parse_url(dots).take().text(), dots);
 }

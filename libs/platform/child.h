@@ -74,7 +74,7 @@ struct ProgramResult {
     bool was_too_slow = false;  // killed at its limit of processor time
 };
 
-// More is a fault of the program's.
+// How much run_program() takes unless it is told otherwise. A program that writes more than this is broken.
 inline constexpr std::size_t most_output = 64 << 20;
 
 // Runs a program to its end. Fails if it can't be started, if it writes more than `limit` bytes, or

@@ -27,7 +27,7 @@ std::map<std::string, std::string> core_environment();
 
 // Several times what large profiles need. A provider's list or geo data of a few megabytes can unpack to many gigabytes.
 inline constexpr Limits core_limits{
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // whose stand-in core reserves far more
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // sanitizers reserve far more
     .memory = 2UL << 30,
 #endif
     .file_size = 256UL << 20};

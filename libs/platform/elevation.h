@@ -24,7 +24,8 @@ struct RightsNotGranted {
 // doesn't pass on the environment. `code` is always set. Fails if the program, or `pkexec`, can't be started, or
 // when the wait ends.
 Result<ProgramResult> run_program_elevated(Program program, Wait const& wait);
-// The two halves of that, for a program that is run in another way.
+// For a program that is run in another way: `elevated` puts `pkexec` in front of it if need be, and
+// `with_elevation_code` turns what came of that into the exit code as above.
 Program elevated(Program program);
 ProgramResult with_elevation_code(ProgramResult run);
 

@@ -41,10 +41,10 @@ bool is_ours(path const& folder) {
     return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
 }
 
-// Not the name of the installed resources, which may lie beside it.
+// Not `app_name` itself: the resources of an installed program may have that name in the same folder.
 std::string folder_among_data() { return fmt::format("{}-run", app_name); }
 
-// Where the name of a socket still fits behind.
+// Whether the path of a socket in our folder there isn't too long for the system.
 bool is_short(path const& folder) {
     auto const longest = folder / folder_among_data() / "core.sock";
     return longest.native().size() < sizeof(sockaddr_un::sun_path);
@@ -88,7 +88,7 @@ Result<path> own_program() {
     std::error_code failed;
     auto const target = std::filesystem::read_symlink("/proc/self/exe", failed);
     if (failed) return SystemError(failed.value());
-    // After an update, the link names the old file, with a mark.
+    // Once an update has replaced the file, the link names the old one, followed by " (deleted)".
     std::string_view name = target.native();
     constexpr std::string_view mark = " (deleted)";
     if (name.ends_with(mark) && is_missing(target)) name.remove_suffix(mark.size());

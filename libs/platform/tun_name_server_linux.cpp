@@ -153,7 +153,8 @@ Result<> TunNameServer::tell_resolver(Servers const& servers, Wait const& wait) 
     };
     auto const answers = [](auto const& server) { return !server.second.empty(); };
     bool const core_answers = std::ranges::any_of(servers, answers);
-    // First, since an administrator's core has set its own servers by now.
+    // Other devices lose their claims before the core's device gets its servers. A core that runs as root has set those
+    // itself by now, so names go to it alone as soon as nothing else claims them.
     for (auto const& [device, names] : domains) {
         auto const own = servers.find(device);
         if (own != servers.end() && answers(*own)) continue;

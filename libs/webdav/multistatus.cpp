@@ -38,7 +38,8 @@ Result<Document> parse(std::string_view xml) {
         *static_cast<bool*>(parser->_private) = true;
         xmlStopParser(parser);
     };
-    // It would go on to the end, and copy all of a comment for each error in it.
+    // Otherwise libxml2 goes on after a fatal error. For each error in a comment it copies the whole comment, which can
+    // take minutes.
     parser->sax->serror = [](void* context, auto* error) {
         if (error->level == XML_ERR_FATAL) xmlStopParser(static_cast<xmlParserCtxt*>(context));
     };
@@ -148,7 +149,7 @@ ErrorDocument read_error_document(std::string_view xml) {
     ErrorDocument error;
     auto document = parse(xml);
     Element root = document ? xmlDocGetRootElement(document->get()) : nullptr;
-    // These two are in a namespace of each server's own.
+    // Found by their name alone, since each kind of server has a namespace of its own for these two.
     for (Element node = root ? root->children : nullptr; node; node = node->next) {
         if (view(node->name) == "exception") error.exception = text_of(node);
         if (view(node->name) == "message") error.message = text_of(node);

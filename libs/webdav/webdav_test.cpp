@@ -47,7 +47,7 @@ TEST(Listing, FailsAsAWhole) {
     for (auto const& [xml, why] : std::vector<std::pair<std::string, std::string>>{
              {"", "not an XML document"},
              {"<multistatus xmlns='DAV:'>", "not an XML document"},
-             {comments, "not an XML document"},  // took minutes
+             {comments, "not an XML document"},  // once took minutes to parse
              {"<multistatus xmlns='other'/>", "not a multistatus"},
              {multistatus(entry("/a", "")), "no valid date"},
              {multistatus(entry("/a", dated("1994-11-06T08:49:37Z"))), "no valid date"},

@@ -8,7 +8,8 @@
 namespace tolmo {
 
 namespace {
-// The handler's answers hold the event loop up much longer than a file of the same size.
+// A larger answer is given to the page as a file that it fetches. As the reply to the page's message, it would hold up
+// the event loop much longer.
 constexpr std::size_t large = 1 << 20;
 
 // The page is given a batch at once if it is idle, and otherwise 20 a second: each costs as much as a hundred messages.

@@ -159,7 +159,8 @@ void PageView::follow_page() {
     g_signal_connect(view_, "web-process-terminated", G_CALLBACK(+died), this);
 }
 
-// Its state is in the program, so nothing is lost. Nor is a hidden page loaded: that would show it.
+// The page's state is in the program, so a reload loses nothing. A hidden window's page is loaded again only when the
+// window is shown, since a loaded page shows its window.
 void PageView::revive() {
     if (std::exchange(died_, false)) webkit_web_view_reload(view_);
 }

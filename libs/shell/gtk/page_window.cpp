@@ -59,7 +59,8 @@ void PageWindow::follow_desktop() {
         return true;  // the toolkit itself closes nothing
     };
     auto focus = [](GtkWindow*, GParamSpec*, PageWindow* self) { self->report_focus(); };
-    // For a focus that moves away during a grab: the toolkit counts it as lost already.
+    // If the focus moves to another window while a key is grabbed, "is-active" doesn't change: for the toolkit, the focus
+    // was lost when the grab began. See has_x_input_focus().
     auto state = [](GtkWidget*, GdkEvent*, PageWindow* self) -> gboolean {
         self->report_focus();
         return false;
