@@ -96,7 +96,7 @@ Result<> App::start_logging() {
                                 .rotation = settings->log_rotation()});
 }
 
-// With the command that deletes them.
+// The notice holds the command that deletes them, since that takes the rights of root.
 void App::tell_of_old_data_folders() {
     auto const home = app_home_dir();
     if (!home) return;

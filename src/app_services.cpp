@@ -82,7 +82,7 @@ RunState::Needs AppServices::run_state_needs() {
         .is_admin = platform.is_administrator(),
         .on_publish =
             [this] {
-                if (exiting) return;  // they may be gone already
+                if (exiting) return;  // the services below may be destroyed by now
                 reconciler.on_run_state_changed();
                 outages.check_soon();
                 repaint_tray();
@@ -130,7 +130,7 @@ void AppServices::finish_late_check(std::string const& yaml, std::string const& 
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {
-    auto change = config.begin_change(wait);  // its draft would be written
+    auto change = config.begin_change(wait);  // waits for one under way, whose draft would be written
     auto const mode = run_state.get_running_mode();
     if (!change || exiting || !config.runtime.data()->config) return;
     auto const file = runtime_config_path();
@@ -140,7 +140,7 @@ void AppServices::update_runtime_file(Wait const& wait) {
     if (mode != RunningMode::NotRunning) remember_run(config, mode);
     bool const is_new = stamp_of(*written).value_or({}) != before;
     {
-        auto const released = change.take();  // the service may be slow
+        auto const released = change.take();  // ends the change, since the service may be slow
     }
     if (is_new)
         if (auto const updated = core_manager.update_services_copy(*written, wait); !updated)

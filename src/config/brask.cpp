@@ -113,7 +113,8 @@ std::string const& new_secret() {
     return secret;
 }
 
-// Our own page's, under its own scheme and as web pages see it, and those of hosted ones.
+// The pages that may call the core's interface: our own, whose origin web engines write in one of two ways, and the hosted
+// dashboards.
 List allowed_origins() {
     auto origins = List::of("tolmo://localhost", "http://tolmo.localhost");
     for (auto origin : build_settings::dashboard_origins)
@@ -167,11 +168,12 @@ void IBraskTemp::complete() {
         if (!config.contains(key)) config.set(key, value);
     if (config["secret"] == Value("")) config.set("secret", new_secret());
 
-    // The core reports these two in one form, whatever it was given.
+    // Booleans and the mode get the form in which the core reports them, whatever it was given.
     normalize_booleans(config, defaults().config);
     if (auto const mode = get_mode()) config.set("mode", ascii_lower(*mode));
     for (auto const& port : {mixed, socks, http}) config.set(port.key, read_port_key(config, port));
     config.set("external-controller", controller_address(config).text());
+    // The core ignores this key on Linux and gets its socket as an option (core_command.h). Scripts may look it up here.
     config.set("external-controller-pipe", get_controller_pipe_path());
 }
 

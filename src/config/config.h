@@ -30,7 +30,8 @@ public:
     DocumentNotices documents;
 
 private:
-    // Before the layers, since loading them is what the first save is compared with.
+    // Declared before the layers, whose loading makes the files' content known. A save keeps a copy of any other content,
+    // and these tell of it.
     WatchedFile watch(Result<std::filesystem::path> const& file);
     WatchedFile const core_config_file_;
     WatchedFile const settings_file_;
@@ -44,10 +45,10 @@ public:
 
     // One change at a time, in the order of the calls. Fails only if `wait` ends first.
     Result<Change> begin_change(Wait const& wait);
-    // For the page's calls of which a second one is refused: fails with UpdateUnderWay while one of them, or a change
-    // from the next function, is under way or waits.
+    // For calls of the page that are refused instead of waiting for each other: fails with UpdateUnderWay while another
+    // change from this function or the next one is under way or waits.
     Result<Change> begin_update(Wait const& wait);
-    // Refuses them, but isn't refused itself.
+    // Waits for such a change instead of failing, and makes begin_update() fail meanwhile.
     Result<Change> begin_update_after_others(Wait const& wait);
 
     // Changes, commits and saves the settings, with no effect on the running program. If the save fails, the

@@ -148,6 +148,7 @@ ITolmo load_settings(DocumentNotices& notices) {
         log_error(LogCategory::Config, "failed to read tolmo config: {}",
                   mask_urls_in_text(settings.failure().full()));
     auto loaded = settings ? settings.take() : ITolmo::defaults();
+    // Stored files can hold this former address of the overview.
     if (loaded.start_page == "/home") loaded.start_page = "/";
     stored_value<ITolmo> = hash_of(loaded);
     return loaded;

@@ -49,7 +49,7 @@ Result<bool> edit_profiles(Config& config, Wait const& wait,
         ConfigSnapshot files;
         auto stored = profiles.items ? write_new_files(*profiles.items, files) : Result<>();
         if (stored && must_save) stored = save_profiles(profiles);
-        // In one text, as ProfileFileNotWritten.
+        // All causes in one text, as in ProfileFileNotWritten: the page gets only the outermost text.
         if (!stored && !stored.failure().find<ProfileFileNotWritten>())
             stored = retold(stored.failure(), stored.failure().full());
         if (stored) return must_save;

@@ -13,6 +13,9 @@ namespace {
 // Commands of a plugin with their grants. One letter stands for one grant: "w" admits the window
 // "main", "v" a view of that name too; a digit after it names the scope. A command without
 // letters of its own has the plugin's default grants.
+//
+// A letter that is repeated changes nothing. Most of these commands don't exist here, but a call to one of them is answered
+// with "not found" instead of "not allowed", which scripts may rely on.
 struct PluginRow {
     std::string_view plugin;
     std::string_view default_grants;

@@ -53,7 +53,7 @@ Result<Endpoints> collect_listener_endpoints(Mapping const& config) {
         if (port == 0) return fail("{} must be an integer between 1 and 65535", row.key);
         add_endpoints(endpoints, row, scope, port);
     }
-    // Without its port the core would run on, and nothing would say so.
+    // If the controller's port is taken, the core runs on without it and reports nothing. So it is tried here.
     if (auto const* controller = config["external-controller"].untagged().text())
         if (auto const address = SocketAddress::parse(controller->view()))
             endpoints.push_back({"controller", *address, ListenerTransport::Tcp});

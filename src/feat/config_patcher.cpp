@@ -66,7 +66,7 @@ Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, std::func
 Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait) {
     auto const settings = with_substitutes(*needs_.config.settings.data());
     auto const wanted = marks_of(earlier) | marks_of(settings);
-    // These settings can't be taken back, so no effect may keep the later ones off.
+    // These settings are committed already. So if one effect fails, the later ones are applied all the same.
     auto const applied = apply_effects(change,
                                        {.wanted = wanted,
                                         .tolerated = effects(TrayMenu, TrayIcon, TrayClickEvent),

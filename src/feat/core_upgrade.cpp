@@ -126,7 +126,7 @@ void CoreUpgrade::remove_leftovers() {
         // The program ended before the new core had proved itself.
         auto const rollback = rollback_path(*core);
         rename(rollback.c_str(), core->c_str());
-        unlink(rollback.c_str());  // if both were names of one file
+        unlink(rollback.c_str());  // rename() does nothing if both are names of one file
     }
 }
 

@@ -88,7 +88,7 @@ Result<> DeepLinks::handle_deep_link(std::string_view text, Wait const& wait) {
     bool const names_host = address && !address->host.value_or("").empty();
     if (names_host) ask(*import, *address);
     needs_.show_window(wait);
-    // Says what is wrong with the address.
+    // This import can't succeed. It tells the user what is wrong with the address.
     if (!names_host) needs_.subscriptions.import_profile_from_deep_link(*import, wait);
     return {};
 }

@@ -25,6 +25,7 @@ constexpr Syntax syntaxes[] = {
 
 // The user pastes it into a shell, and a restored backup may have brought anything.
 Result<Text> proxy_host(ITolmo const& settings) {
+    // Overrides the setting, for terminals that reach the core at another address.
     auto const* forced = std::getenv("BRASK_TOLMO_NOX_IP");
     auto host = forced && !find_invalid_utf8(forced) ? Text(forced) : value_of<&ITolmo::proxy_host>(settings);
     constexpr std::string_view allowed = "abcdefghijklmnopqrstuvwxyz0123456789.-_:[]";

@@ -56,7 +56,8 @@ Result<SaveProxyPortsOutcome> ProxyPorts::save_within(Change& change, ProxyPortS
     edit_drafts(ports);
     bool const core_runs = needs_.run_state.get_running_mode() != RunningMode::NotRunning;
     auto const applied = core_runs ? needs_.updater.follow_settings(change, wait) : prepare(change, wait);
-    // With the drafts still there: another program may have taken a port while the core went over to it.
+    // Another program may have taken a port while the core went over to it. This looks at the drafts, which hold the new
+    // ports, and so comes before they are discarded.
     if (!core_runs || !applied)
         if (auto const taken = TRY(needs_.updater.find_port_conflict(change, wait))) {
             if (!applied)

@@ -21,7 +21,7 @@ struct ToggleableProxyPort {
 struct ProxyPortSettings {
     std::uint16_t mixed_port = 0;
     ToggleableProxyPort socks, http;
-    ToggleableProxyPort redir, tproxy;  // checked, then dropped
+    ToggleableProxyPort redir, tproxy;  // for other systems: checked, but not stored
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{

@@ -66,6 +66,7 @@ bool Quit::exit_after_cleanup(NoticeStatus notice, int exit_code, Wait const& wa
         }
         is_final_ = false;
         needs_.exiting = false;  // first, since events are dropped while it is set
+        // on_exit() may have set it just before the line above.
         if (loop_runs_.ended()) needs_.exiting = true;
         needs_.run_state.publish_run_state();  // a stop can fail although the core has gone
         needs_.events.post_notice(notice, cleaned.failure());

@@ -33,14 +33,14 @@ RequestProxyKind configured_route(PrfOption const& option) {
     return option.with_proxy.value_or(false) ? RequestProxyKind::System : RequestProxyKind::None;
 }
 
-// So the core answers for a server that it can't reach.
+// With these, the core answers for a server that it can't reach.
 bool is_gateway_failure(int status) { return status >= 502 && status <= 504; }
 
 bool is_cancelled(Failure const& failure) { return failure.find<Stopped>(); }
 
 std::string masked(Failure const& failure) { return mask_urls_in_text(failure.full()); }
 
-// The outermost text, but only the cause names the line of an error in a downloaded text.
+// The outermost text alone. If the downloaded text is at fault, all causes too: only they name the line.
 std::string main_reason(Failure const& failure) {
     return failure.find<RemoteProfileError>() ? masked(failure) : mask_urls_in_text(failure.message());
 }
@@ -58,6 +58,8 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
         .max_bytes = largest_subscription};
     auto const reply = needs_.downloader.http_get(url.text(), request, wait);
     if (!reply) {
+        // A refused connection fails at once. With the pause, the next route, or a script that tries again and again,
+        // doesn't follow immediately. Nothing else relies on it.
         if (!is_cancelled(reply.failure())) sleep_for(100ms, wait);
         constexpr std::string_view text = "failed to fetch remote profile";
         if (!lacks_answer(reply.failure())) return reply.failure().context(std::string(text));

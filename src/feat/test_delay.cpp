@@ -43,7 +43,7 @@ Result<Reply> time_request(std::string const& peer, std::string_view request, Wa
     return Reply{time, std::string(start.data(), size)};
 }
 
-// So the core answers for a site or a node that it can't reach.
+// With these, the core answers for a site or a node that it can't reach.
 bool is_gateway_failure(Reply const& reply) {
     return std::ranges::any_of(std::array{" 502", " 503", " 504"},
                                [&](auto const* status) { return reply.start.ends_with(status); });

@@ -22,6 +22,7 @@ constexpr std::chrono::seconds installer_time{30};
 
 Failure already_installing() { return fail("an update install is already in progress"); }
 
+// Windows' number for the language. Installers get it as "/LANG=1033"; the one for Linux shows no text and ignores it.
 std::string_view installer_language_code(ITolmo const& settings) {
     auto const language =
         resolve_supported_language(value_of<&ITolmo::language>(settings)).value_or(system_language());

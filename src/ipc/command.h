@@ -26,7 +26,7 @@
 // printed. What the function's type can't tell:
 //     .may_fail()             the page is promised a failure type, although the function returns no Result
 //     .in_128_bits()          the result is described as a number of that width
-//     .doc(" For readers.")
+//     .doc(" For readers.")   with a blank first: tools get the text as it would stand after "//"
 #pragma once
 
 #include <source_location>

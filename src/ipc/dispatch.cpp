@@ -33,6 +33,7 @@ void CommandDispatch::handle(PageCall call) {
     span.record("cmd", command.name);
     span.record("kind", command.is_task ? "async" : "sync");
     span.record("loc.line", command.line);
+    // Always the same, but a user's filter for the log may name these fields.
     span.record("loc.col", 0);
     span.record("is_internal", false);
     if (!command.is_task) return run(command, std::move(call), Wait());

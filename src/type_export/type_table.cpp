@@ -8,7 +8,8 @@ namespace tolmo {
 
 namespace {
 
-// Module paths and locations are part of the exported descriptions, and stay as they are when code moves.
+// Tools that read the descriptions (`brask-tolmo-types --json`) may know a type by its module path and location. So these
+// stay as they are, although they name no module or file of this program.
 constexpr TypeRow table[] = {
     {"CommandFailure", "app_lib::cmd", {R"(src\cmd\mod)", 7, 57}},
     {"SystemProxy", "app_lib::cmd::network", {R"(src\cmd\network)", 88, 28}},

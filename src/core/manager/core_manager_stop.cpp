@@ -53,7 +53,7 @@ Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait co
     if (mode == RunningMode::NotRunning) return {};
     if (mode == RunningMode::Sidecar) return needs_.sidecar.stop_core_by_sidecar(held, wait);
     auto const stopped = needs_.service_core.stop_core_by_service(held, wait);
-    // It may have found out that the core has ended, or that the service runs another owner's in its place.
+    // A stop that failed may have found out that the core has ended, or that the service runs another owner's instead.
     if (!stopped && needs_.run_state.get_running_mode() != RunningMode::NotRunning) return stopped;
     needs_.run_state.mark_core_not_running(held);
     return {};
@@ -74,7 +74,8 @@ Result<> CoreManager::end_core(Wait const& wait) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     auto stopped = stop_current_core(held, Wait(wait, 3s));
     if (stopped || needs_.run_state.get_running_mode() != RunningMode::Service) return stopped;
-    // Being this user's own process, it can be ended; if it can't, the program goes without it.
+    // The service hasn't stopped its core. But that runs as this user, so it can be ended from here. If that fails too, the
+    // program ends all the same.
     retry_until_done({.attempts = 20, .delay = 100ms}, wait, [] {
         auto const ended = ensure_no_running_core();
         auto const* core = ended ? nullptr : ended.failure().find<CoreStillRunning>();
@@ -90,7 +91,8 @@ Result<> CoreManager::change_service(ServiceSetup& setup, Wait const& wait) {
     // Without the lock: this may take minutes, and meanwhile the core may end, or the user may quit.
     auto const changed = needs_.service.settle_after_service_operation(setup, wait);
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    // Its core ends with the service, which even an installation starts anew.
+    // An installation, too, ends the service that ran before and starts a new one. The service's core ends with it, so the
+    // core is still there only if the service is the same process as before.
     bool const is_same = service && running_service() == service;
     if (needs_.run_state.get_running_mode() == RunningMode::Service && !is_same)
         needs_.service_core.forget_ended_core(held, wait);

@@ -21,9 +21,10 @@ Failure core_not_ready(std::string why) {
 
 }  // namespace
 
-// It reports port 0 until it is open, as every core does for a moment after its start. If only the UDP half of the port
-// is taken, it reports the port though nothing listens. A core that is too busy to answer has done nothing wrong. One
-// that has loaded its configuration has tried to open the port, and won't do so again.
+// The core reports its mixed port as 0 until that is open, for a moment after every start. If another program has only the
+// port's UDP half, the core reports the port though it doesn't listen there, so this connects to it as well. A core that
+// is too busy to answer counts as one with an open port. Once the core has loaded its configuration, it has tried to open
+// the port and won't try again, so waiting longer is no use.
 Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
     using namespace std::chrono_literals;
     auto const stamp = core_stamp();

@@ -59,7 +59,7 @@ CoreUpdate update_for(Value const& name, Mapping const& next) {
     auto const* key = find_key(name);
     auto const* value = next.find(name);
     if (!key || key->update != CoreUpdate::Patch || !value) return key ? key->update : CoreUpdate::Reload;
-    // What the core might refuse must be checked with the rest.
+    // A value that the core might refuse needs a check of the whole configuration, which only a reload brings.
     auto const line = write_yaml(Mapping{{name, *value}});
     return is_always_accepted(line.substr(0, line.find('\n'))) ? CoreUpdate::Patch : CoreUpdate::Reload;
 }

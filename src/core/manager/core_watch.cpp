@@ -41,7 +41,8 @@ CoreWatch::CoreWatch(Needs needs)
                   [](std::uint16_t port) { log_error(category, "the watch over port {} panicked", port); }) {}
 
 void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
-    // The core may be in the middle of more, such as a restart.
+    // When to look at the core after its port has closed: several times, since this may be the beginning of something
+    // longer, such as a restart.
     static constexpr Duration pauses[] = {0ms, 300ms, 1s, 3s, 10s, Duration::max()};
     PortWatch const watch(port);
     if (refuses_connections({*IpAddress::parse("127.0.0.1"), port}, wait)) needs_.on_port_end();

@@ -65,7 +65,7 @@ bool MixedPortFallback::is_our_cores(std::uint16_t port, Wait const& wait) const
 
 Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFallback::find_fallback(
     Wait const& wait) const {
-    // The port was free for it, and it may have it already.
+    // A core that was launched early found its port free, and may have opened it by now.
     if (needs_.sidecar.early_core()) return std::nullopt;
     auto const& config = needs_.config;
     auto const core = config.core_config.latest();

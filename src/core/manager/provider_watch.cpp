@@ -40,7 +40,7 @@ bool has_providers_to_load(Mapping const& runtime) {
 
 }  // namespace
 
-// It downloads those of one kind at once, and gives up on each after 20 seconds.
+// The core downloads all providers of one kind in parallel, and gives up on each after 20 seconds.
 Duration longest_provider_load(Mapping const& runtime) {
     Duration sum{};
     for (std::string_view const section : {"proxy-providers", "rule-providers"})
@@ -66,7 +66,8 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         bool const was_shown = run_state.set_loading_providers(load.core, false);
         needs_.dashboard.on_core_loaded();
         auto missing = tell_of_missing(find_providers(), current);
-        // Only now, since nodes that come before this look aren't noticed later.
+        // Not before tell_of_missing(). Otherwise nodes that come in between would count as loaded there, and the tray
+        // would never show them.
         if (was_shown || loads_something) needs_.refresh_tray();
         if (!find_providers().empty()) follow_nodes(load.core, std::move(missing), current);
     }
@@ -84,7 +85,8 @@ bool ProviderWatch::wait_until_loaded(Readiness core, Wait const& current) const
     return false;
 }
 
-// The core tells it by a setting that is 0 until then. It may also be 0 because the configuration says so.
+// The core reports "geo-update-interval" as 0 until it has tried all providers; Mihomo::has_loaded() relies on that. If the
+// configuration itself sets 0, there is no way to tell.
 bool ProviderWatch::tells_when_loaded() const {
     auto const runtime = needs_.config.runtime.latest();
     return !runtime->config || (*runtime->config)["geo-update-interval"].untagged() != Value(0);

@@ -272,7 +272,8 @@ void Reconciler::look_at_core() {
     check_.trigger();
 }
 
-// What it does publishes the run state itself, so a failure would otherwise be tried for ever.
+// Switching TUN mode off publishes the run state, which calls this again. Without the flag, a switch that fails would be
+// tried again for ever.
 void Reconciler::on_run_state_changed() {
     if (!is_turning_tun_off_) check_.trigger();
 }

@@ -258,7 +258,7 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
             std::to_string(end->code ? *end->code : 128 + *end->signal);  // as in a shell
         report += how;
     }
-    // Before the signal, or the next core's first lines would go.
+    // Before `ended` is signalled: then the next core can start, and this would clear its first lines.
     needs_.output.clear();
 
     // What it has forked has its name, and would count as a second core at the next start.

@@ -133,7 +133,7 @@ std::vector<path> remove_old_data_roots(path const& data_root) {
     if (!siblings) return left;
     auto const prefix = root->native() + std::string(old_root_mark);
     for (auto const& folder : *siblings) {
-        // Not one that the user has named so.
+        // The number at the end tells these folders from one to which the user has given a similar name.
         if (!folder.native().starts_with(prefix) ||
             !parse_decimal<unsigned>(folder.native().substr(prefix.size())))
             continue;

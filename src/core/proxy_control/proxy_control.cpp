@@ -53,7 +53,7 @@ ProxyTarget ProxyControl::latest_target_with_new_script() {
     return latest_target(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
-// Also an address of ours if the user has set it by hand.
+// The address that the program would set now. It counts as the program's own even if the user has set it by hand.
 std::string ProxyControl::usual_address() const {
     auto settings = *needs_.config.settings.latest();
     settings.enable_system_proxy = true;

@@ -80,7 +80,8 @@ private:
             log_warn(category, "failed to move GLOBAL off its default: {}", moved.failure().full());
     }
 
-    // Usually the core has kept them itself. One that has just started has no groups for some milliseconds.
+    // Whether the groups use their remembered nodes already. Usually they do, since the core remembers them too. A core
+    // that has just started has no groups for some milliseconds.
     bool are_in_place() {
         return std::ranges::all_of(selected_, [&](PrfSelected const& record) {
             if (!record.name || !record.now) return false;
@@ -98,10 +99,10 @@ private:
 
     bool has_groups() const {
         auto const open = needs_.core.get_open_listeners(current_);
-        return open && open->tun != corelink::TunState::Starting;  // which it sets up after them
+        return open && open->tun != corelink::TunState::Starting;  // the core sets up TUN after its groups
     }
 
-    // The same for its list of all groups.
+    // A core that has just started may also answer with an empty list of groups at first.
     Result<corelink::Proxies> wait_for_loaded_groups() const {
         auto groups = wait_for_core_groups(needs_.core, current_);
         retry_until_done({.attempts = 20, .delay = 50ms}, current_, [&] {

@@ -65,8 +65,8 @@ public:
         OwnerLossReason reason;
         std::optional<ServiceStatusSnapshot> status = {};  // that showed a stopped core
     };
-    // For a sign that the core is gone, and before it gets an order that another owner's must not get: recovers at once if
-    // the service has ended, or if it no longer knows our session. Takes at most a second.
+    // Recovers at once if the service has ended, or if it no longer knows our session. To be called when something hints
+    // that the core is gone, and before an order that must not reach another owner's core. Takes at most a second.
     void check_service(Wait const& wait);
     // Takes the lifecycle lock and recovers, unless a start, a stop or another report came after `seen`.
     void handle_loss(Observation seen, Loss const& loss, Wait const& wait);

@@ -100,6 +100,7 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     for (auto* output : {&run->out, &run->err})
         *output = replace_all(std::move(*output), folder, usual_folder);
     log_info(category, "-------- 验证结果 --------");
+    // As a decimal number for each byte: scripts that read the log may rely on this form.
     if (!run->err.empty()) {
         auto const errors = readable_core_output(run->err);
         auto const bytes = std::span(reinterpret_cast<unsigned char const*>(errors.data()), errors.size());
