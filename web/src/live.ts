@@ -17,7 +17,7 @@ import { visible } from "./visibility.ts";
 export interface Live<T> {
     answer?: T;
     failure?: Error;
-    asOf?: number; // with both: when the answer was last known to be true
+    asOf?: number; // beside a failure: when the answer, which stays, was last known to be true
     of?: string | null; // what the answer belongs to, if it has a version
 }
 

@@ -105,7 +105,8 @@ const kinds: Record<Told, Kind> = {
     },
     "service_core::app_data_not_owned": {
         ...warning("data_folder_not_owned", (command) => command ? remedy("copy", copy)(command) : undefined),
-        // Only the command that mends it is kept, and there may be none.
+        // The program keeps only the command that mends it, and there may be none. So null means that no notice waits,
+        // unless one has just been announced.
         take: async (wasAnnounced) => await call("take_service_owner_notice") ?? (wasAnnounced ? "" : null),
     },
     "tun_mode::auto_disabled": warning("tun_was_disabled", remedy("open_service", () => openServiceDialog({ forTun: true }))),

@@ -12,6 +12,6 @@ test("names that differ keep the part in which they do, and their end", () => {
     assert.deepEqual(parts(["🇺🇸 New York 03 | 2x", "🇺🇸 Los Angeles 03 | 2x"]), ["🇺🇸 ·New York ·03 | 2x", "🇺🇸 ·Los Angeles ·03 | 2x"]);
     assert.deepEqual(parts(["🇭🇰 Premium relay", "🇭🇺 Premium relay"]), ["🇭🇰 Premiu·m relay", "🇭🇺 Premiu·m relay"]);
     assert.deepEqual(parts(["short"]), ["short"]);
-    const endless = "x".repeat(500_000); // took minutes
+    const endless = "x".repeat(500_000); // once took minutes to compare
     assert.ok(parts([`${endless}1 relay`, `${endless}2 relay`])[0]!.endsWith("1 relay"));
 });

@@ -9,7 +9,8 @@ import { settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { currentMemberOf, type Group, mainGroup, type Member, nodeOf, proxyView, recordOf, storedMode } from "./state.ts";
 
-// By `keyOf`; the core's reports have them too, but only the next one. Another profile can have nodes of the same names.
+// Results by `keyOf`, until the core's next report has them too. The key names the profile, since another one can have
+// nodes of the same names.
 const measured = new Map<string, { delay: number; at: number }>();
 const awaited = new Set<string>(); // the nodes whose tests haven't ended
 const changes = signal(0); // of these two: they can have thousands of entries, so they aren't copied for each result

@@ -21,7 +21,7 @@ export const changeMode = (to: string) => attempt(t("mode_failed"), () => withCo
 // What each group uses. The user's own choice counts until a report that was asked for after it.
 interface Choice {
     node: string;
-    acceptedAt?: number; // in questions and choices, not in time
+    acceptedAt?: number; // the value of `moment`, which counts questions and choices
 }
 const reported = signal<ReadonlyMap<string, GroupChoice>>(new Map());
 const chosen = signal<ReadonlyMap<string, Choice>>(new Map());
