@@ -1,6 +1,6 @@
 // Leads into the core's TUN device what the core's own routing rules leave outside:
 //
-// - The addresses that its DNS server makes up for names. Its rules ask the main table first, so whoever can hand out
+// - The addresses that its DNS server makes up for names. Its rules ask the main table first, so a device that can hand out
 //   routes in the local network, by DHCP for example, could take them all. But a profile chooses these addresses, so those
 //   that local networks have stay where the core's rules lead them.
 // - UDP that is sent from one of this machine's addresses, as browsers do it in calls. A server here can therefore answer

@@ -18,7 +18,7 @@
 namespace tolmo {
 namespace {
 
-// A machine with a network, in which somebody hands out routes to the addresses that the core makes up.
+// A machine with a network, whose router hands out routes to the addresses that the core makes up.
 constexpr char network[] = R"(
     ip link add out0 type veth
     ip link set out0 up arp off

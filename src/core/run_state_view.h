@@ -104,7 +104,8 @@ struct RunStateView {
         field<&RunStateView::service_needs_attention>(),
         field<&RunStateView::system_proxy_active>().doc(" The desktop's proxy points at the core."),
         field<&RunStateView::system_proxy_taken_away>().doc(
-            " It did, until somebody changed that, and it stays so until the switch is used or the program "
+            " It did, until that was changed elsewhere, and it stays so until the switch is used or the "
+            "program "
             "starts again. The switch counts as off."),
         field<&RunStateView::system_proxy_ignored>().doc(
             " It is active, but many programs connect directly: on Xfce, for example, they don't follow the "

@@ -1335,7 +1335,7 @@ export interface RunStateView {
     serviceNeedsAttention: boolean;
     /** The desktop's proxy points at the core. */
     systemProxyActive: boolean;
-    /** It did, until somebody changed that, and it stays so until the switch is used or the program starts again. The switch counts as off. */
+    /** It did, until that was changed elsewhere, and it stays so until the switch is used or the program starts again. The switch counts as off. */
     systemProxyTakenAway: boolean;
     /** It is active, but many programs connect directly: on Xfce, for example, they don't follow the desktop. */
     systemProxyIgnored: boolean;

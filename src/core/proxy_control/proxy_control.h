@@ -45,7 +45,7 @@ public:
     // the desktop takes it. The next write here ends that.
     void keep_applying(Wait const& wait);
 
-    // Stops the guard and turns the proxy off, in up to three attempts, unless somebody has changed it by now. A lasting
+    // Stops the guard and turns the proxy off, in up to three attempts, unless another program has changed it by now. A lasting
     // failure becomes a pending failure of `operation`, and is tried again in the background until the next write.
     Result<> clear_with_retry(Wait const& wait,
                               FailedOperation operation = FailedOperation::SystemProxyRestore);

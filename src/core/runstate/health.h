@@ -72,7 +72,7 @@ struct Readiness {
 enum class SystemProxyState : std::uint8_t {
     Off,        // the guard may yet put it back
     Active,     // the desktop points at the core
-    TakenAway,  // it did, until somebody changed that; the user or the program's next start changes it back
+    TakenAway,  // it did, until that was changed elsewhere; the user or the program's next start changes it back
 };
 
 struct RunStateSnapshot : StoredService {

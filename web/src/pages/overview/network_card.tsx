@@ -7,7 +7,7 @@ import { desktopProxy, runState, tunHasNoEffect, withCore } from "../../run_stat
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 
-// Also switches a proxy on again that somebody has turned off in the desktop's own settings.
+// Also switches a proxy on again that was turned off in the desktop's own settings.
 function switchSystemProxy(on: boolean) {
     const change = () => changeSettings({ enable_system_proxy: on }, { again: true });
     return on ? attempt(t("failed_systemProxyEnable"), () => withCore(change)) : attempt(t("failed_systemProxyDisable"), change);
