@@ -604,6 +604,49 @@ TEST_F(ServiceModeOfAUser, AnOlderServiceWorksOnAndItsUpdateIsOfferedOnce) {
     EXPECT_EQ(state(), "Service ready");
 }
 
+TEST_F(ServiceModeOfAUser, TunModeOutlastsAnUpdateThatBringsANewerCore) {
+    home.write("tolmo.yaml", "enable_tun_mode: true");
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
+    launch_in_service_mode();
+    auto const approved = content(programs / "tolmo-mihomo");
+    // As the package does it: the core keeps its time, and the program comes last.
+    for (auto const* name : {"tolmo-mihomo", "brask-tolmo-driver"}) {
+        auto const unpacked = programs / "unpacked";
+        copy_file(programs / name, unpacked);
+        std::ofstream(unpacked, std::ios::app) << "newer";
+        last_write_time(unpacked, last_write_time(programs / name));
+        rename(unpacked, programs / name);
+    }
+    auto const running = [] { return content(fmt::format("/proc/{}/exe", the_core())); };
+    for (bool const is_offered : {true, false}) {
+        launch();
+        EXPECT_EQ(state(), "Service ready");
+        EXPECT_EQ(call("plugin:mihomo|get_base_config")["tun"]["enable"], true);
+        EXPECT_TRUE(running() == approved);
+        EXPECT_EQ(call("get_runtime_state")["serviceHasUpdate"], true);
+        EXPECT_EQ(call("take_service_update_offer"), is_offered);
+        EXPECT_EQ(call("take_service_repair_notice"), false);
+    }
+    auto const core = the_core();
+    home.write("profiles/L1.yaml", "rules: ['MATCH,REJECT']");
+    call("enhance_profiles");
+    EXPECT_THAT(write_json(call("plugin:mihomo|get_rules")), HasSubstr("REJECT"));
+    EXPECT_EQ(the_core(), core);
+
+    home.plan_core("check: {exit: 0}");
+    home.write("profiles/L1.yaml", "rules: ['MATCH,only the newer core knows this']");
+    launch();
+    EXPECT_EQ(call("take_service_repair_notice"), true);
+
+    home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
+    EXPECT_EQ(call("repair_service"), installed);
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
+    EXPECT_TRUE(running() == content(programs / "tolmo-mihomo"));
+    EXPECT_EQ(call("get_runtime_state")["serviceHasUpdate"], false);
+}
+
 TEST_F(ServiceModeOfAUser, GetsItsDataFolderBackFromRoot) {
     constexpr auto token = owner_token_file;
     install();

@@ -29,6 +29,10 @@ Result<std::filesystem::path> own_program();
 // Whether this process's program has been moved or updated since the process started.
 bool own_program_has_changed();
 
+// Whether a file has last been written before this process's program was installed or updated. Packages keep the times
+// of their files.
+bool is_as_old_as_own_program(std::filesystem::path const& file);
+
 // What is shipped with the program: PREFIX/share/app_name, or the folder of the executable before the
 // program is installed.
 Result<std::filesystem::path> resource_root();

@@ -104,6 +104,14 @@ bool own_program_has_changed() {
            (*program != first_place || ours.st_ino != there.st_ino || ours.st_dev != there.st_dev);
 }
 
+bool is_as_old_as_own_program(path const& file) {
+    auto const program = own_program();
+    struct stat ours = {}, there = {};
+    if (!program || stat(program->c_str(), &ours) != 0 || stat(file.c_str(), &there) != 0) return false;
+    auto const in_order = [](timespec const& time) { return std::pair(time.tv_sec, time.tv_nsec); };
+    return in_order(there.st_mtim) <= in_order(ours.st_ctim);
+}
+
 Result<path> resource_root() {
     std::error_code failed;
     auto program = TRY(own_program());

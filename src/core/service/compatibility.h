@@ -14,7 +14,7 @@ struct ServiceProbeReport {
     Response<ProtocolInfo> version;
     // Of the selected core. Absent if the service wasn't asked, or doesn't list that core.
     std::optional<CoreAvailability> core_availability = {};
-    bool has_update = false;  // the program brings another service than the installed one
+    bool has_update = false;  // the program brings another service or core than the installed one
 };
 
 enum class ProbeVerdict : std::uint8_t {

@@ -3,7 +3,9 @@
 #include "base/files.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "platform/elevation.h"
+#include "platform/folders.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -73,8 +75,10 @@ Result<> run_service_installer(std::vector<CoreEntry> const& cores, bool core_on
 }
 
 Result<std::filesystem::path> resolve_service_core_path(std::string_view core) {
-    return sibling_program(core).context(
-        "failed to locate the current executable while resolving Service core {}", core);
+    auto const ours = TRY(sibling_program(core).context(
+        "failed to locate the current executable while resolving Service core {}", core));
+    auto const copy = service_state_folder() / core;
+    return is_as_old_as_own_program(ours) && !is_missing(copy) ? copy : ours;
 }
 
 }  // namespace tolmo

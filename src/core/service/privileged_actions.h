@@ -24,7 +24,9 @@ Result<> run_privileged_service_action(ServiceSetup& setup, Wait const& wait);
 // `core_only` replaces the service's copies of these cores and leaves the service running.
 Result<> run_service_installer(std::vector<CoreEntry> const& cores, bool core_only, Wait const& wait);
 
-// The core's executable beside the program, which the service compares with its own copy.
+// The core's executable that a request names, which the service compares with its own copy. That is the copy itself for a
+// core that came with the program, so that an update of the program doesn't end service mode. One that the user has
+// replaced since is named as it is, and the service refuses it until it has been given the same.
 Result<std::filesystem::path> resolve_service_core_path(std::string_view core);
 
 }  // namespace tolmo

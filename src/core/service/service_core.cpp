@@ -94,12 +94,15 @@ Result<> ServiceCore::start_with_existing_service(Held const& held, path const& 
 }
 
 Failure ServiceCore::record_start_refusal(ServiceStartRefusal refusal, std::string const& data_folder) {
+    bool const has_ended = refusal.code == service_code::core_ended;
+    // After an update of the program, the service's core can be too old for what the newer one has accepted.
+    if (has_ended && needs_.service.core_has_update()) refusal.code = service_code::core_not_approved;
     log_error(category, "启动核心失败 (code {}): {}", refusal.code, refusal.text);
     if (refusal.code == service_code::core_not_approved) needs_.notices.set_service_repair_notice();
     if (refusal.code == service_code::app_data_not_owned)
         needs_.notices.set_service_owner_notice(app_data_repair_command(data_folder));
     Failure failure = refusal;
-    if (refusal.code == service_code::core_ended)
+    if (has_ended)
         failure = saying(refusal.text, failure.with(corelink::fault_in(refusal.text, FaultKind::CoreEnded)));
     if (refusal.code == service_code::core_unanswering) failure = failure.with(Fault{FaultKind::CoreSilent});
     if (refusal.code != service_code::core_execution_busy &&

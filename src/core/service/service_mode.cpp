@@ -18,13 +18,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Whether a reinstallation would install another program than the one with this digest.
-bool has_update(std::string_view installed_sha256) {
-    auto const file = sibling_program(service_program);
-    auto const program = file ? read_bytes(*file) : file.failure();
-    return program && sha256_hex(*program) != installed_sha256;
-}
-
 ServiceHealth service_health_from_probe(ServiceProbeReport const& report,
                                         CompatibilityVerdict const& verdict) {
     if (verdict.kind == ProbeVerdict::Compatible)
@@ -47,11 +40,26 @@ Result<ServiceProbeReport> ServiceMode::probe_service_installation(Wait const& w
 
     std::string const name(selected_core(*needs_.config.settings.latest()));
     auto const installed = TRY(needs_.client.inspect_service_installation({{name, {}}}, false, wait));
-    report.has_update = has_update(installed.service_sha256);
+    report.has_update = has_update(service_program, installed.service_sha256) || core_has_update();
     auto const& cores = installed.cores;
     if (auto const core = std::ranges::find(cores, name, &CoreInspection::name); core != cores.end())
         report.core_availability = core->availability;
     return report;
+}
+
+bool ServiceMode::has_update(std::string_view program, std::string_view installed_sha256) {
+    auto const file = sibling_program(program);
+    if (!file) return false;
+    auto const digest = digests_.get(
+        *file, [](auto const& file) -> Result<std::string> { return sha256_hex(TRY(read_bytes(file))); });
+    return digest && *digest != installed_sha256;
+}
+
+bool ServiceMode::core_has_update() {
+    auto const registration = open_registered_service().value_or({}).value_or(ServiceRegistration());
+    auto const name = selected_core(*needs_.config.settings.latest());
+    auto const core = std::ranges::find(registration.cores, name, &RegisteredCore::name);
+    return core != registration.cores.end() && core->sha256 && has_update(name, *core->sha256);
 }
 
 Result<> ServiceMode::record_service_probe(ServiceProbeReport const& report) {

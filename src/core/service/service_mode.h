@@ -10,6 +10,7 @@
 #include "brask-tolmo-task/retry.h"
 #include "core/runstate/run_state.h"
 #include "core/service/compatibility.h"
+#include "enhance/file_cache.h"
 
 namespace tolmo {
 
@@ -56,6 +57,9 @@ public:
     // failure may hold an InstallationVerificationError.
     Result<> settle_after_service_operation(ServiceSetup& setup, Wait const& wait);
 
+    // Whether a reinstallation would replace the service's copy of the selected core by another one.
+    bool core_has_update();
+
     // Whether the service runs a core for another user, or for another data folder of this one.
     bool runs_core_of_another_owner(Wait const& wait);
     // Whether the core that the service runs for this user is what listens on that mixed port.
@@ -70,7 +74,10 @@ private:
     Result<> wait_for_service_ipc(Wait const& wait);
     Result<bool> check_port_owner(std::uint16_t port, Wait const& wait);
 
+    bool has_update(std::string_view program, std::string_view installed_sha256);
+
     Needs const needs_;
+    FileCache<std::string> digests_{8};  // of the programs that a reinstallation would install
 };
 
 }  // namespace tolmo
