@@ -22,7 +22,7 @@ std::string repeated(std::size_t count, std::string_view text) {
 TEST(CoreOutput, IsShortAndStillNamesTheFault) {
     auto const is_readable = SizeIs(testing::Lt(20'000u));
     // Names come from profiles. Masking such a text once took minutes.
-    for (std::string_view part : {"http:// ", "http://\"", "香", "\xff", "a"}) {
+    for (std::string_view part : {"http:// ", "http://\"", " `` into ", "香", "\xff", "a"}) {
         SCOPED_TRACE(part);
         auto const name = repeated((1 << 20) / part.size(), part);
         EXPECT_THAT(readable_core_output(fmt::format("start\nproxy 0: '{}' lacks a password\nend\n", name)),
@@ -36,6 +36,11 @@ TEST(CoreOutput, IsShortAndStillNamesTheFault) {
 TEST(CoreOutput, IsTextWithoutSecrets) {
     EXPECT_EQ(readable_core_output("a\xff\n\nGet \"https://a/?token=hush\": EOF"),
               "a\uFFFD\n\nGet \"https://a/?token=***\": EOF");
+    EXPECT_EQ(readable_core_output(
+                  "1: cannot unmarshal !!str `me: `hu` into []string\\n2: cannot unmarshal !!map into int"
+                  "\\n3: cannot unmarshal !!int `7` into []string"),
+              "1: cannot unmarshal !!str `*******` into []string\\n2: cannot unmarshal !!map into int"
+              "\\n3: cannot unmarshal !!int `*` into []string");
     EXPECT_EQ(readable_core_output(""), "");
 }
 

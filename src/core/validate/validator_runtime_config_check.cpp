@@ -39,10 +39,12 @@ ValidationOutcome still_checking() {
 }
 
 std::string with_keys_for_lines(std::string message, std::string_view yaml) {
+    std::string_view key;
     for (int number = 1; !yaml.empty(); ++number) {
         auto const line = yaml.substr(0, yaml.find('\n'));
         yaml.remove_prefix(std::min(line.size() + 1, yaml.size()));
-        auto const key = trimmed(line.substr(0, line.find(':')));
+        // An item of a list goes by the list's key: all of its text may be a secret.
+        if (auto const text = trimmed(line); !text.starts_with('-')) key = text.substr(0, text.find(':'));
         message = replace_all(std::move(message), fmt::format("line {}: ", number), fmt::format("{}: ", key));
     }
     return message;
