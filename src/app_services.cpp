@@ -116,17 +116,17 @@ void AppServices::finish_late_check(std::string const& yaml, std::string const& 
     if (!change) return;
     bool const is_awaited =
         config.profiles.data()->current == profile && usable_runtime.awaits_check_of_profile();
-    if (outcome && std::holds_alternative<validation::Invalid>(*outcome)) {
-        if (is_awaited)
-            return usable_runtime.set_fallback_problem(
-                *change, {.reason = outcome->text(), .fault = outcome->fault()});
-        auto const refusal = blamed_on(profile, outcome->failure());
-        return events.post_notice(NoticeStatus::ConfigValidateError, refusal);
+    auto const is_refused = [&] { return outcome && std::holds_alternative<validation::Invalid>(*outcome); };
+    if (is_awaited && is_refused() && !usable_runtime.is_worth_another_try(*change, yaml, wait))
+        return usable_runtime.set_fallback_problem(*change,
+                                                   {.reason = outcome->text(), .fault = outcome->fault()});
+    if (is_awaited && outcome) {
+        outcome = changes.update_config_after(change.take(), wait);
+        events.announce_refresh(TolmoEvent::RefreshBrask);
     }
-    if (outcome && !is_awaited) return;
-    if (outcome) outcome = changes.update_config_after(change.take(), wait);
     if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
-    events.announce_refresh(TolmoEvent::RefreshBrask);
+    if (is_refused() && why_unused(*outcome).kind != ProfileProblemKind::BeingChecked)
+        events.post_notice(NoticeStatus::ConfigValidateError, blamed_on(profile, outcome->failure()));
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {

@@ -175,7 +175,7 @@ struct AppServices {
     RuntimeUpdater updater{
         {config, generator, validator, discarded_keys, left_out_keys, run_state, replay, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
-    UsableRuntime usable_runtime{{config, run_state, updater, validator, events}};
+    UsableRuntime usable_runtime{{config, run_state, generator, updater, validator, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,
                            port_fallback, proxy, replay, core, events, exiting}};
     // The core takes single settings without its file, which follows.

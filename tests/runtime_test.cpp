@@ -173,6 +173,21 @@ TEST_F(RuntimeConfig, ComesLaterIfTheStartWouldHaveToWaitForItsCheck) {
         eventually([&] { return program.call("get_runtime_config")["proxies"].list()->size() == 2; }));
 }
 
+TEST_F(RuntimeConfig, ComesLaterWithoutTheDnsSettingsIfTheCoreRefusesThose) {
+    home.write("tolmo.yaml", "enable_dns_settings: true");
+    home.write("dns_config.yaml", "dns: {nameserver-policy: {'rule-set:gone': 1.1.1.1}}");
+    home.plan_core("check: {hold: true}");
+    DrivenProgram program(home.path());
+    ASSERT_TRUE(eventually([&] { return !core_journal(home.path(), "start").empty(); }));
+    program.pass(std::chrono::minutes(2));
+    program.shell("started");
+    EXPECT_EQ(program.call("get_runtime_state")["profileProblem"]["kind"], Value("beingChecked"));
+    home.plan_core("{}");
+    EXPECT_TRUE(eventually([&] { return program.call("get_runtime_state")["profileProblem"] == Value(); }));
+    EXPECT_EQ(program.call("get_runtime_config")["proxies"].list()->size(), 2);
+    EXPECT_THAT(write_json(program.call("take_document_notices")), HasSubstr("not found rule-set: gone"));
+}
+
 TEST_F(RuntimeConfig, OfASwitchHoldsUpOtherChangesOnlyForSoLong) {
     write_profiles_a_and_b();
     DrivenProgram program(home.path());

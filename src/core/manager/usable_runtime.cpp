@@ -46,6 +46,16 @@ bool UsableRuntime::awaits_check_of_profile() const {
     return problem && problem->fault && problem->fault->kind == FaultKind::Timeout;
 }
 
+bool UsableRuntime::is_worth_another_try(Change& change, std::string_view refused, Wait const& wait) {
+    auto const built = needs_.generator.generate_runtime_config(wait);
+    auto const yaml = needs_.generator.render_runtime_yaml();
+    bool const is_usable =
+        built && yaml &&
+        (**yaml != refused || turn_refused_dns_override_off(needs_.config, needs_.validator, wait));
+    needs_.config.runtime.discard();
+    return is_usable && change.commit();
+}
+
 void UsableRuntime::set_fallback_problem(Change& change, ProfileProblem problem) {
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
         if (!runtime.profile_problem) return;

@@ -14,6 +14,7 @@ public:
     struct Needs {
         Config& config;
         RunState& run_state;
+        RuntimeGenerator& generator;
         RuntimeUpdater& updater;
         Validator const& validator;
         PageEvents& events;
@@ -28,6 +29,9 @@ public:
     void tell_of_fallback();
     // Whether that is only since the core still checks it.
     bool awaits_check_of_profile() const;
+    // After that check has refused the configuration: the settings may have changed since, or it was the document with
+    // the DNS settings, which is then turned off.
+    bool is_worth_another_try(Change& change, std::string_view refused, Wait const& wait);
     // Once it is known better.
     void set_fallback_problem(Change& change, ProfileProblem problem);
 
