@@ -136,6 +136,24 @@ TEST_F(Configuration, AMistakeByHandCostsNeitherTheProfileNorTheCore) {
     program.call("delete_profile", {{"index", "L"}});
 }
 
+TEST_F(Configuration, AMistakeByHandWhileItRunsHindersNoOtherChange) {
+    home.write(
+        "profiles.yaml",
+        "{current: L, items: [{uid: L, type: local, file: L.yaml}, {uid: M, type: local, file: M.yaml}]}");
+    home.write("profiles/L.yaml", "rules: ['MATCH,DIRECT']");
+    home.write("profiles/M.yaml", "rules: ['MATCH,REJECT']");
+    home.write("tolmo.yaml", "enable_dns_settings: true");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    home.write("dns_config.yaml", "dns: {nameserver-policy: {'rule-set:gone': 1.1.1.1}}");
+    program.call("patch_brask_config", patch({{"unified-delay", false}}));
+    EXPECT_THAT(write_json(program.call("take_document_notices")), HasSubstr("not found rule-set: gone"));
+    program.call("patch_profiles_config", {{"profiles", Mapping{{"current", "M"}}}});
+    EXPECT_EQ(program.call("get_runtime_config")["rules"], Value(List::of("MATCH,REJECT")));
+    auto const refused = program.call_in_vain("set_dns_override", {{"profileUid", "M"}, {"enabled", true}});
+    EXPECT_THAT(write_json(refused), HasSubstr("not found rule-set: gone"));
+}
+
 TEST_F(Configuration, KeepsTheControllersAddressOrRefusesIt) {
     home.write("tolmo.yaml", "enable_external_controller: true");
     {

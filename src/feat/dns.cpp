@@ -92,6 +92,9 @@ Result<DnsOverrideOutcome> DnsSettings::set_within(Change& change, Text const& p
         if (fingerprint && confirmation != fingerprint)
             return DnsOverrideOutcome(ConfirmationRequired{*fingerprint});
         TRY(read_dns_override_file().context("the DNS settings in dns_config.yaml can't be read"));
+        // The core would get the profile without them.
+        if (auto const outcome = TRY(validate_dns_config(wait)); !outcome.is_valid())
+            return outcome.failure();
     }
     choose(config, profile_uid, {.enabled = enabled, .confirmation = enabled ? fingerprint : std::nullopt});
     TRY(needs_.updater.follow_settings(change, wait));

@@ -69,6 +69,8 @@ bool turn_refused_dns_override_off(Config& config, Validator const& validator, W
     apply_dns_override(with, *settings);
     auto const problem = refusal_of(with, validator, wait);
     if (!problem || refusal_of(without, validator, wait)) return false;
+    log_warn(LogCategory::Config, "The core refuses the DNS settings, so profile {} is used without them",
+             runtime->dns_override->profile_uid);
     config.documents.add({DocumentProblem::Unreadable, shown(*file), {}, *problem, std::nullopt});
     config.settings.draft_mut([&](ITolmo& draft) {
         draft.profile_dns_settings.insert_or_assign(Text(runtime->dns_override->profile_uid),

@@ -11,7 +11,7 @@ namespace tolmo {
 
 // To be called within a change, whose drafts they edit. If they do, the user is told, with the core's reason.
 bool leave_out_refused_base_values(Config& config, Validator const& validator, Wait const& wait);
-// For the profile in use, once the core has refused the latest runtime configuration.
+// For the profile of the latest runtime configuration, once the core has refused that.
 bool turn_refused_dns_override_off(Config& config, Validator const& validator, Wait const& wait);
 
 }  // namespace tolmo

@@ -3,6 +3,7 @@
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_list.h"
 #include "core/manager/core_manager.h"
+#include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/selected_nodes_replay.h"
 #include "tracing-marlow/span.h"
@@ -27,7 +28,12 @@ Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait
 }
 
 Result<ValidationOutcome> RuntimeUpdater::update_core_to_usable_text(Change const& change, Wait const& wait) {
-    auto const outcome = TRY(update_core(change, wait));
+    auto outcome = TRY(update_core(change, wait));
+    // The document may have been edited by hand, or have suited another profile.
+    if (std::holds_alternative<validation::Invalid>(outcome) &&
+        why_unused(outcome).kind == ProfileProblemKind::Refused &&
+        turn_refused_dns_override_off(needs_.config, needs_.validator, wait))
+        outcome = TRY(update_core(change, wait));
     if (outcome.is_valid() ||
         !TRY(build_with_accepted_text({.reason = outcome.text(), .fault = outcome.fault()}, wait)))
         return outcome;
