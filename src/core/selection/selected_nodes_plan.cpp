@@ -60,7 +60,7 @@ SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& sele
     for (auto const& record : records) {
         auto const& [name, node] = record;
         auto const* group = newest.proxies.find(*name);
-        if (!node || (!group && earlier && !earlier->proxies.find(*name))) {
+        if (node.value_or("").empty() || (!group && earlier && !earlier->proxies.find(*name))) {
             ++plan.repaired_count;
             continue;
         }
@@ -68,8 +68,8 @@ SelectedNodesPlan build_selected_nodes_plan(std::vector<PrfSelected> const& sele
         if (!group || !is_selectable(*group) || group->now == node) continue;
         if (has_member(*group, node))
             plan.activations.push_back({*name, *node});
-        else if (has_members(*group))
-            plan.lost.push_back({name->str(), node->str(), group->now.value_or("").str()});
+        else if (has_members(*group) && group->now)  // none if the group spreads its load over all
+            plan.lost.push_back({name->str(), node->str(), group->now->str()});
     }
     return plan;
 }

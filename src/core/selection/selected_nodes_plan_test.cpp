@@ -44,6 +44,7 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndKeepsTheRestWhileItsGroupExis
     constexpr auto waiting = "{G: {type: Selector, all: [COMPATIBLE], now: COMPATIBLE}}";
     constexpr auto relay = "{G: {type: Relay, all: [a, b], now: b}}";
     constexpr auto automatic = "{G: {type: URLTest, all: [a, b], now: b, fixed: c}}";
+    constexpr auto spread = "{G: {type: LoadBalance, all: [a, b]}}";
     struct Case {
         std::string_view remembered, earlier, newest, plan;
     };
@@ -61,6 +62,7 @@ TEST(SelectedNodesPlan, PutsBackWhatTheCoreListsAndKeepsTheRestWhileItsGroupExis
              {"G/c", group, group, "G/c | | 0 G/c->a"},
              {"G/c", group, automatic, "G/c | | 0 G/c->b"},
              {"G/c", waiting, waiting, "G/c | | 0"},
+             {"G/c", spread, spread, "G/c | | 0"},
              {"G/a", group, relay, "G/a | | 0"},
              {"G/c", group, "{G: {type: New, all: [a]}}", "G/c | | 0"},
          }) {
