@@ -11,6 +11,17 @@
 
 namespace tolmo {
 
+namespace {
+
+// Otherwise each reload has the core fall back to the groups' first nodes, which may be DIRECT.
+void keep_chosen_nodes(Mapping& config) {
+    auto* profile = config.edit("profile");
+    if (auto* settings = profile ? profile->edit_untagged().mapping() : nullptr)
+        settings->set("store-selected", true);
+}
+
+}  // namespace
+
 Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_override, bool is_users_own) {
     auto const core_home = TRY(resolve_existing(TRY(core_home_dir())));
     remove_misplaced_folders(core_home);
@@ -24,6 +35,7 @@ Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_overrid
     if (auto marked = mark_dashboard_folder(config, core_home); !marked)
         log_failure(LogCategory::Config, marked.failure());
     prune_tunnel_proxy_references(config);
+    keep_chosen_nodes(config);
     if (mixed_port_override) config.set("mixed-port", mixed_port_override);
     return {};
 }

@@ -8,8 +8,9 @@
 
 namespace tolmo {
 
-// Gives providers and the dashboard files of their own, removes undefined proxies from tunnels, and sets the fallback mixed
-// port unless that is 0. The user's own profile may read files that others don't. Fails without a folder for the core.
+// Gives providers and the dashboard files of their own, removes undefined proxies from tunnels, has the core remember
+// chosen nodes, and sets the fallback mixed port unless that is 0. The user's own profile may read files that others don't.
+// Fails without a folder for the core.
 Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_override, bool is_users_own = false);
 
 }  // namespace tolmo

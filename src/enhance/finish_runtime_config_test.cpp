@@ -12,12 +12,13 @@
 namespace tolmo {
 namespace {
 
-TEST(RuntimeConfig, HasAllItsFilesInTheCoresFolder) {
+TEST(RuntimeConfig, HasItsFilesInTheCoresFolderAndKeepsChosenNodes) {
     TemporaryFolder data;
     TemporaryEnvironment environment{{"XDG_DATA_HOME", data.path().c_str()}};
     auto config =
         *read_yaml(
-             "{mixed-port: 1, tunnels: [{proxy: gone}], external-ui: /x/board, rule-providers: {"
+             "{mixed-port: 1, tunnels: [{proxy: gone}], external-ui: /x/board, "
+             "profile: {store-selected: false}, rule-providers: {"
              "a: {type: http, url: u, path: ./cache.db}, b: {type: http, url: u, path: rules.yaml}}}")
              .take()
              .mapping();
@@ -26,6 +27,7 @@ TEST(RuntimeConfig, HasAllItsFilesInTheCoresFolder) {
     EXPECT_EQ(config["rule-providers"]["b"]["path"], Value("rules.yaml"));
     EXPECT_TRUE(exists(core_home_dir().take() / "ui/board/.brask-tolmo"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
+    EXPECT_EQ(config["profile"]["store-selected"], Value(true));
     EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
 
     auto const core_home = core_home_dir().take();
