@@ -6,10 +6,10 @@ namespace tolmo {
 
 namespace {
 
-// Returns whether it changed anything.
+// Returns whether it changed anything. Of several records for a group, the last one counts.
 bool remember(std::vector<PrfSelected>& selected, std::string_view group, std::string_view node) {
-    auto record = std::ranges::find(selected, group, &PrfSelected::name);
-    if (record == selected.end()) {
+    auto record = std::ranges::find(selected.rbegin(), selected.rend(), group, &PrfSelected::name);
+    if (record == selected.rend()) {
         selected.push_back({group, node});
         return true;
     }

@@ -12,6 +12,8 @@ namespace tolmo {
 struct SelectedNodesRequest {
     // The core has the nodes of another profile than before. Otherwise it may have yet to load some of them.
     bool is_other_profile = true;
+    // A choice of the user may have been undone in the core. Otherwise a node that differs was chosen in a panel.
+    bool repeats_choices = false;
     // Releasing this wakes the thread that waits for the nodes to be restored.
     std::shared_ptr<void const> completion;
 };
@@ -63,7 +65,7 @@ private:
     }
     void repeat_unfinished() {
         if (unfinished_ && choices_ == 0)
-            requests_.set(SelectedNodesRequest{.is_other_profile = *unfinished_});
+            requests_.set(SelectedNodesRequest{.is_other_profile = *unfinished_, .repeats_choices = true});
     }
 
     std::mutex mutex_;

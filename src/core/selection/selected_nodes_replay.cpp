@@ -31,7 +31,8 @@ public:
         selected_ = TRY(profiles->get_item(uid_).context("failed to get current profile"))
                         ->selected.value_or(Selected());
         core_ = needs_.run_state.readiness();
-        knows_core_ = !request.is_other_profile && last_.profile == uid_ && last_.core == core_;
+        knows_core_ = !request.is_other_profile && !request.repeats_choices && last_.profile == uid_ &&
+                      last_.core == core_;
         if (!knows_core_) last_ = {};  // this run may be ended before it has given the core everything
 
         // Such a core has none of the profile's groups.

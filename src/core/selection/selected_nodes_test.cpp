@@ -13,7 +13,8 @@ namespace {
 TEST(SelectedNodes, AreRememberedForTheCurrentProfile) {
     LogCapture const log;  // or others get to see what it says of missing files
     TemporaryHome home;
-    home.write("profiles.yaml", "current: L1\nitems: [{uid: L1, selected: [{name: G, now: a}]}]");
+    home.write("profiles.yaml",
+               "current: L1\nitems: [{uid: L1, selected: [{name: G, now: old}, {name: G, now: a}]}]");
     Config config([](auto, auto const&) {});
     RecordingShell shell;
     std::atomic<bool> exiting = false;
@@ -49,6 +50,7 @@ TEST(SelectedNodes, AreRememberedForTheCurrentProfile) {
     Wait const no_time(std::chrono::milliseconds(1));
     auto again = activator.take(no_time);
     ASSERT_TRUE(again);
+    EXPECT_TRUE(again->value.repeats_choices);
     activator.finish(*again->current);
     selected_nodes.begin_choice();
     EXPECT_FALSE(activator.take(no_time));
