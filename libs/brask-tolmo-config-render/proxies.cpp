@@ -32,14 +32,16 @@ Names provider_names(Mapping const& config) {
     return names;
 }
 
-// The core reads a node's keys in any case.
-Value const& name_of(Value const& proxy) {
-    auto const& name = proxy["name"];
-    if (auto const* keys = proxy.mapping(); keys && !keys->contains("name"))
-        for (auto const& [key, value] : *keys)
-            if (key.text() && ascii_lower(*key.text()) == "name") return value;
-    return name;
+// The core reads the keys of nodes and providers in any case.
+Value const& value_in_any_case(Value const& value, std::string_view name) {
+    auto const& found = value[name];
+    if (auto const* keys = value.mapping(); keys && !keys->contains(name))
+        for (auto const& [key, member] : *keys)
+            if (key.text() && ascii_lower(*key.text()) == name) return member;
+    return found;
 }
+
+Value const& name_of(Value const& proxy) { return value_in_any_case(proxy, "name"); }
 
 // Valid group members: proxies, other groups and the core's built-in targets.
 Names target_names(Mapping const& config) {
@@ -66,6 +68,25 @@ void prune(Mapping& group, std::string_view key, Predicate matches) {
         std::erase_if(group.edit(key)->list()->edit(), matches);
 }
 
+// Those for which the core sets "udp" in links, and tunnels for whole packets. Of the others that have the key, a SOCKS
+// server often carries no UDP, and with an early Snell the core would refuse the whole configuration.
+constexpr std::string_view udp_types[] = {"ss",     "ssr",   "vmess",     "vless",  "trojan",
+                                          "anytls", "mieru", "wireguard", "masque", "tailscale"};
+
+bool lacks_udp(Value const& proxy) {
+    auto const& node = proxy.untagged();
+    auto const* type = node["type"].untagged().text();
+    return type && std::ranges::count(udp_types, type->view()) > 0 &&
+           value_in_any_case(node, "udp").untagged().is_null();
+}
+
+void set_missing_udp(Mapping& config, std::string_view key) {
+    auto const* nodes = config[key].untagged().list();
+    if (!nodes || std::ranges::none_of(*nodes, lacks_udp)) return;
+    for (auto& node : config.edit(key)->edit_untagged().list()->edit())
+        if (lacks_udp(node)) node.edit_untagged().mapping()->set("udp", true);
+}
+
 }  // namespace
 
 void run_builtin_hy_alpn(Mapping& config) {
@@ -78,6 +99,24 @@ void run_builtin_hy_alpn(Mapping& config) {
             auto& alpn = *proxy.edit_untagged().mapping()->edit("alpn");
             alpn = List::of(Text(*alpn.text()));
         }
+}
+
+void let_nodes_carry_udp(Mapping& config) {
+    set_missing_udp(config, "proxies");
+    if (!config["proxy-providers"].untagged().mapping()) return;
+    for (auto [name, value] : config.edit("proxy-providers")->edit_untagged().mapping()->edit()) {
+        auto* provider = value.edit_untagged().mapping();
+        if (!provider) continue;
+        if ((*provider)["type"].untagged() == Value("inline")) {
+            set_missing_udp(*provider, "payload");
+            continue;
+        }
+        auto override = value_in_any_case(*provider, "override").untagged();
+        if (override.is_null()) override = Mapping();
+        if (!override.mapping() || !value_in_any_case(override, "udp").is_null()) continue;
+        override.mapping()->set("udp", true);
+        provider->set("override", std::move(override));
+    }
 }
 
 void prune_proxy_group_references(Mapping& config) {

@@ -9,6 +9,11 @@ namespace tolmo {
 // Also lowercases the configuration's top-level keys.
 void run_builtin_hy_alpn(Mapping& config);
 
+// Nodes without the key "udp" carry UDP, as they do if they come as links. The core takes the missing key for "no", passes
+// over the rules that lead to them, and connects UDP directly. "udp: false" stays, but not in lists that the core
+// downloads: there it can only be told for all nodes at once, and only the provider's own "override" counts.
+void let_nodes_carry_udp(Mapping& config);
+
 // Removes from every group the members that nothing in the configuration defines: the core refuses
 // to start with them. A group that uses a provider keeps its members, since they may come from there.
 void prune_proxy_group_references(Mapping& config);

@@ -15,6 +15,24 @@ TEST(Proxies, HysteriaGetsAListUnderAlpn) {
                 run_builtin_hy_alpn);
 }
 
+TEST(Proxies, NodesCarryUdpUnlessTheySayNo) {
+    expect_yaml(
+        {{"only a missing key, and only where no server or core refuses it",
+          "{proxies: [{type: ss}, {type: vmess, udp: }, {type: ss, udp: false}, {type: trojan, UDP: 'no'}, "
+          "{type: socks5}, {type: snell}, {type: http}, x]}",
+          "{proxies: [{type: ss, udp: true}, {type: vmess, udp: true}, {type: ss, udp: false}, "
+          "{type: trojan, UDP: 'no'}, {type: socks5}, {type: snell}, {type: http}, x]}"},
+         {"lists of providers",
+          "{proxy-providers: {a: {type: http}, b: {type: file, Override: {additional-prefix: b}}, "
+          "c: {type: http, override: {udp: false}}, d: {type: inline, payload: [{type: ss}]}, e: x}}",
+          "{proxy-providers: {a: {type: http, override: {udp: true}}, b: {type: file, Override: "
+          "{additional-prefix: b}, override: {additional-prefix: b, udp: true}}, "
+          "c: {type: http, override: {udp: false}}, d: {type: inline, payload: [{type: ss, udp: true}]}, "
+          "e: x}}"},
+         {"none", "{proxies: , proxy-providers: }", "{proxies: , proxy-providers: }"}},
+        let_nodes_carry_udp);
+}
+
 TEST(Proxies, GroupsLoseWhatNothingDefines) {
     expect_yaml(
         {{"proxies, groups and the core's own",

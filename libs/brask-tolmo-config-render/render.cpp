@@ -95,6 +95,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     normalize_bind_address(config);
     let_this_machine_in(config);
     remove_unused_dashboard(config);
+    let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
     sort_config_keys(config);
     result.config = std::move(config);
