@@ -1181,8 +1181,9 @@ TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
     program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", true}}}});
     EXPECT_EQ(only_core(), core);
     site.hold(false);
-    EXPECT_TRUE(eventually(
-        [&] { return read_text(home / "core/ui/ui/board/index.html").value_or("") == "the dashboard"; }));
+    auto const folder = home / "core" / program->call("get_runtime_config")["external-ui"].text()->str();
+    EXPECT_TRUE(
+        eventually([&] { return read_text(folder / "board/index.html").value_or("") == "the dashboard"; }));
 }
 
 // While the core has no device, all traffic leaves directly.

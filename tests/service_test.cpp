@@ -273,14 +273,13 @@ TEST_P(ServiceModeOfAnyone, StagesChangesWithoutARestart) {
 TEST_F(ServiceMode, AProfileThatTheServiceCannotRunLeavesTheCoreAlone) {
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
     home.write("profiles/L1.yaml", "rules: ['MATCH,DIRECT']");
-    home.write("core/shared.yaml", "payload: []");
-    home.write(".provider-origins.json", write_json(Mapping{{"shared.yaml", sha256_hex("u")}}));
     launch_in_service_mode();
     auto const core = the_core();
-    home.write("profiles/L1.yaml",
-               "rule-providers: {a: {type: http, behavior: domain, url: u, path: shared.yaml}, "
-               "b: {type: file, behavior: domain, path: shared.yaml}}");
-    EXPECT_THAT(write_json(program->ask({{"cmd", "enhance_profiles"}})), HasSubstr("claimed more than once"));
+    std::string lists;
+    for (int i = 0; i <= 10'000; ++i)
+        lists += fmt::format("{}: {{type: http, behavior: domain, url: '{}'}}, ", i, i);
+    home.write("profiles/L1.yaml", fmt::format("rule-providers: {{{}}}", lists));
+    EXPECT_THAT(write_json(program->ask({{"cmd", "enhance_profiles"}})), HasSubstr("more than 10000 files"));
     EXPECT_EQ(the_core(), core);
     EXPECT_TRUE(is_proxy_on());
 }

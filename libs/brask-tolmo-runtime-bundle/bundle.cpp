@@ -1,7 +1,6 @@
 #include "brask-tolmo-runtime-bundle/bundle.h"
 
 #include <algorithm>
-#include <map>
 
 #include <unistd.h>
 
@@ -31,16 +30,39 @@ class Collector {
 public:
     explicit Collector(fs::path root) : root_(std::move(root)) {}
 
-    // The destination of a provider's file, or nothing when its path stays as it is.
-    Result<std::optional<std::string>> add_runtime_provider(std::string_view section, Value const& key,
-                                                            Mapping const& provider) {
+    // These two give the destination of the provider's file, or nothing when its path stays as it is.
+    Result<std::optional<std::string>> add_remote_provider(std::string_view section, Value const& key,
+                                                           Mapping const& provider) {
         auto* path = text_of(provider, "path");
         if (!path) return std::nullopt;
-        if (!is_remote(provider)) return add_local_provider(key, *path);
-        if (auto* url = text_of(provider, "url")) return add_remote_provider(section, key, *path, *url);
-        log_warn(LogCategory::Config, "remote provider {} declares no url; leaving its path to the core",
-                 debug_text(key));
-        return std::nullopt;
+        auto* url = text_of(provider, "url");
+        if (!url) {
+            log_warn(LogCategory::Config, "remote provider {} declares no url; leaving its path to the core",
+                     debug_text(key));
+            return std::nullopt;
+        }
+        auto destination = TRY(runtime_destination(*path));
+        if (claimed_.insert(destination).second) {
+            auto* name = key.untagged().text();
+            remote_providers.push_back(
+                {name ? name->str() : "", url->str(), std::string(section), destination});
+        }
+        return destination;
+    }
+
+    Result<std::optional<std::string>> add_local_provider(Value const& key, Mapping const& provider) {
+        auto* path = text_of(provider, "path");
+        if (!path) return std::nullopt;
+        auto file = resolve_local_provider(root_, *path);
+        if (!file || !is_readable_file(*file)) {
+            log_warn(LogCategory::Config,
+                     "local provider {} is unavailable at {:?}; leaving its path to the core",
+                     debug_text(key), path->view());
+            return std::nullopt;
+        }
+        auto destination = TRY(destination_below(root_, *file));
+        if (claimed_.insert(destination).second) assets.push_back({shown(*file), destination});
+        return destination;
     }
 
     void add_private_key(Mapping& proxy) {
@@ -81,42 +103,27 @@ public:
     std::vector<RemoteRuntimeProvider> remote_providers;
 
 private:
-    Result<std::optional<std::string>> add_remote_provider(std::string_view section, Value const& key,
-                                                           std::string_view path, std::string_view url) {
-        auto destination = TRY(resolve_remote_destination(root_, path));
-        if (claimed_.insert(destination).second) {
-            auto* name = key.untagged().text();
-            remote_providers.push_back(
-                {name ? name->str() : "", std::string(url), std::string(section), destination});
-            remote_urls_.emplace(destination, url);
-            return destination;
-        }
-        auto const other = remote_urls_.find(destination);
-        if (other == remote_urls_.end()) return RuntimeBundleError{Kind::DestinationClaimed, destination};
-        if (other->second != url) return RuntimeBundleError{Kind::DestinationConflict, destination};
-        return destination;
-    }
-
-    Result<std::optional<std::string>> add_local_provider(Value const& key, std::string_view path) {
-        auto file = resolve_local_provider(root_, path);
-        if (!file || !is_readable_file(*file)) {
-            log_warn(LogCategory::Config,
-                     "local provider {} is unavailable at {:?}; leaving its path to the core",
-                     debug_text(key), path);
-            return std::nullopt;
-        }
-        auto destination = TRY(destination_below(root_, *file));
-        if (claimed_.insert(destination).second)
-            assets.push_back({shown(*file), destination});
-        else if (remote_urls_.contains(destination))
-            return RuntimeBundleError{Kind::DestinationClaimed, destination};
-        return destination;
-    }
-
     fs::path const root_;
     ClaimedDestinations claimed_;
-    std::map<std::string, std::string> remote_urls_;  // by destination
 };
+
+// Visits all that the core downloads first: a local provider may read it, and then there is nothing to copy.
+Result<> add_providers(Collector& collector, Mapping& config) {
+    for (bool const remote : {true, false})
+        for (auto section : provider_sections) {
+            auto* value = config.edit(section);
+            auto* providers = value ? value->edit_untagged().mapping() : nullptr;
+            if (!providers) continue;
+            for (auto [key, provider_value] : providers->edit()) {
+                auto* provider = provider_value.edit_untagged().mapping();
+                if (!provider || is_remote(*provider) != remote) continue;
+                auto const destination = TRY(remote ? collector.add_remote_provider(section, key, *provider)
+                                                    : collector.add_local_provider(key, *provider));
+                if (destination) provider->set("path", *destination);
+            }
+        }
+    return {};
+}
 
 void add_private_keys(Collector& collector, Value* proxies) {
     auto* list = proxies ? proxies->edit_untagged().list() : nullptr;
@@ -131,18 +138,7 @@ void add_private_keys(Collector& collector, Value* proxies) {
 
 Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config, fs::path const& config_root) {
     Collector collector(TRY(resolve_existing(config_root)));
-    for (auto section : provider_sections) {
-        auto* value = config.edit(section);
-        auto* providers = value ? value->edit_untagged().mapping() : nullptr;
-        if (!providers) continue;
-        for (auto [key, provider_value] : providers->edit()) {
-            auto* provider = provider_value.edit_untagged().mapping();
-            if (!provider) continue;
-            if (auto destination = TRY(collector.add_runtime_provider(section, key, *provider)))
-                provider->set("path", *destination);
-        }
-    }
-
+    TRY(add_providers(collector, config));
     for (auto [key, value] : config.edit()) {
         auto* name = key.untagged().text();
         if (name && *name == "proxies") add_private_keys(collector, &value);
@@ -174,8 +170,8 @@ Result<std::vector<RemoteRuntimeProvider>> collect_remote_providers(Mapping cons
     for (auto section : provider_sections)
         if (auto* providers = config[section].untagged().mapping())
             for (auto const& [key, value] : *providers)
-                if (auto* provider = value.untagged().mapping())
-                    TRY(collector.add_runtime_provider(section, key, *provider));
+                if (auto* provider = value.untagged().mapping(); provider && is_remote(*provider))
+                    TRY(collector.add_remote_provider(section, key, *provider));
     return std::move(collector.remote_providers);
 }
 

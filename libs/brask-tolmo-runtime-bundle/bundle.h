@@ -31,8 +31,7 @@ struct ServiceRuntimeBundle {
     Mapping config;  // names its files by their destinations
 };
 
-// Unavailable local files are left to the core, with a warning in the log. Fails on remote
-// providers that leave the config root, and on two sources for one destination.
+// Of a normalized configuration (normalize.h). Unavailable local files are left to the core, with a warning in the log.
 Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config,
                                                           std::filesystem::path const& config_root);
 // The same for a runtime configuration file.

@@ -11,6 +11,7 @@ namespace tolmo {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using testing::MatchesRegex;
 
 class RuntimeBundle : public testing::Test {
@@ -21,12 +22,6 @@ protected:
         std::ofstream(path) << "x";
     }
     std::string at(std::string_view name) const { return (root / name).string(); }
-
-    // The bundle of a configuration, or the failure's text.
-    std::string failure(std::string_view yaml) {
-        auto bundle = build_service_runtime_bundle(*read_yaml(yaml).take().mapping(), root);
-        return bundle ? "" : bundle.failure().message();
-    }
 
     TemporaryFolder folder;
     std::filesystem::path root = std::filesystem::canonical(folder.path());
@@ -80,21 +75,19 @@ rule-providers:
     EXPECT_EQ(collect_remote_providers(config, root).take(), remote);
 }
 
-TEST_F(RuntimeBundle, RefusesWhatItCannotKeepApart) {
+// Whichever comes first.
+TEST_F(RuntimeBundle, CopiesNoListThatTheCoreDownloads) {
     file("a.yaml");
-    auto const remote = "{type: http, url: u, path: a.yaml}", local = "{type: file, path: a.yaml}";
-    auto const claimed = "runtime provider destination \"a.yaml\" is claimed more than once";
-    EXPECT_EQ(
-        failure(fmt::format("{{proxy-providers: {{a: {}}}, rule-providers: {{b: {}}}}}", remote, local)),
-        claimed);
-    EXPECT_EQ(
-        failure(fmt::format("{{proxy-providers: {{a: {}}}, rule-providers: {{b: {}}}}}", local, remote)),
-        claimed);
-    EXPECT_EQ(failure(fmt::format("{{rule-providers: {{a: {}, b: {{type: http, url: v, path: a.yaml}}}}}}",
-                                  remote)),
-              "runtime provider destination \"a.yaml\" is declared for two different sources");
-    EXPECT_EQ(failure("{rule-providers: {a: {type: http, url: u, path: ../a.yaml}}}"),
-              "runtime provider destination traverses outside the runtime");
+    auto const remote = "{type: http, url: u, path: a.yaml}", local = "{type: file, path: ./a.yaml}";
+    for (auto const& [first, second] : {std::pair(remote, local), std::pair(local, remote)}) {
+        auto const yaml =
+            fmt::format("{{proxy-providers: {{a: {}}}, rule-providers: {{b: {}}}}}", first, second);
+        auto const bundle = build_service_runtime_bundle(*read_yaml(yaml).take().mapping(), root).take();
+        EXPECT_THAT(bundle.assets, IsEmpty());
+        EXPECT_EQ(bundle.remote_providers.size(), 1u);
+        EXPECT_EQ(bundle.config["proxy-providers"]["a"]["path"],
+                  bundle.config["rule-providers"]["b"]["path"]);
+    }
 }
 
 TEST_F(RuntimeBundle, SaysWhatIsWrongWithTheFile) {

@@ -12,12 +12,10 @@ namespace tolmo {
 
 // Whether the core looks for geo data there.
 bool is_geo_data(std::string_view destination);
-// Whether the core keeps anything of its own there: geo data, its cache, the list of a provider without "path", or a
-// dashboard that it unpacks.
-bool is_core_file(std::string_view destination);
 
-// Removes folders in these places. With one there, the core refuses every profile that needs the file. The folder in
-// which it unpacks a dashboard stays if the archive has made it unreadable, and then no other one can be unpacked.
+// Removes folders in the places of the core's files: with one there, the core refuses every profile that needs the file.
+// The folder in which it unpacks a dashboard stays if the archive has made it unreadable, and then no other one can be
+// unpacked.
 void remove_misplaced_folders(std::filesystem::path const& home);
 
 }  // namespace tolmo

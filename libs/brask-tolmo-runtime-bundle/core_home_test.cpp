@@ -16,16 +16,14 @@ namespace {
 
 TEST(CoreHome, LosesFoldersInThePlacesOfTheCoresFiles) {
     TemporaryFolder const home;
-    auto const md5 = std::string(32, 'a');
-    std::vector<std::string> const misplaced{"GeoIP.dat", "geosite.DAT", "cache.db", "proxies/" + md5};
-    std::vector<std::string> const others{"tailscale", "state", "rules", "rules/mine", md5};
+    std::vector<std::string> const misplaced{"GeoIP.dat", "geosite.DAT", "cache.db"};
+    std::vector<std::string> const others{"tailscale", "state", "rules/GeoIP.dat"};
     for (auto const* names : {&misplaced, &others})
         for (auto const& name : *names) std::filesystem::create_directories(home.path() / name / "x");
     std::string deep = "geoip.metadb";  // more levels than files that we may open
     for (int i = 0; i < 200; ++i) deep += "/a";
     std::filesystem::create_directories(home.path() / deep);
     std::ofstream(home.path() / "ASN.mmdb");
-    std::ofstream(home.path() / "rules" / md5);
 
     rlimit limit{}, low{};
     getrlimit(RLIMIT_NOFILE, &limit);
@@ -36,8 +34,7 @@ TEST(CoreHome, LosesFoldersInThePlacesOfTheCoresFiles) {
     EXPECT_FALSE(exists(home.path() / "geoip.metadb"));
     for (auto const& name : misplaced) EXPECT_FALSE(exists(home.path() / name)) << name;
     for (auto const& name : others) EXPECT_TRUE(exists(home.path() / name / "x")) << name;
-    for (auto const& name : {std::string("ASN.mmdb"), "rules/" + md5})
-        EXPECT_TRUE(exists(home.path() / name));
+    EXPECT_TRUE(exists(home.path() / "ASN.mmdb"));
     remove_misplaced_folders(home.path() / "gone");
 }
 

@@ -22,23 +22,6 @@ bool is_below(fs::path const& root, fs::path const& path) {
     return std::ranges::mismatch(root, path).in1 == root.end();
 }
 
-bool climbs(fs::path const& path) { return std::ranges::find(path, fs::path("..")) != path.end(); }
-
-// An absolute path in canonical form, as far as it exists. It is walked from the root down: a subscription
-// chooses the path, and walking up takes quadratic time in its length.
-Result<fs::path> canonical_as_far_as_it_exists(fs::path const& path) {
-    fs::path existing;
-    auto component = path.begin();
-    for (std::error_code unknown; component != path.end(); ++component) {
-        if (*component == ".") continue;
-        if (!fs::exists(existing / *component, unknown)) break;
-        existing /= *component;
-    }
-    auto canonical = TRY(resolve_existing(existing));
-    for (; component != path.end(); ++component) canonical /= *component;
-    return canonical;
-}
-
 // ".yaml", or nothing when the name has no dot but a leading one.
 std::string_view extension(std::string_view name) {
     auto dot = name.rfind('.');
@@ -55,17 +38,10 @@ std::string RuntimeBundleError::message() const {
             return fmt::format("failed to read runtime config {:?}", subject);
         case Kind::ParseRuntimeConfig:
             return fmt::format("failed to parse runtime config {:?}", subject);
-        case Kind::DestinationConflict:
-            return fmt::format("runtime provider destination {:?} is declared for two different sources",
-                               subject);
-        case Kind::DestinationClaimed:
-            return fmt::format("runtime provider destination {:?} is claimed more than once", subject);
         case Kind::LocalProviderUnavailable:
             return fmt::format("local runtime provider is unavailable: {:?}", subject);
         case Kind::LocalProviderOutsideRoot:
             return fmt::format("local runtime provider is outside the config root: {:?}", subject);
-        case Kind::DestinationTraversal:
-            return "runtime provider destination traverses outside the runtime";
         case Kind::PathOutsideRoot:
             return fmt::format("runtime provider path is outside the config root: {:?}", subject);
         case Kind::LocalDestinationTraversal:
@@ -87,16 +63,10 @@ DebugForm debug_form(RuntimeBundleError const& error) {
             return path_and_source("ReadConfig");
         case Kind::ParseRuntimeConfig:
             return path_and_source("ParseConfig");
-        case Kind::DestinationConflict:
-            return DebugForm("DifferentSources").with(error.subject);
-        case Kind::DestinationClaimed:
-            return DebugForm("DuplicateDestination").with(error.subject);
         case Kind::LocalProviderUnavailable:
             return path_and_source("LocalProviderUnavailable");
         case Kind::LocalProviderOutsideRoot:
             return DebugForm("LocalProviderOutsideRoot").with(error.subject);
-        case Kind::DestinationTraversal:
-            return DebugForm("DestinationOutsideRuntime");
         case Kind::PathOutsideRoot:
             return DebugForm("ProviderOutsideRoot").with(error.subject);
         case Kind::LocalDestinationTraversal:
@@ -123,13 +93,6 @@ Result<fs::path> resolve_local_provider(fs::path const& root, std::string_view p
     if (!found) return bundle_failure(Kind::LocalProviderUnavailable, candidate, found.failure());
     if (!is_below(root, *found)) return RuntimeBundleError{Kind::LocalProviderOutsideRoot, *found};
     return found;
-}
-
-Result<std::string> resolve_remote_destination(fs::path const& root, std::string_view path) {
-    fs::path wanted = with_slashes(path);
-    if (climbs(wanted)) return RuntimeBundleError{Kind::DestinationTraversal};
-    if (!wanted.is_absolute()) return runtime_destination(path);
-    return destination_below(root, TRY(canonical_as_far_as_it_exists(wanted)));
 }
 
 Result<std::string> runtime_destination(std::string_view path) {

@@ -23,11 +23,8 @@ struct RuntimeBundleError {
         Io,
         ReadRuntimeConfig,
         ParseRuntimeConfig,
-        DestinationConflict,
-        DestinationClaimed,
         LocalProviderUnavailable,
         LocalProviderOutsideRoot,
-        DestinationTraversal,
         PathOutsideRoot,
         LocalDestinationTraversal,
         LocalDestinationEmpty,
@@ -57,9 +54,6 @@ Result<std::filesystem::path> resolve_existing(std::filesystem::path const& path
 // A local provider's file in canonical form; it exists and lies below the root.
 Result<std::filesystem::path> resolve_local_provider(std::filesystem::path const& root,
                                                      std::string_view path);
-
-// Where the core keeps what it downloads for a provider; the file needn't exist yet.
-Result<std::string> resolve_remote_destination(std::filesystem::path const& root, std::string_view path);
 
 // The destination that a relative path stands for.
 Result<std::string> runtime_destination(std::string_view path);

@@ -1,19 +1,20 @@
-// Every remote provider of a configuration gets a file that it may write, and a dashboard its own folder.
+// What a profile has the core download lies in a place of its own, whatever the profile says.
 #pragma once
 
-#include "brask-tolmo-runtime-bundle/destination.h"
+#include <string>
+#include <string_view>
+
 #include "data/value.h"
 
 namespace tolmo {
 
-// Two providers that download from different addresses into one file get files of their own, and so does one whose file
-// would lie where the core, a node or a dashboard keeps its own. All other paths stay as they are written.
-//
-// The same path in another profile may stand for another address, whose nodes this one must not show. So
-// `origins` keeps for each file a digest of the address that had it first, across all configurations. Only in the user's
-// own profile, a provider of type "file" reads any file that it names: one that was downloaded may be edited so.
-// Fails only when the config root can't be read.
-Result<> normalize_runtime_providers(Mapping& config, std::filesystem::path const& config_root,
-                                     Mapping& origins, bool is_users_own = false);
+// Where the core, in the folder in which it runs, keeps the lists that the profile with this uid downloads. Another
+// profile doesn't know the name, and so neither reads nor replaces them.
+std::string download_folder(std::string_view profile);
+
+// Gives each remote provider a file there. Those with the same address and path share it, and so does a provider of type
+// "file" that reads what another one with its path downloads. A dashboard gets a folder that holds no page from another
+// address.
+void normalize_runtime_providers(Mapping& config, std::string_view profile);
 
 }  // namespace tolmo

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "base/failure.h"
 #include "data/value.h"
@@ -9,8 +10,8 @@
 namespace tolmo {
 
 // Gives providers and the dashboard files of their own, removes undefined proxies from tunnels, has the core remember
-// chosen nodes, and sets the fallback mixed port unless that is 0. The user's own profile may read files that others don't.
-// Fails without a folder for the core.
-Result<> finish_runtime_config(Mapping& config, std::uint16_t mixed_port_override, bool is_users_own = false);
+// chosen nodes, and sets the fallback mixed port unless that is 0. `profile` is the uid of the one in use. Fails without a
+// folder for the core.
+Result<> finish_runtime_config(Mapping& config, std::string_view profile, std::uint16_t mixed_port_override);
 
 }  // namespace tolmo

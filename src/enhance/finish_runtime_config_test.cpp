@@ -18,13 +18,11 @@ TEST(RuntimeConfig, HasItsFilesInTheCoresFolderAndKeepsChosenNodes) {
     auto config =
         *read_yaml(
              "{mixed-port: 1, tunnels: [{proxy: gone}], external-ui: /x/board, "
-             "profile: {store-selected: false}, rule-providers: {"
-             "a: {type: http, url: u, path: ./cache.db}, b: {type: http, url: u, path: rules.yaml}}}")
+             "profile: {store-selected: false}, rule-providers: {a: {type: http, url: u, path: ./cache.db}}}")
              .take()
              .mapping();
-    ASSERT_TRUE(finish_runtime_config(config, 9000));
-    EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("btn-"));
-    EXPECT_EQ(config["rule-providers"]["b"]["path"], Value("rules.yaml"));
+    ASSERT_TRUE(finish_runtime_config(config, "R1", 9000));
+    EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("downloads/"));
     EXPECT_TRUE(exists(core_home_dir().take() / "ui/board/.brask-tolmo"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
     EXPECT_EQ(config["profile"]["store-selected"], Value(true));
@@ -33,7 +31,7 @@ TEST(RuntimeConfig, HasItsFilesInTheCoresFolderAndKeepsChosenNodes) {
     auto const core_home = core_home_dir().take();
     std::filesystem::remove_all(core_home);
     std::ofstream(core_home) << "in its place";
-    EXPECT_FALSE(finish_runtime_config(config, 0));
+    EXPECT_FALSE(finish_runtime_config(config, "R1", 0));
 }
 
 }  // namespace

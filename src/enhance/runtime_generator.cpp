@@ -47,9 +47,8 @@ Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& p
                                          Wait const& wait) const {
     auto runtime = TRY(chain.enhance(profiles, config_.core_config.latest()->config,
                                      settings_for(*config_.settings.latest(), profiles), wait));
-    auto const* profile = profiles.current_item();
-    bool const is_users_own = profile && profile->itype == "local";
-    TRY(finish_runtime_config(*runtime.config, config_.runtime_mixed_port_override, is_users_own));
+    TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
+                              config_.runtime_mixed_port_override));
     return runtime;
 }
 

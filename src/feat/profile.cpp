@@ -2,11 +2,13 @@
 
 #include <unistd.h>
 
+#include "base/folder.h"
 #include "base/linked_file.h"
 #include "base/random.h"
 #include "base/replace_all.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-runtime-bundle/normalize.h"
 #include "config/profile_list.h"
 #include "core/backup/auto_backup.h"
 #include "core/manager/changes.h"
@@ -59,6 +61,9 @@ Result<> Profiles::reorder_profile(Wait const& wait, std::string const& active_u
 
 Result<> Profiles::delete_profile(Wait const& wait, std::string const& uid) {
     auto const deletion = TRY(remove_item(uid, wait));
+    if (auto const core = core_home_dir())
+        if (auto const removed = remove_at_any_depth(*core / download_folder(uid)); !removed)
+            log_failure(LogCategory::Config, removed.failure());
     needs_.tray.update_tooltip(wait);
     if (auto updated = needs_.tray.update_menu(wait); !updated)
         log_warn(LogCategory::Cmd, "异步更新托盘菜单失败: {}", updated.failure().full());

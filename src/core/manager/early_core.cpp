@@ -45,7 +45,7 @@ Result<std::string> fingerprint(std::string_view build) {
     std::ranges::sort(files);
     std::ranges::move(core_files(build, TRY(core_home_dir())), std::back_inserter(files));
     files.push_back(TRY(own_program()));
-    for (auto const entry : {HomeEntry::RuntimeConfig, HomeEntry::AcceptedConfig, HomeEntry::ProviderOrigins})
+    for (auto const entry : {HomeEntry::RuntimeConfig, HomeEntry::AcceptedConfig})
         files.push_back(TRY(home_path(entry)));
     auto all = describe_files(files);
     for (auto const entry : documents) all += sha256_hex(read_bytes(TRY(home_path(entry))).value_or(""));
