@@ -8,7 +8,9 @@
 #include "base/folder.h"
 #include "base/system_error.h"
 #include "brask-tolmo-config-render/config_keys.h"
+#include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
+#include "brask-tolmo-runtime-bundle/destination.h"
 #include "data/yaml.h"
 #include "platform/digest.h"
 #include "platform/folders.h"
@@ -24,6 +26,7 @@ namespace {
 constexpr std::string_view key = "geox-url";
 constexpr std::string_view shared = "shared";
 constexpr std::string_view in_use = "in-use";
+constexpr std::string_view untried = "untried";
 constexpr std::size_t most_unused = 4;
 constexpr auto longest_unused = std::chrono::days(30);
 
@@ -60,12 +63,25 @@ Result<> take_in(fs::path const& file, fs::path const& target) {
     return failed ? SystemError(failed.value()) : Result<>();
 }
 
+// Others are the user's own.
+bool is_made_by_program(fs::path const& folder) {
+    auto const name = folder.filename().native();
+    std::error_code unknown;
+    return name.size() == 64 && name.find_first_not_of("0123456789abcdef") == name.npos &&
+           is_directory(symlink_status(folder, unknown));
+}
+
 // Also takes in the files that the core has made in its own folder, where it couldn't read one, or that the user has put
 // there. Where the file system has no symbolic links, all configurations share that folder.
 Result<fs::path> folder_in_use() {
     auto const core = TRY(core_home_dir()), all = TRY(home_path(HomeEntry::GeoData));
-    TRY(make_private_folder(all / shared));
     std::error_code failed;
+    if (auto made = make_geo_data_folder(); !made) {
+        // The core would download its own, from the profile's addresses, and they would outlast the profile.
+        for (auto const name : runtime_geodata_files)
+            create_symlink(link_target(core / name), core / name, failed);  // unless there is one
+        return made.failure();
+    }
     create_symlink(shared, all / in_use, failed);  // unless there is one
     auto const name = read_symlink(all / in_use, failed);
     if (failed) return core;
@@ -98,7 +114,7 @@ void remove_unused(fs::path const& used) {
     std::error_code unknown;
     std::vector<std::pair<fs::file_time_type, fs::path>> unused;
     for (auto const& folder : list_folder(used.parent_path()).value_or({}))
-        if (auto const name = folder.filename(); name != shared && name != in_use && folder != used)
+        if (is_made_by_program(folder) && folder != used)
             unused.emplace_back(last_write_time(folder, unknown), folder);
     std::ranges::sort(unused, std::greater());
     auto const oldest = fs::file_time_type::clock::now() - longest_unused;
@@ -106,7 +122,26 @@ void remove_unused(fs::path const& used) {
         if (i >= most_unused || unused[i].first < oldest) (void)remove_at_any_depth(unused[i].second).ok();
 }
 
+// A subscription may name other addresses at each update, and be refused each time.
+void remember_untried(fs::path const& home) {
+    std::error_code failed;
+    auto const link = home.parent_path() / untried;
+    if (auto const earlier = home.parent_path() / read_symlink(link, failed);
+        !failed && is_made_by_program(earlier))
+        (void)remove_at_any_depth(earlier).ok();
+    fs::remove(link, failed);
+    create_symlink(home.filename(), link, failed);
+}
+
 }  // namespace
+
+Result<> make_geo_data_folder() {
+    auto const all = TRY(home_path(HomeEntry::GeoData));
+    std::error_code unknown;
+    if (auto const target = read_symlink(all, unknown); !unknown && !exists(all, unknown))
+        return fail("{} is a link to {}, which doesn't exist", shown(all), shown(target));
+    return make_private_folder(all / shared).context("failed to create {}", shown(all));
+}
 
 std::string geo_data_folder(std::string_view yaml) {
     auto const line = fmt::format("\n{}:", key);
@@ -129,8 +164,10 @@ std::string geo_data_folder_of_text(std::string_view yaml) {
 
 Result<fs::path> home_for_check(std::string const& folder) {
     std::error_code exists;
-    auto const core = TRY(core_home_dir()), used = TRY(folder_in_use());
+    auto const core = TRY(core_home_dir()), used = folder_in_use().value_or("");
+    if (used.empty()) return core;
     auto home = used == core ? core : used.parent_path() / folder;
+    if (is_missing(home)) remember_untried(home);
     TRY(add_usual_files(home));
     if (home == core) return home;
     auto const rest = fs::relative(core, home, exists);
@@ -141,11 +178,15 @@ Result<fs::path> home_for_check(std::string const& folder) {
 }
 
 Result<> use_geo_data(Mapping const& config) {
-    auto const core = TRY(core_home_dir()), before = TRY(folder_in_use());
-    if (before == core) return add_usual_files(core);
-    auto const next = before.parent_path() / folder_for(config), link = next.parent_path() / in_use;
+    auto const core = TRY(core_home_dir());
+    auto const before = folder_in_use();
+    if (!before) return log_failure(LogCategory::Core, before.failure()), Result<>();
+    if (*before == core) return add_usual_files(core);
+    auto const next = before->parent_path() / folder_for(config), link = next.parent_path() / in_use;
     std::error_code failed;
-    if (next != before) {
+    if (auto const tried = next.parent_path() / untried; read_symlink(tried, failed) == next.filename())
+        fs::remove(tried, failed);
+    if (next != *before) {
         TRY(add_usual_files(next));
         auto const draft = fs::path(link) += ".tmp";
         fs::remove(draft, failed);

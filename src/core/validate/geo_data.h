@@ -5,6 +5,7 @@
 //     geo-data/in-use        a link to one of these folders
 //     geo-data/shared/       from the core's own addresses
 //     geo-data/DIGEST/       from those of a "geox-url"
+//     geo-data/untried       a link to the one that only a check has used yet; it goes with the next such one
 //
 // Each folder begins with the shipped files and the shared ones. A check of a configuration adds what that lacks, in the
 // same folder, and "Update geo data" has the running core replace the files.
@@ -23,6 +24,9 @@ namespace tolmo {
 std::string geo_data_folder(std::string_view yaml);
 // The same for a text of the user's.
 std::string geo_data_folder_of_text(std::string_view yaml);
+
+// Without the folder "geo-data", a core runs only with a configuration that needs none. Then this says what is wrong.
+Result<> make_geo_data_folder();
 
 // Where the core checks a configuration with these geo data: the folder itself, with links to all else in the core's own.
 Result<std::filesystem::path> home_for_check(std::string const& folder);

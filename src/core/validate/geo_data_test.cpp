@@ -2,11 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
+#include "base/folder.h"
 #include "data/yaml.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {
+
+using namespace std::string_literals;
 
 Mapping with_addresses(std::string const& host) {
     return {{"mode", "rule"},
@@ -93,8 +98,41 @@ TEST(GeoData, GoOnceTheyAreNoLongerUsed) {
     EXPECT_EQ(count(), 7);  // four beside the present ones, the shared ones and the link
     for (auto const& folder : std::filesystem::directory_iterator(home / "geo-data"))
         last_write_time(folder, std::filesystem::file_time_type::clock::now() - std::chrono::days(31));
+    create_directories(home / "geo-data/photos");
+    home.write("geo-data/notes.txt", "mine");
     ASSERT_TRUE(use_geo_data({}));
-    EXPECT_EQ(count(), 2);
+    EXPECT_EQ(count(), 4);
+}
+
+TEST(GeoData, AreCopiedOnceForRefusedProfiles) {
+    TemporaryHome home;
+    home.write("core/geosite.dat", "ours");
+    ASSERT_TRUE(use_geo_data(with_addresses("used")));
+    for (auto const* host : {"a", "used", "b", "c"}) {
+        auto const check = home_for_check(geo_data_folder(write_core_yaml(with_addresses(host)))).take();
+        EXPECT_EQ(read_bytes(check / "geosite.dat").take(), "ours");
+    }
+    ASSERT_TRUE(use_geo_data(with_addresses("c")));
+    (void)home_for_check(geo_data_folder(write_core_yaml(with_addresses("d")))).take();
+    std::set<std::string> folders;
+    for (auto const& folder : list_folder(home / "geo-data").take()) folders.insert(folder.filename());
+    auto const of = [](char const* host) { return geo_data_folder(write_core_yaml(with_addresses(host))); };
+    EXPECT_EQ(folders, (std::set{of("used"), of("c"), of("d"), "shared"s, "in-use"s, "untried"s}));
+}
+
+TEST(GeoData, AreMissedOnlyByThoseWhoNeedThemIfTheirFolderCannotBeMade) {
+    TemporaryHome home;
+    create_symlink("gone", home / "geo-data");
+    EXPECT_EQ(home_for_check(geo_data_folder("")).take(), home / "core");
+    EXPECT_TRUE(use_geo_data({}));
+    std::ofstream(home / "core/geosite.dat") << "theirs";
+    EXPECT_TRUE(is_missing(home / "gone"));
+    EXPECT_EQ(make_geo_data_folder().failure().full(),
+              fmt::format("{} is a link to gone, which doesn't exist", (home / "geo-data").native()));
+    create_directories(home / "gone");
+    home.write("gone/shared/geosite.dat", "ours");
+    EXPECT_TRUE(use_geo_data({}));
+    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
+#include "core/validate/geo_data.h"
 #include "core/validate/validator.h"
 #include "corelink/core_words.h"
 #include "data/yaml.h"
@@ -52,6 +53,12 @@ ValidationOutcome rejection(corelink::ReplacedGeoData const& geo_data, std::stri
                  {"file", std::string(geo_data.file)},
                  {"address", address ? mask_url(*address) : "github.com"}}};
     return validation::Invalid{ValidationErrorKind::CoreRejected, std::move(message), std::move(fault)};
+}
+
+ValidationOutcome rejection(Failure const& no_geo_data) {
+    auto message = no_geo_data.full();
+    return validation::Invalid{ValidationErrorKind::CoreRejected, message,
+                               Fault{FaultKind::CoreRejected, {{"said", message}}}};
 }
 
 }  // namespace
@@ -112,6 +119,8 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     log_info(category, "-------- 验证结束 --------");
     if (accepted) return ValidationOutcome();
     if (rubbish) return rejection(*rubbish, file);
+    if (run->out.contains("can't initial "))
+        if (auto const folder = make_geo_data_folder(); !folder) return rejection(folder.failure());
     return rejection(run.take());
 }
 
