@@ -9,13 +9,8 @@ namespace tolmo {
 
 namespace {
 
-constexpr fib_rule_port_range name_port{.start = 53, .end = 53};
 constexpr std::uint8_t own_mark =
     117;  // as the "protocol" that has set a rule: a number that no known program uses
-
-std::uint32_t as_number(fib_rule_port_range const& range) {
-    return header_of<std::uint32_t>(bytes_of(range));
-}
 
 }  // namespace
 
@@ -39,8 +34,6 @@ Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel) {
                 .table = number(FRA_TABLE).value_or(header.table),
                 .target = number(FRA_GOTO).value_or(0),
                 .device = attribute_in(reply, sizeof header, FRA_IIFNAME).value_or("").data(),
-                .is_for_all_but_names =
-                    (header.flags & FIB_RULE_INVERT) && number(FRA_DPORT_RANGE) == as_number(name_port),
                 .is_ours = attribute_in(reply, sizeof header, FRA_PROTOCOL) == bytes_of(own_mark)};
             rule.reply = std::move(reply);
             rules.push_back(std::move(rule));
@@ -49,13 +42,20 @@ Result<std::vector<RoutingRule>> list_routing_rules(Netlink const& kernel) {
     return rules;
 }
 
-std::string own_rule(std::uint8_t family, std::uint32_t priority, std::uint32_t table, IpPrefix const* to) {
-    fib_rule_hdr const header{
-        .family = family, .dst_len = static_cast<std::uint8_t>(to ? to->length : 0), .action = FR_ACT_TO_TBL};
-    auto rule = bytes_of(header) + netlink_attribute(FRA_PRIORITY, bytes_of(priority)) +
-                netlink_attribute(FRA_TABLE, bytes_of(table)) +
+std::string own_rule(RuleTarget const& target, RuleScope const& scope) {
+    auto const length = [](auto const& prefix) {
+        return static_cast<std::uint8_t>(prefix ? prefix->length : 0);
+    };
+    fib_rule_hdr const header{.family = target.family,
+                              .dst_len = length(scope.to),
+                              .src_len = length(scope.from),
+                              .action = FR_ACT_TO_TBL,
+                              .flags = scope.is_inverted ? std::uint32_t{FIB_RULE_INVERT} : 0};
+    auto rule = bytes_of(header) + netlink_attribute(FRA_PRIORITY, bytes_of(target.priority)) +
+                netlink_attribute(FRA_TABLE, bytes_of(target.table)) +
                 netlink_attribute(FRA_PROTOCOL, bytes_of(own_mark));
-    if (to) rule += netlink_attribute(FRA_DST, to->ip.octets());
+    if (scope.to) rule += netlink_attribute(FRA_DST, scope.to->ip.octets());
+    if (scope.from) rule += netlink_attribute(FRA_SRC, scope.from->ip.octets());
     return rule;
 }
 
@@ -65,14 +65,6 @@ Result<> set_own_rule(Netlink const& kernel, std::string_view rule, bool wanted)
                           : netlink_message(RTM_DELRULE, NLM_F_ACK, rule));
     if (set || is_system_error(set.failure(), wanted ? EEXIST : ENOENT)) return {};
     return set.failure().context("failed to change a routing rule");
-}
-
-Result<> set_names_use_main_table(Netlink const& kernel, std::uint8_t family, std::uint32_t priority,
-                                  bool wanted) {
-    return set_own_rule(
-        kernel,
-        own_rule(family, priority, RT_TABLE_MAIN) + netlink_attribute(FRA_DPORT_RANGE, bytes_of(name_port)),
-        wanted);
 }
 
 Result<std::set<std::uint32_t>> list_tables_with_routes(Netlink const& kernel) {

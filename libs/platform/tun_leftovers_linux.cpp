@@ -79,9 +79,11 @@ Result<> remove_tun_leftovers() {
             for (auto& one : rules_of_lost_device(rules, rule.priority, tables)) lost.emplace(one.reply, one);
     // First, since without the rules the next call would see no reason to.
     if (!lost.empty()) TRY(remove_firewall_table());
+    bool const is_device_there = std::ranges::any_of(rules, [&](RoutingRule const& rule) {
+        return rule.is_ours && rule.leads_to_own_table() && tables.contains(rule.table);
+    });
     for (auto const& rule : rules)
-        if (rule.is_ours && rule.leads_to_own_table() && !tables.contains(rule.table))
-            lost.emplace(rule.reply, rule);
+        if (rule.is_ours && !is_device_there) lost.emplace(rule.reply, rule);
     for (auto const& [reply, rule] : lost)
         if (auto const removed = kernel.ask(netlink_message(RTM_DELRULE, NLM_F_ACK, reply));
             !removed && !is_system_error(removed.failure(), ENOENT))

@@ -6,8 +6,7 @@
 // such domains are taken from other devices meanwhile. Without them they still serve names that no device claims: after
 // a killed service, the network works as before.
 //
-// While another VPN has the traffic, the core must not answer for names: what it makes up leads only to its own device.
-// But its routing rules bring it the queries to every server. So another rule leads them past it meanwhile.
+// While another VPN has the traffic, the core isn't asked for names: what it makes up leads only to its own device.
 //
 //     TunNameServer const names(core->pid(), log);   // as long as the core runs
 //

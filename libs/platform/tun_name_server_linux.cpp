@@ -7,7 +7,6 @@
 #include <fmt/ranges.h>
 #include <ifaddrs.h>
 #include <libpsl.h>
-#include <linux/netlink.h>
 #include <net/if.h>
 
 #include "base/ascii_lower.h"
@@ -16,7 +15,6 @@
 #include "platform/address.h"
 #include "platform/child.h"
 #include "platform/network.h"
-#include "platform/routing_rules.h"
 
 namespace tolmo {
 
@@ -40,14 +38,6 @@ std::optional<std::string> address_after(sockaddr const& address) {
     }
     while (size > 0 && ++next.bytes.s6_addr[size - 1] == 0) --size;
     return next.text();
-}
-
-Result<> lead_names_past_core(bool wanted) {
-    Netlink const kernel(NETLINK_ROUTE);
-    for (auto const& rule : TRY(list_routing_rules(kernel)))
-        if (rule.is_for_all_but_names)
-            TRY(set_names_use_main_table(kernel, rule.family, rule.priority, wanted));
-    return {};
 }
 
 using Words = std::vector<std::string>;
@@ -203,11 +193,7 @@ void TunNameServer::follow(NetworkChanges& changes, Wait const& wait) {
                                 told.failure().full()));
     };
     for (bool has_changed = true; !wait.ended();) {
-        auto const servers = find_servers();
-        bool const is_bypassed =
-            std::ranges::any_of(servers, [](auto const& server) { return server.second.empty(); });
-        if (auto const led = lead_names_past_core(is_bypassed); !led) report_(led.failure().full());
-        tell(servers, wait);
+        tell(find_servers(), wait);
         // NetworkManager changes the domains shortly after the network, and now and then without such a reason.
         has_changed = changes.wait_for_next(Wait(wait, has_changed ? 3s : 60s));
     }

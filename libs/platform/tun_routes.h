@@ -1,17 +1,30 @@
-// Leads into the core's TUN device what the core's own routing rules leave outside:
+// Routing rules around those of the core's TUN device. The kernel goes through all rules by their priority, until one leads
+// to a table that has a route. Only this file's code sets rules beside the core:
 //
-// - The addresses that its DNS server makes up for names. Its rules ask the main table first, so a device that can hand out
-//   routes in the local network, by DHCP for example, could take them all. But a profile chooses these addresses, so those
-//   that local networks have stay where the core's rules lead them.
-// - UDP that is sent from one of this machine's addresses, as browsers do it in calls. A server here can therefore answer
-//   over UDP only within the local network. Who marks packets, as other VPNs do, chooses their way.
+//     Priority     For                                             Leads to     Why
+//     8997         the addresses that the core makes up for names  the device   the network can hand out routes to them
+//     8997         what is sent from the device's own addresses    the device   it keeps its way; firewalls look at that
+//     8998         names, while another VPN has the traffic        the network  what the core makes up is of no use then
+//     8999         all but names, if the network has a route for   the network  the core's like rule can be missing: other
+//                  it that isn't for a large part of all addresses              VPNs remove it, and IPv6 can be off
+//     8999         multicast and broadcast (IPv4)                  the network  printers and players are found by them
+//     9000 - 9010  the core's own: all but names where the network has a route, but for the default one; then the device
+//     9011         UDP from this machine's other addresses         the device   the core leaves it outside; browsers send
+//                                                                               it in calls
+//
+// "The device" is a table that has only routes to it, "the network" the main table. The core's priorities begin at
+// "iproute2-rule-index". When TUN mode starts or ends, it removes all eleven, and gives up if another program changes them at
+// the same time. So nothing else may touch these.
+//
+// A profile chooses the addresses that are made up, so those that local networks have stay where the core's rules lead
+// them. A server here can answer over UDP only within the local network. Programs that mark packets, as other VPNs do,
+// choose their way.
 //
 // Once the device has the traffic, the connections from before that lead past it are ended, so that programs connect anew.
 //
 //     TunRoutes const routes(core->pid(), [&] { return fake_addresses(config); }, log);   // as long as the core runs
 //
-// The rules lead to the core's own table, whose routes go with the device. So they do nothing without it, and what a
-// killed program leaves is removed at the next start, with the core's own leftovers (tun_leftovers.h).
+// What a killed program leaves is removed at the next start, with the core's own leftovers (tun_leftovers.h).
 //
 // Needs to run as root.
 #pragma once

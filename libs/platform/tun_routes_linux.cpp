@@ -18,44 +18,38 @@ namespace {
 
 using namespace std::chrono_literals;
 
+std::string const from_this_machine = netlink_attribute(FRA_IIFNAME, std::string_view("lo\0", 3));
 constexpr std::size_t most_ranges =
     50;  // an ordinary user can change them at will, and each costs all traffic time
 
-// What the core has set up for one version of IP. When it starts or ends TUN mode, it removes all rules with its eleven
-// priorities, and fails if another program does so at the same time. So ours lie around these.
+// What the core has set up for one version of IP.
 struct CoreRules {
     std::uint8_t family;
     std::string device;
     std::uint32_t table;  // leads to the device
-    std::uint32_t last;   // the last priority, whose rule does nothing
+    std::uint32_t last;   // of its eleven priorities. That rule does nothing
     bool leaves_out_senders;
-
-    std::uint32_t before() const { return last - 11; }
-    std::uint32_t after() const { return last + 1; }
 };
 
-std::optional<CoreRules> find_core_rules(std::vector<RoutingRule> const& all, std::uint8_t family) {
-    std::vector<RoutingRule> rules;
-    std::ranges::copy_if(all, std::back_inserter(rules),
-                         [&](RoutingRule const& rule) { return rule.family == family && !rule.is_ours; });
-    auto const main = std::ranges::find_if(rules, &RoutingRule::is_for_all_but_names);
+std::optional<CoreRules> find_core_rules(std::vector<RoutingRule> const& all, std::uint8_t family,
+                                         std::function<bool(std::string const&)> const& is_cores) {
     // What comes out of the device skips the rest of the core's rules.
-    auto const way_out = std::find_if(main, rules.end(), [](RoutingRule const& rule) {
-        return rule.action == FR_ACT_GOTO && !rule.device.empty() && rule.device != "lo";
+    auto const way_out = std::ranges::find_if(all, [&](RoutingRule const& rule) {
+        return rule.family == family && rule.action == FR_ACT_GOTO && !rule.device.empty() &&
+               rule.device != "lo" && is_cores(rule.device);
     });
-    if (way_out == rules.end()) return std::nullopt;
-    auto const last = std::ranges::find(rules, way_out->target, &RoutingRule::priority);
-    if (last == rules.end()) return std::nullopt;  // it is still setting them
-    auto const table = std::find_if(way_out, last, std::mem_fn(&RoutingRule::leads_to_own_table));
-    if (table == last) return std::nullopt;
-    return CoreRules{.family = family,
-                     .device = way_out->device,
-                     .table = table->table,
-                     .last = last->priority,
-                     .leaves_out_senders = std::any_of(rules.begin(), main, [&](RoutingRule const& rule) {
-                         return rule.action == FR_ACT_GOTO && rule.target == last->priority &&
-                                rule.device.empty();
-                     })};
+    if (way_out == all.end()) return std::nullopt;
+    CoreRules core{
+        .family = family, .device = way_out->device, .table = 0, .last = 0, .leaves_out_senders = false};
+    for (auto const& rule : all) {
+        if (rule.family != family || rule.priority > way_out->target || rule.priority + 10 < way_out->target)
+            continue;
+        if (rule.leads_to_own_table()) core.table = rule.table;
+        if (rule.action == FR_ACT_GOTO && rule.device.empty()) core.leaves_out_senders = true;
+        core.last = rule.priority;
+    }
+    // Otherwise it is still setting them.
+    return core.table != 0 && core.last == way_out->target ? std::optional(core) : std::nullopt;
 }
 
 // Where a profile has the core make up addresses that local networks have, or a large part of all, a rule for them would
@@ -82,19 +76,52 @@ bool checks_way_back_strictly() {
                                [&](auto const& device) { return has(device, "1"); });
 }
 
+std::string ports(std::uint16_t attribute, std::uint16_t first, std::uint16_t last) {
+    return netlink_attribute(attribute, bytes_of(fib_rule_port_range{.start = first, .end = last}));
+}
+
 std::string udp_rule(CoreRules const& core) {
-    using namespace std::string_view_literals;
     constexpr std::uint8_t udp = IPPROTO_UDP;
     constexpr std::uint32_t no_mark = 0, whole_mark = UINT32_MAX;
-    auto rule = own_rule(core.family, core.after(), core.table) + netlink_attribute(FRA_IIFNAME, "lo\0"sv) +
-                netlink_attribute(FRA_IP_PROTO, bytes_of(udp)) +
+    // Firewalls ask for the way back of a packet without its ports. If that led to the device, they would drop what the
+    // core gets from its nodes. The kernel allows no range up to 65535, a port that it never gives out by itself.
+    auto rule = own_rule({core.family, core.last + 1, core.table}) + from_this_machine +
+                netlink_attribute(FRA_IP_PROTO, bytes_of(udp)) + ports(FRA_SPORT_RANGE, 1, 65534) +
                 netlink_attribute(FRA_FWMARK, bytes_of(no_mark)) +
                 netlink_attribute(FRA_FWMASK, bytes_of(whole_mark));
-    // That check asks for root's way.
+    // The kernel's own check has them, and asks for root's way.
     if (core.family == AF_INET && checks_way_back_strictly())
         rule +=
             netlink_attribute(FRA_UID_RANGE, bytes_of(fib_rule_uid_range{.start = 1, .end = UINT32_MAX - 1}));
     return rule;
+}
+
+// All rules of the table in the header. The kernel takes a rule for another one that says more, so one that comes and goes
+// beside others needs a priority of its own.
+std::vector<std::string> rules_beside(std::vector<CoreRules> const& found,
+                                      std::map<std::string, IpPrefix> const& made_up,
+                                      bool others_have_traffic) {
+    auto const before_core = found.front().last - 11;
+    auto const names = ports(FRA_DPORT_RANGE, 53, 53);
+    std::vector<std::string> rules;
+    for (auto const& core : found) {
+        RuleTarget const device{core.family, before_core - 2, core.table};
+        for (auto const& [_, range] : made_up)
+            if (range.ip.family == core.family) rules.push_back(own_rule(device, {.to = range}));
+        for (auto const& address : addresses_of_interface(core.device))
+            if (auto const one = IpPrefix::parse(address + (core.family == AF_INET ? "/32" : "/128"));
+                one && one->ip.family == core.family && !address.starts_with("fe80:"))
+                rules.push_back(own_rule(device, {.from = one}) + from_this_machine);
+        if (!core.leaves_out_senders) rules.push_back(udp_rule(core));
+    }
+    for (std::uint8_t const family : {AF_INET, AF_INET6}) {  // also the one that the device lacks
+        if (others_have_traffic) rules.push_back(own_rule({family, before_core - 1, RT_TABLE_MAIN}) + names);
+        std::uint32_t const too_short = family == AF_INET ? 7 : 47;
+        rules.push_back(own_rule({family, before_core, RT_TABLE_MAIN}, {.is_inverted = true}) + names +
+                        netlink_attribute(FRA_SUPPRESS_PREFIXLEN, bytes_of(too_short)));
+    }
+    rules.push_back(own_rule({AF_INET, before_core, RT_TABLE_MAIN}, {.to = IpPrefix::parse("224.0.0.0/3")}));
+    return rules;
 }
 
 }  // namespace
@@ -126,29 +153,25 @@ void TunRoutes::look() {
     if (!rules) return report_if_failed(rules.failure());
     std::vector<CoreRules> found;
     for (std::uint8_t const family : {AF_INET, AF_INET6})
-        if (auto const core = find_core_rules(*rules, family); core && is_cores(core->device))
+        if (auto const core = find_core_rules(*rules, family, std::bind_front(&TunRoutes::is_cores, this)))
             found.push_back(*core);
 
-    std::vector<std::string> wanted;
+    std::map<int, unsigned> devices;
+    for (auto const& core : found)
+        if (!others_have_traffic_of(core.device, core.family))
+            devices[core.family] = if_nametoindex(core.device.c_str());
     if (!found.empty())
         for (auto const& range : fake_addresses_())
             if (!may_be_local_network(range) && made_up_.size() < most_ranges)
                 made_up_.try_emplace(range.text(), range);
-    for (auto const& core : found) {
-        for (auto const& [_, range] : made_up_)
-            if (range.ip.family == core.family)
-                wanted.push_back(own_rule(core.family, core.before(), core.table, &range));
-        if (!core.leaves_out_senders) wanted.push_back(udp_rule(core));
-    }
-    set_rules(std::move(wanted));
+    bool const others_have_traffic = devices.size() < found.size();
+    set_rules(found.empty() ? std::vector<std::string>()
+                            : rules_beside(found, made_up_, others_have_traffic));
 
-    std::map<int, unsigned> devices;
-    for (auto const& core : found) {
-        if (others_have_traffic_of(core.device, core.family)) continue;
-        auto const device = devices[core.family] = if_nametoindex(core.device.c_str());
-        if (devices_[core.family] != device)
+    for (auto const& core : found)
+        if (auto const device = devices.find(core.family);
+            device != devices.end() && devices_[core.family] != device->second)
             report_if_failed(end_direct_connections(core.family, core.device, core_));
-    }
     devices_ = std::move(devices);
 }
 

@@ -120,13 +120,20 @@ TEST_F(TunRoutesTest, LeadIntoTheDeviceWhatTheCoreLeavesOutside) {
     std::pair<char const*, char const*> const ways[] = {
         {"198.18.7.7", "tunnel"},
         {"2001:2::7", "tunnel"},
-        {"203.0.113.5 from 10.9.0.1 ipproto udp", "tunnel"},
-        {"2001:db8::5 from fd09::1 ipproto udp", "tunnel"},
-        {"10.9.0.7 from 10.9.0.1 ipproto udp", "direct"},
-        {"fd09::7 from fd09::1 ipproto udp", "direct"},
-        {"203.0.113.5 from 10.9.0.1 ipproto udp mark 7", "direct"},
-        {"203.0.113.5 from 10.9.0.1 ipproto udp oif out0", "direct"},
-        {"203.0.113.5 from 10.9.0.1 ipproto tcp", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto udp sport 40000", "tunnel"},
+        {"2001:db8::5 from fd09::1 ipproto udp sport 40000", "tunnel"},
+        {"10.9.0.7 from 10.9.0.1 ipproto udp sport 40000", "direct"},
+        {"fd09::7 from fd09::1 ipproto udp sport 40000", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto udp sport 40000 mark 7", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto udp sport 40000 oif out0", "direct"},
+        {"203.0.113.5 from 10.9.0.1 ipproto tcp sport 40000", "direct"},
+        // As a firewall asks for the way back of what the core, and of what a program, has got.
+        {"203.0.113.5 from 10.9.0.1 ipproto udp", "direct"},
+        {"2001:db8::5 from fd09::1 ipproto udp", "direct"},
+        {"10.9.0.7 from 198.18.0.1 ipproto udp", "tunnel"},
+        {"2001:db8::5 from fdfe::1 ipproto tcp", "tunnel"},
+        {"239.255.255.250", "direct"},
+        {"255.255.255.255", "direct"},
     };
     auto const before = sh("/", "ip rule; ip -6 rule");
     {
@@ -155,6 +162,30 @@ TEST_F(TunRoutesTest, LeaveTheLocalNetworkWhereAProfileMakesUpItsAddresses) {
     sh("/", tun_mode);
     EXPECT_TRUE(eventually([&] { return way_to("198.18.7.7") == "tunnel"; }));
     for (auto const* neighbour : {"10.9.0.7", "fd09::7"}) EXPECT_EQ(way_to(neighbour), "direct") << neighbour;
+}
+
+TEST_F(TunRoutesTest, TheLocalNetworkNeedsNoRuleOfTheCores) {
+    TunRoutes const routes(core, fake_addresses, fail);
+    sh("/", tun_mode);
+    EXPECT_TRUE(eventually([&] { return way_to("198.18.7.7") == "tunnel"; }));
+    // Another VPN ends. For IPv6, the core sets only the last rule if that is off.
+    for (auto const* version : {"-4", "-6"})
+        sh("/", fmt::format("ip {} rule delete table main suppress_prefixlength 0", version));
+    sh("/", "ip -6 rule add priority 9000 unreachable");
+    for (auto const* neighbour : {"10.9.0.7", "fd09::7"}) EXPECT_EQ(way_to(neighbour), "direct") << neighbour;
+    EXPECT_EQ(way_to("203.0.113.5"), "tunnel");
+    EXPECT_EQ(way_to("203.0.113.5 from 10.9.0.1 ipproto udp sport 40000"), "tunnel");
+}
+
+TEST_F(TunRoutesTest, NamesGoWhereAnotherVpnLeadsTheTraffic) {
+    TunRoutes const routes(core, fake_addresses, fail);
+    sh("/", tun_mode);
+    auto const names = "203.0.113.5 ipproto udp dport 53";
+    EXPECT_EQ(way_to(names), "tunnel");
+    sh("/", "ip route add 0.0.0.0/1 via 10.9.0.2; ip route add 128.0.0.0/1 via 10.9.0.2");
+    EXPECT_TRUE(eventually([&] { return way_to(names) == "direct"; }));
+    sh("/", "ip route delete 0.0.0.0/1; ip route delete 128.0.0.0/1");
+    EXPECT_TRUE(eventually([&] { return way_to(names) == "tunnel"; }));
 }
 
 TEST_F(TunRoutesTest, ANewDeviceEndsTheConnectionsThatLeadPastIt) {
