@@ -478,8 +478,9 @@ TEST_F(DesktopTest, AnExitAmidUnsavedEditsIsThePagesQuestion) {
 TEST_F(DesktopTest, HotkeysActAndSayWhatTheyDid) {
     start(
         R"(hotkeys: ["brask_mode_rule,Alt+R", "quit,alt+keyg", " brask_mode_global ,Alt+G,x", broken, "fly,Alt+F",
-    "brask_mode_direct,Alt+I", "reactivate_profiles,Alt+P", "open_or_close_dashboard,Alt+D", "quit,Alt+Nothing"])");
-    EXPECT_EQ(write_json(state("keys")), R"(["Alt+D","Alt+G","Alt+I","Alt+P","Alt+R"])");
+    "brask_mode_direct,Alt+I", "reactivate_profiles,Alt+P", "open_or_close_dashboard,Alt+D", "quit,Alt+Nothing",
+    "quit,E", "toggle_tun_mode,Shift+KeyE", "entry_lightweight_mode,Shift+F9"])");
+    EXPECT_EQ(write_json(state("keys")), R"(["Alt+D","Alt+G","Alt+I","Alt+P","Alt+R","Shift+F9"])");
     for (auto [key, name, id] : {std::tuple("Alt+G", "Global", "tray_global_mode"),
                                  {"Alt+I", "Direct", "tray_direct_mode"},
                                  {"Alt+R", "Rule", "tray_rule_mode"}}) {
@@ -503,6 +504,7 @@ TEST_F(DesktopTest, ARefusedPatchLeavesTheOldKeysWorking) {
     std::pair<Mapping, std::string> const cases[] = {
         {{{"hotkeys", List::of("brask_mode_global,Alt+A", "fly,Alt+B")}}, "invalid hotkey function: fly"},
         {{{"hotkeys", List::of("quit,Alt+B", "quit,Alt+Nothing")}}, "invalid shortcut"},
+        {{{"hotkeys", List::of("quit,Shift+B")}}, "needs Ctrl, Alt or Super"},
         {{{"hotkeys", List::of("quit,Alt+B")}}, "tolmo.yaml"},  // which can't be saved
     };
     for (auto const& [settings, problem] : cases) {

@@ -24,6 +24,12 @@ std::vector<ShortcutAndFunction> effective_entries(std::vector<Text> const& entr
     return all;
 }
 
+// A registered key reaches no other program.
+bool is_needed_for_typing(Shortcut const& keys) {
+    bool const is_function_key = keys.key.starts_with('F');  // "F9"; the letter is "f"
+    return !(keys.control || keys.alt || keys.super || is_function_key);
+}
+
 }  // namespace
 
 bool Hotkey::keys_are_wanted() const {
@@ -111,7 +117,10 @@ void Hotkey::restore(Bindings const& before) {
 }
 
 Result<> Hotkey::register_hotkey(std::string const& shortcut, std::string_view function) {
-    return register_system_hotkey(shortcut, TRY(parse_hotkey_function(function)));
+    auto const wanted = TRY(parse_hotkey_function(function));
+    if (is_needed_for_typing(TRY(parse_shortcut(shortcut))))
+        return fail("\"{}\" needs Ctrl, Alt or Super, since only function keys work without", shortcut);
+    return register_system_hotkey(shortcut, wanted);
 }
 
 Result<> Hotkey::register_system_hotkey(std::string const& shortcut, HotkeyFunction function) {

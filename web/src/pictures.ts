@@ -27,7 +27,7 @@ async function draw(source: string, least: number, most: number): Promise<Pictur
     return { address: URL.createObjectURL(new Blob([png], { type: "image/png" })), pixels: header.getUint32(16) * header.getUint32(20) };
 }
 
-const pictureInStyle = /url\(\s*(?:"(data:image\/[^"]*)"|'(data:image\/[^']*)'|(data:image\/[^\s)]*))\s*\)/gi;
+const pictureInStyle = /url\(\s*(?:"(data:image\/[^"]*)"|'(data:image\/[^']*)'|(data:image\/[^\s()]*))\s*\)/gi;
 
 // The style sheet with its pictures drawn. What is hidden from this search by escapes just isn't loaded.
 export async function withPictures(css: string): Promise<string> {

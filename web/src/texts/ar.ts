@@ -618,6 +618,7 @@ export const ar: Words = {
     hotkey_quit: "خروج",
     press_keys: "اضغط المفاتيح…",
     hotkey_help: "اضغط Esc للإلغاء أو Backspace للمسح.",
+    hotkey_needs: "يلزم Ctrl أو Alt أو Super، ما لم يكن مفتاح وظيفة.",
     hotkey_taken: "الاختصار {keys} مستخدم بالفعل لـ «{name}».",
 
     // Settings: backups

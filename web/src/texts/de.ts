@@ -618,6 +618,7 @@ export const de: Words = {
     hotkey_quit: "Beenden",
     press_keys: "Tasten drücken…",
     hotkey_help: "Esc bricht ab, die Rücktaste löscht.",
+    hotkey_needs: "Braucht Strg, Alt oder Super, außer bei Funktionstasten.",
     hotkey_taken: "{keys} wird bereits für „{name}“ verwendet.",
 
     // Settings: backups

@@ -618,6 +618,7 @@ export const en = {
     hotkey_quit: "Exit",
     press_keys: "Press keys…",
     hotkey_help: "Esc cancels, Backspace clears.",
+    hotkey_needs: "Needs Ctrl, Alt or Super, unless it is a function key.",
     hotkey_taken: "{keys} is already used for “{name}”.",
 
     // Settings: backups

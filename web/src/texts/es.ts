@@ -618,6 +618,7 @@ export const es: Words = {
     hotkey_quit: "Salir",
     press_keys: "Pulsa las teclas…",
     hotkey_help: "Esc cancela, Retroceso borra.",
+    hotkey_needs: "Necesita Ctrl, Alt o Super, salvo que sea una tecla de función.",
     hotkey_taken: "{keys} ya se usa para «{name}».",
 
     // Settings: backups

@@ -618,6 +618,7 @@ export const fa: Words = {
     hotkey_quit: "خروج",
     press_keys: "کلیدها را فشار دهید…",
     hotkey_help: "کلید Esc لغو و Backspace پاک می‌کند.",
+    hotkey_needs: "به Ctrl، Alt یا Super نیاز دارد، مگر آنکه کلید تابعی باشد.",
     hotkey_taken: "میان‌بر {keys} قبلاً برای «{name}» استفاده شده است.",
 
     // Settings: backups

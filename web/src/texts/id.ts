@@ -618,6 +618,7 @@ export const id: Words = {
     hotkey_quit: "Keluar",
     press_keys: "Tekan tombol…",
     hotkey_help: "Esc membatalkan, Backspace menghapus.",
+    hotkey_needs: "Perlu Ctrl, Alt, atau Super, kecuali tombol fungsi.",
     hotkey_taken: "{keys} sudah digunakan untuk “{name}”.",
 
     // Settings: backups

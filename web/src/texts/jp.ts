@@ -618,6 +618,7 @@ export const jp: Words = {
     hotkey_quit: "終了",
     press_keys: "キーを押してください…",
     hotkey_help: "Esc でキャンセル、Backspace で消去します。",
+    hotkey_needs: "ファンクションキー以外は Ctrl、Alt、Super のいずれかが必要です。",
     hotkey_taken: "{keys} はすでに「{name}」に使用されています。",
 
     // Settings: backups

@@ -618,6 +618,7 @@ export const ko: Words = {
     hotkey_quit: "종료",
     press_keys: "키를 누르세요…",
     hotkey_help: "Esc를 누르면 취소되고 Backspace를 누르면 지워집니다.",
+    hotkey_needs: "기능 키가 아니면 Ctrl, Alt 또는 Super가 필요합니다.",
     hotkey_taken: "{keys} 키는 이미 “{name}”에 사용 중입니다.",
 
     // Settings: backups

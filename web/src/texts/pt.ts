@@ -618,6 +618,7 @@ export const pt: Words = {
     hotkey_quit: "Sair",
     press_keys: "Pressione as teclas…",
     hotkey_help: "Esc cancela, Backspace limpa.",
+    hotkey_needs: "Precisa de Ctrl, Alt ou Super, a menos que seja uma tecla de função.",
     hotkey_taken: "{keys} já é usado para “{name}”.",
 
     // Settings: backups

@@ -618,6 +618,7 @@ export const ru: Words = {
     hotkey_quit: "Выход",
     press_keys: "Нажмите клавиши…",
     hotkey_help: "Esc — отмена, Backspace — очистка.",
+    hotkey_needs: "Нужна клавиша Ctrl, Alt или Super, кроме функциональных клавиш.",
     hotkey_taken: "Сочетание {keys} уже назначено действию «{name}».",
 
     // Settings: backups

@@ -618,6 +618,7 @@ export const tr: Words = {
     hotkey_quit: "Çıkış",
     press_keys: "Tuşlara basın…",
     hotkey_help: "Esc iptal eder, Backspace temizler.",
+    hotkey_needs: "İşlev tuşu değilse Ctrl, Alt veya Super gerekir.",
     hotkey_taken: "{keys} zaten “{name}” için kullanılıyor.",
 
     // Settings: backups

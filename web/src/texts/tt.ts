@@ -618,6 +618,7 @@ export const tt: Words = {
     hotkey_quit: "Чыгу",
     press_keys: "Төймәләргә басыгыз…",
     hotkey_help: "Esc — баш тарту, Backspace — чистарту.",
+    hotkey_needs: "Функциональ төймә булмаса, Ctrl, Alt яки Super кирәк.",
     hotkey_taken: "{keys} инде «{name}» өчен кулланыла.",
 
     // Settings: backups

@@ -618,6 +618,7 @@ export const vi: Words = {
     hotkey_quit: "Thoát",
     press_keys: "Hãy nhấn phím…",
     hotkey_help: "Esc để hủy, Backspace để xóa.",
+    hotkey_needs: "Cần Ctrl, Alt hoặc Super, trừ khi là phím chức năng.",
     hotkey_taken: "{keys} đã được dùng cho “{name}”.",
 
     // Settings: backups

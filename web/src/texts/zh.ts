@@ -618,6 +618,7 @@ export const zh: Words = {
     hotkey_quit: "退出",
     press_keys: "请按键…",
     hotkey_help: "Esc 取消，Backspace 清除。",
+    hotkey_needs: "需要 Ctrl、Alt 或 Super，功能键除外。",
     hotkey_taken: "{keys} 已用于“{name}”。",
 
     // Settings: backups

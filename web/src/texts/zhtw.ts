@@ -618,6 +618,7 @@ export const zhtw: Words = {
     hotkey_quit: "結束",
     press_keys: "請按下按鍵…",
     hotkey_help: "按 Esc 取消，按 Backspace 清除。",
+    hotkey_needs: "需要 Ctrl、Alt 或 Super，功能鍵除外。",
     hotkey_taken: "{keys} 已用於「{name}」。",
 
     // Settings: backups

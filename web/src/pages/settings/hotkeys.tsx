@@ -5,7 +5,7 @@ import { call } from "../../bridge.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
 import { changing, custom } from "./rows.tsx";
-import { combinationOf, isSameCombination, readHotkeys, writeHotkeys } from "./values.ts";
+import { combinationOf, isSameCombination, leavesTypingAlone, readHotkeys, writeHotkeys } from "./values.ts";
 
 const functions = [
     "open_or_close_dashboard", "brask_mode_rule", "brask_mode_global", "brask_mode_direct",
@@ -43,6 +43,7 @@ function Hotkey({ name }: { name: HotkeyFunction }) {
     }
     return (
         <>
+            {(listening || (keys && !leavesTypingAlone(keys))) && <span class="hint">{t("hotkey_needs")}</span>}
             {listening && <span class="hint">{t("hotkey_help")}</span>}
             <button class="button hotkey" aria-pressed={listening} onKeyDown={onKeyDown}
                 aria-label={`${t(`hotkey_${name}`)}: ${listening ? t("press_keys") : keys || t("none")}`}

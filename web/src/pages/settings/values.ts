@@ -35,6 +35,10 @@ export function combinationOf({ code, ctrlKey, altKey, shiftKey, metaKey }: KeyP
     return [ctrlKey && "Ctrl", altKey && "Alt", shiftKey && "Shift", metaKey && "Super", code.replace(/^Key/, "")].filter(Boolean).join("+");
 }
 
+// Of a stored combination, which may come from a backup. The program registers no others.
+export const leavesTypingAlone = (keys: string) =>
+    /(^|\+)\s*f\d+\s*$/i.test(keys) || keys.split("+").slice(0, -1).some((modifier) => modifier.trim().toLowerCase() !== "shift");
+
 export function isSameCombination(a: string, b: string): boolean {
     const plain = (keys: string) => keys.toLowerCase().split("+")
         .map((key) => key.trim().replace(/^(cmdorctrl|commandorcontrol|control)$/, "ctrl").replace(/^(key|digit)(?=.$)/, "")).sort().join();

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { lineOf } from "../../failure.ts";
 import { checkPacScript } from "./pac.ts";
-import { combinationOf, dashboardAddress, isBypassEntry, isSameCombination, readHotkeys, storedHost, writeHotkeys } from "./values.ts";
+import { combinationOf, dashboardAddress, isBypassEntry, isSameCombination, leavesTypingAlone, readHotkeys, storedHost, writeHotkeys } from "./values.ts";
 
 test("the bypass list takes names and addresses", () => {
     for (const entry of ["<local>", "*.example.com", ".lan", "10.*", "192.168.0.0/16", "::1", "fe80::/10", "a:8080", "例子.cn"]) assert.ok(isBypassEntry(entry), entry);
@@ -27,6 +27,8 @@ test("a hotkey is a combination that typing doesn't need, however it is spelled"
     const press = (code: string, more = {}) => combinationOf({ code, ctrlKey: false, altKey: false, shiftKey: false, metaKey: false, ...more });
     assert.equal(press("KeyD", { ctrlKey: true, shiftKey: true }), "Ctrl+Shift+D");
     assert.deepEqual([press("F9"), press("KeyD", { shiftKey: true }), press("ControlLeft", { ctrlKey: true })], ["F9", undefined, undefined]);
+    assert.deepEqual(["D", "Shift+D", "shift + numpad1", "F9", "Shift+f12", "Ctrl+D", "cmdorctrl+keyf"].map(leavesTypingAlone),
+        [false, false, false, true, true, true, true]);
     assert.ok(isSameCombination("shift+CmdOrCtrl+KeyD", "Ctrl+Shift+D"));
     assert.ok(!isSameCombination("Ctrl+Numpad1", "Ctrl+Digit1"));
     assert.deepEqual(writeHotkeys(readHotkeys(["quit, Ctrl+Q", "broken", "a,F1"]).set("a", "")), ["quit,Ctrl+Q"]);
