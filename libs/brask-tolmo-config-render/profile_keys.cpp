@@ -47,18 +47,50 @@ constexpr ForeignKey foreign_keys[] = {
     {"routing-mark", always},
     {"external-controller-routing-mark", always},
     {"listen-routing-mark", always, "dns"},
-    // When TUN mode ends, the core removes the routing rules with these numbers, even the main table's.
-    {"iproute2-rule-index", always, "tun"},
-    {"auto-redirect-iproute2-fallback-rule-index", always, "tun"},
     // Sets the machine's clock, if root runs the core.
     {"write-to-system", always, "ntp"},
 };
+
+// Of "tun", only these are taken. All others can decide what gets to the device at all, and a core can know more of them
+// than we do.
+constexpr KeyName harmless_tun_keys[] = {
+    "disable-icmp-forwarding",
+    "dns-hijack",
+    "endpoint-independent-nat",
+    "gso",
+    "icmp-timeout",
+    "mtu",
+    "stack",
+    "udp-timeout",
+};
+// Many subscriptions have these, and the program's own settings too. So nobody misses them.
+constexpr KeyName tun_settings[] = {"auto-detect-interface", "auto-route", "device", "enable",
+                                    "strict-route"};
 
 bool has_effect(Value const& value) {
     if (auto const* mapping = value.mapping())
         return !mapping->empty() && core_boolean((*mapping)["enable"]).value_or(true);
     if (auto const* list = value.list()) return !list->empty();
-    return !value.is_null() && value != Value("") && value != Value(0);
+    return !value.is_null() && value != Value("") && value != Value(0) && value != Value(false);
+}
+
+// Returns what was removed and had an effect.
+Mapping remove_foreign_tun_keys(Mapping& profile) {
+    Mapping taken, removed;
+    auto const* tun = profile["tun"].untagged().mapping();
+    if (!tun) return removed;
+    for (auto const& [key, value] : *tun) {
+        auto const* text = key.text();
+        auto const is_one_of = [&](auto const& names) {
+            return text && std::ranges::count(names, text->view()) > 0;
+        };
+        if (is_one_of(harmless_tun_keys))
+            taken.set(key, value);
+        else if (!is_one_of(tun_settings) && has_effect(value.untagged()))
+            removed.set(key, value);
+    }
+    profile.set("tun", std::move(taken));
+    return removed;
 }
 
 }  // namespace
@@ -77,6 +109,8 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
             removed.push_back(is_foreign == always ? name : describe_setting(name, *value));
         (section.empty() ? profile : edit_section(profile, section)).remove_in_order(key);
     }
+    if (auto const tun = remove_foreign_tun_keys(profile); !tun.empty())
+        removed.push_back(describe_setting("tun", tun));
     return removed;
 }
 

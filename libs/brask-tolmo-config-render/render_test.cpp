@@ -110,7 +110,7 @@ routing-mark: 1
 geo-auto-update: true
 dns: {!t listen: ':53', listen-routing-mark: 1}
 ntp: {write-to-system: true, server: x}
-tun: {!t iproute2-rule-index: 32758, auto-redirect-iproute2-fallback-rule-index: 32766}
+tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-UID: [0], file-descriptor: 0, new-key: x}
 )";
     RenderInputs inputs;
     inputs.base_config = from_yaml("{external-controller: ':9097', allow-lan: false}");
@@ -122,14 +122,14 @@ tun: {!t iproute2-rule-index: 32758, auto-redirect-iproute2-fallback-rule-index:
         result.left_out_keys,
         ElementsAre("listeners", "tunnels", "ss-config", "iptables", R"(external-ui-name: "../profiles")",
                     "external-doh-server", R"(interface-name: "no-such0")", "routing-mark",
-                    "external-controller-routing-mark", "dns.listen-routing-mark", "tun.iproute2-rule-index",
-                    "tun.auto-redirect-iproute2-fallback-rule-index", "ntp.write-to-system"));
+                    "external-controller-routing-mark", "dns.listen-routing-mark", "ntp.write-to-system",
+                    R"(tun: {"include-uid":[1],"Exclude-UID":[0],"new-key":"x"})"));
     for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
                      "external-ui-name", "external-doh-server", "interface-name", "routing-mark",
                      "external-controller-routing-mark", "geo-auto-update"})
         EXPECT_FALSE(result.config.contains(key)) << key;
     EXPECT_EQ(result.config["ntp"], Value(Mapping{{"server", "x"}}));
-    EXPECT_EQ(result.config["tun"], Value(Mapping{{"enable", false}, {"mtu", 1500}}));
+    EXPECT_EQ(result.config["tun"], Value(Mapping{{"enable", false}, {"mtu", 1400}}));
     EXPECT_EQ(result.config["dns"], Value(Mapping{{"listen", "127.0.0.1:53"}}));
 
     inputs.profile.is_subscription = false;
@@ -140,12 +140,14 @@ tun: {!t iproute2-rule-index: 32758, auto-redirect-iproute2-fallback-rule-index:
     inputs.profile.is_subscription = true;
 
     inputs.profile.config = from_yaml("{interface-name: lo, external-ui-name: board}");
-    inputs.profile.global_merge = merge_item("m", "{listeners: [1], routing-mark: 1, dns: {listen: ':53'}}");
+    inputs.profile.global_merge =
+        merge_item("m", "{listeners: [1], routing-mark: 1, dns: {listen: ':53'}, tun: {include-uid: [1]}}");
     result = render_config(inputs, Wait());
     EXPECT_THAT(result.left_out_keys, IsEmpty());
     for (auto key : {"listeners", "routing-mark", "interface-name", "external-ui-name"})
         EXPECT_TRUE(result.config.contains(key)) << key;
     EXPECT_EQ(result.config["dns"]["listen"], Value(":53"));
+    EXPECT_EQ(result.config["tun"]["include-uid"], Value(List::of(1)));
 
     inputs.listeners.external_controller = false;
     EXPECT_FALSE(render_config(inputs, Wait()).config.contains("external-ui-name"));
