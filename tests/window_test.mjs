@@ -325,12 +325,13 @@ test("notices that are too many for the window keep to their part of it, and the
     }
 });
 
-test("a refused profile is named, its notice covers no button, and leads to its editor", async () => {
+test("a refused profile is named, its notice moves nothing under the pointer, and leads to its editor", async () => {
     const fileData = "proxies: [{name: A, type: direct}, {name: A, type: direct}]";
     await window.call("create_profile", { item: { type: "local", name: "Broken" }, fileData });
     await window.run(() => __TOLMO_SHELL__.take(JSON.stringify([{ event: "tolmo://refresh-profiles", payload: null }])));
     await visit("Profiles");
-    await until(() => window.run(() => [...document.querySelectorAll(".room")].every(({ offsetHeight }) => offsetHeight === 0)), "the room of earlier notices to go");
+    const room = () => window.run(() => [...document.querySelectorAll(".room")].reduce((sum, { offsetHeight }) => sum + offsetHeight, 0));
+    await until(async () => await room() === 0, "the room of earlier notices to go");
     await window.run(() => {
         const { left, top, width, height } = document.querySelector(".pick[title=Provider]").getBoundingClientRect();
         new MutationObserver((_, observer) => {
@@ -342,6 +343,9 @@ test("a refused profile is named, its notice covers no button, and leads to its 
     await window.click("Broken");
     await window.sees("“Broken” cannot be used.", ".notices");
     assert.equal(await window.run(() => clicked), "Provider", "a quick second click must hit what was there before");
+    await new Promise((later) => setTimeout(later, 1500));
+    assert.equal(await room(), 0, "the page must not move under the pointer");
+    await window.pointAt(await window.run(() => document.querySelector(".notices .message")));
     await until(() => window.run(() => {
         const notice = document.querySelector(".notices .message").getBoundingClientRect();
         const buttons = [...document.querySelectorAll(".page button")].map((button) => button.getBoundingClientRect());

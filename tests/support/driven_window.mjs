@@ -34,8 +34,8 @@ async function ask(method, path, body) {
     return value;
 }
 
-// Runs in the page: a control by its text, title or label, within the uppermost dialog if there is one. A message that
-// has just appeared takes no clicks yet, and may cover others.
+// Runs in the page: a control by its text, title or label, within the uppermost dialog if there is one; or the message that
+// covers it. One that has just appeared takes no clicks yet.
 function findControl(name, within) {
     const top = [...document.querySelectorAll("body, dialog")].at(-1);
     const places = within ? [...top.querySelectorAll(within)] : [top];
@@ -47,8 +47,8 @@ function findControl(name, within) {
     found.scrollIntoView({ block: "center" });
     const box = found.getBoundingClientRect();
     const message = document.elementFromPoint(box.left + box.width / 2, box.top + box.height / 2)?.closest(".message");
-    const isCovered = message && !message.contains(found);
-    return isCovered || getComputedStyle(found).pointerEvents === "none" ? undefined : found;
+    if (message && !message.contains(found)) return { message };
+    return getComputedStyle(found).pointerEvents === "none" ? undefined : { control: found };
 }
 
 export class DrivenWindow {
@@ -116,14 +116,27 @@ export class DrivenWindow {
             .catch((failure) => assert.fail(`${failure.message}; the page says: ${shown.slice(0, 2000)}`));
     }
 
+    // The page makes room for a message only while the pointer is on that, or elsewhere beside the page.
+    async pointAt(origin) {
+        await this.ask("POST", "/actions", { actions: [{ type: "pointer", id: "mouse", actions: [{ type: "pointerMove", origin, x: 0, y: 0 }] }] });
+    }
+
+    find(name, within) {
+        return until(async () => {
+            const { control, message } = await this.run(findControl, name, within) ?? {};
+            if (message) await this.pointAt(message);
+            return control;
+        }, `"${name}"`);
+    }
+
     async click(name, within) {
-        const origin = await until(() => this.run(findControl, name, within), `"${name}"`);
+        const origin = await this.find(name, within);
         const actions = [{ type: "pointerMove", origin, x: 0, y: 0 }, { type: "pointerDown", button: 0 }, { type: "pointerUp", button: 0 }];
         await this.ask("POST", "/actions", { actions: [{ type: "pointer", id: "mouse", actions }] });
     }
 
     async drag(from, to) {
-        const [start, end] = [await this.run(findControl, from), await this.run(findControl, to)];
+        const [start, end] = [await this.find(from), await this.find(to)];
         const moveTo = (origin) => ({ type: "pointerMove", origin, x: 0, y: 0 });
         const actions = [moveTo(start), { type: "pointerDown", button: 0 }, moveTo(end), { type: "pointerUp", button: 0 }];
         await this.ask("POST", "/actions", { actions: [{ type: "pointer", id: "mouse", actions }] });

@@ -1,7 +1,8 @@
 // Messages that appear by themselves, and take their room from the page so that they cover no button for long.
 //
-// They lie over the page until the pointer rests. If the page moved at once, a quick click would hit another row than
-// the one that the user aimed at.
+// They lie over the page for as long as the pointer is on it: if the page moved, the next click would hit another row than
+// the one that the user aims at. To reach what a message covers, the pointer leaves the page for that message, and then the
+// page makes room. So it does for the Tab key, which may lead to a covered button.
 import { useSignal } from "@preact/signals";
 import type { ComponentProps } from "preact";
 import { useEffect, useRef } from "preact/hooks";
@@ -9,22 +10,28 @@ import { useSize } from "./layout.tsx";
 
 const restsAfter = 700; // milliseconds without a movement or click
 const movements = ["pointermove", "pointerdown", "pointerup"] as const;
+const isOnPage = () => document.querySelector(".page:hover") !== null;
 
-function whenPointerRests(act: () => void): () => void {
+function whenPageMayMove(act: () => void): () => void {
     let timer: ReturnType<typeof setTimeout>;
     function wait() {
         clearTimeout(timer);
-        timer = setTimeout(end, restsAfter);
+        timer = setTimeout(() => isOnPage() ? wait() : end(), restsAfter);
     }
     function end() {
         stop();
         act();
     }
+    function onKeyDown({ key }: KeyboardEvent) {
+        if (key === "Tab") end();
+    }
     function stop() {
         clearTimeout(timer);
         for (const movement of movements) removeEventListener(movement, wait, true);
+        removeEventListener("keydown", onKeyDown, true);
     }
     for (const movement of movements) addEventListener(movement, wait, true);
+    addEventListener("keydown", onKeyDown, true);
     wait();
     return stop;
 }
@@ -39,7 +46,7 @@ export function Docked({ takesRoom = true, ...place }: Props) {
     const { height } = useSize(messages);
     const wanted = takesRoom ? height : 0;
     const room = useSignal(0);
-    useEffect(() => wanted === room.peek() ? undefined : whenPointerRests(() => void (room.value = wanted)), [wanted]);
+    useEffect(() => wanted === room.peek() ? undefined : whenPageMayMove(() => void (room.value = wanted)), [wanted]);
     return (
         <>
             <div class="room" data-position={place["data-position"]} style={{ height: `${room.value}px` }} />

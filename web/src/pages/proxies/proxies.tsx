@@ -1,6 +1,6 @@
 // The core's groups with their nodes, to choose from and to test.
 import { useSignal } from "@preact/signals";
-import { useLayoutEffect, useRef } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import { attempt } from "../../action.ts";
 import { Button } from "../../parts/button.tsx";
 import { CutName } from "../../parts/cut_name.tsx";
@@ -17,6 +17,7 @@ import { t } from "../../texts.ts";
 import { ChainButton } from "./chain_dialog.tsx";
 import { ModeChoice, NodeDelay } from "./controls.tsx";
 import { isGroupTested, testGroup } from "./delays.ts";
+import { columnsFor } from "./columns.ts";
 import { LetterIndex } from "./letter_index.tsx";
 import { ProvidersDialog } from "./providers_dialog.tsx";
 import { columns, fastestFirst, isOpen, pickedGroup, type Row, rows, search, toggle } from "./rows.ts";
@@ -51,15 +52,17 @@ function Tools() {
     );
 }
 
-const narrowestNode = 190;
 const automaticColumns = 6;
+const besideNodes = 40; // the letters and the scrollbar
 
 function Groups() {
     const place = useRef<HTMLDivElement>(null);
     const list = useRef<ListControl>(null);
     const { width } = useSize(place);
     const wanted = settings.value.proxy_layout_column;
-    const across = wanted < automaticColumns ? wanted : Math.max(1, Math.floor(width / narrowestNode));
+    const font = width > 0 ? getComputedStyle(place.current!).fontFamily : "";
+    const fitting = useMemo(() => columnsFor([...nameDifferences.value.keys()], width - besideNodes, font), [nameDifferences.value, width, font]);
+    const across = wanted < automaticColumns ? wanted : fitting;
     useLayoutEffect(() => {
         if (width > 0) columns.value = across; // else the rows would be made twice
     }, [across, width > 0]);
