@@ -600,24 +600,26 @@ test("a long list holds only the rows in view, and its end is a key away", async
     await window.sees("Rules: 1");
 });
 
-test("among many groups and nodes, a node is searched for, a heading dragged and a letter jumped to", async () => {
+test("among many groups and nodes, names can be read whole, a node is searched for, a heading dragged and a letter jumped to", async () => {
     const { current } = (await window.call("get_profiles")).ok;
-    const names = Array.from({ length: 500 }, (_, at) => `HK ${at}`);
+    const names = Array.from({ length: 500 }, (_, at) => `Hong Kong ${at} | IEPL | x1.5`);
     const fileData = JSON.stringify({
         "proxies": names.map((name) => ({ name, type: "socks5", server: "a", port: 1 })),
         "proxy-groups": ["Main", ..."ABCDEFGHIJKLNOPQ"].map((name) => ({ name, type: "select", proxies: names })),
     });
     await window.call("save_profile_file", { index: current, fileData });
     await visit("Overview");
-    await window.click("Node: HK 0");
+    await window.click("Node: Hong Kong 0 | IEPL | x1.5");
     await window.has("dialog");
     await window.type("499");
-    await window.click("HK 499");
-    await until(async () => await nodeInUse() === "HK 499", "the core's change");
+    await window.click("Hong Kong 499 | IEPL | x1.5");
+    await until(async () => await nodeInUse() === "Hong Kong 499 | IEPL | x1.5", "the core's change");
 
     await visit("Proxies");
     await window.has(".fold");
-    await window.drag("MainSelector · HK 499500", "Overview"); // released outside the heading
+    const cut = () => [...document.querySelectorAll(".node .cut-name > *")].filter((part) => part.scrollWidth > part.clientWidth).length;
+    assert.equal(await window.run(cut), 0, "names that are cut");
+    await window.drag("MainSelector · Hong Kong 499 | IEPL | x1.5500", "Overview"); // released outside the heading
     await until(async () => await stored("proxy_group_tools_position") === "left", "the tools' move");
     await window.has(".fold[aria-expanded=true]");
     await window.click("B", ".letters");
