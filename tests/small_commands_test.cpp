@@ -121,6 +121,19 @@ TEST_F(SmallCommands, DownloadAnIconOnce) {
     EXPECT_EQ(server.requests().size(), 2u);
 }
 
+TEST_F(SmallCommands, KeepOnlyTheNewestIcons) {
+    auto const file = [&](int age) { return home / fmt::format("icons/cache/{}", age); };
+    for (int age = 1; age <= 30; ++age) {
+        home.write(fmt::format("icons/cache/{}", age), "");
+        resize_file(file(age), 2 << 20);
+        last_write_time(file(age), std::filesystem::file_time_type::clock::now() - std::chrono::hours(age));
+    }
+    server.answer({{.body = "<svg/>"}});
+    program.call("download_icon_cache", {{"url", server.url()}, {"name", "new"}});
+    EXPECT_EQ(home.read("icons/cache/new"), "<svg/>");
+    for (int age = 1; age <= 30; ++age) EXPECT_EQ(exists(file(age)), age <= 24) << age;
+}
+
 TEST_F(SmallCommands, DrawAnIconFromAnywhere) {
     std::string const svg =
         "<svg xmlns='http://www.w3.org/2000/svg' width='2' height='1'><path d='M0 0h2v1H0z'/></svg>";

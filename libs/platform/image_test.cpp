@@ -54,6 +54,15 @@ TEST(Image, IsDrawnSmallWhateverItsOwnSize) {
     }
 }
 
+TEST(Image, ShowsLetters) {
+    auto const png = draw_picture(
+        "<svg xmlns='http://www.w3.org/2000/svg' width='48' height='48'><text y='40' "
+        "font-size='40'>HK</text></svg>",
+        48, 48, Wait());
+    ASSERT_TRUE(png) << png.failure().full();
+    EXPECT_THAT(decode_image(*png)->rgba, testing::HasSubstr("\0\0\0\xFF"s));
+}
+
 TEST(Image, IsNotDrawnIfItAsksForTooMuch) {
     std::string nested =
         "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'>"

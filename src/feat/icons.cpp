@@ -1,8 +1,11 @@
 #include "feat/icons.h"
 
+#include <algorithm>
+
 #include "base/ascii_lower.h"
 #include "base/base64.h"
 #include "base/files.h"
+#include "base/folder.h"
 #include "base/white_space.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
@@ -61,6 +64,22 @@ Result<> store_icon(fs::path const& file, std::string_view bytes) {
     return {};
 }
 
+// A profile can name other icons at each update.
+void remove_oldest_icons(fs::path const& cache) {
+    constexpr std::uintmax_t most_bytes = 50 << 20, least_for_each = 4096;
+    std::error_code unknown;
+    std::vector<std::pair<fs::file_time_type, fs::path>> icons;
+    for (auto const& file : list_folder(cache).value_or({}))
+        icons.emplace_back(last_write_time(file, unknown), file);
+    std::ranges::sort(icons, std::greater());
+    std::uintmax_t bytes = 0;
+    for (auto const& [_, file] : icons) {
+        auto const size = file_size(file, unknown);
+        bytes += std::max(unknown ? 0 : size, least_for_each);
+        if (bytes > most_bytes) fs::remove(file, unknown);
+    }
+}
+
 }  // namespace
 
 Result<Payload> Icons::draw_picture(Wait const& wait, std::string const& source, std::uint16_t least,
@@ -101,6 +120,7 @@ Result<std::string> Icons::download_icon_cache(Wait const& wait, std::string con
     if (!is_valid_icon_content(reply->body, wait))
         return fail("Downloaded content is not a valid image: {}", mask_subscription_url(url));
     TRY(store_icon(file, reply->body));
+    remove_oldest_icons(file.parent_path());
     return shown(file);
 }
 

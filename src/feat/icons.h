@@ -34,7 +34,7 @@ public:
     Result<Payload> draw_picture(Wait const& wait, std::string const& source, std::uint16_t least,
                                  std::uint16_t most);
 
-    // Downloads a picture, unless the cache already has a file of that name. Returns its path, and refuses
+    // Downloads a picture, unless the cache already has a file of that name. The newest ones stay there. Returns its path, and refuses
     // any name that isn't a plain file name.
     Result<std::string> download_icon_cache(Wait const& wait, std::string const& url,
                                             std::string const& name);

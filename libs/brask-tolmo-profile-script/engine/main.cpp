@@ -7,12 +7,13 @@
 #include <filesystem>
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include "brask-tolmo-profile-script/engine/answer.h"
-#include "brask-tolmo-profile-script/engine/confine.h"
 #include "brask-tolmo-profile-script/engine/context.h"
+#include "confine/confine.h"
 
 namespace {
 
@@ -47,7 +48,9 @@ int main() {
     watch_limits(!config.empty());
     Context context;
     context.evaluate("new Date().getTimezoneOffset()");  // reads the zone's file
-    if (!confine()) return 3;
+    constexpr rlimit cpu_seconds{60, 60};                // of all threads together; our parent ends us sooner
+    setrlimit(RLIMIT_CPU, &cpu_seconds);
+    if (!tolmo::confine()) return 3;
 
     if (!config.empty()) context.bind_config(config);
     JSValueRef value = nullptr;

@@ -11,6 +11,8 @@
 #include <gdk-pixbuf/gdk-pixbuf.h>
 #include <sys/prctl.h>
 
+#include "confine/confine.h"
+
 namespace {
 
 int fail(GError const* error) {
@@ -46,6 +48,9 @@ int main(int count, char** arguments) {
     GError* error = nullptr;
     auto* loader = gdk_pixbuf_loader_new_with_type(arguments[1], &error);
     if (!loader) return fail(error);
+    constexpr char const* fonts[] = {"/usr", "/etc/fonts",
+                                     "/var/cache/fontconfig"};  // for the letters in an SVG
+    if (!tolmo::confine(fonts)) return 3;
     g_signal_connect(loader, "size-prepared", G_CALLBACK(fit), &sides);
     std::array<unsigned char, 1 << 16> part;
     while (auto const size = std::fread(part.data(), 1, part.size(), stdin))

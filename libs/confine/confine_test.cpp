@@ -1,4 +1,4 @@
-#include "brask-tolmo-profile-script/engine/confine.h"
+#include "confine/confine.h"
 
 #include <cerrno>
 #include <string>
@@ -12,7 +12,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-namespace tolmo::engine {
+namespace tolmo {
 namespace {
 
 void* wait_for_sandbox(void*) {
@@ -21,7 +21,7 @@ void* wait_for_sandbox(void*) {
 }
 
 // The checks that failed inside the sandbox.
-std::string try_everything() {
+std::string try_everything(std::span<char const* const> readable_folders = {}) {
     std::string faults;
     auto expect = [&](bool holds, char const* what) {
         if (!holds) faults += std::string(what) + "; ";
@@ -29,10 +29,12 @@ std::string try_everything() {
     // pthreads: a sanitizer's checks of a std::thread need system calls that the sandbox denies.
     pthread_t thread;
     pthread_create(&thread, nullptr, wait_for_sandbox, nullptr);
-    expect(confine(), "the sandbox could not be set up");
+    expect(confine(readable_folders), "the sandbox could not be set up");
     pthread_join(thread, nullptr);  // the sandbox holds for older threads too
 
     expect(open("/etc/passwd", O_RDONLY) < 0, "opened a file");
+    expect((open("/usr/bin/env", O_RDONLY) < 0) == readable_folders.empty(), "readable folders aren't so");
+    expect(open("/usr/new", O_WRONLY | O_CREAT, 0600) < 0, "wrote a file");
     expect(socket(AF_INET, SOCK_STREAM, 0) < 0, "made a socket");
     expect(fork() < 0, "made a process");
     expect(kill(getpid(), 0) < 0, "sent a signal");
@@ -45,16 +47,25 @@ std::string try_everything() {
     return faults;
 }
 
-TEST(Confine, LeavesOnlyMemoryAndThreads) {
+void expect_sandbox(std::span<char const* const> readable_folders = {}) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(
         {
-            auto faults = try_everything();
+            auto faults = try_everything(readable_folders);
             dprintf(STDERR_FILENO, "faults: %s", faults.c_str());
             _exit(faults.empty() ? 0 : 1);
         },
         testing::ExitedWithCode(0), "faults: $");
 }
 
+TEST(Confine, LeavesOnlyMemoryAndThreads) { expect_sandbox(); }
+
+TEST(Confine, CanLeaveFoldersReadable) {
+    if (syscall(SYS_landlock_create_ruleset, nullptr, 0, 1) < 1)
+        GTEST_SKIP() << "this kernel has no Landlock";
+    constexpr char const* folders[] = {"/usr", "/gone"};
+    expect_sandbox(folders);
+}
+
 }  // namespace
-}  // namespace tolmo::engine
+}  // namespace tolmo
