@@ -14,61 +14,62 @@ namespace {
 struct KeyedText {
     std::string_view key, text;
 };
-using Texts = std::array<KeyedText, 94>;
-struct Language {
-    std::string_view code;
-    Texts texts;
-};
-
 // clang-format off
-constexpr Language languages[] = {
-{"ar", {{
+constexpr KeyedText ar[] = {
 #include "brask-tolmo-i18n/texts/ar.inc"
-}}},
-{"de", {{
+};
+constexpr KeyedText de[] = {
 #include "brask-tolmo-i18n/texts/de.inc"
-}}},
-{"en", {{
+};
+constexpr KeyedText en[] = {
 #include "brask-tolmo-i18n/texts/en.inc"
-}}},
-{"es", {{
+};
+constexpr KeyedText es[] = {
 #include "brask-tolmo-i18n/texts/es.inc"
-}}},
-{"fa", {{
+};
+constexpr KeyedText fa[] = {
 #include "brask-tolmo-i18n/texts/fa.inc"
-}}},
-{"id", {{
+};
+constexpr KeyedText id[] = {
 #include "brask-tolmo-i18n/texts/id.inc"
-}}},
-{"jp", {{
+};
+constexpr KeyedText jp[] = {
 #include "brask-tolmo-i18n/texts/jp.inc"
-}}},
-{"ko", {{
+};
+constexpr KeyedText ko[] = {
 #include "brask-tolmo-i18n/texts/ko.inc"
-}}},
-{"pt", {{
+};
+constexpr KeyedText pt[] = {
 #include "brask-tolmo-i18n/texts/pt.inc"
-}}},
-{"ru", {{
+};
+constexpr KeyedText ru[] = {
 #include "brask-tolmo-i18n/texts/ru.inc"
-}}},
-{"tr", {{
+};
+constexpr KeyedText tr[] = {
 #include "brask-tolmo-i18n/texts/tr.inc"
-}}},
-{"tt", {{
+};
+constexpr KeyedText tt[] = {
 #include "brask-tolmo-i18n/texts/tt.inc"
-}}},
-{"vi", {{
+};
+constexpr KeyedText vi[] = {
 #include "brask-tolmo-i18n/texts/vi.inc"
-}}},
-{"zh", {{
+};
+constexpr KeyedText zh[] = {
 #include "brask-tolmo-i18n/texts/zh.inc"
-}}},
-{"zhtw", {{
+};
+constexpr KeyedText zhtw[] = {
 #include "brask-tolmo-i18n/texts/zhtw.inc"
-}}},
 };
 // clang-format on
+
+struct Language {
+    std::string_view code;
+    std::span<KeyedText const> texts;
+};
+constexpr Language languages[] = {
+    {"ar", ar}, {"de", de}, {"en", en}, {"es", es}, {"fa", fa}, {"id", id}, {"jp", jp},     {"ko", ko},
+    {"pt", pt}, {"ru", ru}, {"tr", tr}, {"tt", tt}, {"vi", vi}, {"zh", zh}, {"zhtw", zhtw},
+};
 
 constexpr auto codes = [] {
     std::array<std::string_view, std::size(languages)> codes;
@@ -101,7 +102,7 @@ std::optional<std::string_view> find(std::size_t language, std::string_view key)
 
 std::string_view translate(std::string_view key) {
     if (auto text = find(current, key)) return *text;
-    return find(position("zh"), key).value_or(key);
+    return find(position("en"), key).value_or(key);
 }
 
 // A Latin name or word at its start would turn a sentence round that runs from the right. So it begins with a mark of its

@@ -2,8 +2,8 @@
 //
 //     auto label = translate("tray.exit");                    // in the current language
 //
-// They stand in texts/, one file a language, every file with the same keys in ascending order. A text may
-// hold a name in braces, such as {mode}, which the caller replaces. All functions may be called by any
+// They stand in texts/, one file a language, its keys in ascending order. What a language lacks shows in English. A text
+// may hold a name in braces, such as {mode}, which the caller replaces. All functions may be called by any
 // thread at any time; the texts live as long as the program.
 #pragma once
 
@@ -15,7 +15,7 @@
 
 namespace tolmo {
 
-// The text of the current language, else the Chinese one, else the key itself.
+// The text of the current language, else the English one, else the key itself.
 std::string_view translate(std::string_view key);
 
 // A whole sentence, with its names in braces replaced.

@@ -20,13 +20,15 @@ constexpr std::pair<std::string_view, std::string_view> english[] = {
 };
 // clang-format on
 
-TEST(Translation, EveryLanguageHasEveryTextWithItsPlaceholders) {
-    for (auto [key, text] : english)
-        for (auto language : supported_languages()) {
-            auto translation = lookup_translation(language, key);
-            ASSERT_TRUE(translation && !translation->empty()) << language << " lacks " << key;
-            EXPECT_EQ(placeholders(*translation), placeholders(text)) << language << " " << key;
+TEST(Translation, IsFoundInEveryLanguageWithItsPlaceholders) {
+    for (auto language : supported_languages()) {
+        set_language(language);
+        for (auto [key, text] : english) {
+            EXPECT_EQ(placeholders(translate(key)), placeholders(text)) << language << " " << key;
+            EXPECT_NE(translate(key), key) << language;
         }
+    }
+    set_language("en");
 }
 
 TEST(Translation, ResolvesLanguageCodes) {

@@ -102,7 +102,7 @@ Result<std::string> refuse(MihomoConfig const& config, Endpoint const& endpoint,
     auto const message = readable_core_output(config.folder.in_users_words(response->message));
     if (endpoint.refused.empty()) return saying(message, fail("Failed Response, {}", message));
     log_event(tolmo::LogLevel::Debug, "corelink::mihomo", "{}{}", fill(endpoint.refused), message);
-    return "{}";
+    return write_json(Mapping{{"message", message}});
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ TEST_F(OverSocket, RefusalsSayWhatTheCoreSays) {
         {500, R"({"message":5})", "get_group_by_name",
          "Failed Response, get group[HK 01] failed, error decoding response body"},
         {504, R"({"message":"Timeout"})", "delay_group", "Failed Response, Timeout"},
-        {504, R"({"message":"Timeout"})", "delay_proxy_by_name", "{}"},
+        {504, R"({"message":"Timeout"})", "delay_proxy_by_name", R"({"message":"Timeout"})"},
         {504, "", "delay_proxy_by_name",
          "Failed Response, delay proxy[HK 01] failed, error decoding response body"},
         {200, "oops", "restart", ""},

@@ -34,7 +34,7 @@ void OutageNotices::check(Wait const& wait) {
     auto const kind = outage ? std::optional(known_as(outage->kind)) : std::nullopt;
     if (std::exchange(told_, kind) != kind && outage)
         needs_.events.notify_if_page_is_hidden(std::move(*outage));
-    // The desktop stays as it is, whatever comes and goes.
+    // Which desktop it is doesn't change while the program runs, so one notification is enough.
     if (needs_.run_state.snapshot_run_state().view().system_proxy_ignored &&
         !std::exchange(ignored_proxy_is_told_, true))
         needs_.events.notify_if_page_is_hidden({DesktopNotice::SystemProxyIgnored});
@@ -55,7 +55,7 @@ DesktopNotice OutageNotices::core_stopped() const {
 // An update can rename all nodes at once, so one notice tells of all groups.
 void OutageNotices::tell_of_lost_nodes() {
     auto const state = needs_.run_state.snapshot_run_state();
-    // Without them no group is in use. What is lost then is told afterwards.
+    // Without a core and a profile no group is in use. Nodes that are lost meanwhile are told once there are both.
     if (!state.core_is_ready() || is_without_profile(state)) return;
     auto const told = std::exchange(told_nodes_, {});
     DesktopNotice notice{DesktopNotice::NodeLost};

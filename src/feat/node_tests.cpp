@@ -1,5 +1,6 @@
 #include "feat/node_tests.h"
 
+#include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/tray/tray.h"
 
@@ -18,10 +19,24 @@ constexpr std::uint32_t longest_timeout = std::numeric_limits<std::int16_t>::max
 constexpr std::string_view own_provider = "default";
 constexpr std::string_view missing_there[] = {"COMPATIBLE", "GLOBAL", "PASS", "PASS-RULE", "REJECT-DROP"};
 
+// How many nodes gave no answer, by the core's reason.
+using Failures = std::map<std::string, std::size_t>;
+
+void log_outcome(std::size_t tested, Failures const& failures) {
+    std::size_t failed = 0;
+    std::string reasons;
+    for (auto const& [reason, count] : failures) {
+        failed += count;
+        reasons += fmt::format("{}{}: {}", reasons.empty() ? " (" : "; ", reason, count);
+    }
+    log_info(LogCategory::Core, "{} of {} nodes gave no answer{}", failed, tested,
+             reasons.empty() ? "" : reasons + ")");
+}
+
 }  // namespace
 
-Result<std::uint32_t> NodeTests::test(TestedNode const& node, std::string_view test_url,
-                                      std::uint32_t timeout, Wait const& wait) {
+Result<NodeTests::Reply> NodeTests::test(TestedNode const& node, std::string_view test_url,
+                                         std::uint32_t timeout, Wait const& wait) {
     std::unique_lock lock(mutex_);
     if (!wait_until(changed_, lock, wait, [&] { return running_ < max_parallel; })) return wait.failure();
     ++running_;
@@ -38,7 +53,7 @@ Result<std::uint32_t> NodeTests::test(TestedNode const& node, std::string_view t
     --running_;
     changed_.notify_one();
     lock.unlock();
-    return TRY(read_json<corelink::ProxyDelay>(TRY(std::move(answer)))).delay;
+    return read_json<Reply>(TRY(std::move(answer)));
 }
 
 Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& nodes,
@@ -52,6 +67,7 @@ Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& 
     std::mutex mutex;
     std::condition_variable_any changed;
     std::vector<MeasuredDelay> measured;
+    Failures failures;
     std::size_t next = 0;
     std::size_t working = std::min(max_parallel, nodes.size());
     Result<> outcome;
@@ -61,15 +77,16 @@ Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& 
         while (next < nodes.size() && !until_failure.ended()) {
             auto const index = next++;
             lock.unlock();
-            auto delay = test(nodes[index], test_url, std::min(timeout, longest_timeout), until_failure);
+            auto reply = test(nodes[index], test_url, std::min(timeout, longest_timeout), until_failure);
             bool const is_outdated = config_.profiles.latest()->current != profile;
             if (is_outdated) until_failure.stop();
             lock.lock();
             if (is_outdated) break;
-            if (delay) {
-                measured.push_back({static_cast<std::uint32_t>(index), *delay});
+            if (reply) {
+                measured.push_back({static_cast<std::uint32_t>(index), reply->delay});
+                if (reply->delay == 0) ++failures[reply->message];
             } else if (!until_failure.ended()) {
-                outcome = delay.failure();
+                outcome = reply.failure();
                 until_failure.stop();
             }
             changed.notify_all();
@@ -93,6 +110,7 @@ Result<> NodeTests::test_nodes(Wait const& wait, std::vector<TestedNode> const& 
     }
     lock.unlock();
     for (auto& worker : workers) worker.get(Wait());
+    log_outcome(next, failures);
     tray_.refresh_soon();
     return outcome;
 }

@@ -42,8 +42,15 @@ public:
                         std::uint32_t timeout, ChannelOf<std::vector<MeasuredDelay>> const& on_delays);
 
 private:
-    Result<std::uint32_t> test(TestedNode const& node, std::string_view test_url, std::uint32_t timeout,
-                               Wait const& wait);
+    struct Reply {
+        std::uint32_t delay = 0;  // 0: no answer
+        std::string message;      // the reason for that
+
+        static constexpr auto rules = corelink::as_named;
+        static constexpr auto fields = std::array{field<&Reply::delay>(), field<&Reply::message>()};
+    };
+    Result<Reply> test(TestedNode const& node, std::string_view test_url, std::uint32_t timeout,
+                       Wait const& wait);
 
     Config const& config_;
     corelink::Mihomo const& core_;

@@ -273,8 +273,8 @@ Result<> CoreManager::reload_or_restart(Wait const& wait) {
     return restarted.failure().context("failed to apply the configuration");
 }
 
-// One that hangs would hold up the staging and then the stop of the core, and might carry both out once it wakes. One
-// that has ended is found out by the stop, which leads to another core.
+// A service that hangs would hold up the staging of the configuration and then the stop of the core, and might carry out
+// both once it wakes. A service that has ended passes: the stop notices that, and another core is started.
 Result<> CoreManager::check_service_answers(Wait const& wait) const {
     using namespace std::chrono_literals;
     auto const answer = needs_.client.get_service_version(Wait(wait, 4s));

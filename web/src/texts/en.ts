@@ -666,4 +666,4 @@ export const en = {
     exit: "Exit",
 };
 
-export type Words = typeof en;
+export type Words = Partial<typeof en>; // what a language lacks shows in English

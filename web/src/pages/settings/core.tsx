@@ -8,6 +8,7 @@ import { tellSuccess } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
 import { Select, Switch } from "../../parts/form.tsx";
 import { openServiceDialog, serviceState } from "../../parts/service_dialog.tsx";
+import type { CoreBaseConfig } from "../../program.ts";
 import { coreChanges, coreRuns, runState } from "../../run_state.ts";
 import { settings, storedSettings } from "../../settings.ts";
 import { t, type TextName } from "../../texts.ts";
@@ -34,13 +35,13 @@ export function useSlowChange<T>(name: TextName, real: T, change: (value: T) => 
     return { value: wanted.value ? wanted.value.value : real, onChange };
 }
 
-export const coreToggle = (name: TextName, key: string, field: "allowLan" | "ipv6" | "unifiedDelay", beforeOff?: () => Promise<void>) => custom(name, () => {
+export const coreToggle = (name: TextName, key: string, field: keyof CoreBaseConfig, beforeOff?: () => Promise<void>) => custom(name, () => {
     const config = runningConfig();
     async function change(on: boolean) {
         if (!on) await beforeOff?.();
         await patchCore({ [key]: on }).then(baseConfig.refresh);
     }
-    return <Switch disabled={!config} {...useSlowChange(name, config?.[field] ?? false, change)} />;
+    return <Switch disabled={!config} {...useSlowChange(name, config?.[field] === true, change)} />;
 });
 
 const logLevels = ["silent", "error", "warning", "info", "debug"] as const;
