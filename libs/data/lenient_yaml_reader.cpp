@@ -176,8 +176,7 @@ private:
     }
     Problem play_alone(std::size_t at, RecordReader& reader) {
         for (auto i = at; i < at + nodes_[at].size; ++i)
-            if (nodes_[i].kind == YamlEvent::Kind::alias)
-                return fmt::format("unknown anchor \"{}\"", nodes_[i].text);
+            if (nodes_[i].kind == YamlEvent::Kind::alias) return "unknown anchor";
         return play(at, reader) ? Problem() : reader.problem();
     }
 

@@ -265,7 +265,7 @@ TEST(Record, YamlRefusesWrongValues) {
 TEST(Record, YamlFollowsAliases) {
     EXPECT_EQ(yaml_again<TestItem>("{x: &a [&k name, &v 007, {? [1] : 2}], *k : *v, uid: *v}"),
               "uid: '007'\nname: '007'\nicon: null\nurl: null\n");
-    EXPECT_THAT(yaml_again<TestItem>("uid: *a"), StartsWith("unknown anchor \"a\""));
+    EXPECT_THAT(yaml_again<TestItem>("uid: *a"), StartsWith("unknown anchor at"));
 }
 
 TEST(Record, ArgumentsFailWithTheTextsThatThePageKnows) {

@@ -139,7 +139,7 @@ private:
 
     bool add_alias(std::string_view name) {
         auto found = anchors_.find(name);
-        if (found == anchors_.end()) return fail(fmt::format("unknown anchor \"{}\"", name));
+        if (found == anchors_.end()) return fail("unknown anchor");
         auto const& anchor = found->second;
         if (!check_depth(anchor.height)) return false;
         grow(anchor.height);

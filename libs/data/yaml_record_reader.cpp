@@ -75,7 +75,7 @@ private:
 
     bool replay(std::string_view anchor) {
         auto found = anchors_.find(anchor);
-        if (found == anchors_.end()) return fail(fmt::format("unknown anchor \"{}\"", anchor));
+        if (found == anchors_.end()) return fail("unknown anchor");
         auto [from, to] = found->second;
         for (auto i = from; i < to; ++i) {
             auto event = recorded_[i];  // a copy, since taking it may record it once more

@@ -1,5 +1,9 @@
 #include "platform/core_output.h"
 
+#include <algorithm>
+
+#include <fmt/format.h>
+
 #include "base/mask.h"
 #include "base/shortened.h"
 #include "base/utf8.h"
@@ -23,6 +27,52 @@ std::string without_quoted_values(std::string text) {
     return text;
 }
 
+// Where the core's words about a node or a number begin, which may quote any value: `proxy 7: cannot parse 'port' as int:
+// strconv.ParseInt: parsing "secret": invalid syntax`.
+std::size_t find_refused_value(std::string_view line) {
+    constexpr std::string_view opening = "proxy ", digits = "0123456789";
+    auto const number_fault = line.find("strconv.");
+    for (auto at = line.find(opening); at < number_fault; at = line.find(opening, at)) {
+        auto const number = at + opening.size();
+        at = std::min(line.find_first_not_of(digits, number), line.size());
+        for (std::string_view const end : {": ", " error: "})
+            if (at > number && line.substr(at).starts_with(end)) return at + end.size();
+    }
+    return number_fault;
+}
+
+// The names of keys stand in single quotes. A word without digits may be a protocol for which this core is too old.
+bool may_be_secret(std::string_view word, std::string_view before, bool is_last) {
+    if (word.starts_with('\'')) return false;
+    if (word.starts_with('/') || word.find_first_of("0123456789") != word.npos) return true;
+    return before == "cipher:" ||
+           (is_last && before.ends_with(':') && before != "fields:" && before != "type:");
+}
+
+std::string without_refused_values(std::string_view line) {
+    auto const start = std::min(find_refused_value(line), line.size());
+    std::string text(line.substr(start));
+    std::string_view const end = text.ends_with('"') && line.substr(0, start).contains("msg=\"") ? "\"" : "";
+    text.resize(text.size() - end.size());
+    if (auto const quoted = text.find('"'); quoted != text.npos) {
+        auto const from = quoted - (quoted > 0 && text[quoted - 1] == '\\');
+        text.replace(from, text.rfind('"') + 1 - from, "***");
+    }
+    std::string masked(line.substr(0, start));
+    std::string_view before;
+    for (std::string_view rest = text; !rest.empty();) {
+        auto const word = rest.substr(0, rest.find(' '));
+        rest.remove_prefix(word.size());
+        auto const mark = word.find_last_not_of(":,") + 1;
+        masked += may_be_secret(word, before, rest.empty()) ? fmt::format("***{}", word.substr(mark)) : word;
+        before = word;
+        if (rest.empty()) break;
+        masked += ' ';
+        rest.remove_prefix(1);
+    }
+    return masked += end;
+}
+
 }  // namespace
 
 std::string readable_core_output(std::string_view output) {
@@ -32,7 +82,7 @@ std::string readable_core_output(std::string_view output) {
     std::string readable;
     for (std::string_view rest = text; !rest.empty();) {
         auto const line = rest.substr(0, rest.find('\n'));
-        readable += shortened(line, 700, 300);
+        readable += shortened(without_refused_values(line), 700, 300);
         rest.remove_prefix(line.size());
         if (rest.empty()) break;
         readable += '\n';
