@@ -53,9 +53,11 @@ rm -f "$data/applications/$name.desktop" "$config/autostart/$name.desktop"
 rm -rf "${XDG_CACHE_HOME:-$HOME/.cache}/$name" "$data/$name-run"
 [ $# = 0 ] || rm -rf "$profiles"
 
-# By name, since other files may have come into this folder.
+# By name, since other files may have come into this folder. In the build's, packages (*.run) lie beside the program.
 cd "$folder"
-rm -rf $name* tolmo-mihomo* .tolmo-mihomo* .update-?????? LICENSE*
+find . -maxdepth 1 -name "$name*" ! -name '*.run' -exec rm -rf {} +
+rm -rf tolmo-mihomo tolmo-mihomo-alpha .tolmo-mihomo* .update-??????
+[ ! -L sidecar ] || rm sidecar  # which ./run has made
 rm -f icons/*x*.png resources/*.dat resources/*.mmdb resources/*.metadb
 rmdir icons resources "$folder" 2>/dev/null || true
 

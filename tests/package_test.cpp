@@ -77,11 +77,12 @@ TEST_F(Package, IsRemovedWithItsEntriesButWithoutTheUsersData) {
         mkdir -p ~/.config/autostart
         cp ~/.local/share/applications/brask-tolmo.desktop ~/.config/autostart
         printf '%s\n' x-scheme-handler/brask=brask-tolmo.desktop text/html=a.desktop >~/.config/mimeapps.list
-        touch ~/.local/opt/brask-tolmo/mine
+        touch ~/.local/opt/brask-tolmo/LICENSE ~/.local/opt/brask-tolmo/brask-tolmo-2.6.0.run
         ~/.local/opt/brask-tolmo/brask-tolmo-uninstall
         if wait $!; then exit 1; fi)");
     EXPECT_EQ(run("cd; find . -name .npm -prune -o -type f -print | sort"),
-              "./.config/mimeapps.list\n./.local/opt/brask-tolmo/mine\n./.local/share/app.brask.tolmo/"
+              "./.config/mimeapps.list\n./.local/opt/brask-tolmo/LICENSE\n"
+              "./.local/opt/brask-tolmo/brask-tolmo-2.6.0.run\n./.local/share/app.brask.tolmo/"
               "tolmo.yaml\n");
     EXPECT_EQ(run("cat ~/.config/mimeapps.list"), "text/html=a.desktop\n");
 
