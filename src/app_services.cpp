@@ -184,15 +184,23 @@ InstanceServer::Needs AppServices::server_needs() {
         .exiting = exiting,
         .core_running = run_state.core_running,
         .accept_activation = [this](std::string token) { shell.accept_activation(std::move(token)); },
+        .gives_way_to =
+            [this](std::filesystem::path const& program) {
+                auto const ours = own_program();
+                if (!ours || program.parent_path() == ours->parent_path() || edits.exist()) return false;
+                hand_offs.run([this](Wait const& wait) { quit.quit(wait); });
+                return true;
+            },
         .show_window =
             [this] {
                 hand_offs.run([this](Wait const& wait) {
                     // After an update by hand, the window that comes up is the new version's. After a move, the
                     // desktop's entries follow.
-                    if (own_program_has_changed() && !edits.exist())
-                        quit.restart_app(wait);
-                    else
-                        lightweight.show_window_from_second_instance(wait);
+                    if (own_program_has_changed() && !edits.exist()) return quit.restart_app(wait);
+                    lightweight.show_window_from_second_instance(wait);
+                    if (!sidecar.core_file_has_changed(wait)) return;
+                    if (auto const restarted = core_control.restart_core(wait); !restarted)
+                        log_failure(LogCategory::Core, restarted.failure());
                 });
             },
         .open_link = [this](std::string link) { links.open(std::move(link)); },

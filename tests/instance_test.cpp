@@ -13,6 +13,7 @@
 #include "http/client.h"
 #include "http/encoding.h"
 #include "http/server.h"
+#include "tests/installed_copy.h"
 #include "tests/link_question.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
@@ -82,6 +83,15 @@ TEST_F(SingleInstance, ASecondStartShowsTheWindowAndTouchesNoFile) {
     EXPECT_TRUE(is_missing(home / "config.yaml"));
     EXPECT_TRUE(exists(home / "config.tmp-1-0123456789abcdefghijk"));
     EXPECT_EQ(first.end(), 0);
+}
+
+TEST_F(SingleInstance, GivesWayToAProgramInAnotherFolder) {
+    InstalledCopy const other;
+    DrivenProgram first(home.path());
+    first.shell("started");
+    DrivenProgram second(home.path(), {.command = {other.driver()}});
+    second.shell("started");
+    EXPECT_EQ(first.wait_for_end(), 0);
 }
 
 TEST_F(SingleInstance, ASecondStartIsTheWayToAWindowAfterASilentStart) {

@@ -1,7 +1,7 @@
 // Which build of the core the settings select. The name becomes a program's path, and may have come with a
 // patch or a restored backup, so anything but a known build counts as the default one.
 //
-//     auto const program = TRY(sibling_program(selected_core(settings)));
+//     auto const program = TRY(core_program(selected_core(settings)));
 #pragma once
 
 #include <algorithm>

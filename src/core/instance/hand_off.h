@@ -13,6 +13,8 @@ inline constexpr auto token_header = "x-instance-token";
 // Optional, and the same in all attempts of one start. An attempt that timed out may still be served, and
 // its link must not be imported again.
 inline constexpr auto start_id_header = "x-instance-start";
+// The second start's program, percent-encoded. If it lies in another folder, the running instance gives way to it.
+inline constexpr auto program_header = "x-instance-program";
 // Optional: what the second start was given by the desktop, see Shell::accept_activation().
 inline constexpr auto activation_header = "x-instance-activation";
 

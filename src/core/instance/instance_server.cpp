@@ -65,13 +65,16 @@ http::Answer InstanceServer::answer(http::Incoming const& request) {
     if (!token || !is_same_secret(*token, needs_.instance.record.token)) return {.status = 404};
     if (auto const* activation = http::find(request.headers, hand_off::activation_header))
         needs_.accept_activation(*activation);
-    if (path == hand_off::show_window_path) return visible_route();
+    if (path == hand_off::show_window_path) return visible_route(request);
     if (path == hand_off::open_link_path) return scheme_route(request, query);
     return {.status = 404};
 }
 
-http::Answer InstanceServer::visible_route() {
+http::Answer InstanceServer::visible_route(http::Incoming const& request) {
     if (!takes_requests()) return plain_text(503, "starting");
+    // The second start goes on asking until it can take this instance's place.
+    auto const* program = http::find(request.headers, hand_off::program_header);
+    if (program && needs_.gives_way_to(http::percent_decode(*program))) return plain_text(503, "ending");
     needs_.show_window();
     return plain_text(200, "ok");
 }

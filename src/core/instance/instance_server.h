@@ -23,7 +23,9 @@ public:
         std::atomic<bool> const& exiting;
         std::atomic<bool> const& core_running;
         // All are called on the server's threads and must not wait.
-        std::function<void(std::string token)> accept_activation;  // comes before the other two
+        std::function<void(std::string token)> accept_activation;  // comes before the others
+        // Whether this instance ends, since another program than its own was started.
+        std::function<bool(std::filesystem::path const& program)> gives_way_to;
         std::function<void()> show_window;
         std::function<void(std::string link)> open_link;
     };
@@ -44,7 +46,7 @@ private:
 
     http::Answer answer(http::Incoming const& request);
     http::Answer scheme_route(http::Incoming const& request, std::string_view query);
-    http::Answer visible_route();
+    http::Answer visible_route(http::Incoming const& request);
     http::Answer pac_route(http::Incoming const& request) const;
     http::Answer forward_route(http::Incoming const& request, std::string_view key);
     bool takes_requests() const { return needs_.app_ready && !needs_.exiting; }

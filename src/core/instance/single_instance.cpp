@@ -74,7 +74,10 @@ Result<Descriptor> try_lock(path const& file) {
 }
 
 http::Headers hand_off_headers(std::string const& instance_token, std::string const& start_id) {
-    http::Headers headers{{hand_off::token_header, instance_token}, {hand_off::start_id_header, start_id}};
+    http::Headers headers{
+        {hand_off::token_header, instance_token},
+        {hand_off::start_id_header, start_id},
+        {hand_off::program_header, http::percent_encode(own_program().value_or("").native(), "/")}};
     for (auto const* variable : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"}) {
         auto const* activation = std::getenv(variable);
         if (!activation || !*activation || !is_visible_ascii(activation)) continue;

@@ -2,6 +2,7 @@
 
 #include <csignal>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <fmt/ranges.h>
@@ -32,6 +33,7 @@
 #include "platform/tun_routes.h"
 #include "platform/user.h"
 #include "tracing-marlow/span.h"
+#include "utils/core_program.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -137,6 +139,15 @@ Result<> Sidecar::stop_core_by_sidecar(LifecycleLock::Held const& held, Wait con
     auto const ended = wait_sidecar_exit(limit);
     needs_.run_state.mark_core_not_running(held);
     return ended;
+}
+
+bool Sidecar::core_file_has_changed(Wait const& wait) {
+    auto const held = needs_.run_state.lifecycle_lock.lock(wait);
+    auto const next = core_program(selected_core(*needs_.config.settings.data()));
+    struct stat runs{}, there{};
+    return held && process_ && next && stat(next->c_str(), &there) == 0 &&
+           stat(fmt::format("/proc/{}/exe", process_->child->pid()).c_str(), &runs) == 0 &&
+           std::pair(there.st_dev, there.st_ino) != std::pair(runs.st_dev, runs.st_ino);
 }
 
 Result<> Sidecar::wait_sidecar_exit(Wait const& wait) {

@@ -62,6 +62,8 @@ public:
     Result<> start_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait);
     // SIGTERM, and SIGKILL a second later. Marks the core as not running whatever the result.
     Result<> stop_core_by_sidecar(LifecycleLock::Held const& held, Wait const& wait);
+    // Whether the next start would run another file, such as one that was put there by hand.
+    bool core_file_has_changed(Wait const& wait);
 
 private:
     struct Process;
