@@ -8,9 +8,17 @@ set(RELEASE_HOST "https://releases.example" CACHE STRING "")
 set(RELEASE_MIRROR_1 "https://mirror-1.example" CACHE STRING "")
 set(RELEASE_MIRROR_2 "https://mirror-2.example" CACHE STRING "")
 
-# Where the core's releases are published, and the name of its build for this platform.
-set(CORE_RELEASES "https://core-releases.example" CACHE STRING "")
-set(CORE_ASSET "mihomo-linux-amd64-v2" CACHE STRING "")
+# Where the core's releases are published, and the name of its build for this platform. Of those for x86-64, only the
+# first runs on every processor.
+set(CORE_RELEASES "https://github.com/MetaCubeX/mihomo/releases" CACHE STRING "")
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
+  set(core_platform "amd64-v1")
+elseif(CMAKE_SYSTEM_PROCESSOR STREQUAL "aarch64")
+  set(core_platform "arm64")
+else()
+  set(core_platform "${CMAKE_SYSTEM_PROCESSOR}")
+endif()
+set(CORE_ASSET "mihomo-linux-${core_platform}" CACHE STRING "")
 
 # The client tokens that two of the media checks send.
 set(NETFLIX_SPEED_TEST_TOKEN "" CACHE STRING "")

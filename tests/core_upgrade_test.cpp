@@ -1,7 +1,10 @@
 #include <csignal>
 
+#include <unistd.h>
+
 #include <gmock/gmock.h>
 
+#include "data/json.h"
 #include "tests/installed_copy.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
@@ -64,7 +67,7 @@ TEST_F(CoreUpgrade, ReplacesAndRestartsTheCore) {
     publish(works);
     expect_upgrade();
     EXPECT_EQ(site.requests().at(0).target, "/latest/download/version.txt");
-    EXPECT_EQ(site.requests().at(1).target, "/download/v9.0.0/mihomo-linux-amd64-v2-v9.0.0.gz");
+    EXPECT_EQ(site.requests().at(1).target, "/download/v9.0.0/mihomo-linux-amd64-v1-v9.0.0.gz");
 
     publish(works, "echo > other; zip package.zip core other; mv package.zip package");
     expect_upgrade();
@@ -72,6 +75,57 @@ TEST_F(CoreUpgrade, ReplacesAndRestartsTheCore) {
     publish(works);
     EXPECT_EQ(program.call("upgrade_brask_core", {{"force", false}}), Mapping({{"upgraded", false}}));
     EXPECT_EQ(site.requests().size(), 5);
+}
+
+// As ./run sets it up, so that a downloaded core outlasts each build.
+TEST_F(CoreUpgrade, PutsTheFirstCoreIntoItsOwnFolder) {
+    create_directory(installed.path() / "sidecar");
+    auto const stand_in = core_file();
+    publish("exit 1");
+    expect_failure("core replaced but failed to restart", "coreReplacementFails");
+    EXPECT_EQ(sh(installed.path(), "ls -A sidecar"), "");
+
+    publish(works);
+    EXPECT_EQ(program.call("upgrade_brask_core", {{"force", false}}), Mapping({{"upgraded", true}}));
+    EXPECT_EQ(sh(installed.path(), "ls -A sidecar; sidecar/tolmo-mihomo -v"),
+              "tolmo-mihomo\nSome Core v9.0.0\n");
+    EXPECT_TRUE(core_file() == stand_in);
+}
+
+TEST_F(CoreUpgrade, ASecondStartTakesACoreThatWasPutThereByHand) {
+    create_directory(installed.path() / "sidecar");
+    publish(works);
+    auto const by_hand = installed.path() / "sidecar/tolmo-mihomo";
+    copy_file(work.path() / "core", by_hand);
+    auto const starts = core_journal(home.path(), "start").size();
+    EXPECT_EQ(DrivenProgram(home.path(), options).wait_for_end(), 0);
+    EXPECT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() > starts; }));
+    EXPECT_EQ(access(by_hand.c_str(), X_OK), 0);
+}
+
+TEST_F(CoreUpgrade, GetsACoreWhereThereIsNone) {
+    program.end();
+    auto const away = [&](std::string const& from, std::string const& to) {
+        sh(installed.path(), fmt::format("mkdir -p away; mv {}/tolmo-mihomo* {}", from, to));
+    };
+    away(".", "away");
+    DrivenProgram coreless(home.path(), options);
+    coreless.shell("started");
+    auto const why = coreless.call("get_core_startup_error");
+    EXPECT_EQ(why["fault"]["values"]["coreFolder"], installed.path().string()) << write_json(why);
+    publish(fmt::format("exec {}/away/tolmo-mihomo \"$@\"", installed.path().string()));
+    EXPECT_EQ(coreless.call("upgrade_brask_core", {{"force", false}}), Mapping({{"upgraded", true}}));
+    coreless.call("plugin:mihomo|get_version");
+}
+
+TEST_F(CoreUpgrade, CanBeCancelled) {
+    site.hold(true);
+    auto const upgrade = program.begin({{"cmd", "upgrade_brask_core"}, {"args", Mapping{{"force", true}}}});
+    ASSERT_TRUE(eventually([&] { return !program.call("get_core_upgrade_progress").is_null(); }));
+    program.call("cancel_core_upgrade");
+    EXPECT_EQ(program.wait_for_answer(upgrade)["ok"], Mapping({{"upgraded", false}, {"cancelled", true}}));
+    EXPECT_TRUE(program.call("get_core_upgrade_progress").is_null());
+    site.hold(false);
 }
 
 TEST_F(CoreUpgrade, WaitsForTheChangeUnderWay) {
@@ -88,7 +142,7 @@ TEST_F(CoreUpgrade, FollowsTheChannelOfTheSelectedBuild) {
     publish(fmt::format("exec {}/tolmo-mihomo \"$@\"", installed.path().string()));
     program.call("upgrade_brask_core", {{"force", false}});
     EXPECT_EQ(site.requests().at(0).target, "/download/Prerelease-Alpha/version.txt");
-    EXPECT_EQ(site.requests().at(1).target, "/download/Prerelease-Alpha/mihomo-linux-amd64-v2-v9.0.0.gz");
+    EXPECT_EQ(site.requests().at(1).target, "/download/Prerelease-Alpha/mihomo-linux-amd64-v1-v9.0.0.gz");
     EXPECT_EQ(sh(installed.path(), "./tolmo-mihomo-alpha -v"), "Some Core v9.0.0\n");
 }
 

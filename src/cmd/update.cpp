@@ -36,6 +36,8 @@ std::span<Command const> update_commands() {
         command<&CoreUpgrade::upgrade_brask_core>("upgrade_brask_core", {"force"})
             .fails("CORE_UPGRADE_FAILED")
             .doc(" Replaces the managed core binary atomically instead of letting mihomo overwrite itself."),
+        command<&CoreUpgrade::get_core_upgrade_progress>("get_core_upgrade_progress"),
+        command<&CoreUpgrade::cancel_core_upgrade>("cancel_core_upgrade"),
     };
     return rows;
 }

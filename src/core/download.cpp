@@ -41,8 +41,16 @@ http::Request build_request(http::Url url, HttpRequestOptions const& options) {
             .largest_body = options.max_bytes};
 }
 
-Result<http::Reply> run_http_get(http::Request request, bool wants_any_body, Duration limit,
-                                 Wait const& wait) {
+Result<http::Reply> run_http_get(http::Request request, HttpRequestOptions const& options,
+                                 bool wants_any_body, Wait const& wait) {
+    auto const limit = saturated<std::chrono::seconds>(options.timeout_seconds.value_or(UINT64_MAX));
+    std::string body;
+    if (options.on_piece)
+        request.on_body = [&](http::Reply const& head, std::string_view piece) -> Result<> {
+            body += piece;
+            options.on_piece(head, piece.size());
+            return {};
+        };
     bool has_head = false;
     request.wants_body = [&](int status) {
         bool const is_redirect = status / 100 == 3;
@@ -50,6 +58,7 @@ Result<http::Reply> run_http_get(http::Request request, bool wants_any_body, Dur
         return wants_any_body || is_redirect || http::is_success(status);
     };
     auto reply = http::send(request, Wait(wait, limit));
+    if (reply && options.on_piece) reply->body = std::move(body);
     if (reply || failed_for(reply, Reason::too_large)) return reply;
     auto failure = reply.failure().context(has_head ? "Failed to read response body" : "Request failed");
     return failed_for(reply, Reason::legacy_tls) ? failure.context(LegacyTls{}) : failure;
@@ -97,12 +106,11 @@ Result<http::Reply> Downloader::get(std::string_view url, HttpRequestOptions con
     request.proxy = proxy_address(options.proxy_kind, wait);
     // The desktop's proxy may not have been read, and the request must not go direct for that.
     if (wait.ended()) return wait.failure();
-    auto const limit = saturated<std::chrono::seconds>(options.timeout_seconds.value_or(UINT64_MAX));
 
-    auto reply = run_http_get(request, wanted == Body::always, limit, wait);
+    auto reply = run_http_get(request, options, wanted == Body::always, wait);
     if (!failed_for(reply, Reason::tls) || options.danger_accept_invalid_certs) return reply;
     request.tls.roots = needs_.fallback_roots();
-    return run_http_get(std::move(request), wanted == Body::always, limit, wait)
+    return run_http_get(std::move(request), options, wanted == Body::always, wait)
         .context("static webpki roots fallback failed after platform TLS verifier failed");
 }
 

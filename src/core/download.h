@@ -34,6 +34,8 @@ struct HttpRequestOptions {
     bool danger_accept_invalid_certs = false;
     std::uint64_t max_bytes = http::default_largest_body;
     bool stay_on_https = false;  // see http::Request
+    // Told of each piece of the body as it arrives. The reply holds it all the same.
+    std::function<void(http::Reply const& head, std::size_t length)> on_piece = {};
 };
 
 // The outermost failure where a server speaks nothing newer than TLS 1.1.

@@ -2,6 +2,9 @@
 
 #include <unistd.h>
 
+#include "base/file_writing.h"
+#include "base/files.h"
+#include "base/number.h"
 #include "base/white_space.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
@@ -19,6 +22,8 @@
 #include "http/status.h"
 #include "platform/child.h"
 #include "tracing-marlow/span.h"
+#include "updater/watchdog.h"
+#include "utils/core_program.h"
 
 namespace tolmo {
 
@@ -26,7 +31,8 @@ using std::filesystem::path;
 
 namespace {
 
-constexpr std::uint64_t probe_seconds = 20, download_seconds = 300;
+constexpr std::uint64_t probe_seconds = 20, download_seconds = 3600;
+constexpr std::chrono::seconds longest_silence{30};  // of a site that sends the package
 constexpr std::uint64_t largest_version_file = 64 << 10, largest_package = 64 << 20;
 constexpr std::string_view alpha_folder = "Prerelease-Alpha";
 
@@ -58,9 +64,16 @@ path rollback_path(path const& core) {
     return core.parent_path() / fmt::format(".{}.rollback", core.filename().string());
 }
 
+// Also where there was no core at all. Returns whether there was anything to restore.
+bool restore_old_core(path const& core) {
+    if (rename(rollback_path(core).c_str(), core.c_str()) != 0) return false;
+    if (stamp_of(core).value_or({}).size == 0) unlink(core.c_str());
+    return true;
+}
+
 // Replaces the service's own copy. May wait for a password.
-Result<> submit_core_to_service(path const& core, Wait const& wait) {
-    return run_service_installer({{core.filename().string(), core}}, /*core_only=*/true, wait);
+Result<> submit_core_to_service(std::string const& name, Wait const& wait) {
+    return run_service_installer({{name, TRY(core_program(name))}}, /*core_only=*/true, wait);
 }
 
 }  // namespace
@@ -71,11 +84,16 @@ struct CoreUpgrade::Release {
     RequestProxyKind route;  // that has delivered the version
 };
 
-// Keeps the old core under a second name until the new one runs, so that it can be rolled back.
+// Keeps the old core under a second name until the new one runs, so that it can be rolled back. An empty file stands for
+// none.
 struct CoreUpgrade::Swap {
     Swap(path managed_core, std::string installed)
         : core(std::move(managed_core)), old_version(std::move(installed)) {
         unlink(rollback.c_str());
+        if (is_missing(core)) {
+            (void)create_new_file(rollback).ok();
+            return;
+        }
         if (old_version.empty() || link(core.c_str(), rollback.c_str()) == 0) return;
         // Not every file system has hard links. Half a copy must not be rolled back to.
         auto const copy = path(rollback) += ".tmp";
@@ -97,36 +115,74 @@ Result<CoreUpgradeReport> CoreUpgrade::upgrade_brask_core(Wait const& wait, bool
     auto const upgrading = TRY(upgrade_lock_.lock(wait));
     std::string const name(selected_core(*needs_.config.settings.latest()));
     span.record("core", name);
-    auto const core = TRY(sibling_program(name).context("failed to locate the current executable"));
-
-    auto read = read_core_version(core, wait);
+    auto const core = TRY(core_place(name).context("failed to locate the current executable"));
+    auto const program = core_program(name);
+    auto read = program ? read_core_version(*program, wait) : program.failure();
     if (!read)
         log_warn(LogCategory::Core, "core upgrade: unreadable installed core: {}", read.failure().full());
     auto const installed = std::move(read).value_or("");
-    auto const latest = TRY(resolve_latest_version(name.ends_with("-alpha"), wait));
     span.record("from", installed);
-    span.record("to", latest.version);
-    log_debug(LogCategory::Core, "core upgrade: latest version resolved via {}", text_of(latest.route));
-    if (installed == latest.version && !force) return CoreUpgradeReport{false};
 
-    auto const staged =
-        TRY(StagedCore::unpack(core, TRY(download_package(latest, wait)), latest.version, wait));
+    Wait const until_staged(wait);
+    std::shared_ptr<void> const end_of_progress(nullptr,
+                                                [&](void*) { show_progress(std::nullopt, nullptr); });
+    show_progress(CoreUpgradeProgress(), &until_staged);
+    auto const staged = stage_latest(core, installed, force, until_staged);
+    show_progress(CoreUpgradeProgress{.installing = true}, nullptr);
+    if (until_staged.ended() && !wait.ended()) return CoreUpgradeReport{.upgraded = false, .cancelled = true};
+    if (!staged) return with_way_by_hand(staged.failure(), core);
+    if (!*staged) return CoreUpgradeReport{false};
+
     Swap swap(core, installed);
-    TRY(staged.replace_core_binary(core));
+    TRY((*staged)->replace_core_binary(core));
     TRY(activate(swap, wait));
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return CoreUpgradeReport{true};
 }
 
+void CoreUpgrade::show_progress(std::optional<CoreUpgradeProgress> progress, Wait const* downloading) {
+    std::lock_guard guard(mutex_);
+    progress_ = progress;
+    downloading_ = downloading;
+}
+
+std::optional<CoreUpgradeProgress> CoreUpgrade::get_core_upgrade_progress() const {
+    std::lock_guard guard(mutex_);
+    return progress_;
+}
+
+void CoreUpgrade::cancel_core_upgrade() {
+    if (std::lock_guard guard(mutex_); downloading_) downloading_->stop();
+}
+
+// Nothing if the newest version is installed.
+Result<std::optional<StagedCore>> CoreUpgrade::stage_latest(path const& core, std::string const& installed,
+                                                            bool force, Wait const& wait) {
+    auto const latest = TRY(resolve_latest_version(core.filename().native().ends_with("-alpha"), wait));
+    log_debug(LogCategory::Core, "core upgrade: latest version resolved via {}", text_of(latest.route));
+    if (installed == latest.version && !force) return std::nullopt;
+    return TRY(StagedCore::unpack(core, TRY(download_package(latest, wait)), latest.version, wait));
+}
+
+// What keeps the user from the site may last, and a core can come any other way.
+Failure CoreUpgrade::with_way_by_hand(Failure const& failure, path const& core) const {
+    auto const fault = fault_of(failure);
+    if (fault && (fault->kind == FaultKind::DiskFull || fault->kind == FaultKind::FolderNotWritable))
+        return failure;
+    return failure.with(Fault{.values = {{"site", needs_.publisher.core_releases},
+                                         {"package", needs_.publisher.core_asset + "-….gz"},
+                                         {"file", core.filename()},
+                                         {"coreFolder", core.parent_path()}}});
+}
+
 void CoreUpgrade::remove_leftovers() {
     for (auto const& name : core_builds) {
-        auto const core = sibling_program(name);
+        auto const core = core_place(name);
         if (!core) continue;
         StagedCore::remove_leftovers(*core);
         // The program ended before the new core had proved itself.
-        auto const rollback = rollback_path(*core);
-        rename(rollback.c_str(), core->c_str());
-        unlink(rollback.c_str());  // rename() does nothing if both are names of one file
+        restore_old_core(*core);
+        unlink(rollback_path(*core).c_str());  // rename() does nothing if both are names of one file
     }
 }
 
@@ -143,24 +199,33 @@ Result<CoreUpgrade::Release> CoreUpgrade::resolve_latest_version(bool alpha, Wai
         });
 }
 
-Result<std::string> CoreUpgrade::download_package(Release const& release, Wait const& wait) const {
+Result<std::string> CoreUpgrade::download_package(Release const& release, Wait const& wait) {
     auto const url = fmt::format("{}/download/{}/{}-{}.gz", needs_.publisher.core_releases,
                                  release.is_alpha ? alpha_folder : release.version,
                                  needs_.publisher.core_asset, release.version);
     log_info(LogCategory::Core, "core upgrade: downloading {}", url);
-    return needs_.downloader
-        .http_get_bytes(url,
-                        {.proxy_kind = release.route,
-                         .timeout_seconds = download_seconds,
-                         .max_bytes = largest_package,
-                         .stay_on_https = true},
-                        wait)
-        .context("failed to download {}", url);
+    updater::Watchdog watchdog(longest_silence, 1, wait);
+    auto const on_piece = [&](http::Reply const& head, std::size_t length) {
+        watchdog.count(length);
+        auto const* total = http::find(head.headers, "Content-Length");
+        std::lock_guard guard(mutex_);
+        progress_->received += length;
+        progress_->total = total ? parse_decimal<std::uint64_t>(*total) : std::nullopt;
+    };
+    auto package = needs_.downloader.http_get_bytes(url,
+                                                    {.proxy_kind = release.route,
+                                                     .timeout_seconds = download_seconds,
+                                                     .max_bytes = largest_package,
+                                                     .stay_on_https = true,
+                                                     .on_piece = on_piece},
+                                                    watchdog.wait());
+    if (!package) package = watchdog.verdict().value_or(package.failure());
+    return std::move(package).context("failed to download {}", url);
 }
 
 Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
     if (needs_.run_state.get_running_mode() == RunningMode::Service) {
-        if (auto accepted = submit_core_to_service(swap.core, wait); !accepted) {
+        if (auto accepted = submit_core_to_service(swap.core.filename(), wait); !accepted) {
             roll_back(swap, wait);
             return accepted.failure().context("core replaced but not accepted by the service");
         }
@@ -177,10 +242,10 @@ Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
 
 // Also where the old core still runs: its next start must not meet a file that has never been started.
 void CoreUpgrade::roll_back(Swap const& swap, Wait const& wait) const {
-    if (rename(swap.rollback.c_str(), swap.core.c_str()) != 0) return;
+    if (!restore_old_core(swap.core)) return;
     log_warn(LogCategory::Core, "core upgrade: rolled back to {}", swap.old_version);
     if (swap.service_has_new_core) {
-        if (auto restored = submit_core_to_service(swap.core, wait); !restored)
+        if (auto restored = submit_core_to_service(swap.core.filename(), wait); !restored)
             log_warn(LogCategory::Core, "core upgrade: could not restore the service copy: {}",
                      restored.failure().full());
         // The failed start has marked the service as unavailable, and the next would go to a sidecar.

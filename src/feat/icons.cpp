@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr HttpRequestOptions icon_request{
+HttpRequestOptions const icon_request{
     .proxy_kind = RequestProxyKind::System, .timeout_seconds = 30, .max_bytes = 2 << 20};
 
 // Returns the name without white space around it.

@@ -4,9 +4,11 @@
 
 #include "base/files.h"
 #include "brask-tolmo-faults/fault.h"
+#include "config/tolmo.h"
 #include "core/service/service_core.h"
 #include "platform/folders.h"
 #include "shell/shell.h"
+#include "utils/core_program.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -45,9 +47,7 @@ Result<> open_app_dir(Shell& shell, Wait const&) { return open_path(shell, TRY(a
 Result<> open_logs_dir(Shell& shell, Wait const&) { return open_path(shell, TRY(app_logs_dir())); }
 
 Result<> open_core_dir(Shell& shell, Wait const&) {
-    auto const program = TRY(own_program());
-    if (!program.has_parent_path()) return fail("failed to get core dir");
-    return open_path(shell, program.parent_path());
+    return open_path(shell, TRY(core_place(core_builds.front())).parent_path());
 }
 
 Result<> open_app_log(Shell& shell, Wait const&) { return open_log_copy(shell, TRY(app_log_file_path())); }

@@ -543,33 +543,5 @@ TEST_F(CoreTest, MisbehavesAsPlanned) {
     EXPECT_GT(output_.size(), 10'000);
 }
 
-TEST_F(CoreTest, GivesWayToARealCore) {
-    for (auto name : {"sidecar", "built"}) std::filesystem::create_directory(home() / name);
-    write("built/brask-tolmo", "program");
-    write("built/tolmo-mihomo-alpha", "stand-in");
-    auto const script =
-        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../../standins/choose-core";
-    auto choose = [&] {
-        return *run_program({.path = script, .arguments = {"sidecar", "built", "both"}, .folder = home()},
-                            limit_);
-    };
-    EXPECT_EQ(choose().out, "built\n");
-    EXPECT_THAT(choose().err, HasSubstr("goes out directly"));
-
-    write("sidecar/tolmo-mihomo", "real");
-    write("sidecar/geosite.dat", "data");
-    EXPECT_EQ(choose().out, "both\n");
-    EXPECT_EQ(*read_bytes(home() / "both/resources/geosite.dat"), "data");
-    EXPECT_EQ(*read_bytes(home() / "both/brask-tolmo"), "program");
-    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "real");
-    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo-alpha"), "real");
-    write("both/tolmo-mihomo", "upgraded");
-    EXPECT_EQ(choose().err, "");
-    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "upgraded");
-    write("sidecar/tolmo-mihomo", "another");
-    choose();
-    EXPECT_EQ(*read_bytes(home() / "both/tolmo-mihomo"), "another");
-}
-
 }  // namespace
 }  // namespace tolmo::standin

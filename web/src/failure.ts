@@ -93,6 +93,9 @@ const rows = {
     pkexecMissing: { reason: "reason_no_pkexec", advice: "advice_no_pkexec" },
     proxyNotWritten: { advice: "advice_sysproxy_system_call_failed" },
 
+    coreMissing: { reason: "reason_core_missing", advice: "" },
+    coreNotDownloaded: { reason: "reason_core_download", advice: "advice_core_by_hand", page: "/settings" },
+
     PROFILE_IMPORT_FAILED: { advice: "advice_profile_import_failed" },
     CORE_RESTART_FAILED: { advice: "advice_core_restart_failed" },
     CORE_UPGRADE_FAILED: { advice: "advice_core_upgrade_failed" },
@@ -106,6 +109,9 @@ const rows = {
 
 const rowOf = (name = ""): Row => Object.hasOwn(rows, name) ? rows[name as keyof typeof rows] : {};
 
+// Whether no core is there, or the first one couldn't be downloaded.
+export const lacksCore = (failure: unknown) => faultOf(failure)?.values?.coreFolder !== undefined;
+
 export const isInText = (fault?: Fault) => rowOf(fault?.kind).isInText === true;
 
 const oldestCore = "1.19.31"; // that knows the TUN stack which the program sets
@@ -116,8 +122,8 @@ export function explain(failure: unknown, fault = faultOf(failure)): Explanation
     const report = (failure instanceof Error ? failure.message : String(failure)).trim();
     const whole = said && report.endsWith(said) ? said : report; // what stands before it tells the user nothing
     const folder = dataFolder.value.answer ?? "";
-    const values = { version: oldestCore, folder, geoFolder: `${folder}/geo-data/shared`, ...fault?.values };
-    const row = rowOf(fault?.kind);
+    const values: Record<string, string> = { version: oldestCore, folder, geoFolder: `${folder}/geo-data/shared`, ...fault?.values };
+    const row = rowOf(values.package ? "coreNotDownloaded" : values.coreFolder ? "coreMissing" : fault?.kind);
     const advice = row.advice ?? rowOf(failure instanceof CallFailure ? failure.code : "").advice;
     const reason = row.reason
         ? t(row.reason, values)

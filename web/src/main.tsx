@@ -2,6 +2,7 @@ import "./style.css"; // first, so that the parts' and pages' styles come after 
 import { computed, effect } from "@preact/signals";
 import { render } from "preact";
 import { connect, type Shell } from "./bridge.ts";
+import { followCoreUpgrade } from "./core_upgrade.ts";
 import { dataFolder } from "./facts.ts";
 import { App } from "./frame/app.tsx";
 import { followEndings } from "./frame/ended_notices.ts";
@@ -45,6 +46,7 @@ async function start() {
     followVisibility();
     followAddress();
     followRunState();
+    followCoreUpgrade();
     followProfileUpdates();
 
     // Nothing is drawn before theme and language are known, or the page would flash.

@@ -59,6 +59,7 @@ export interface Commands {
     announce(args: { text: string }): null;
     answer_link_question(args: { id: number; import: boolean }): null;
     apply_dns_config(args: { apply: boolean }): null;
+    cancel_core_upgrade(): null;
     cancel_update_download(): null;
     change_brask_core(args: { braskCore: string }): CommandFailure | null;
     check_media_unlock(args: { onComplete: Channel<UnlockItem> }): UnlockItem[];
@@ -89,6 +90,7 @@ export interface Commands {
     /** Reads the saved mode without depending on strict mihomo `/configs` deserialization. */
     get_brask_mode(): string | null;
     get_core_startup_error(): CoreFailure | null;
+    get_core_upgrade_progress(): CoreUpgradeProgress | null;
     get_desktop_facilities(): DesktopFacilities;
     get_dns_config_content(): string | null;
     get_embedded_server_port(): number;
@@ -661,6 +663,13 @@ export type CoreUpdaterChannel = "release" | "alpha" | "auto";
 export interface CoreUpgradeReport {
     /** False when the managed core was already at the latest version. */
     upgraded: boolean;
+    cancelled?: boolean | null;
+}
+
+export interface CoreUpgradeProgress {
+    received: number;
+    total: number | null;
+    installing: boolean;
 }
 
 export type CoreVehicleType = "File" | "HTTP" | "Compatible" | "Inline";

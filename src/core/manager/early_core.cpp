@@ -17,6 +17,7 @@
 #include "platform/digest.h"
 #include "platform/folders.h"
 #include "platform/sockets.h"
+#include "utils/core_program.h"
 #include "utils/home_entries.h"
 
 namespace tolmo {
@@ -83,7 +84,7 @@ Result<LaunchedCore> launch_core(std::string_view build, std::filesystem::path c
     auto const config = TRY(stamp_of(file));
     auto const home = TRY(core_home_dir());
     auto const program =
-        TRY(sibling_program(build).context("failed to build sidecar command for core {}", build));
+        TRY(core_program(build).context("failed to build sidecar command for core {}", build));
     auto child =
         Child::start({.path = program,
                       .arguments = core_arguments(TRY(path_to_string(home)), TRY(path_to_string(file)),

@@ -6,6 +6,7 @@
 #include "brask-tolmo-service-ipc/registration.h"
 #include "platform/elevation.h"
 #include "platform/folders.h"
+#include "utils/core_program.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -20,7 +21,7 @@ std::string install_prompt() { return std::string(translate("service.adminInstal
 
 Result<Program> privileged_install() {
     std::vector<CoreEntry> cores;
-    for (auto const name : service_cores) cores.push_back({std::string(name), TRY(sibling_program(name))});
+    for (auto const name : service_cores) cores.push_back({std::string(name), TRY(core_program(name))});
     return service_installer(TRY(setup_program(service_installer_program)), cores, false, install_prompt());
 }
 
@@ -75,7 +76,7 @@ Result<> run_service_installer(std::vector<CoreEntry> const& cores, bool core_on
 }
 
 Result<std::filesystem::path> resolve_service_core_path(std::string_view core) {
-    auto const ours = TRY(sibling_program(core).context(
+    auto const ours = TRY(core_program(core).context(
         "failed to locate the current executable while resolving Service core {}", core));
     auto const copy = service_state_folder() / core;
     return is_as_old_as_own_program(ours) && !is_missing(copy) ? copy : ours;

@@ -11,6 +11,7 @@
 #include "platform/child.h"
 #include "platform/digest.h"
 #include "tracing-marlow/span.h"
+#include "utils/core_program.h"
 
 namespace tolmo {
 
@@ -40,15 +41,15 @@ Result<ServiceProbeReport> ServiceMode::probe_service_installation(Wait const& w
 
     std::string const name(selected_core(*needs_.config.settings.latest()));
     auto const installed = TRY(needs_.client.inspect_service_installation({{name, {}}}, false, wait));
-    report.has_update = has_update(service_program, installed.service_sha256) || core_has_update();
+    report.has_update =
+        has_update(sibling_program(service_program), installed.service_sha256) || core_has_update();
     auto const& cores = installed.cores;
     if (auto const core = std::ranges::find(cores, name, &CoreInspection::name); core != cores.end())
         report.core_availability = core->availability;
     return report;
 }
 
-bool ServiceMode::has_update(std::string_view program, std::string_view installed_sha256) {
-    auto const file = sibling_program(program);
+bool ServiceMode::has_update(Result<std::filesystem::path> const& file, std::string_view installed_sha256) {
     if (!file) return false;
     auto const digest = digests_.get(
         *file, [](auto const& file) -> Result<std::string> { return sha256_hex(TRY(read_bytes(file))); });
@@ -59,7 +60,7 @@ bool ServiceMode::core_has_update() {
     auto const registration = open_registered_service().value_or({}).value_or(ServiceRegistration());
     auto const name = selected_core(*needs_.config.settings.latest());
     auto const core = std::ranges::find(registration.cores, name, &RegisteredCore::name);
-    return core != registration.cores.end() && core->sha256 && has_update(name, *core->sha256);
+    return core != registration.cores.end() && core->sha256 && has_update(core_program(name), *core->sha256);
 }
 
 Result<> ServiceMode::record_service_probe(ServiceProbeReport const& report) {

@@ -74,7 +74,7 @@ private:
     Result<> wait_for_service_ipc(Wait const& wait);
     Result<bool> check_port_owner(std::uint16_t port, Wait const& wait);
 
-    bool has_update(std::string_view program, std::string_view installed_sha256);
+    bool has_update(Result<std::filesystem::path> const& file, std::string_view installed_sha256);
 
     Needs const needs_;
     FileCache<std::string> digests_{8};  // of the programs that a reinstallation would install

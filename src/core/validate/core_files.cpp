@@ -4,7 +4,7 @@
 
 #include "base/files.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
-#include "platform/child.h"
+#include "utils/core_program.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -17,7 +17,7 @@ std::vector<std::filesystem::path> geo_data_files(std::filesystem::path const& h
 
 std::vector<std::filesystem::path> core_files(std::string_view build, std::filesystem::path const& home) {
     auto files = geo_data_files(home);
-    if (auto program = sibling_program(build)) files.push_back(program.take());
+    if (auto program = core_program(build)) files.push_back(program.take());
     return files;
 }
 

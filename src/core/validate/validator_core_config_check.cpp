@@ -11,6 +11,7 @@
 #include "platform/child.h"
 #include "platform/core_command.h"
 #include "platform/core_output.h"
+#include "utils/core_program.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -83,9 +84,10 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     auto environment = core_environment();
     environment["SAFE_PATHS"] = usual_folder;
 
-    auto program = sibling_program(core);
+    auto program = core_program(core);
     if (!program)
-        return fail("failed to build validation command for core {}: {}", core, program.failure().full());
+        return retold(program.failure(), "failed to build validation command for core {}: {}", core,
+                      program.failure().full());
     auto const check = [&] {
         return run_program({.path = *program,
                             .arguments = {"-t", "-d", folder, "-f", file},

@@ -1,8 +1,10 @@
 // What is wrong and stays so, each with its remedy.
 import { useAction } from "../action.ts";
 import { call, CallFailure } from "../bridge.ts";
+import { coreUpgrade, upgradeCore } from "../core_upgrade.ts";
 import { coreStandsIn } from "../facts.ts";
-import { explain } from "../failure.ts";
+import { explain, lacksCore } from "../failure.ts";
+import { size } from "../format.ts";
 import { live } from "../live.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild, update } from "../pages/profiles/state.ts";
@@ -11,10 +13,11 @@ import { openControllerDialog } from "../pages/settings/core_dialogs.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { Button } from "../parts/button.tsx";
 import { Docked } from "../parts/docked.tsx";
+import { Progress } from "../parts/layout.tsx";
 import { Message } from "../parts/message.tsx";
 import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 import { currentProfile, nameOf } from "../profiles.ts";
-import type { ClosedListener, LostNode, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
+import type { ClosedListener, CoreUpgradeProgress, LostNode, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, startAwaitsService, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
@@ -31,9 +34,8 @@ export function Banners() {
             ) : state && !coreRuns.value && !state.opInFlight && <CoreStopped />}
             {startAwaitsService.value && <Message tone="warning" text={t("start_awaits_service")} />}
             {coreIsSilent.value && <Message tone="failure" text={t("core_silent")}><RestartButton /></Message>}
-            {coreRuns.value && coreStandsIn.value && (
-                <Message tone="warning" text={t("stand_in_core")} advice={t("stand_in_core_advice", { file: "sidecar/tolmo-mihomo", command: "./run" })} />
-            )}
+            {coreUpgrade.value && <CoreDownload {...coreUpgrade.value} />}
+            {coreRuns.value && coreStandsIn.value && <StandIn />}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
             {state?.missingChainNode && usesProfile(state) && (
                 <Message tone="warning" text={t("chain_lost", { name: state.missingChainNode })}>
@@ -56,12 +58,41 @@ const isOpen = ({ code }: PendingFailure) => code !== "SYSPROXY_CORE_NOT_READY" 
 const ServiceButton = () => <Button onClick={() => openServiceDialog()}>{t("open_service")}</Button>;
 const RestartButton = () => <Button failure={t("restart_core_failed")} onClick={restartCore}>{t("restart_core")}</Button>;
 
-// A failed restart shows here too: a notice would only repeat the reason.
+function CoreDownload({ received, total, installing }: CoreUpgradeProgress) {
+    return (
+        <Message tone="warning" text={t("getting_core")}>
+            <Progress label={t("getting_core")} fraction={total && !installing ? received / total : undefined} />
+            {received > 0 && !installing && <span class="hint"><bdi dir="ltr">{size(received)}{total ? ` / ${size(total)}` : ""}</bdi></span>}
+            {!installing && <Button failure={t("action_failed")} onClick={() => call("cancel_core_upgrade")}>{t("cancel")}</Button>}
+        </Message>
+    );
+}
+
+// If the newest one is there already, it was put there by hand.
+async function getCore() {
+    const { upgraded, cancelled } = await upgradeCore();
+    if (!upgraded && !cancelled) await restartCore();
+}
+
+function StandIn() {
+    const getting = useAction(t("core_upgrade_failed"));
+    if (coreUpgrade.value) return null;
+    return (
+        <Message tone="warning" text={t("stand_in_core")} {...getting.failure ? explain(getting.failure) : {}}>
+            <Button kind="primary" onClick={() => getting.run(getCore)}>{t("get_core")}</Button>
+            {getting.failure && <RestartButton />}
+        </Message>
+    );
+}
+
+// A failure of its buttons shows here too: a notice would only repeat the reason.
 function CoreStopped() {
     const restart = useAction(t("restart_core_failed"));
-    if (!coreIsStopped.value) return null;
+    if (!coreIsStopped.value || coreUpgrade.value) return null;
+    const why = restart.failure ?? whyStopped.value.answer ?? "";
     return (
-        <Message tone="failure" text={t(restart.failure ? "restart_core_failed" : "no_core")} {...explain(restart.failure ?? whyStopped.value.answer ?? "")}>
+        <Message tone="failure" text={t(restart.failure ? "restart_core_failed" : "no_core")} {...explain(why)}>
+            {lacksCore(why) && <Button kind="primary" onClick={() => restart.run(getCore)}>{t("get_core")}</Button>}
             <Button onClick={() => restart.run(restartCore)}>{t("restart_core")}</Button>
             <Button onClick={() => go("/logs")}>{t("logs")}</Button>
         </Message>

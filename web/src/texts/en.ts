@@ -164,6 +164,9 @@ export const en = {
     advice_core_restart_failed: "The logs may tell more.",
     advice_core_upgrade_failed: "Check your connection and try again.",
     reason_new_core_fails: "The new version of the core doesn't run.",
+    reason_core_missing: "There is no core here yet.",
+    reason_core_download: "The core couldn't be had from {site}",
+    advice_core_by_hand: "By hand: download {package} from there, with any browser or computer, unpack it, and put it into {folder} as {file}. Then restart the core.",
     advice_sysproxy_privilege_required: "Changing it needs more rights. Install the service.",
     advice_sysproxy_direct_fallback: "Programs now connect directly, without the proxy.",
     advice_sysproxy_sidecar_while_service_ready: "The service is ready, but the core runs without it. Restart the core.",
@@ -175,7 +178,8 @@ export const en = {
     no_core: "The core isn't running.",
     core_silent: "The core doesn't answer, so no traffic gets through it.",
     stand_in_core: "This core only stands in for a real one: everything goes out directly.",
-    stand_in_core_advice: "Unpack a Linux release of the core as {file}, and start Nimbro with {command} again.",
+    get_core: "Get the core",
+    getting_core: "Getting the core…",
     no_core_hint: "This appears as soon as it runs.",
     exit_code: "Exit code: {code}",
     restart_core: "Restart core",
@@ -663,6 +667,7 @@ export const en = {
     devtools: "Developer tools",
     restart_app: "Restart Nimbro",
     exit_app: "Exit Nimbro",
+    exit_words: "Quit Close End Stop",
     exit: "Exit",
 };
 

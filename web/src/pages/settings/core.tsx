@@ -1,6 +1,7 @@
 // The core's own settings, its build, and the service.
 import { useSignal } from "@preact/signals";
 import { type Arguments, call } from "../../bridge.ts";
+import { upgradeCore } from "../../core_upgrade.ts";
 import { coreVersion } from "../../facts.ts";
 import { accept } from "../../failure.ts";
 import { live } from "../../live.ts";
@@ -68,9 +69,8 @@ export function CoreBuild() {
 }
 
 async function upgrade() {
-    const { upgraded } = await call("upgrade_brask_core", { force: false });
-    await coreVersion.refresh();
-    tellSuccess(t(upgraded ? "core_upgraded" : "up_to_date"));
+    const { upgraded, cancelled } = await upgradeCore();
+    if (!cancelled) tellSuccess(t(upgraded ? "core_upgraded" : "up_to_date"));
 }
 
 export function CoreUpgrade() {

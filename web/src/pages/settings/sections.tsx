@@ -145,6 +145,6 @@ export const sections: [name: TextName, rows: Row[]][] = [
         command("diagnostic_info", "copy", () => call("export_diagnostic_info"), "copied"),
         command("devtools", "open", () => call("open_devtools")),
         command("restart_app", "restart", () => call("restart_app")),
-        command("exit_app", "exit", () => call("exit_app")),
+        { ...command("exit_app", "exit", () => call("exit_app")), holds: () => `${t("exit")} ${t("exit_words")}` },
     ]],
 ];
