@@ -166,7 +166,7 @@ export const ar: Words = {
     reason_new_core_fails: "الإصدار الجديد من النواة لا يعمل.",
     reason_core_missing: "لا توجد نواة هنا بعد.",
     reason_core_download: "تعذّر الحصول على النواة من {site}",
-    advice_core_by_hand: "يدويًا: نزّل {package} من هناك بأي متصفح أو حاسوب، وفك ضغطه، ثم ضعه في {folder} باسم {file}. بعد ذلك أعد تشغيل النواة.",
+    advice_core_by_hand: "يدويًا: نزّل {package} من هناك بأي متصفح أو حاسوب، وفك ضغطه، ثم ضعه في {coreFolder} باسم {file}. بعد ذلك أعد تشغيل النواة.",
     advice_sysproxy_privilege_required: "يتطلب تغييره صلاحيات أعلى. ثبّت الخدمة.",
     advice_sysproxy_direct_fallback: "تتصل البرامج الآن مباشرةً دون الوكيل.",
     advice_sysproxy_sidecar_while_service_ready: "الخدمة جاهزة، لكن النواة تعمل دونها. أعد تشغيل النواة.",

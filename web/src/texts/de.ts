@@ -166,7 +166,7 @@ export const de: Words = {
     reason_new_core_fails: "Die neue Version des Kerns läuft nicht.",
     reason_core_missing: "Hier ist noch kein Kern.",
     reason_core_download: "Der Kern war nicht zu bekommen von {site}",
-    advice_core_by_hand: "Von Hand: Laden Sie dort mit einem beliebigen Browser oder Computer {package} herunter, entpacken Sie es und legen Sie es als {file} in {folder} ab. Starten Sie dann den Kern neu.",
+    advice_core_by_hand: "Von Hand: Laden Sie dort mit einem beliebigen Browser oder Computer {package} herunter, entpacken Sie es und legen Sie es als {file} in {coreFolder} ab. Starten Sie dann den Kern neu.",
     advice_sysproxy_privilege_required: "Die Änderung erfordert höhere Rechte. Installieren Sie den Dienst.",
     advice_sysproxy_direct_fallback: "Programme verbinden sich jetzt direkt, ohne den Proxy.",
     advice_sysproxy_sidecar_while_service_ready: "Der Dienst ist bereit, aber der Kern läuft ohne ihn. Starten Sie den Kern neu.",

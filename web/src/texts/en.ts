@@ -166,7 +166,7 @@ export const en = {
     reason_new_core_fails: "The new version of the core doesn't run.",
     reason_core_missing: "There is no core here yet.",
     reason_core_download: "The core couldn't be had from {site}",
-    advice_core_by_hand: "By hand: download {package} from there, with any browser or computer, unpack it, and put it into {folder} as {file}. Then restart the core.",
+    advice_core_by_hand: "By hand: download {package} from there, with any browser or computer, unpack it, and put it into {coreFolder} as {file}. Then restart the core.",
     advice_sysproxy_privilege_required: "Changing it needs more rights. Install the service.",
     advice_sysproxy_direct_fallback: "Programs now connect directly, without the proxy.",
     advice_sysproxy_sidecar_while_service_ready: "The service is ready, but the core runs without it. Restart the core.",

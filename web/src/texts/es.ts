@@ -166,7 +166,7 @@ export const es: Words = {
     reason_new_core_fails: "La nueva versión del núcleo no funciona.",
     reason_core_missing: "Aquí aún no hay ningún núcleo.",
     reason_core_download: "No se pudo obtener el núcleo de {site}",
-    advice_core_by_hand: "A mano: descarga de allí {package} con cualquier navegador u ordenador, descomprímelo y ponlo en {folder} con el nombre {file}. Después, reinicia el núcleo.",
+    advice_core_by_hand: "A mano: descarga de allí {package} con cualquier navegador u ordenador, descomprímelo y ponlo en {coreFolder} con el nombre {file}. Después, reinicia el núcleo.",
     advice_sysproxy_privilege_required: "Para cambiarlo hacen falta más permisos. Instala el servicio.",
     advice_sysproxy_direct_fallback: "Los programas se conectan ahora directamente, sin el proxy.",
     advice_sysproxy_sidecar_while_service_ready: "El servicio está listo, pero el núcleo se ejecuta sin él. Reinicia el núcleo.",

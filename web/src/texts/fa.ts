@@ -166,7 +166,7 @@ export const fa: Words = {
     reason_new_core_fails: "نسخهٔ جدید هسته اجرا نمی‌شود.",
     reason_core_missing: "هنوز هسته‌ای اینجا نیست.",
     reason_core_download: "هسته از اینجا دریافت نشد: {site}",
-    advice_core_by_hand: "به‌صورت دستی: {package} را با هر مرورگر یا رایانه‌ای از آنجا بارگیری کنید، از حالت فشرده خارج کنید و با نام {file} در {folder} بگذارید. سپس هسته را دوباره راه‌اندازی کنید.",
+    advice_core_by_hand: "به‌صورت دستی: {package} را با هر مرورگر یا رایانه‌ای از آنجا بارگیری کنید، از حالت فشرده خارج کنید و با نام {file} در {coreFolder} بگذارید. سپس هسته را دوباره راه‌اندازی کنید.",
     advice_sysproxy_privilege_required: "تغییر آن به دسترسی بیشتری نیاز دارد. سرویس را نصب کنید.",
     advice_sysproxy_direct_fallback: "برنامه‌ها اکنون مستقیم و بدون پروکسی وصل می‌شوند.",
     advice_sysproxy_sidecar_while_service_ready: "سرویس آماده است، اما هسته بدون آن اجرا می‌شود. هسته را دوباره راه‌اندازی کنید.",

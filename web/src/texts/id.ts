@@ -166,7 +166,7 @@ export const id: Words = {
     reason_new_core_fails: "Versi baru inti tidak dapat berjalan.",
     reason_core_missing: "Di sini belum ada inti.",
     reason_core_download: "Inti tidak dapat diperoleh dari {site}",
-    advice_core_by_hand: "Secara manual: unduh {package} dari sana dengan peramban atau komputer mana pun, ekstrak, lalu taruh di {folder} dengan nama {file}. Setelah itu mulai ulang inti.",
+    advice_core_by_hand: "Secara manual: unduh {package} dari sana dengan peramban atau komputer mana pun, ekstrak, lalu taruh di {coreFolder} dengan nama {file}. Setelah itu mulai ulang inti.",
     advice_sysproxy_privilege_required: "Perubahan ini memerlukan hak akses lebih tinggi. Pasang layanan.",
     advice_sysproxy_direct_fallback: "Program kini terhubung langsung, tanpa proxy.",
     advice_sysproxy_sidecar_while_service_ready: "Layanan sudah siap, tetapi inti berjalan tanpanya. Mulai ulang inti.",

@@ -166,7 +166,7 @@ export const jp: Words = {
     reason_new_core_fails: "新しいバージョンのコアが動作しません。",
     reason_core_missing: "ここにはまだコアがありません。",
     reason_core_download: "コアを入手できませんでした: {site}",
-    advice_core_by_hand: "手動の場合: 任意のブラウザーやコンピューターでそこから {package} をダウンロードして展開し、{file} という名前で {folder} に置いてください。その後、コアを再起動してください。",
+    advice_core_by_hand: "手動の場合: 任意のブラウザーやコンピューターでそこから {package} をダウンロードして展開し、{file} という名前で {coreFolder} に置いてください。その後、コアを再起動してください。",
     advice_sysproxy_privilege_required: "変更にはより高い権限が必要です。サービスをインストールしてください。",
     advice_sysproxy_direct_fallback: "現在、アプリはプロキシを経由せず直接接続しています。",
     advice_sysproxy_sidecar_while_service_ready: "サービスは準備できていますが、コアはサービスなしで動作しています。コアを再起動してください。",

@@ -166,7 +166,7 @@ export const ko: Words = {
     reason_new_core_fails: "새 버전의 코어가 실행되지 않습니다.",
     reason_core_missing: "여기에는 아직 코어가 없습니다.",
     reason_core_download: "다음 위치에서 코어를 받지 못했습니다: {site}",
-    advice_core_by_hand: "직접 하려면: 아무 브라우저나 컴퓨터로 그곳에서 {package} 파일을 받아 압축을 풀고 {folder} 폴더에 {file} 이름으로 넣으세요. 그런 다음 코어를 다시 시작하세요.",
+    advice_core_by_hand: "직접 하려면: 아무 브라우저나 컴퓨터로 그곳에서 {package} 파일을 받아 압축을 풀고 {coreFolder} 폴더에 {file} 이름으로 넣으세요. 그런 다음 코어를 다시 시작하세요.",
     advice_sysproxy_privilege_required: "변경하려면 더 높은 권한이 필요합니다. 서비스를 설치하세요.",
     advice_sysproxy_direct_fallback: "이제 프로그램이 프록시 없이 직접 연결합니다.",
     advice_sysproxy_sidecar_while_service_ready: "서비스가 준비되었지만 코어가 서비스 없이 실행 중입니다. 코어를 다시 시작하세요.",

@@ -166,7 +166,7 @@ export const pt: Words = {
     reason_new_core_fails: "A nova versão do núcleo não funciona.",
     reason_core_missing: "Ainda não há nenhum núcleo aqui.",
     reason_core_download: "Não foi possível obter o núcleo de {site}",
-    advice_core_by_hand: "Manualmente: baixe de lá {package} com qualquer navegador ou computador, descompacte e coloque em {folder} com o nome {file}. Depois, reinicie o núcleo.",
+    advice_core_by_hand: "Manualmente: baixe de lá {package} com qualquer navegador ou computador, descompacte e coloque em {coreFolder} com o nome {file}. Depois, reinicie o núcleo.",
     advice_sysproxy_privilege_required: "A alteração exige mais permissões. Instale o serviço.",
     advice_sysproxy_direct_fallback: "Os programas agora se conectam diretamente, sem o proxy.",
     advice_sysproxy_sidecar_while_service_ready: "O serviço está pronto, mas o núcleo está em execução sem ele. Reinicie o núcleo.",

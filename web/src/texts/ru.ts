@@ -166,7 +166,7 @@ export const ru: Words = {
     reason_new_core_fails: "Новая версия ядра не запускается.",
     reason_core_missing: "Здесь пока нет ядра.",
     reason_core_download: "Не удалось получить ядро с {site}",
-    advice_core_by_hand: "Вручную: скачайте оттуда {package} в любом браузере или на другом компьютере, распакуйте и положите в {folder} под именем {file}. Затем перезапустите ядро.",
+    advice_core_by_hand: "Вручную: скачайте оттуда {package} в любом браузере или на другом компьютере, распакуйте и положите в {coreFolder} под именем {file}. Затем перезапустите ядро.",
     advice_sysproxy_privilege_required: "Для изменения недостаточно прав. Установите службу.",
     advice_sysproxy_direct_fallback: "Теперь программы подключаются напрямую, без прокси.",
     advice_sysproxy_sidecar_while_service_ready: "Служба готова, но ядро работает без неё. Перезапустите ядро.",

@@ -166,7 +166,7 @@ export const tr: Words = {
     reason_new_core_fails: "Çekirdeğin yeni sürümü çalışmıyor.",
     reason_core_missing: "Burada henüz çekirdek yok.",
     reason_core_download: "Çekirdek şuradan alınamadı: {site}",
-    advice_core_by_hand: "Elle: oradan {package} dosyasını herhangi bir tarayıcı veya bilgisayarla indirin, açın ve {folder} klasörüne {file} adıyla koyun. Ardından çekirdeği yeniden başlatın.",
+    advice_core_by_hand: "Elle: oradan {package} dosyasını herhangi bir tarayıcı veya bilgisayarla indirin, açın ve {coreFolder} klasörüne {file} adıyla koyun. Ardından çekirdeği yeniden başlatın.",
     advice_sysproxy_privilege_required: "Bunu değiştirmek için daha fazla yetki gerekir. Hizmeti kurun.",
     advice_sysproxy_direct_fallback: "Programlar artık proxy olmadan, doğrudan bağlanıyor.",
     advice_sysproxy_sidecar_while_service_ready: "Hizmet hazır, ancak çekirdek onsuz çalışıyor. Çekirdeği yeniden başlatın.",

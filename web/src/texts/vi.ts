@@ -166,7 +166,7 @@ export const vi: Words = {
     reason_new_core_fails: "Phiên bản lõi mới không chạy được.",
     reason_core_missing: "Ở đây chưa có lõi nào.",
     reason_core_download: "Không lấy được lõi từ {site}",
-    advice_core_by_hand: "Làm thủ công: dùng trình duyệt hoặc máy tính bất kỳ tải {package} từ đó, giải nén rồi đặt vào {folder} với tên {file}. Sau đó khởi động lại lõi.",
+    advice_core_by_hand: "Làm thủ công: dùng trình duyệt hoặc máy tính bất kỳ tải {package} từ đó, giải nén rồi đặt vào {coreFolder} với tên {file}. Sau đó khởi động lại lõi.",
     advice_sysproxy_privilege_required: "Cần quyền cao hơn để thay đổi. Hãy cài đặt dịch vụ.",
     advice_sysproxy_direct_fallback: "Các chương trình hiện kết nối trực tiếp, không qua proxy.",
     advice_sysproxy_sidecar_while_service_ready: "Dịch vụ đã sẵn sàng nhưng lõi đang chạy không qua dịch vụ. Hãy khởi động lại lõi.",

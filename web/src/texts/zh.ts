@@ -166,7 +166,7 @@ export const zh: Words = {
     reason_new_core_fails: "新版本的内核无法运行。",
     reason_core_missing: "这里还没有内核。",
     reason_core_download: "无法从此处获取内核：{site}",
-    advice_core_by_hand: "手动方法：用任意浏览器或电脑从那里下载 {package}，解压后以 {file} 为名放入 {folder}，然后重启内核。",
+    advice_core_by_hand: "手动方法：用任意浏览器或电脑从那里下载 {package}，解压后以 {file} 为名放入 {coreFolder}，然后重启内核。",
     advice_sysproxy_privilege_required: "更改此设置需要更高权限，请安装服务。",
     advice_sysproxy_direct_fallback: "程序现在不经过代理，直接连接。",
     advice_sysproxy_sidecar_while_service_ready: "服务已就绪，但内核未通过服务运行。请重启内核。",

@@ -166,7 +166,7 @@ export const zhtw: Words = {
     reason_new_core_fails: "新版本的核心無法執行。",
     reason_core_missing: "這裡還沒有核心。",
     reason_core_download: "無法從此處取得核心：{site}",
-    advice_core_by_hand: "手動方法：用任何瀏覽器或電腦從那裡下載 {package}，解壓縮後以 {file} 為名放入 {folder}，然後重新啟動核心。",
+    advice_core_by_hand: "手動方法：用任何瀏覽器或電腦從那裡下載 {package}，解壓縮後以 {file} 為名放入 {coreFolder}，然後重新啟動核心。",
     advice_sysproxy_privilege_required: "變更此設定需要更高的權限，請安裝服務。",
     advice_sysproxy_direct_fallback: "程式現在會直接連線，不經過代理。",
     advice_sysproxy_sidecar_while_service_ready: "服務已就緒，但核心並未透過服務執行。請重新啟動核心。",
