@@ -77,6 +77,11 @@ WindowStateKeeper::WindowStateKeeper(GtkWindow* window, std::filesystem::path fi
     };
     for (auto signal : {"configure-event", "window-state-event"})
         g_signal_connect(window_, signal, G_CALLBACK(+changed), this);
+    auto shown = [](GtkWidget*, GdkEvent*, WindowStateKeeper* self) -> gboolean {
+        if (std::exchange(self->is_restoring_, false)) self->fill_screen();
+        return false;
+    };
+    g_signal_connect(window_, "map-event", G_CALLBACK(+shown), this);
 }
 
 WindowStateKeeper::~WindowStateKeeper() {
@@ -90,8 +95,14 @@ void WindowStateKeeper::restore() {
     if (!fits_the_screens(state)) return;
     gtk_window_resize(window_, state.width, state.height);
     gtk_window_move(window_, state.x, state.y);
-    if (state.maximized) gtk_window_maximize(window_);
-    if (state.fullscreen) gtk_window_fullscreen(window_);
+    fill_screen();
+    is_restoring_ = true;
+}
+
+// GNOME 48 forgets what was asked for before the window is shown. Other desktops show it in its size at once.
+void WindowStateKeeper::fill_screen() {
+    if (state_->maximized) gtk_window_maximize(window_);
+    if (state_->fullscreen) gtk_window_fullscreen(window_);
 }
 
 // Not at once: while a window is being maximised, its new size may arrive before its new state.
@@ -111,7 +122,8 @@ void WindowStateKeeper::save_soon() {
 // The toolkit asks the X server for the place, but knows size and state from events. While some wait to be handled, as
 // on a busy machine, the three may be of different times, and what is saved already is better.
 void WindowStateKeeper::save() {
-    if (file_.empty() || !gtk_widget_get_mapped(GTK_WIDGET(window_)) || gdk_events_pending()) return;
+    if (file_.empty() || is_restoring_ || !gtk_widget_get_mapped(GTK_WIDGET(window_)) || gdk_events_pending())
+        return;
     auto const flags = gdk_window_get_state(gtk_widget_get_window(GTK_WIDGET(window_)));
     if (flags & GDK_WINDOW_STATE_ICONIFIED) return;
     auto const pixel = page_pixel(window_);

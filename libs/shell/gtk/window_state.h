@@ -45,12 +45,14 @@ public:
 
 private:
     void save_soon();
+    void fill_screen();
 
     _GtkWindow* const window_;
     std::filesystem::path const file_;
     std::string const label_;
     std::optional<WindowState> state_;
     unsigned timer_ = 0;
+    bool is_restoring_ = false;  // until the window is shown
 };
 
 }  // namespace tolmo
