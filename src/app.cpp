@@ -60,6 +60,7 @@ private:
     void on_key(std::string shortcut, bool pressed) override {
         services_.hotkey.on_shortcut(shortcut, pressed);
     }
+    void on_missing_menu_item() override { services_.actions.on_missing_menu_item(); }
     void on_notification_click() override { services_.actions.on_notification_click(); }
     void on_links(std::vector<std::string> urls) override;
 

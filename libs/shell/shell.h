@@ -52,6 +52,7 @@ public:
     virtual void on_tray_click() {}  // with the left button, unless that opens the menu
     virtual void on_menu_open() {}   // the tray's menu is about to be shown
     virtual void on_menu_item(Text /*id*/, TrayIcon::Payload) {}
+    virtual void on_missing_menu_item() {}  // the panel showed one that the menu no longer has
     virtual void on_key(std::string /*shortcut*/, bool /*pressed*/) {}  // false: released
     virtual void on_notification_click() {}                             // on one that the program has sent
 

@@ -5,6 +5,7 @@
 #include "core/lightweight.h"
 #include "core/notify/page_events.h"
 #include "core/outage_notices.h"
+#include "core/runstate/run_state.h"
 #include "core/tray/tray_entries.h"
 #include "core/tray/tray_menu.h"
 #include "feat/brask_mode.h"
@@ -190,9 +191,10 @@ void Action::toggle_proxy_profile(std::string_view uid) const {
     log_error(LogCategory::Config, "toggle proxy profile {} failed: {}", uid,
               switched ? switched->text() : switched.failure().message());
     auto const profiles = config.profiles.data();
-    if (auto const profile = profiles->get_item(uid))
-        outages.on_action_failed(
-            {DesktopNotice::ProfileSwitchFailed, {{"name", (*profile)->name.value_or(uid).str()}}});
+    auto const profile = profiles->get_item(uid);
+    if (!profile) return notify({DesktopNotice::MenuItemMissing});
+    outages.on_action_failed(
+        {DesktopNotice::ProfileSwitchFailed, {{"name", (*profile)->name.value_or(uid).str()}}});
 }
 
 void Action::show_group(std::string const& name) const {
@@ -204,7 +206,10 @@ void Action::select_node(std::string const& group, std::string const& node) cons
     auto const switched = node_switch.switch_group_node(wait_, group, node, false);
     if (switched) return;
     log_error(LogCategory::Tray, "Failed to switch proxy: {}", switched.failure().full());
-    outages.on_action_failed({DesktopNotice::NodeSwitchFailed, {{"name", node}}});
+    DesktopNotice notice{DesktopNotice::NodeSwitchFailed, {{"name", node}}};
+    // A page that is shown tells why there is no core, but nothing of a choice that it didn't make.
+    if (run_state.snapshot_run_state().core_is_ready()) return notify(notice);
+    outages.on_action_failed(std::move(notice));
 }
 
 void Action::close_all_connections() const {
@@ -252,6 +257,10 @@ void Action::reactivate_profiles() const {
 void DesktopActions::on_menu_item(Text id, TrayIcon::Payload payload) {
     if (id.empty()) return;
     tasks_.run([=, this](Wait const& wait) { Action(needs_, wait).on_tray_menu_event(id, payload); });
+}
+
+void DesktopActions::on_missing_menu_item() {
+    notify_desktop_event(needs_.shell, {DesktopNotice::MenuItemMissing});
 }
 
 void DesktopActions::on_tray_click() {

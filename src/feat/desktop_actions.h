@@ -56,6 +56,7 @@ public:
     explicit DesktopActions(Needs needs) : needs_(needs), tasks_(needs.pool) {}
 
     void on_menu_item(Text id, TrayIcon::Payload payload);
+    void on_missing_menu_item();
     void on_tray_click();  // a double click acts once
     void on_hotkey(HotkeyFunction function);
     void on_notification_click();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include "shell/gtk/bus_text.h"
 #include "shell/gtk/owned_variant.h"
@@ -12,6 +13,9 @@ namespace tolmo {
 namespace {
 
 using Item = TrayIcon::Item;
+
+// So many items a panel adds or changes without standing still, also in a submenu that it shows.
+constexpr std::size_t most_at_once = 20;
 
 constexpr char interface[] = "com.canonical.dbusmenu";
 constexpr char description[] = R"xml(<node><interface name="com.canonical.dbusmenu">
@@ -123,9 +127,11 @@ GVariant* array_of(std::vector<int> const& numbers) {
 }  // namespace
 
 void BusMenu::export_on(GDBusConnection* connection) {
-    auto call = [](GDBusConnection*, char const*, char const*, char const*, char const* method,
-                   GVariant* arguments, GDBusMethodInvocation* invocation, gpointer self) {
-        if (auto answer = static_cast<BusMenu*>(self)->answer(method, arguments))
+    auto call = [](GDBusConnection*, char const* caller, char const*, char const*, char const* method,
+                   GVariant* arguments, GDBusMethodInvocation* invocation, gpointer data) {
+        auto* self = static_cast<BusMenu*>(data);
+        self->caller_ = caller;
+        if (auto answer = self->answer(method, arguments))
             g_dbus_method_invocation_return_value(invocation, *answer);
         else
             g_dbus_method_invocation_return_error_literal(invocation, G_DBUS_ERROR, G_DBUS_ERROR_INVALID_ARGS,
@@ -166,6 +172,7 @@ void BusMenu::update_children(int parent, std::vector<Item> items, bool is_known
         if (existed && !looks_the_same(entry.item, item)) changes.items.push_back(number);
         auto below = std::exchange(item.items, {});
         entry.item = std::move(item);
+        entry.parent = parent;
         children.push_back(number);
         update_children(number, std::move(below), existed, changes);
     }
@@ -178,11 +185,13 @@ void BusMenu::forget(int number) {
     for (int child : gone.mapped().children) forget(child);
 }
 
-void BusMenu::announce(Changes const& changes) {
-    auto emit = [&](char const* signal, GVariant* arguments) {
-        g_dbus_connection_emit_signal(connection_, nullptr, path(for_gnome_), interface, signal, arguments,
-                                      nullptr);
-    };
+void BusMenu::emit(char const* signal, GVariant* arguments) const {
+    g_dbus_connection_emit_signal(connection_, nullptr, path(for_gnome_), interface, signal, arguments,
+                                  nullptr);
+}
+
+void BusMenu::announce(Changes changes) {
+    if (fetches_by_submenu_) postpone(changes);
     if (!changes.items.empty()) {
         GVariantBuilder updated, removed;
         g_variant_builder_init(&updated, G_VARIANT_TYPE("a(ia{sv})"));
@@ -199,6 +208,44 @@ void BusMenu::announce(Changes const& changes) {
         int const parent = changes.submenus.size() == 1 ? changes.submenus.front() : root;
         emit("LayoutUpdated", g_variant_new("(ui)", ++revision_, parent));
     }
+    request_next_fetch();
+}
+
+bool BusMenu::Entry::is_slow_to_fill() const { return is_shown && children.size() > most_at_once; }
+
+// Leaves only the items that the panel has and can change at once.
+void BusMenu::postpone(Changes& changes) {
+    using enum Entry::Copy;
+    std::unordered_map<int, std::size_t> changed_items;  // by their submenus
+    for (int number : changes.items) ++changed_items[entries_.at(number).parent];
+    auto submenus = std::exchange(changes.submenus, {});
+    for (auto const& [submenu, count] : changed_items)
+        if (count > most_at_once || entries_.at(submenu).is_slow_to_fill()) submenus.push_back(submenu);
+    for (int submenu : submenus)
+        if (auto& copy = entries_.at(submenu).copy; copy == Current) copy = Outdated;
+    std::erase_if(changes.items,
+                  [&](int number) { return entries_.at(entries_.at(number).parent).copy != Current; });
+}
+
+// From the top, as the panel knows a submenu only once it has fetched the one above. Before the menu opens, nothing but
+// that itself.
+std::optional<int> BusMenu::find_outdated(int number) const {
+    auto const& entry = entries_.at(number);
+    if (entry.item.kind != Item::Kind::Submenu) return std::nullopt;
+    if (entry.copy != Entry::Copy::Current)
+        return entry.is_slow_to_fill() ? std::nullopt : std::optional(number);
+    if (entries_.at(root).is_shown)
+        for (int child : entry.children)
+            if (auto const found = find_outdated(child)) return found;
+    return std::nullopt;
+}
+
+// The next one follows when the panel has fetched this one: it could open one for which an answer is still waiting.
+// Plasma ignores the first signal for a submenu that it has fetched by itself, and takes two as one.
+void BusMenu::request_next_fetch() {
+    if (!fetches_by_submenu_) return;
+    if (auto const submenu = find_outdated(root))
+        for (int i = 0; i < 2; ++i) emit("LayoutUpdated", g_variant_new("(ui)", ++revision_, *submenu));
 }
 
 Result<GVariant*> BusMenu::answer(std::string_view method, GVariant* arguments) {
@@ -214,28 +261,44 @@ Result<GVariant*> BusMenu::answer(std::string_view method, GVariant* arguments) 
     return (this->*methods.at(method))(arguments);
 }
 
-Result<BusMenu::Entry const*> BusMenu::find(int number) const {
+Result<BusMenu::Entry*> BusMenu::find(int number) {
     auto found = entries_.find(number);
     if (found == entries_.end()) return fail("the menu has no item {}", number);
     return &found->second;
 }
 
 // A negative depth is no limit.
-GVariant* BusMenu::layout(int number, int depth, Names names) const {
+GVariant* BusMenu::layout(int number, int depth, Names names, std::size_t most_children) const {
     auto const& entry = entries_.at(number);
     GVariantBuilder children;
     g_variant_builder_init(&children, G_VARIANT_TYPE("av"));
     if (depth != 0)
-        for (int child : entry.children)
+        for (int child : entry.children | std::views::take(most_children))
             g_variant_builder_add(&children, "v", layout(child, depth > 0 ? depth - 1 : depth, names));
     return g_variant_new("(i@a{sv}av)", number, properties_of(entry.item, for_gnome_, names), &children);
 }
 
 Result<GVariant*> BusMenu::get_layout(GVariant* arguments) {
-    int const parent = number_at(arguments, 0);
+    int const parent = number_at(arguments, 0), depth = number_at(arguments, 1);
     TRY(find(parent));
+    auto const most_children = depth == 1 ? TRY(on_submenu_fetched(parent)) : SIZE_MAX;
     return g_variant_new("(u@(ia{sv}av))", revision_,
-                         layout(parent, number_at(arguments, 1), list_at(arguments, 2, text_at)));
+                         layout(parent, depth, list_at(arguments, 2, text_at), most_children));
+}
+
+// Returns how many children the panel may get now. One that fetches a long submenu while it shows it gets the rest
+// once that is closed.
+Result<std::size_t> BusMenu::on_submenu_fetched(int number) {
+    using enum Entry::Copy;
+    fetches_by_submenu_ = true;
+    if (number == root && std::exchange(panel_, caller_) != caller_)
+        for (auto& [_, entry] : entries_) entry.copy = Absent;
+    auto& entry = entries_.at(number);
+    bool const is_slow = entry.is_slow_to_fill();
+    if (is_slow && entry.copy == Outdated) return fail("the submenu {} changes once it is closed", number);
+    auto const copy = is_slow ? Outdated : Current;
+    if (std::exchange(entry.copy, copy) != copy) request_next_fetch();
+    return is_slow ? most_at_once : SIZE_MAX;
 }
 
 // No numbers mean all items. Unknown ones are left out: the panel may be behind.
@@ -262,10 +325,17 @@ Result<GVariant*> BusMenu::get_property(GVariant* arguments) {
     return g_variant_new("(v)", value.get());
 }
 
-Result<> BusMenu::handle_event(GVariant* event) const {
-    auto const& item = TRY(find(number_at(event, 0)))->item;
+Result<> BusMenu::handle_event(GVariant* event) {
+    auto const name = text_at(event, 1);
+    auto const found = find(number_at(event, 0));
+    if (!found) {
+        if (name == "clicked") events_.picked_missing();
+        return found.failure();
+    }
+    auto& [item, parent, children, copy, is_shown] = **found;
     bool const acts = item.kind == Item::Kind::Action || item.kind == Item::Kind::Check;
-    if (text_at(event, 1) == "clicked" && acts && item.enabled) picked_(item);
+    if (name == "clicked" && acts && item.enabled) events_.picked(item);
+    if (name == "closed" && std::exchange(is_shown, false)) request_next_fetch();
     return {};
 }
 
@@ -286,18 +356,31 @@ Result<GVariant*> BusMenu::event_group(GVariant* arguments) {
     return g_variant_new("(@ai)", array_of(unknown));
 }
 
+void BusMenu::on_show(int number) {
+    if (number == root) {
+        events_.opens();
+        for (auto& [_, entry] : entries_)
+            entry.is_shown = false;  // a panel may not tell that it has closed them
+    }
+    entries_.at(number).is_shown = true;
+    if (number == root) request_next_fetch();
+}
+
 // Submenus are always filled: some panels open them without asking. What has changed follows while the menu shows.
 Result<GVariant*> BusMenu::about_to_show(GVariant* arguments) {
     int const number = number_at(arguments, 0);
     TRY(find(number));
-    if (number == root) opens_();
+    on_show(number);
     return g_variant_new("(b)", false);
 }
 
 Result<GVariant*> BusMenu::about_to_show_group(GVariant* arguments) {
     auto unknown = list_at(arguments, 0, number_at);
-    if (std::ranges::count(unknown, root) > 0) opens_();
-    std::erase_if(unknown, [&](int number) { return entries_.contains(number); });
+    std::erase_if(unknown, [&](int number) {
+        bool const is_known = entries_.contains(number);
+        if (is_known) on_show(number);
+        return is_known;
+    });
     return g_variant_new("(@ai@ai)", array_of({}), array_of(unknown));
 }
 

@@ -8,10 +8,14 @@ namespace {
 BusMenu make_menu(bool for_gnome, GtkShell& shell) {
     return BusMenu(
         for_gnome,
-        [&shell](TrayIcon::Item const& item) {
-            shell.tell_later([item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
-        },
-        [&shell] { shell.tell_later([](ShellEvents& events) { events.on_menu_open(); }); });
+        {.picked =
+             [&shell](TrayIcon::Item const& item) {
+                 shell.tell_later(
+                     [item](ShellEvents& events) { events.on_menu_item(item.id, item.payload); });
+             },
+         .picked_missing =
+             [&shell] { shell.tell_later([](ShellEvents& events) { events.on_missing_menu_item(); }); },
+         .opens = [&shell] { shell.tell_later([](ShellEvents& events) { events.on_menu_open(); }); }});
 }
 }  // namespace
 

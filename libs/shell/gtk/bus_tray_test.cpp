@@ -5,6 +5,7 @@
 #include "base/threads.h"
 #include "shell/gtk/gtk_shell.h"
 #include "shell/gtk/owned_variant.h"
+#include "shell/gtk/test_bus.h"
 
 namespace tolmo {
 namespace {
@@ -14,17 +15,6 @@ using namespace std::chrono_literals;
 // A desktop whose panel reads the menu as soon as the icon registers, and clicks on its entry.
 class BusTrayTest : public testing::Test, ShellEvents {
 protected:
-    // Both of the bus's functions forget the display.
-    BusTrayTest() {
-        g_test_dbus_up(bus_);
-        setenv("DISPLAY", display_.c_str(), 1);
-    }
-    ~BusTrayTest() override {
-        g_test_dbus_down(bus_);
-        g_object_unref(bus_);
-        setenv("DISPLAY", display_.c_str(), 1);
-    }
-
     // Returns what is told of the click. `panel_of_gnome`: the shell itself is the panel.
     std::string click(bool panel_of_gnome) {
         SessionBus panel, other;
@@ -93,8 +83,7 @@ private:
         shell_->exit(0);
     }
 
-    std::string const display_ = getenv("DISPLAY");
-    GTestDBus* const bus_ = g_test_dbus_new(G_TEST_DBUS_NONE);
+    TestBus const bus_;
     std::unique_ptr<GtkShell> shell_;
     std::optional<Timer> menu_timer_;
     std::string picked_;

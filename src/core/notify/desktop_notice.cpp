@@ -30,6 +30,7 @@ constexpr TextKeys text_keys[] = {
     {"dashboardToggled.title", "dashboardToggled.body"},
     {"lightweightModeEntered.title", "lightweightModeEntered.body"},
     {"lightweightModeEntered.title", "lightweightModeEntered.withoutTray"},
+    {"menuItemMissing.title", "menuItemMissing.body"},
     {"systemProxyToggled.title", "mixedPortMoved.body"},
     {"systemProxyToggled.title", "noFreePort.body"},
     {"nodeSwitchFailed.title", "nodeLost.body"},

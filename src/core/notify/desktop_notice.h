@@ -27,6 +27,7 @@ struct DesktopNotice {
         DashboardToggled,
         LightweightModeEntered,
         LightweightModeWithoutTray,
+        MenuItemMissing,
         MixedPortMoved,
         NoFreePort,
         NodeLost,
