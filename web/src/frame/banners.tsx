@@ -90,9 +90,10 @@ function CoreStopped() {
     const restart = useAction(t("restart_core_failed"));
     if (!coreIsStopped.value || coreUpgrade.value) return null;
     const why = restart.failure ?? whyStopped.value.answer ?? "";
+    const isMissing = [restart.failure, whyStopped.value.answer].some(lacksCore);
     return (
-        <Message tone="failure" text={t(restart.failure ? "restart_core_failed" : "no_core")} {...explain(why)}>
-            {lacksCore(why) && <Button kind="primary" onClick={() => restart.run(getCore)}>{t("get_core")}</Button>}
+        <Message tone="failure" text={t(restart.failure && !isMissing ? "restart_core_failed" : "no_core")} {...explain(why)}>
+            {isMissing && <Button kind="primary" onClick={() => restart.run(getCore)}>{t("get_core")}</Button>}
             <Button onClick={() => restart.run(restartCore)}>{t("restart_core")}</Button>
             <Button onClick={() => go("/logs")}>{t("logs")}</Button>
         </Message>
