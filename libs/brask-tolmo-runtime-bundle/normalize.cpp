@@ -59,7 +59,11 @@ std::string text_or_empty(Mapping const& mapping, std::string_view key) {
 // nothing else, and no page from another address.
 void keep_dashboard_apart(Mapping& config) {
     auto const* folder = text_of(config, "external-ui");
-    if (!folder || folder->empty()) return;
+    if (!folder || folder->empty()) {
+        // With a mere name, the core would download a page into "ui" that only another configuration shows.
+        for (auto key : {"external-ui", "external-ui-name"}) config.remove_in_order(key);
+        return;
+    }
     std::string name = "page";
     for (auto const& part : fs::path(replace_all(folder->str(), "\\", "/")))
         if (is_bare_file_name(part.native())) name = part;

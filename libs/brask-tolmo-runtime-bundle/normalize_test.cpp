@@ -69,7 +69,8 @@ TEST(RuntimeProviders, ShareNoFolderWithADashboard) {
         normalize_runtime_providers(config, "R1");
         return config["external-ui"].text()->str();
     };
-    EXPECT_EQ(place("", "a"), "");
+    EXPECT_EQ(write_core_yaml(normalized("{external-ui: '', external-ui-name: x}")), "{}\n");
+    EXPECT_EQ(write_core_yaml(normalized("{external-ui: 5, external-ui-name: x}")), "{}\n");
     for (auto folder : {"board", "./proxies/board", "board/..", "/etc/board/", "C:\\x\\board"})
         EXPECT_EQ(place(folder, ""), "ui/board") << folder;
     for (auto folder : {".", "/", "../.."}) EXPECT_EQ(place(folder, ""), "ui/page") << folder;
