@@ -543,5 +543,27 @@ TEST_F(CoreTest, MisbehavesAsPlanned) {
     EXPECT_GT(output_.size(), 10'000);
 }
 
+TEST_F(CoreTest, GivesWayToARealCore) {
+    for (auto name : {"sidecar", "built"}) std::filesystem::create_directory(home() / name);
+    for (auto name : {"built/brask-tolmo", "built/tolmo-mihomo", "built/tolmo-mihomo-alpha"})
+        write(name, "built");
+    auto const script =
+        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../../standins/choose-core";
+    auto const expect_core = [&](std::string_view content) {
+        auto const chosen = run_program(
+            {.path = script, .arguments = {"sidecar", "built", "both"}, .folder = home()}, limit_);
+        EXPECT_EQ(chosen->out, "both\n");
+        EXPECT_EQ(*read_bytes(home() / "both/brask-tolmo"), "built");
+        for (auto name : {"both/tolmo-mihomo", "both/tolmo-mihomo-alpha"})
+            EXPECT_EQ(*read_bytes(home() / name), content);
+    };
+    expect_core("built");
+    write("both/sidecar/tolmo-mihomo", "downloaded");
+    write("sidecar/geosite.dat", "data");
+    expect_core("downloaded");
+    EXPECT_EQ(*read_bytes(home() / "both/resources/geosite.dat"), "data");
+    EXPECT_EQ(*read_bytes(home() / "built/tolmo-mihomo"), "built");
+}
+
 }  // namespace
 }  // namespace tolmo::standin
