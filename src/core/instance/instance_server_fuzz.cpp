@@ -25,7 +25,8 @@ struct RunningInstance {
     std::atomic<bool> const ready = true;
     std::atomic<bool> exiting = false, core_running = false;
     std::atomic<int> actions = 0;
-    InstanceServer server{{instance, config, ready, exiting, core_running, [](auto) {}, [this] { ++actions; },
+    InstanceServer server{{instance, config, ready, exiting, core_running, [](auto) {},
+                           [](auto const&) { return false; }, [this] { ++actions; },
                            [this](auto) { ++actions; }}};
 };
 
