@@ -48,6 +48,7 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
         if (!exiting) {
             auto const runtime = config.runtime.data();
             run_state.set_profile_problem(runtime->profile_problem);
+            run_state.set_nodes_unused(runtime->leaves_nodes_unused);
             run_state.set_missing_chain_node(runtime->chain ? runtime->chain->missing : std::nullopt);
         }
         on_settled();

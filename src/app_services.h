@@ -226,8 +226,8 @@ struct AppServices {
     Registered<Profiles> profiles{registry,
                                   {config, generator, validator, changes, updater, node_activator, run_state,
                                    connections, profile_timer, tray, events, auto_backup}};
-    Registered<Subscriptions> subscriptions{registry,
-                                            {config, downloader, changes, profile_timer, events, core}};
+    Registered<Subscriptions> subscriptions{
+        registry, {config, generator, downloader, changes, profile_timer, events, core}};
     Registered<BackupRestore> restore{registry,
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
                                        port_fallback, node_activator, profile_timer, events}};

@@ -382,6 +382,36 @@ TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses)
     EXPECT_TRUE(is_missing(home / "profiles/R1.yaml.accepted"));
 }
 
+TEST_F(SubscriptionsTest, KeepTheirTextIfAnUpdateWouldLeaveTheNodesUnused) {
+    std::string const nodes =
+        "proxies: [{name: n, type: ss, server: a, port: 1, cipher: aes-128-gcm, password: x}]\n";
+    std::string const whole = nodes + "rules: ['MATCH,n']";
+    home.write("profiles/m1.yaml", "{}");
+    start_with_subscription("option: {merge: m1}}, {uid: m1, type: merge, file: m1.yaml");
+    auto const is_told = [&] { return program->call("get_runtime_state")["nodesUnused"] == Value(true); };
+    server.answer({{.body = whole}});
+    program->call("update_profile", {{"index", "R1"}});
+    EXPECT_FALSE(is_told());
+
+    server.answer({{.body = nodes}});
+    EXPECT_EQ(program->call_in_vain("update_profile", {{"index", "R1"}})["fault"]["kind"],
+              Value("nodesUnused"));
+    EXPECT_THAT(notice(), StartsWith("update_failed "));
+    EXPECT_EQ(home.read("profiles/R1.yaml"), whole);
+
+    // Rules may come from a document. Without it, the user is told.
+    auto const save_merge = [&](std::string_view text) {
+        program->call("save_profile_file", {{"index", "m1"}, {"fileData", text}});
+    };
+    save_merge("rules: ['MATCH,n']");
+    program->call("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(home.read("profiles/R1.yaml"), nodes);
+    EXPECT_FALSE(is_told());
+    save_merge("{}");
+    EXPECT_TRUE(is_told());
+    program->call("update_profile", {{"index", "R1"}});  // which makes it no worse
+}
+
 TEST_F(SubscriptionsTest, MayBeChangedWhileTheyDownload) {
     start_with_subscription("option: {update_interval: 60}");
     std::size_t downloads = 0;

@@ -58,6 +58,7 @@ enum class FaultKind : std::uint8_t {
     BrokenYaml,
     NoConfiguration,
     ProfileNotApplied,
+    NodesUnused,
     // This program and computer
     ChangeUnderWay,
     DiskFull,
@@ -109,6 +110,7 @@ constexpr auto words(FaultKind) {
         word(BrokenYaml, "brokenYaml"),
         word(NoConfiguration, "noConfiguration"),
         word(ProfileNotApplied, "profileNotApplied"),
+        word(NodesUnused, "nodesUnused"),
         word(ChangeUnderWay, "changeUnderWay"),
         word(DiskFull, "diskFull"),
         word(FolderNotWritable, "folderNotWritable"),

@@ -64,7 +64,8 @@ struct IRuntime {
     ItemLogs item_logs;
     // What KeysNotice tells of, once this configuration is used.
     std::vector<std::string> discarded_keys, left_out_keys;
-    bool has_script = false;  // of the user's, so another build may give something else
+    bool leaves_nodes_unused = false;  // no rule leads to any
+    bool has_script = false;           // of the user's, so another build may give something else
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;
     std::optional<ProfileProblem> profile_problem;

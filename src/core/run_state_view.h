@@ -84,6 +84,7 @@ struct RunStateView {
     std::optional<ProfileProblem> profile_problem;
     std::vector<ClosedListener> closed_listeners;
     std::optional<std::string> missing_chain_node;
+    bool nodes_unused = false;
     std::vector<LostNode> lost_nodes;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
@@ -118,6 +119,8 @@ struct RunStateView {
             " Switched on, but the core can't have the port: mostly, another program uses it."),
         field<&RunStateView::missing_chain_node>().doc(
             " The user's chain is without effect, since the profile has no node of this name."),
+        field<&RunStateView::nodes_unused>().doc(
+            " The profile has nodes, but none of its rules leads to one."),
         field<&RunStateView::lost_nodes>().doc(
             " The user has chosen these nodes, but the profile no longer has them."),
     };

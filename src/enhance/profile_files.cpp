@@ -66,6 +66,8 @@ Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
     if (!profiles.current || !profiles.items) return Mapping();
     auto item = profiles.get_item(*profiles.current);
     if (!item) return fail("failed to find the current profile \"uid:{}\"", *profiles.current);
+    if (auto const& text = (*item)->file_data)
+        return parse_yaml_mapping(*text, TRY(file_of(**item)), notices_about(**item), read_core_yaml);
     return profiles_.get(TRY(file_of(**item)), [&](fs::path const& file) -> Result<Mapping> {
         auto profile = read_mapping(file, notices_about(**item), read_core_yaml);
         if (profile) return profile;

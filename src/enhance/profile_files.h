@@ -18,7 +18,7 @@ class ProfileFiles {
 public:
     explicit ProfileFiles(PostNotice post_notice) : post_notice_(std::move(post_notice)) {}
 
-    // The configuration of the current profile; empty when there is none.
+    // The configuration of the current profile; empty when there is none. An item that still carries its text needs no file.
     Result<Mapping> read_current_profile(IProfiles const& profiles);
 
     // A merge document, a script or an edit list. The same file gives the same item, for any uid.

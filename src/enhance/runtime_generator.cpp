@@ -67,6 +67,13 @@ Result<std::string> RuntimeGenerator::preview(IProfiles const& profiles, Wait co
     return write_core_yaml(*TRY(build(chain, profiles, wait)).config);
 }
 
+Result<bool> RuntimeGenerator::leaves_nodes_unused(IProfiles const& profiles, Wait const& wait) const {
+    EnhanceChain chain([](auto, auto const&) {});
+    return TRY(chain.enhance(profiles, config_.core_config.latest()->config,
+                             settings_for(*config_.settings.latest(), profiles), wait))
+        .leaves_nodes_unused;
+}
+
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {
     return build_runtime_config(*config_.profiles.latest(), wait);
 }

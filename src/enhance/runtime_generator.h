@@ -27,6 +27,9 @@ public:
     // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
     Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;
 
+    // Whether this list's current profile would send nothing through its nodes.
+    Result<bool> leaves_nodes_unused(IProfiles const& profiles, Wait const& wait) const;
+
     // The draft if there is one.
     Result<Mapping> latest_config() const;
     // The same as text. It is cached: the same configuration, with its keys in the same order, is serialised only once.

@@ -10,6 +10,7 @@
 #include "core/manager/changes.h"
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
+#include "enhance/runtime_generator.h"
 #include "feat/chosen_node.h"
 #include "http/encoding.h"
 #include "http/status.h"
@@ -310,6 +311,12 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
         return answer ? told : told.with(ServerNotReached{message});
     }
 
+    if (auto const usable = require_use_of_nodes(item, given, *data, wait); !usable) {
+        log_warn(LogCategory::Config, "[订阅更新] {}", usable.failure().message());
+        if (!is_cancelled(usable.failure()))
+            needs_.events.post_notice(NoticeStatus::UpdateFailed, usable.failure());
+        return usable;
+    }
     TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         TRY(take_refresh(profiles, *item.uid, *item.url, given, data.take()));
         return true;
@@ -317,6 +324,25 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     needs_.timer.on_updated(item.uid->str());
     if (used_fallback) needs_.events.post_notice(NoticeStatus::UpdateWithBraskProxy, name);
     return {};
+}
+
+// A server may leave the rules out by mistake, and of an answer without a length nobody can tell whether it is whole.
+Result<> Subscriptions::require_use_of_nodes(PrfItem const& item, std::optional<PrfOption> const& given,
+                                             RemoteProfileData const& data, Wait const& wait) const {
+    auto const leaves_unused = [&](IProfiles const& profiles) {
+        return needs_.generator.leaves_nodes_unused(profiles, wait);
+    };
+    auto earlier = *needs_.config.profiles.data();
+    earlier.current = item.uid;
+    auto updated = earlier;
+    if (!take_refresh(updated, *item.uid, *item.url, given, data))
+        return {};  // the edit of the list fails so, too
+    bool const loses_rules = leaves_unused(updated).value_or(false) && !leaves_unused(earlier).value_or(true);
+    if (wait.ended()) return wait.failure();
+    if (!loses_rules) return {};
+    return blamed_on(
+        *item.uid,
+        fail("the update has nodes, but no rule that leads to one").with(Fault{FaultKind::NodesUnused}));
 }
 
 Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait) {

@@ -17,6 +17,7 @@ namespace tolmo {
 class Changes;
 class PageEvents;
 class ProfileTimer;
+class RuntimeGenerator;
 struct DeepLinkImport;
 
 enum class UpdateKind : std::uint8_t {
@@ -28,6 +29,7 @@ class Subscriptions {
 public:
     struct Needs {
         Config& config;
+        RuntimeGenerator const& generator;
         Downloader const& downloader;
         Changes& changes;
         ProfileTimer& timer;
@@ -45,7 +47,8 @@ public:
     void import_profile_from_deep_link(DeepLinkImport const& link, Wait const& wait);
 
     // Downloads the item again and updates the core if it is the current profile, after any update that is running; a
-    // text that the core refuses stays saved. `option` is laid over the item's own.
+    // text that the core refuses stays saved. One that would leave the nodes unused, unlike the earlier one, isn't taken.
+    // `option` is laid over the item's own.
     Result<> update_profile(Wait const& wait, std::string const& uid, std::optional<PrfOption> const& option,
                             UpdateKind kind);
 
@@ -69,6 +72,8 @@ private:
 
     Result<> perform_profile_update(PrfItem const& item, std::optional<PrfOption> const& given,
                                     UpdateKind kind, Wait const& wait);
+    Result<> require_use_of_nodes(PrfItem const& item, std::optional<PrfOption> const& given,
+                                  RemoteProfileData const& data, Wait const& wait) const;
     Result<> apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait);
 
     Needs const needs_;

@@ -85,6 +85,7 @@ const rows = {
     brokenYaml: { reason: "reason_yaml_error", advice: "advice_profile_is_link_list" },
     noConfiguration: { reason: "reason_no_configuration", advice: "advice_profile_is_link_list", isInText: true },
     profileNotApplied: { isInText: true },
+    nodesUnused: { reason: "reason_nodes_unused", advice: "advice_server_fault" },
 
     changeUnderWay: { reason: "busy", advice: "" },
     diskFull: { reason: "reason_disk_full", advice: "advice_disk_full", page: null },

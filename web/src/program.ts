@@ -762,6 +762,7 @@ export type FaultKind =
     | "brokenYaml"
     | "noConfiguration"
     | "profileNotApplied"
+    | "nodesUnused"
     | "changeUnderWay"
     | "diskFull"
     | "folderNotWritable"
@@ -773,6 +774,7 @@ export interface GroupChoice {
     name: string;
     now?: string;
     fixed?: string;
+    udp: boolean;
 }
 
 export interface GroupChoices {
@@ -1358,6 +1360,8 @@ export interface RunStateView {
     closedListeners: ClosedListener[];
     /** The user's chain is without effect, since the profile has no node of this name. */
     missingChainNode: string | null;
+    /** The profile has nodes, but none of its rules leads to one. */
+    nodesUnused: boolean;
     /** The user has chosen these nodes, but the profile no longer has them. */
     lostNodes: LostNode[];
 }

@@ -45,6 +45,7 @@ RunStateView RunStateSnapshot::view() const {
         .profile_problem = profile_problem,
         .closed_listeners = closed_listeners,
         .missing_chain_node = missing_chain_node,
+        .nodes_unused = nodes_unused,
         .lost_nodes = lost_nodes,
     };
 }

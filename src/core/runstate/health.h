@@ -87,6 +87,7 @@ struct RunStateSnapshot : StoredService {
     std::optional<ProfileProblem> profile_problem;
     std::vector<ClosedListener> closed_listeners;
     std::optional<std::string> missing_chain_node;
+    bool nodes_unused = false;
     std::vector<LostNode> lost_nodes;
 
     RunStateView view() const;

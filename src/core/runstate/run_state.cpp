@@ -18,10 +18,9 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,        op_in_flight_,    starts_ > 0,       mode_,
-            needs_.is_admin, system_proxy_,    is_tun_active_,    is_loading_providers_,
-            readiness_,      profile_problem_, closed_listeners_, missing_chain_node_,
-            lost_nodes_};
+    return {service_,          op_in_flight_,       starts_ > 0,           mode_,      needs_.is_admin,
+            system_proxy_,     is_tun_active_,      is_loading_providers_, readiness_, profile_problem_,
+            closed_listeners_, missing_chain_node_, nodes_unused_,         lost_nodes_};
 }
 
 void RunState::publish() const {
@@ -141,6 +140,11 @@ void RunState::set_profile_problem(std::optional<ProfileProblem> problem) {
     if (problem == profile_problem_) return;
     profile_problem_ = std::move(problem);
     publish();
+}
+
+void RunState::set_nodes_unused(bool unused) {
+    std::lock_guard guard(mutex_);
+    if (std::exchange(nodes_unused_, unused) != unused) publish();
 }
 
 void RunState::set_missing_chain_node(std::optional<std::string> name) {

@@ -77,6 +77,7 @@ public:
     // that changed anything.
     bool set_loading_providers(Readiness core, bool loading);
     void set_profile_problem(std::optional<ProfileProblem> problem);
+    void set_nodes_unused(bool unused);
     void set_missing_chain_node(std::optional<std::string> name);
     void set_lost_nodes(std::vector<LostNode> nodes);
     // For a change of the user's choices: forgets the nodes that are no longer chosen.
@@ -126,6 +127,7 @@ private:
     std::optional<ProfileProblem> profile_problem_;
     std::vector<ClosedListener> closed_listeners_;
     std::optional<std::string> missing_chain_node_;
+    bool nodes_unused_ = false;
     std::vector<LostNode> lost_nodes_;
     std::optional<CoreFailure> failure_;
 };

@@ -9,6 +9,7 @@ import { live } from "../live.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild, update } from "../pages/profiles/state.ts";
 import { endChain, openChainDialog } from "../pages/proxies/chain_dialog.tsx";
+import { leavesNodesUnused } from "../pages/proxies/state.ts";
 import { openControllerDialog } from "../pages/settings/core_dialogs.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { Button } from "../parts/button.tsx";
@@ -37,6 +38,7 @@ export function Banners() {
             {coreUpgrade.value && <CoreDownload {...coreUpgrade.value} />}
             {coreRuns.value && coreStandsIn.value && <StandIn />}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
+            {leavesNodesUnused.value && coreRuns.value && <NodesUnused />}
             {state?.missingChainNode && usesProfile(state) && (
                 <Message tone="warning" text={t("chain_lost", { name: state.missingChainNode })}>
                     <Button failure={t("chain_failed")} onClick={openChainDialog}>{t("edit")}</Button>
@@ -112,6 +114,18 @@ function ProfileFault({ problem }: { problem: ProfileProblem }) {
             {profile.type === "remote"
                 ? <Button failure={t("update_failed", { name })} onClick={() => update(profile)}>{t("update")}</Button>
                 : <Button failure={t("switch_failed", { name })} onClick={rebuild}>{t("try_again")}</Button>}
+        </Message>
+    );
+}
+
+function NodesUnused() {
+    const profile = currentProfile.value;
+    if (!profile) return null;
+    const name = nameOf(profile);
+    return (
+        <Message tone="warning" text={t("nodes_unused", { name })}>
+            <Button failure={t("open_failed", { name })} onClick={() => editFileAtFault()}>{t("edit")}</Button>
+            {profile.type === "remote" && <Button failure={t("update_failed", { name })} onClick={() => update(profile)}>{t("update")}</Button>}
         </Message>
     );
 }

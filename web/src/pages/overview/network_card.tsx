@@ -6,6 +6,7 @@ import { openServiceDialog } from "../../parts/service_dialog.tsx";
 import { desktopProxy, runState, tunHasNoEffect, withCore } from "../../run_state.ts";
 import { changeSettings, settings } from "../../settings.ts";
 import { t } from "../../texts.ts";
+import { nodeWithoutUdp } from "../proxies/state.ts";
 
 // Also switches a proxy on again that was turned off in the desktop's own settings.
 function switchSystemProxy(on: boolean) {
@@ -30,15 +31,21 @@ function desktopState(): string {
     return answer ? t("desktop_proxy_is", { address: answer }) : t("desktop_proxy_none");
 }
 
+function tunHint(): string {
+    if (!settings.value.enable_tun_mode) return t("enable_tun_mode_hint");
+    if (tunHasNoEffect.value) return t("tun_has_no_effect");
+    const node = nodeWithoutUdp.value;
+    return node ? t("udp_goes_directly", { node }) : t("enable_tun_mode_hint");
+}
+
 export function NetworkCard() {
-    const { enable_tun_mode } = settings.value;
     return (
         <Card title={t("card_network")}>
             <FormRow label={t("enable_system_proxy")} hint={ignoredProxyHint() ?? desktopState()}>
                 <SystemProxySwitch />
             </FormRow>
-            <FormRow label={t("enable_tun_mode")} hint={t(enable_tun_mode && tunHasNoEffect.value ? "tun_has_no_effect" : "enable_tun_mode_hint")}>
-                <Switch value={enable_tun_mode} onChange={switchTun} />
+            <FormRow label={t("enable_tun_mode")} hint={tunHint()}>
+                <Switch value={settings.value.enable_tun_mode} onChange={switchTun} />
             </FormRow>
         </Card>
     );

@@ -41,7 +41,10 @@ function askForChoices(): Promise<string> {
 
 async function fetchChoices(askedAt: number): Promise<string> {
     const { revision, groups } = await call("get_group_choices");
-    const isSame = ({ name, now, fixed }: GroupChoice) => reported.peek().get(name)?.now === now && reported.peek().get(name)?.fixed === fixed;
+    const isSame = ({ name, now, fixed, udp }: GroupChoice) => {
+        const known = reported.peek().get(name);
+        return known?.now === now && known?.fixed === fixed && known?.udp === udp;
+    };
     if (groups.length !== reported.peek().size || !groups.every(isSame)) reported.value = new Map(groups.map((group) => [group.name, group]));
     const open = [...chosen.peek()].filter(([, { acceptedAt = Infinity }]) => acceptedAt > askedAt);
     if (open.length < chosen.peek().size) chosen.value = new Map(open);
@@ -91,17 +94,34 @@ const restGroup = live(async () => {
     return lists.rest ?? "";
 }, ...coreChanges);
 
-// Where most traffic ends, through what the groups on the way use.
-const usualNode = computed(() => {
-    let name = mode.value === "global" ? "GLOBAL" : restGroup.value.answer ?? "";
+// Where a group or node ends, through what the groups on the way use.
+function endOf(name: string) {
     for (const _ of reported.value) name = currentOf({ name }) ?? name; // that many steps at most
     return name;
-});
+}
+
+const usualNode = computed(() => endOf(mode.value === "global" ? "GLOBAL" : restGroup.value.answer ?? ""));
 export const connectsWithoutNodes = computed(() => usualNode.value === "COMPATIBLE");
+
+// The profile has nodes, but its rules lead past them.
+export const leavesNodesUnused = computed(() => mode.value === "rule" && runState.value.answer?.nodesUnused === true);
 
 // As with a new profile that is still empty: the core has its own group, GLOBAL, in any case.
 export const connectsDirectly = computed(() =>
-    mode.value === "global" ? usualNode.value === "DIRECT" : mode.value === "direct" || (restGroup.value.answer === "" && reported.value.size <= 1));
+    mode.value === "global" ? usualNode.value === "DIRECT"
+    : mode.value === "direct" || leavesNodesUnused.value || (restGroup.value.answer === "" && reported.value.size <= 1));
+
+const nodeNamed = (name: string) => Object.values(proxyView.value.answer?.records ?? {}).find((node) => node.name === name);
+
+// The node past which UDP goes out directly: the core passes over the rules that lead to a node without UDP. That matters
+// where the last rule leads; if it leads out directly anyway, in the group that the user looks at.
+export const nodeWithoutUdp = computed(() => {
+    if (mode.value !== "rule" || connectsDirectly.value) return undefined;
+    const rest = restGroup.value.answer ?? "";
+    const target = ["", "DIRECT"].includes(usualNode.value) ? mainGroup.value?.name ?? "" : rest;
+    const carriesUdp = reported.value.get(target)?.udp ?? nodeNamed(target)?.udp ?? true;
+    return carriesUdp ? undefined : endOf(target);
+});
 
 // No event tells that the nodes have arrived.
 export function awaitNodes() {

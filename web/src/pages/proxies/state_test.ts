@@ -234,6 +234,27 @@ test("it is known that all traffic leaves directly: without rules and groups, or
     leave();
 });
 
+test("it is known which node UDP goes past: where the last rule leads, or else the group that is shown", async () => {
+    const leave = effect(() => void proxies.nodeWithoutUdp.value);
+    const nodePassedBy = async (groups: object[], rest?: string, mode = "rule") => {
+        answers.get_brask_mode = () => mode;
+        answers.get_lists_revision = () => ({ profile: "R1", revision: "1", rest });
+        answers.get_group_choices = () => ({ revision: "2", groups });
+        says({ event: "tolmo://refresh-brask-config", payload: null });
+        await settled();
+        return proxies.nodeWithoutUdp.value;
+    };
+    const main = { name: "Main", now: "Auto", udp: false }, auto = { name: "Auto", now: "c", udp: false };
+    assert.equal(await nodePassedBy([main, auto], "Main"), "c");
+    assert.equal(await nodePassedBy([main, auto], "Main", "global"), undefined, "there nothing is passed by");
+    assert.equal(await nodePassedBy([main, auto], "DIRECT"), "c");
+    assert.equal(await nodePassedBy([main, auto, { name: "Rest", now: "a1", udp: true }], "Rest"), undefined);
+    answers.get_proxy_view = () => ({ ...view, records: { ...view.records, a1: { ...record("a1"), udp: false } } });
+    await proxies.proxyView.reload();
+    assert.equal(await nodePassedBy([], "a1"), "a1", "a rule can lead to a node itself");
+    leave();
+});
+
 test("it is known whether most traffic leads to a group without nodes, and when they arrive", async () => {
     answers.get_runtime_state = () => ({ mode: "Sidecar" });
     answers.get_lists_revision = () => ({ profile: "R1", revision: "1", rest: "Main" });
