@@ -561,7 +561,7 @@ TEST_F(CoreLife, OpensItsSocksPortOnceAnotherProgramHasLeftIt) {
     EXPECT_EQ(socks_port(), Value(0));
     EXPECT_TRUE(eventually(
         [&] { return write_json(state()["closedListeners"]) == R"([{"listener":"socks","port":7898}])"; }));
-    EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("Another program has changed the core")));
+    EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("The core differs from its settings")));
     taken.reset();
     program->shell("open-tray-menu");
     EXPECT_TRUE(eventually([&] { return socks_port() == Value(7898); }));

@@ -38,6 +38,11 @@ bool service_has_ended() {
     return service && service->state == ServiceProcess::State::Stopped;
 }
 
+// systemd starts a service that has failed again after two seconds, or never.
+bool is_started_again(Wait const& wait) {
+    return retry_until_done({.attempts = 25, .delay = 200ms}, wait, [] { return !service_has_ended(); });
+}
+
 std::optional<std::uint16_t> refusal_code(Failure const& failure) {
     auto const* refusal = failure.find<ServiceStartRefusal>();
     return refusal ? std::optional(refusal->code) : std::nullopt;
@@ -125,8 +130,10 @@ CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const&
 }
 
 bool CoreManager::service_is_back(Wait const& wait) {
-    return needs_.run_state.get_running_mode() != RunningMode::Service &&
-           needs_.service.is_back(Wait(wait, answer_limit));
+    if (needs_.run_state.get_running_mode() == RunningMode::Service) return false;
+    auto const problem = query_windows_service_status();
+    bool const may_return = problem && (!*problem || !(*problem)->is_switched_off);
+    return (!may_return || is_started_again(wait)) && needs_.service.is_back(Wait(wait, answer_limit));
 }
 
 void CoreManager::ask_refusing_service_again(Wait const& wait) {
@@ -168,9 +175,7 @@ void CoreManager::wait_for_service_if_needed(Wait const& wait) {
     auto const limit = service_has_not_come_ ? 2s : 30s;
     auto const wait_service_ready = [&](Wait const& until_exit) -> Result<> {
         Wait const wait(until_exit, limit);
-        // systemd starts a service that has failed again after two seconds, or never.
-        if (!retry_until_done({.attempts = 25, .delay = 200ms}, wait, [] { return !service_has_ended(); }))
-            return fail("the service has ended");
+        if (!is_started_again(wait)) return fail("the service has ended");
         return needs_.service.wait_service_ready({.attempts = 150, .delay = 200ms}, wait);
     };
     service_has_not_come_ = !run_until_exit(wait_service_ready, wait);

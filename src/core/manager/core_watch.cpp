@@ -178,8 +178,7 @@ void CoreWatch::keep_chosen_mode(Change& change, Wait const& wait) {
 void CoreWatch::take_back_changes(Wait const& wait) {
     auto const changes = find_changes(Wait(wait, change_limit));
     if (changes.empty()) return;
-    log_warn(category, "Another program has changed the core, which gets its settings back: {}",
-             write_json(changes));
+    log_warn(category, "The core differs from its settings, and gets these back: {}", write_json(changes));
     if (auto restored = needs_.manager.restore_settings(changes, wait); !restored)
         log_failure(category, restored.failure());
 }
