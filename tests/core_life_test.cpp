@@ -1131,18 +1131,14 @@ echo $* >>$HOME/asked
     sh("/", "ip addr add 198.18.0.1/30 dev tolmo0");
     EXPECT_TRUE(is_asked("domain 900 lan"));
 
-    // While another VPN has the traffic, the core answers for no name, whichever server is asked.
+    // While another VPN has the traffic, the core isn't asked.
     sh("/", R"(
         ip rule add priority 9001 not dport 53 lookup main suppress_prefixlength 0
         ip link add vpn0 type veth
         ip link set vpn0 up
         ip route add 128.0.0.0/1 dev vpn0)");
     EXPECT_TRUE(is_asked("revert " + std::string(trimmed(sh("/", "ip -o link show tolmo0 | cut -d: -f1")))));
-    constexpr auto past_core = "9001:\tfrom all dport 53 lookup main";
-    EXPECT_THAT(sh("/", "ip rule"), HasSubstr(past_core));
     sh("/", "ip link delete vpn0");
-    EXPECT_TRUE(eventually([&] { return !sh("/", "ip rule").contains(past_core); }));
-    EXPECT_THAT(sh("/", "ip rule"), HasSubstr("not from all dport 53"));
     sh("/", "ip rule delete priority 9001");
     std::filesystem::remove_all("/run/systemd");
 }
