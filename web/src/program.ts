@@ -660,16 +660,16 @@ export type CoreTunStack = "Mixed" | "gVisor" | "System";
 
 export type CoreUpdaterChannel = "release" | "alpha" | "auto";
 
-export interface CoreUpgradeReport {
-    /** False when the managed core was already at the latest version. */
-    upgraded: boolean;
-    cancelled?: boolean | null;
-}
-
 export interface CoreUpgradeProgress {
     received: number;
     total: number | null;
     installing: boolean;
+}
+
+export interface CoreUpgradeReport {
+    /** False when the managed core was already at the latest version. */
+    upgraded: boolean;
+    cancelled?: boolean;
 }
 
 export type CoreVehicleType = "File" | "HTTP" | "Compatible" | "Inline";
