@@ -326,15 +326,20 @@ Result<GVariant*> BusMenu::get_property(GVariant* arguments) {
 }
 
 Result<> BusMenu::handle_event(GVariant* event) {
+    int const number = number_at(event, 0);
     auto const name = text_at(event, 1);
-    auto const found = find(number_at(event, 0));
+    auto const found = find(number);
     if (!found) {
         if (name == "clicked") events_.picked_missing();
         return found.failure();
     }
     auto& [item, parent, children, copy, is_shown] = **found;
     bool const acts = item.kind == Item::Kind::Action || item.kind == Item::Kind::Check;
-    if (name == "clicked" && acts && item.enabled) events_.picked(item);
+    if (name == "clicked" && acts && item.enabled) {
+        events_.picked(item);
+        // Plasma changes the mark by itself, whatever comes of the pick.
+        if (fetches_by_submenu_ && item.kind == Item::Kind::Check) announce({.items = {number}});
+    }
     if (name == "closed" && std::exchange(is_shown, false)) request_next_fetch();
     return {};
 }

@@ -16,7 +16,9 @@ using testing::IsEmpty;
 std::vector<Item> menu_of(char const* group, int nodes, char const* delay = "") {
     std::vector<Item> items;
     for (int i = 0; i < nodes; ++i)
-        items.push_back({.id = fmt::format("{} {}", group, i), .text = fmt::format("{}{}", i, delay)});
+        items.push_back({.kind = Item::Kind::Check,
+                         .id = fmt::format("{} {}", group, i),
+                         .text = fmt::format("{}{}", i, delay)});
     auto const submenu = [](char const* name, std::vector<Item> below) {
         return Item{.kind = Item::Kind::Submenu, .id = name, .text = name, .items = std::move(below)};
     };
@@ -134,6 +136,10 @@ TEST_F(BusMenuTest, APanelFetchesSubmenusBeforeTheyAreShown) {
     send(group, "closed");
     EXPECT_THAT(follow(), ElementsAre(500));
     EXPECT_EQ(item_updates_, 0);
+
+    send(node, "clicked");
+    EXPECT_THAT(follow(), IsEmpty());
+    EXPECT_EQ(item_updates_, 1) << "the panel has changed the mark by itself";
 
     menu_.replace(menu_of("B", 400));
     EXPECT_THAT(follow(), ElementsAre(1, 400));
