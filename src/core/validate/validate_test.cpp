@@ -172,10 +172,9 @@ TEST_F(ValidatorTest, BelievesTheCore) {
 }
 
 TEST_F(ValidatorTest, FailsWithoutACore) {
-    EXPECT_THAT(ask_core("x.yaml"),
-                testing::StartsWith(fmt::format("failed to run validation core {} for config x.yaml in data "
-                                                "directory {}: failed to start",
-                                                core_name_, check_home_.string())));
+    EXPECT_EQ(ask_core("x.yaml"),
+              fmt::format("failed to build validation command for core {}: there is no core in {}",
+                          core_name_, core_.parent_path().string()));
     core_name_ = "../../bin/sh";
     EXPECT_THAT(ask_core("x.yaml"),
                 testing::StartsWith("failed to build validation command for core ../../bin/sh: "));
