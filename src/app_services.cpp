@@ -25,9 +25,8 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     : shell(shell),
       instance(instance),
       context(registry, std::move(context)),
-      sidecar(
-          {run_state, config, generator, core, service_client, proxy, node_activator, logs, core_logs, pool},
-          std::move(early_core)) {
+      sidecar({run_state, config, generator, core, service_client, proxy, logs, core_logs, pool},
+              std::move(early_core)) {
     registry.add(shell);
     registry.add(config.runtime);
     auto const on_settled = [this] {

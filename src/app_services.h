@@ -32,8 +32,8 @@
 #include "core/outage_notices.h"
 #include "core/profile_timer.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/selection/open_connections.h"
 #include "core/selection/selected_nodes.h"
-#include "core/selection/selected_nodes_replay.h"
 #include "core/service/owner_sessions.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
@@ -55,7 +55,6 @@
 #include "feat/icons.h"
 #include "feat/node_switch.h"
 #include "feat/node_tests.h"
-#include "feat/open_connections.h"
 #include "feat/profile.h"
 #include "feat/profile_switch.h"
 #include "feat/proxy_ports.h"
@@ -133,13 +132,11 @@ struct AppServices {
 
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
-    Registered<SelectedNodesActivator> node_activator{registry};
-    SelectedNodesReplay replay{{config, core, run_state, node_activator, events,
-                                home_path(HomeEntry::DefaultNodes).value_or(""),
-                                [this](auto group, auto node) {
-                                    if (!exiting) tray.show_choice_soon(group, node);
-                                }}};
-    Registered<SelectedNodes> selected_nodes{registry, {config, node_activator, events}};
+    OpenConnections connections{config, core, pool};
+    Registered<SelectedNodes> selected_nodes{
+        registry, {config, core, run_state, events, connections, [this](auto group, auto node) {
+                       if (!exiting) tray.show_choice_soon(group, node);
+                   }}};
 
     // core/window
     WindowManager windows{{shell, config, events, [this] { lightweight.cancel_countdown(); }}};
@@ -166,18 +163,18 @@ struct AppServices {
     // core/manager
     Sidecar sidecar;
     DashboardDownload dashboard{{config, core}};
-    ProviderWatch providers{{config, run_state, core, events, dashboard, node_activator, refresh_tray}};
+    ProviderWatch providers{{config, run_state, core, events, dashboard, selected_nodes, refresh_tray}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
-         owner_watch, service_core, service_files, proxy, replay, providers, events, failures, notices,
-         exiting}};
-    RuntimeUpdater updater{
-        {config, generator, validator, discarded_keys, left_out_keys, run_state, replay, core_manager}};
+         owner_watch, service_core, service_files, proxy, selected_nodes, providers, events, failures,
+         notices, exiting}};
+    RuntimeUpdater updater{{config, generator, validator, discarded_keys, left_out_keys, run_state,
+                            selected_nodes, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
     UsableRuntime usable_runtime{{config, run_state, generator, updater, validator, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,
-                           port_fallback, proxy, replay, core, events, exiting}};
+                           port_fallback, proxy, selected_nodes, core, events, exiting}};
     // The core takes single settings without its file, which follows.
     TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
                                [] {}};
@@ -210,27 +207,23 @@ struct AppServices {
     Registered<ServiceCommands> service_commands{
         registry, {config, changes, core_manager, run_state, reconciler, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
-    OpenConnections connections{config, run_state, core, pool};
-    Registered<NodeSwitch> node_switch{registry,
-                                       {config, core, selected_nodes, events, tray, connections, pool}};
+    Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, connections}};
     Registered<NodeTests> node_tests{registry, config, core, tray, pool};
     Registered<BraskMode> mode{registry,
-                               {config, core, changes, core_manager, node_activator, events, tray, pool}};
+                               {config, changes, core_manager, selected_nodes, connections, events, tray}};
     ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
     Registered<ConfigPatcher> patcher{registry,
                                       {config, changes, updater, events, logs, run_state, core_manager,
                                        service_core, updates, auto_backup, shell_effects}};
     Registered<DnsSettings> dns{registry, {config, chain.files(), changes, updater, validator, events}};
-    Registered<ProfileSwitch> profile_switch{
-        registry, {config, changes, updater, node_activator, events, run_state, core, connections}};
-    Registered<Profiles> profiles{registry,
-                                  {config, generator, validator, changes, updater, node_activator, run_state,
-                                   connections, profile_timer, tray, events, auto_backup}};
+    Registered<ProfileSwitch> profile_switch{registry, {config, changes, updater, events}};
+    Registered<Profiles> profiles{
+        registry, {config, generator, validator, changes, updater, profile_timer, tray, events, auto_backup}};
     Registered<Subscriptions> subscriptions{
         registry, {config, generator, downloader, changes, profile_timer, events, core}};
     Registered<BackupRestore> restore{registry,
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
-                                       port_fallback, node_activator, profile_timer, events}};
+                                       port_fallback, selected_nodes, profile_timer, events}};
     Registered<Icons> icons{registry, downloader};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};

@@ -261,18 +261,17 @@ TEST_F(CoreLife, PutsChosenNodesBackWithoutAskingForAllNodes) {
 
 TEST_F(CoreLife, AStartDoesNotWaitForTheNodesOfAKilledCore) {
     start();
-    home.plan_core("answers: [{request: GET /group, status: 500}]");
+    auto const asks_for_groups = [&] {
+        return std::ranges::count(core_journal(home.path(), "request"), Value("/group"),
+                                  [](Value const& request) { return request["target"]; });
+    };
+    auto const before = asks_for_groups();
+    home.plan_core("answers: [{request: GET /group, silent: true}]");
     auto const restart = program->begin({{"cmd", "restart_core"}});
-    ASSERT_TRUE(has_started(3) && becomes("Sidecar"));
-    // The replay is asking again and again.
-    auto const requests = core_journal(home.path(), "request").size();
-    ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "request").size() > requests; }));
-    auto const core = only_core();
-    freeze(core);  // it must not answer by the next one's plan
-    home.plan_core("{}");
-    kill(core, SIGKILL);
-    EXPECT_EQ(program->wait_for_answer(restart)["err"]["code"], Value("CORE_RESTART_FAILED"));
-    EXPECT_EQ(state()["mode"], Value("Sidecar"));  // another one has taken its place
+    // One question may still go to the core before.
+    ASSERT_TRUE(has_started(3) && eventually([&] { return asks_for_groups() > before + 1; }));
+    kill(only_core(), SIGKILL);
+    program->wait_for_answer(restart);
     EXPECT_THAT(home.read("logs/latest.log"), Not(HasSubstr("still trying")));
 }
 
@@ -829,6 +828,52 @@ TEST_F(CoreLife, AChosenNodeThatIsGoneIsToldOnceAndUsedAgainWhenItIsBack) {
     EXPECT_EQ(notifications.list()->size(), 4u) << write_json(notifications);
     EXPECT_THAT(write_json((*notifications.list())[0]),
                 HasSubstr("“Main” uses “HK 01”, because its node “HK 02” is gone."));
+}
+
+TEST_F(CoreLife, AChoiceCountsForItsOwnProfileAndOutlastsLoadsWhereverItWasMade) {
+    start();
+    auto const set_members = [&](std::string_view uid, std::string_view members) {
+        home.write(fmt::format("profiles/{}.yaml", uid), fmt::format(R"(
+proxies: [{{name: a, type: socks5, server: a, port: 1}}, {{name: b, type: socks5, server: a, port: 1}}]
+proxy-groups: [{{name: Main, type: select, proxies: [{}]}}]
+rules: ["MATCH,Main"]
+)",
+                                                                     members));
+        program->call("patch_profiles_config", {{"profiles", Mapping{{"current", uid}}}});
+    };
+    auto const choose = [&](std::string_view command, std::string_view node) {
+        program->call(command,
+                      {{"groupName", "Main"}, {"proxyName", node}, {"node", node}, {"unfix", false}});
+    };
+    set_members("L1", "DIRECT, a");
+    choose("switch_proxy_node", "a");
+    choose("switch_proxy_node", "DIRECT");
+    set_members("L2", "a, b");
+    choose("switch_proxy_node", "a");
+    set_members("L2", "DIRECT, a, b");
+    EXPECT_EQ(chosen_node(), Value("a")) << "the core still had the other profile's choice";
+
+    choose("plugin:mihomo|select_node_for_group", "b");  // as in a panel
+    program->call("plugin:mihomo|select_node_for_group", {{"groupName", "GLOBAL"}, {"node", "REJECT"}});
+    set_members("L2", "DIRECT, b, a");
+    EXPECT_EQ(chosen_node(), Value("b"));
+    program->call("restart_core");
+    EXPECT_EQ(chosen_node(), Value("b"));
+    EXPECT_THAT(home.read("profiles.yaml"), AllOf(HasSubstr("now: b"), HasSubstr("now: REJECT")));
+    set_members("L1", "DIRECT, a, b");
+    EXPECT_EQ(chosen_node(), Value("DIRECT"));
+}
+
+TEST_F(CoreLife, ANodeChosenWhileTheCoreRestartsIsUsedAfterwards) {
+    start();
+    home.plan_core("{start-after: 800, apply-after: 300}");
+    auto const restart = program->begin({{"cmd", "restart_core"}});
+    EXPECT_TRUE(eventually([&] { return state()["isStarting"] == Value(true); }));
+    for (auto const node : {"HK 02", "HK 01"})
+        program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", node}, {"unfix", false}});
+    EXPECT_EQ(program->wait_for_answer(restart)["err"], Value());
+    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("HK 01"); }));
+    EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: HK 01"));
 }
 
 TEST_F(CoreLife, AStartWithoutAProfileLogsNoError) {

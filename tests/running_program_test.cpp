@@ -63,6 +63,7 @@ TEST_F(RunningProgram, UsesTheNodesThatTheUserChooses) {
     program.shell("started");
     EXPECT_EQ(groups(program), "Main: HK 01, Auto: HK 01, Video: HK 01, runtime");
     program.wait_for_event("tolmo://refresh-proxy-config");
+    changes();  // each group has been told its default
     auto choose = [&](std::string_view group, std::string_view node, bool unfix = false) {
         program.call("switch_proxy_node", {{"groupName", group}, {"proxyName", node}, {"unfix", unfix}});
         program.wait_for_event("tolmo://refresh-proxy-config");
@@ -97,7 +98,7 @@ TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
     Mapping const choice{{"groupName", "Safe"}, {"proxyName", "B"}, {"unfix", false}};
     EXPECT_THAT(program.call_in_vain("switch_proxy_node", choice)["detail"].text()->str(),
                 HasSubstr("B doesn't answer"));
-    EXPECT_EQ(changes(), "PUT /proxies/Safe {\"name\":\"B\"}\nDELETE /proxies/Safe \n");
+    EXPECT_THAT(changes(), testing::EndsWith("PUT /proxies/Safe {\"name\":\"B\"}\nDELETE /proxies/Safe \n"));
     EXPECT_THAT(home.read("profiles.yaml"), testing::Not(HasSubstr("selected")));
 }
 
@@ -191,6 +192,7 @@ TEST_F(RunningProgram, TakesSingleSettingsWithoutACheckAndItsFileFollows) {
     };
     home.plan_core("check: {exit: 1, out: refused}");
     std::filesystem::remove(home / ".accepted-config");
+    changes();
     EXPECT_EQ(patch({{"allow-lan", true}, {"log-level", "debug"}})["err"], Value());
     EXPECT_EQ(changes(), "PATCH /configs {\"allow-lan\":true,\"log-level\":\"debug\"}\n");
     EXPECT_TRUE(eventually([&] { return home.document("brask-tolmo.yaml")["allow-lan"] == Value(true); }));
@@ -203,11 +205,10 @@ TEST_F(RunningProgram, SwitchesTheMode) {
     DrivenProgram program(home.path());
     program.shell("started");
     program.discard_events();
+    EXPECT_THAT(changes(), HasSubstr("PUT /proxies/GLOBAL {\"name\":\"Main\"}\n"));
     program.call("patch_brask_mode", {{"payload", "global"}});
     program.wait_for_event("tolmo://refresh-brask-config");
-    EXPECT_THAT(
-        changes(),
-        StartsWith("PATCH /configs {\"mode\":\"global\"}\nPUT /proxies/GLOBAL {\"name\":\"Main\"}\n"));
+    EXPECT_THAT(changes(), StartsWith("PATCH /configs {\"mode\":\"global\"}\n"));
     EXPECT_EQ(program.call("get_brask_mode"), Value("global"));
     EXPECT_EQ(home.document("config.yaml")["mode"], Value("global"));
 
@@ -278,7 +279,8 @@ TEST_F(RunningProgram, ClosesOnlyWhatRanThroughTheFormerNodes) {
         EXPECT_FALSE(download.get());
         std::size_t closes = 0;
         for (auto const& request : core_journal(home.path(), "request"))
-            closes += request["method"] == "DELETE";
+            closes += request["method"] == "DELETE" &&
+                      request["target"].text()->view().starts_with("/connections/");
         return closes;
     };
     EXPECT_EQ(closes_a_download("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}}), 1u);

@@ -4,7 +4,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
 #include "core/manager/core_manager.h"
-#include "core/selection/selected_nodes_activator.h"
+#include "core/selection/selected_nodes.h"
 #include "core/tray/tray.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
@@ -130,7 +130,7 @@ Result<Payload> run_row(CommandCall const& call) {
     if (updates_provider(row.command)) hand_over_files(call.services.get<CoreManager>(), call.wait);
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
     if (row.command == "update_proxy_provider")  // a chosen node may have gone or come
-        call.services.get<SelectedNodesActivator>().submit({.is_other_profile = false});
+        call.services.get<SelectedNodes>().look_soon();
     if (changes_groups(row.command)) call.services.get<Tray>().refresh_soon();
     if (!row.for_page.convert) return Payload();
     return Payload{TRY(row.for_page.convert(answer).context("error decoding response body"))};
@@ -142,7 +142,7 @@ Command command_for(corelink::Endpoint const& row, std::string_view name) {
                     .check =
                         [](Services const& services) {
                             services.get<Mihomo>(), services.get<Feeds>(), services.get<Tray>();
-                            services.get<CoreManager>(), services.get<SelectedNodesActivator>();
+                            services.get<CoreManager>(), services.get<SelectedNodes>();
                         },
                     .is_task = true};
     auto arguments = row.arguments();

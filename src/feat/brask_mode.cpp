@@ -3,7 +3,8 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/manager/changes.h"
 #include "core/manager/core_manager.h"
-#include "core/selection/core_nodes.h"
+#include "core/selection/open_connections.h"
+#include "core/selection/selected_nodes.h"
 #include "core/tray/tray.h"
 
 namespace tolmo {
@@ -25,23 +26,10 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
         log_error(LogCategory::Core, "change brask mode failed: {}", changed.failure().message());
         return changed;
     }
-    if (mode == "global") {
-        auto const moved = move_global_off_default(needs_.config, needs_.core, wait);
-        if (!moved)
-            log_warn(LogCategory::Core, "failed to move GLOBAL off its default: {}", moved.failure().full());
-        else if (*moved)
-            needs_.tray.show_choice_soon("GLOBAL", **moved);
-    }
-    needs_.activator.submit(
-        {.is_other_profile = false});  // GLOBAL's node may be gone, which counts only in its mode
+    needs_.connections.end(OpenConnections::All);
+    needs_.selected_nodes.look_soon();  // GLOBAL's node may be gone, which counts only in its mode
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.tray.update_menu_and_icon(wait);
-    if (value_of<&ITolmo::auto_close_connection>(*needs_.config.settings.data()))
-        tasks_.run([this](Wait const& wait) {
-            if (auto closed = needs_.core.close_all_connections(wait); !closed)
-                log_error(LogCategory::Core, "Failed to close all connections after changing brask mode: {}",
-                          closed.failure().message());
-        });
     return {};
 }
 

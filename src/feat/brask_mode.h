@@ -4,29 +4,28 @@
 #pragma once
 
 #include "core/notify/page_events.h"
-#include "core/selection/selected_nodes_activator.h"
-#include "corelink/mihomo.h"
 
 namespace tolmo {
 
 class Changes;
 class Config;
 class CoreManager;
+class OpenConnections;
+class SelectedNodes;
 class Tray;
 
 class BraskMode {
 public:
     struct Needs {
         Config& config;
-        corelink::Mihomo const& core;
         Changes& changes;
         CoreManager& manager;
-        SelectedNodesActivator& activator;
+        SelectedNodes& selected_nodes;
+        OpenConnections& connections;
         PageEvents& events;
         Tray& tray;
-        ThreadPool& pool;
     };
-    explicit BraskMode(Needs needs) : needs_(needs), tasks_(needs.pool) {}
+    explicit BraskMode(Needs needs) : needs_(needs) {}
 
     // Waits for a running update, switches the core, and stores the mode once the core has accepted it. What
     // fails after that is logged.
@@ -34,7 +33,6 @@ public:
 
 private:
     Needs const needs_;
-    Tasks tasks_;
 };
 
 }  // namespace tolmo

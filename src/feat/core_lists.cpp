@@ -1,25 +1,9 @@
 #include "feat/core_lists.h"
 
-#include "base/ascii_lower.h"
-#include "base/white_space.h"
+#include "core/selection/group_nodes.h"
 #include "data/hash.h"
 
 namespace tolmo {
-
-// "Main" of the rule "MATCH,Main". The core never reaches a second one.
-static std::optional<Text> target_of_match(Value const& rules) {
-    auto const* list = rules.untagged().list();
-    if (!list) return std::nullopt;
-    for (auto const& rule : *list) {
-        auto const* text = rule.untagged().text();
-        auto const comma = text ? text->view().find(',') : std::string_view::npos;
-        if (comma == std::string_view::npos) continue;
-        if (ascii_lower(trimmed(text->view().substr(0, comma))) != "match") continue;
-        auto const target = text->view().substr(comma + 1);
-        return trimmed(target.substr(0, target.find(',')));
-    }
-    return std::nullopt;
-}
 
 ListsRevision get_lists_revision(Config& config, Wait const&) {
     constexpr std::string_view sections[] = {"proxies", "proxy-groups",   "proxy-providers",

@@ -22,9 +22,8 @@ public:
         PageEvents& events;
         Tray& tray;
         OpenConnections& connections;
-        ThreadPool& pool;
     };
-    explicit NodeSwitch(Needs needs) : needs_(needs), tasks_(needs.pool) {}
+    explicit NodeSwitch(Needs needs) : needs_(needs) {}
 
     // Makes the running core use the node, and remembers it for the current profile. With `unfix`, whatever
     // the node, the group chooses by itself again. Fails only if the core refuses or drops the node; what else goes
@@ -33,12 +32,9 @@ public:
                                bool unfix);
 
 private:
-    Result<> require_kept(std::string const& group, std::string const& node, Wait const& wait) const;
-    std::optional<Text> current_node(std::string const& group, Wait const& wait) const;
-    std::optional<Text> point_parent_selector(std::string const& group, Wait const& wait) const;
+    void point_parent_selector(std::string const& group, Wait const& wait) const;
 
     Needs const needs_;
-    Tasks tasks_;
 };
 
 }  // namespace tolmo

@@ -13,12 +13,10 @@
 #include "core/backup/auto_backup.h"
 #include "core/manager/changes.h"
 #include "core/profile_timer.h"
-#include "core/selection/selected_nodes_activator.h"
 #include "core/tray/tray.h"
 #include "core/validate/notice.h"
 #include "enhance/profile_files.h"
 #include "enhance/runtime_generator.h"
-#include "feat/open_connections.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -35,7 +33,6 @@ Result<> Profiles::patch_profile(Wait const& wait, std::string const& uid, Profi
         TRY(profiles.patch_item(uid, patch));
         return true;
     }));
-    if (patch.selected) needs_.activator.begin_anew();  // it would put the former nodes back
     if (!changes_schedule) return {};
     log_info(LogCategory::Timer, "Timer update settings changed, refreshing timer...");
     needs_.timer.refresh();
@@ -79,12 +76,9 @@ Result<IProfiles::Deletion> Profiles::remove_item(std::string const& uid, Wait c
     auto& config = needs_.config;
     auto change = TRY(config.begin_change(wait));
     auto remaining = *config.profiles.data();
-    if (TRY(remaining.delete_item(uid)).was_current) {
-        auto const updated = needs_.changes.make(
-            std::move(change), wait, [&](Change& change) { return remove_current(change, uid, wait); });
-        if (updated) needs_.activator.submit({});
-        return updated;
-    }
+    if (TRY(remaining.delete_item(uid)).was_current)
+        return needs_.changes.make(std::move(change), wait,
+                                   [&](Change& change) { return remove_current(change, uid, wait); });
     IProfiles::Deletion deletion{};
     TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
         deletion = TRY(profiles.delete_item(uid));
@@ -99,13 +93,11 @@ Result<IProfiles::Deletion> Profiles::remove_current(Change& change, std::string
                                                      Wait const& wait) {
     auto& config = needs_.config;
     TRY(config.profiles.draft_mut([&](IProfiles& profiles) { return profiles.delete_item(uid); }));
-    auto const core = needs_.run_state.readiness();
     auto const outcome = TRY(needs_.updater.update_core_to_usable_text(change, wait));
     if (!outcome.is_valid()) {
         notify_validation_outcome(needs_.events, outcome, ProfileFileKind::Yaml, "运行时配置");
         return to_command_failure("PROFILE_DELETE_FAILED", outcome);
     }
-    auto const outdated = needs_.connections.find_of_earlier_profile(core, wait);
     config.profiles.discard();
     IProfiles::Deletion deletion{};
     TRY(edit_profiles(config, wait, [&](IProfiles& profiles) -> Result<bool> {
@@ -113,7 +105,6 @@ Result<IProfiles::Deletion> Profiles::remove_current(Change& change, std::string
         return true;
     }));
     TRY(change.commit());
-    needs_.connections.close(outdated);
     remove_profile_files(deletion.files);
     return deletion;
 }

@@ -14,13 +14,10 @@ namespace tolmo {
 class AutoBackupManager;
 class Change;
 class Changes;
-class OpenConnections;
 class PageEvents;
 class ProfileTimer;
-class RunState;
 class RuntimeGenerator;
 class RuntimeUpdater;
-class SelectedNodesActivator;
 class Tray;
 class Validator;
 
@@ -32,9 +29,6 @@ public:
         Validator const& validator;
         Changes& changes;
         RuntimeUpdater& updater;
-        SelectedNodesActivator& activator;
-        RunState const& run_state;
-        OpenConnections& connections;
         ProfileTimer& timer;
         Tray& tray;
         PageEvents& events;

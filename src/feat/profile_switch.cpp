@@ -3,9 +3,7 @@
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/profile_list.h"
-#include "core/runstate/run_state.h"
 #include "core/validate/notice.h"
-#include "feat/open_connections.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -27,8 +25,6 @@ Result<ValidationOutcome> ProfileSwitch::switch_profile(Wait const& wait, std::s
 
 Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optional<Text> const& target,
                                                        Wait const& wait) {
-    auto const orders = needs_.core.configuration_orders();
-    auto const core = needs_.run_state.readiness();
     auto outcome =
         needs_.changes.make(std::move(change), wait, [&](Change& change) -> Result<ValidationOutcome> {
             // The configuration is built from the draft. The committed list changes only with the core.
@@ -38,18 +34,7 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
                 TRY(needs_.updater.mark_unused_profile(change, outcome));
                 return outcome;
             }
-            // The current profile can be chosen again, and the core goes on with it.
-            bool const is_switch = needs_.config.profiles.data()->current != target ||
-                                   needs_.core.configuration_orders() != orders;
-            // At once, since the next ones go through the new profile's nodes.
-            auto const outdated =
-                is_switch ? needs_.connections.find_of_earlier_profile(core, wait) : std::vector<Text>();
             TRY(commit_switch(change, target, wait));
-            if (is_switch)
-                needs_.activator.submit({});
-            else
-                needs_.activator.begin_anew();  // the update has interrupted it
-            needs_.connections.close(outdated);
             needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
             if (target) needs_.events.emit_tolmo_event<&TolmoEventPayloads::profile_changed>(target->str());
             return outcome;

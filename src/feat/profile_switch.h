@@ -5,13 +5,8 @@
 
 #include "core/manager/changes.h"
 #include "core/notify/page_events.h"
-#include "core/selection/selected_nodes_activator.h"
-#include "corelink/mihomo.h"
 
 namespace tolmo {
-
-class OpenConnections;
-class RunState;
 
 struct ProfileSelection {
     std::optional<Text> current;
@@ -26,11 +21,7 @@ public:
         Config& config;
         Changes& changes;
         RuntimeUpdater& updater;
-        SelectedNodesActivator& activator;
         PageEvents& events;
-        RunState const& run_state;
-        corelink::Mihomo const& core;
-        OpenConnections& connections;
     };
     explicit ProfileSwitch(Needs needs) : needs_(needs) {}
 

@@ -9,7 +9,7 @@
 #include "core/manager/usable_runtime.h"
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
-#include "core/selection/selected_nodes_activator.h"
+#include "core/selection/selected_nodes.h"
 #include "feat/backup.h"
 #include "feat/config_patcher.h"
 #include "ipc/system_proxy_error.h"
@@ -50,6 +50,7 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
 Result<> BackupRestore::restore_within(Change& change, StagedArchive const& staged, Wait const& wait) {
     auto const earlier = needs_.config.settings.data();
     TRY(replace_store(change, staged, wait));
+    needs_.selected_nodes.forget_profile();
     needs_.timer.refresh();
     needs_.reconciler.drop_impossible_tun(change);
     needs_.port_fallback.choose_free_mixed_port(change, wait);
@@ -65,7 +66,6 @@ Result<> BackupRestore::restore_within(Change& change, StagedArchive const& stag
     }
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.port_fallback.announce_mixed_port_fallback();
-    needs_.activator.submit({});  // the core still uses the nodes that were chosen before
     if (!updated)
         return updated.failure().context(
             "the backup's files are restored, but the core doesn't run with them");

@@ -23,7 +23,7 @@ class PageEvents;
 class ProfileTimer;
 class Reconciler;
 class RuntimeUpdater;
-class SelectedNodesActivator;
+class SelectedNodes;
 class StagedArchive;
 class UsableRuntime;
 
@@ -37,7 +37,7 @@ public:
         Reconciler& reconciler;
         ConfigPatcher& patcher;
         MixedPortFallback& port_fallback;
-        SelectedNodesActivator& activator;
+        SelectedNodes& selected_nodes;
         ProfileTimer& timer;
         PageEvents& events;
     };

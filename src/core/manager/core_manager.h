@@ -27,7 +27,7 @@ class PendingNotices;
 class ProviderWatch;
 class ProxyControl;
 class RuntimeGenerator;
-class SelectedNodesReplay;
+class SelectedNodes;
 class ServiceClient;
 class ServiceCore;
 class ServiceFiles;
@@ -76,7 +76,7 @@ public:
         ServiceCore& service_core;
         ServiceFiles& service_files;
         ProxyControl& proxy;
-        SelectedNodesReplay& replay;
+        SelectedNodes& selected_nodes;
         ProviderWatch& providers;
         PageEvents& events;
         PendingFailures& failures;

@@ -7,6 +7,7 @@
 #include "config/selected_core.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/provider_watch.h"
+#include "core/selection/selected_nodes.h"
 #include "core/service/owner_watch.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
@@ -165,6 +166,7 @@ Result<> CoreManager::update_or_start_core(Wait const& wait) {
 }
 
 Result<> CoreManager::reload_core(Mapping const& next, path const& file, Wait const& wait) {
+    needs_.selected_nodes.keep_choices_of_panels(wait);
     TRY(use_geo_data(next));
     return needs_.run_state.get_running_mode() == RunningMode::Service ? apply_config_by_service(file, wait)
                                                                        : reload_or_restart(wait);

@@ -8,7 +8,6 @@
 #include "core/manager/sidecar.h"
 #include "core/notify/pending_failures.h"
 #include "core/notify/pending_notices.h"
-#include "core/selection/selected_nodes_replay.h"
 #include "core/service/owner_watch.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
@@ -202,7 +201,6 @@ Result<> CoreManager::start_sidecar(LifecycleLock::Held const& held, Wait const&
     auto const start = [&](Wait const& wait) { return needs_.sidecar.start_core_by_sidecar(held, wait); };
     TRY(run_until_exit(start, wait));
     needs_.providers.on_core_started();
-    needs_.replay.restore_selected_nodes_after_start(wait);
     return {};
 }
 
@@ -309,7 +307,6 @@ Result<> CoreManager::start_core_by_service_with_config(LifecycleLock::Held cons
     needs_.run_state.mark_ready(held);
     needs_.run_state.set_running_mode(held, RunningMode::Service);
     needs_.providers.on_core_started();
-    needs_.replay.restore_selected_nodes_after_start(wait);
     needs_.service_files.request_provider_cache_sync(provider_sync_delay);
     return {};
 }

@@ -9,6 +9,7 @@
 #include "core/manager/core_manager.h"
 #include "core/manager/sidecar.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/selection/selected_nodes.h"
 #include "core/service/privileged_actions.h"
 #include "core/service/service_core.h"
 #include "core/service/service_mode.h"
@@ -60,6 +61,7 @@ Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait co
 }
 
 Result<> CoreManager::restart_core_inner(Wait const& wait, OthersCore others) {
+    needs_.selected_nodes.keep_choices_of_panels(wait);
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     // The start needs this file. If it can't be written, the running core is better than none.
     if (core_is_ready()) TRY(needs_.generator.write_runtime_file());

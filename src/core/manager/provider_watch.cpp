@@ -9,7 +9,7 @@
 #include "core/manager/dashboard_download.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
-#include "core/selection/selected_nodes_activator.h"
+#include "core/selection/selected_nodes.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
@@ -65,6 +65,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
     } else if (!loads_something || wait_until_loaded(load.core, current)) {
         bool const was_shown = run_state.set_loading_providers(load.core, false);
         needs_.dashboard.on_core_loaded();
+        needs_.selected_nodes.look_soon();
         auto missing = tell_of_missing(find_providers(), current);
         // Not before tell_of_missing(). Otherwise nodes that come in between would count as loaded there, and the tray
         // would never show them.
@@ -103,7 +104,7 @@ void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing, 
         }
         missing = std::move(still_missing);
         // The core updates the others by itself, too, and a node that the user has chosen may go or come.
-        needs_.activator.submit({.is_other_profile = false});
+        needs_.selected_nodes.look_soon();
     }
 }
 

@@ -19,7 +19,7 @@ class Config;
 class DashboardDownload;
 class PageEvents;
 class RunState;
-class SelectedNodesActivator;
+class SelectedNodes;
 namespace corelink {
 class Mihomo;
 }
@@ -35,7 +35,7 @@ public:
         corelink::Mihomo const& core;
         PageEvents& events;
         DashboardDownload& dashboard;
-        SelectedNodesActivator& activator;
+        SelectedNodes& selected_nodes;
         std::function<void()> refresh_tray;  // must not wait
     };
     explicit ProviderWatch(Needs needs);

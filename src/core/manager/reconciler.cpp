@@ -7,7 +7,7 @@
 #include "core/manager/mixed_port_fallback.h"
 #include "core/manager/usable_runtime.h"
 #include "core/proxy_control/proxy_control.h"
-#include "core/selection/selected_nodes_replay.h"
+#include "core/selection/selected_nodes.h"
 #include "core/service/owner_watch.h"
 #include "corelink/mihomo.h"
 #include "tracing-marlow/span.h"
@@ -48,6 +48,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
     watch_.take_back_changes(wait);
     auto const running = run_committed_config(change, core_is_wanted, wait);
     if (!running) log_error(category, "the core could not be brought back: {}", running.failure().full());
+    needs_.selected_nodes.put_in_place(wait);
     if (needs_.manager.core_is_ready()) {
         open_mixed_port(change, wait);
         bring_up_tun(change, wait);
@@ -78,7 +79,6 @@ Result<> Reconciler::run_committed_config(Change& change, bool core_is_wanted, W
         taken = needs_.updater.run_latest_config(change, wait);
     }
     if (!taken) return start_core(change, wait);
-    needs_.replay.activate_selected_nodes_with_timeout(wait);
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     return {};
 }
@@ -263,7 +263,7 @@ RunState::Start Reconciler::take_replacement() {
 void Reconciler::check_soon() {
     keeps_mode_ = true;
     look_at_core();
-    needs_.replay.check_lost_nodes();
+    needs_.selected_nodes.look_soon();
 }
 
 void Reconciler::look_at_core() {

@@ -2,10 +2,11 @@
 // what was ordered, and mends in this order:
 //
 //     1. a core that runs something else than the committed configuration gets that; one that is gone is started
-//     2. a mixed port that the core could not open is moved to a free one
-//     3. TUN mode without a device is tried again with a new core, and switched off if that doesn't help
-//     4. the desktop's proxy points at the core if its switch is on, and is off without a core
-//     5. the user is told which other ports the core can't have, such as that of the external controller
+//     2. the core's groups get their nodes, if it has loaded a configuration since
+//     3. a mixed port that the core could not open is moved to a free one
+//     4. TUN mode without a device is tried again with a new core, and switched off if that doesn't help
+//     5. the desktop's proxy points at the core if its switch is on, and is off without a core
+//     6. the user is told which other ports the core can't have, such as that of the external controller
 //
 // Where all is well, a step costs one request or nothing. Changes calls it at the end of each change that needs it:
 //
@@ -30,7 +31,7 @@ class PageEvents;
 class ProxyControl;
 class RuntimeGenerator;
 class RuntimeUpdater;
-class SelectedNodesReplay;
+class SelectedNodes;
 class UsableRuntime;
 namespace corelink {
 class Mihomo;
@@ -48,7 +49,7 @@ public:
         OwnerWatch& owner_watch;
         MixedPortFallback& port_fallback;
         ProxyControl& proxy;
-        SelectedNodesReplay& replay;
+        SelectedNodes& selected_nodes;
         corelink::Mihomo const& core;
         PageEvents& events;
         std::atomic<bool> const& exiting;  // while it is set, nothing is mended any more

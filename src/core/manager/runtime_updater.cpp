@@ -5,7 +5,7 @@
 #include "core/manager/core_manager.h"
 #include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
-#include "core/selection/selected_nodes_replay.h"
+#include "core/selection/selected_nodes.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -63,14 +63,9 @@ Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait 
     auto const update = TRY(needs_.manager.needed_update());
     auto const outcome = update == CoreUpdate::Patch ? ValidationOutcome() : TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
-    // The nodes that the committed list remembers don't belong in the core of another profile.
-    auto const skip =
-        needs_.config.profiles.has_draft() ? needs_.replay.skip_selected_nodes_activation() : nullptr;
     TRY(needs_.manager.apply_config_to_core(wait));
+    needs_.selected_nodes.put_in_place(wait);
     tell_of_unused_keys();
-    // The profile may have lost a node, or have it again, and the core goes on with a former default node if it was told
-    // to use that. A start looks at this itself.
-    if (!skip && update == CoreUpdate::Reload) needs_.replay.activate_selected_nodes_with_timeout(wait);
     return outcome;
 }
 

@@ -18,7 +18,6 @@
 #include "brask-tolmo-task/retry.h"
 #include "config/selected_core.h"
 #include "core/proxy_control/proxy_control.h"
-#include "core/selection/selected_nodes_activator.h"
 #include "corelink/core_words.h"
 #include "corelink/mihomo.h"
 #include "data/yaml.h"
@@ -255,8 +254,6 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
     routes.reset();
     dns.reset();
     needs_.run_state.end_ready(process.token);
-    // A start may be waiting for the replay, with the lifecycle lock that the clean-up needs.
-    needs_.activator.withdraw();
     auto& [report, fault] = process.report;
     report = fmt::format("{}\n", fmt::join(needs_.output.snapshot(), "\n"));
     if (end) {

@@ -20,7 +20,6 @@ class CoreLogBuffer;
 class LoggingState;
 class ProxyControl;
 class RuntimeGenerator;
-class SelectedNodesActivator;
 class ServiceClient;
 namespace corelink {
 class Mihomo;
@@ -40,7 +39,6 @@ public:
         corelink::Mihomo& core;
         ServiceClient& service;
         ProxyControl& proxy;
-        SelectedNodesActivator& activator;
         LoggingState& logs;
         CoreLogBuffer& output;  // the latest of what it prints
         ThreadPool& pool;

@@ -1,54 +1,266 @@
 #include "core/selection/selected_nodes.h"
 
+#include <algorithm>
+#include <functional>
+#include <span>
+
+#include "brask-tolmo-faults/fault.h"
+#include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-task/retry.h"
 #include "config/profile_list.h"
+#include "core/notify/page_events.h"
+#include "core/runstate/run_state.h"
+#include "core/selection/group_nodes.h"
+#include "core/selection/open_connections.h"
+#include "corelink/mihomo.h"
 
 namespace tolmo {
 
+using namespace std::chrono_literals;
+
 namespace {
 
+constexpr auto category = LogCategory::Config;
+constexpr auto longest_wait = 3s;
+constexpr auto request_limit = 10s;
+
+bool is_unanswered(Failure const& failure) {
+    auto const fault = fault_of(failure);
+    return fault && fault->kind == FaultKind::CoreSilent;
+}
+
 // Returns whether it changed anything. Of several records for a group, the last one counts.
-bool remember(std::vector<PrfSelected>& selected, std::string_view group, std::string_view node) {
-    auto record = std::ranges::find(selected.rbegin(), selected.rend(), group, &PrfSelected::name);
-    if (record == selected.rend()) {
-        selected.push_back({group, node});
-        return true;
-    }
-    if (record->now == node) return false;
-    record->now = node;
+bool set_choice(std::optional<std::vector<PrfSelected>>& selected, std::string_view group,
+                std::string_view node) {
+    auto records = selected.value_or(std::vector<PrfSelected>());
+    auto const record = std::ranges::find(records.rbegin(), records.rend(), group, &PrfSelected::name);
+    bool const is_listed = record != records.rend();
+    if (is_listed ? record->now == node : node.empty()) return false;
+    if (node.empty())
+        std::erase_if(records, [&](PrfSelected const& one) { return one.name == group; });
+    else if (is_listed)
+        record->now = node;
+    else
+        records.push_back({group, node});
+    selected = records.empty() ? std::nullopt : std::optional(std::move(records));
     return true;
 }
 
-bool forget(std::optional<std::vector<PrfSelected>>& selected, std::string_view group) {
-    if (!selected || std::erase_if(*selected, [&](auto const& record) { return record.name == group; }) == 0)
-        return false;
-    if (selected->empty()) selected.reset();
-    return true;
+// By the groups. Without a profile there are none.
+std::map<Text, Text> choices_of(IProfiles const& profiles, Text const& uid) {
+    std::map<Text, Text> choices;
+    auto const item = profiles.get_item(uid);
+    if (item && (*item)->selected)
+        for (auto const& [group, node] : *(*item)->selected)
+            if (group && !node.value_or("").empty()) choices[*group] = *node;
+    return choices;
+}
+
+std::optional<Text> node_in(std::map<Text, Text> const& nodes, Text const& group) {
+    auto const found = nodes.find(group);
+    return found == nodes.end() ? std::nullopt : std::optional(found->second);
 }
 
 }  // namespace
 
-// `edit` returns whether it has changed anything.
-Result<> SelectedNodes::edit_selected(Wait const& wait, std::function<bool(Records&)> const& edit) {
-    bool const has_changed = TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
-        auto* item = profiles.current ? profiles.edit_item(*profiles.current) : nullptr;
-        return item && edit(item->selected);
-    }));
-    if (!has_changed) return {};
-    needs_.activator.begin_anew();
-    needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
-    return {};
+SelectedNodes::SelectedNodes(Needs needs)
+    : needs_(std::move(needs)), look_("selected-nodes", std::bind_front(&SelectedNodes::look, this), [] {
+          log_error(category, "selected nodes activation panicked");
+      }) {}
+
+SelectedNodes::Load SelectedNodes::current_load() const {
+    return {needs_.config.profiles.latest()->current.value_or(""), needs_.run_state.readiness(),
+            needs_.core.configuration_loads()};
+}
+
+// The user's choice
+
+Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::string const& node) {
+    Result<> told;
+    auto const saved = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+        told = tell(group, node, wait);
+        if (told) {
+            told = check_is_kept(group, node, wait);
+            if (!told) return told.failure();
+            told_[Text(group)] = node;
+        } else {
+            bool const is_there = told_for_ == current_load() && !is_unanswered(told.failure());
+            if (is_there || wait.ended()) return told.failure();
+            told = Result<>();
+            told_for_.core = {};  // so all groups are told once the core is there
+            look_soon();
+        }
+        return remember(profiles, group, node);
+    });
+    if (told && !saved)
+        log_warn(category, "Failed to persist proxy selection for {}: {}", group, saved.failure().message());
+    if (saved && *saved) needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
+    return told;
+}
+
+// A Fallback group accepts any member, but drops it again at once if the node doesn't answer. The core would still
+// put it back at its next start.
+Result<> SelectedNodes::check_is_kept(std::string const& group, std::string const& node,
+                                      Wait const& wait) const {
+    auto const runtime = needs_.config.runtime.latest();
+    auto const* groups = runtime->config ? (*runtime->config)["proxy-groups"].untagged().list() : nullptr;
+    auto const is_this_fallback = [&](Value const& one) {
+        return one.untagged()["name"].untagged() == group && one.untagged()["type"].untagged() == "fallback";
+    };
+    if (node.empty() || !groups || std::ranges::none_of(*groups, is_this_fallback)) return {};
+    auto const now = needs_.core.get_proxy_by_name(group, wait);
+    if (!now || now->fixed == node) return {};
+    (void)needs_.core.unfixed_proxy(group, wait);
+    return fail("{} doesn't answer, so the group {} goes on choosing by itself", node, group);
 }
 
 Result<> SelectedNodes::save_selected_node(Wait const& wait, std::string const& group,
                                            std::string const& node) {
-    return edit_selected(wait, [&](Records& selected) {
-        if (!selected) selected.emplace();
-        return remember(*selected, group, node);
-    });
+    if (TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
+            return remember(profiles, group, node);
+        })))
+        needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
+    return {};
 }
 
-Result<> SelectedNodes::clear_selected_node(Wait const& wait, std::string const& group) {
-    return edit_selected(wait, [&](Records& selected) { return forget(selected, group); });
+// For the profile that the core runs with, though a switch to another one may be under way.
+bool SelectedNodes::remember(IProfiles& profiles, std::string_view group, std::string_view node) const {
+    auto* item =
+        profiles.edit_item(told_for_.profile.empty() ? profiles.current.value_or("") : told_for_.profile);
+    return item && set_choice(item->selected, group, node);
+}
+
+void SelectedNodes::keep_choices_of_panels(Wait const& wait) {
+    Wait const soon(wait, 2s);
+    auto const kept = edit_profiles(needs_.config, soon, [&](IProfiles& profiles) -> Result<bool> {
+        // Until it has loaded all, a group can show another node than the one that it will use.
+        bool const is_settled = told_for_ == current_load() && core_has_loaded(soon);
+        auto const groups = is_settled ? TRY(needs_.core.get_groups(soon)) : corelink::Groups();
+        bool has_changed = false;
+        for (auto const& group : groups.proxies) {
+            auto const told = node_in(told_, group.name);
+            auto const node = choice_in(group);
+            // It may also have lost its node, or dropped a dead one.
+            if (!told || node == *told || node.empty() || !(told->empty() || has_member(group, *told)))
+                continue;
+            log_info(category, "Another program has selected a node for proxy: {}, node: {}", group.name,
+                     node);
+            has_changed |= remember(profiles, group.name, node);
+            told_[group.name] = node;
+        }
+        if (!has_changed) return fail("nothing to keep");  // leaves the list alone
+        return true;
+    });
+    if (kept) needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
+}
+
+// The core's groups
+
+void SelectedNodes::put_in_place(Wait const& wait) {
+    Wait const soon(wait, longest_wait);
+    auto const edits = needs_.config.profiles.lock_edits(soon);
+    if (edits && told_for_ != current_load()) tell_groups(*edits, soon);
+    if (!soon.timed_out()) return;
+    log_warn(category, "starting without having put the selected nodes back yet; still trying");
+    look_soon();
+}
+
+void SelectedNodes::look(Wait const& wait) {
+    // Not within a change: a server that stays silent can hold up the core for a minute.
+    retry_until_done({.attempts = 900, .delay = 100ms}, wait,
+                     [&] { return !needs_.run_state.readiness().is_ready() || core_has_loaded(wait); });
+    auto const change = needs_.config.begin_change(wait);
+    if (!change) return;
+    keep_choices_of_panels(wait);
+    if (auto const edits = needs_.config.profiles.lock_edits(wait)) tell_groups(*edits, wait);
+}
+
+void SelectedNodes::forget_profile() {
+    if (auto const edits = needs_.config.profiles.lock_edits(Wait())) told_for_.profile = "";
+}
+
+bool SelectedNodes::core_has_loaded(Wait const& wait) const {
+    auto const runtime = needs_.config.runtime.latest();
+    // It can't be told then.
+    bool const is_hidden =
+        runtime->config && (*runtime->config)["geo-update-interval"].untagged() == Value(0);
+    return is_hidden || needs_.core.has_loaded(wait).value_or(false);
+}
+
+void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
+    auto const load = current_load();
+    auto const runtime = needs_.config.runtime.latest();
+    auto const& problem = runtime->profile_problem;
+    // Without the profile, the core has none of its groups.
+    if (!load.core.is_ready() || (problem && problem->kind != ProfileProblemKind::UpdateRefused)) return;
+    bool const is_new = load != told_for_;
+    bool const is_other_profile = load.core == told_for_.core && load.profile != told_for_.profile;
+    // It refuses connections until then. If that takes longer, look() is called afterwards.
+    if (is_new &&
+        !retry_until_done({.attempts = 50, .delay = 20ms}, wait, [&] { return core_has_loaded(wait); }))
+        return;
+    auto groups = needs_.core.get_groups(Wait(wait, request_limit));
+    if (!groups)
+        return log_debug(category, "mihomo proxies are not ready yet: {}", groups.failure().message());
+    if (is_new) told_.clear();
+
+    struct Order {
+        Text group, node;
+        bool changes;
+    };
+    std::vector<Order> orders;
+    auto const choices = choices_of(*needs_.config.profiles.data(), load.profile);
+    auto const config = runtime->config.value_or(Mapping());
+    for (auto const& group : groups->proxies)
+        if (auto const node = node_for(group, node_in(choices, group.name), config, *groups);
+            node && node_in(told_, group.name) != node)
+            orders.push_back({group.name, *node, choice_in(group) != *node});
+    auto const unchanged = std::ranges::stable_partition(orders, &Order::changes);  // these may wait
+    for (auto const& [group, node, changes] : orders) {
+        auto const told = tell(group, node, wait);
+        if (wait.ended()) return;
+        if (told) {
+            told_[group] = node;
+            if (changes) log_info(category, "Selected node for proxy: {}, node: {}", group, node);
+        } else {
+            log_error(category, "{}", told.failure().full());
+            if (is_unanswered(told.failure())) return;
+        }
+    }
+    if (unchanged.begin() != orders.begin()) {
+        if (auto now = needs_.core.get_groups(wait)) groups = std::move(now);
+        for (auto const& order : std::span(orders.begin(), unchanged.begin()))
+            if (auto const* group = find_group(*groups, order.group); group && group->now)
+                needs_.show_choice(group->name, *group->now);
+    }
+    told_for_ = load;
+    report_lost_nodes(*groups);
+    if (!is_new && orders.empty()) return;
+    needs_.connections.end(is_other_profile ? OpenConnections::OfEarlierProfile : OpenConnections::Lost);
+    needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+}
+
+Result<> SelectedNodes::tell(std::string_view group, std::string_view node, Wait const& wait) const {
+    Wait const soon(wait, request_limit);
+    return node.empty() ? needs_.core.unfixed_proxy(group, soon)
+                        : needs_.core.select_node_for_group(group, node, soon);
+}
+
+void SelectedNodes::report_lost_nodes(corelink::Groups const& groups) {
+    auto const mode = needs_.config.core_config.latest()->get_mode().value_or("rule");
+    auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
+    std::vector<LostNode> lost;
+    for (auto const& [name, node] : choices_of(*needs_.config.profiles.data(), told_for_.profile))
+        if (auto const* group = find_group(groups, name);
+            group && group->now && node_for(*group, node, config, groups).value_or(node) != node &&
+            (name != "GLOBAL" || mode == "global"))  // it decides over nothing in the other modes
+            lost.push_back({name.str(), node.str(), group->now->str()});
+    // Not all may be read.
+    std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
+    if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
+        for (auto const& [group, node, used] : lost)
+            log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);
+    needs_.run_state.set_lost_nodes(std::move(lost));
 }
 
 }  // namespace tolmo

@@ -1,35 +1,87 @@
-// The nodes that the user has chosen in the groups, as the current profile remembers them. Without a current
-// profile, nothing is remembered.
+// Makes the core's groups use the nodes that the user has chosen, as the current profile remembers them. The list of
+// profiles says which node a group shall have; the core is only told.
 //
-//     TRY(selected_nodes.save_selected_node(wait, "Auto", "Tokyo"));
+//     TRY(selected_nodes.choose(wait, "Auto", "Tokyo"));
+//     …
+//     selected_nodes.put_in_place(wait);      // once the core may have loaded a configuration
+//
+// The core remembers nodes too, but by the group's name alone, whatever the profile. So every group is told its node after
+// each load, even if it shows the right one. What the user chooses in a panel is kept as soon as it is noticed. A node that
+// the profile no longer has stays chosen: the run state names it, and it is used again once it is back.
 #pragma once
 
+#include <functional>
+#include <map>
+
+#include "brask-tolmo-task/triggered_task.h"
 #include "config/config.h"
-#include "core/notify/page_events.h"
-#include "core/selection/selected_nodes_activator.h"
+#include "core/runstate/health.h"
+#include "corelink/proxy.h"
 
 namespace tolmo {
+
+class OpenConnections;
+class PageEvents;
+class RunState;
+namespace corelink {
+class Mihomo;
+}
 
 class SelectedNodes {
 public:
     struct Needs {
         Config& config;
-        SelectedNodesActivator& activator;
+        corelink::Mihomo const& core;
+        RunState& run_state;
         PageEvents& events;
+        OpenConnections& connections;
+        // For the tray, which needn't ask the core for all nodes because of these. Must not wait.
+        std::function<void(std::string_view group, std::string_view node)> show_choice;
     };
-    explicit SelectedNodes(Needs needs) : needs_(needs) {}
+    explicit SelectedNodes(Needs needs);
 
-    // For a choice that the core gets first.
-    auto begin_choice() { return needs_.activator.begin_choice(); }
+    // Without a node, the group chooses by itself again. While the core restarts, the choice is only remembered, and the
+    // core is told once it is there. Fails if the core refuses or drops the node.
+    Result<> choose(Wait const& wait, std::string const& group, std::string const& node);
+    // For a choice that the core has been told already.
     Result<> save_selected_node(Wait const& wait, std::string const& group, std::string const& node);
-    // The group chooses by itself again.
-    Result<> clear_selected_node(Wait const& wait, std::string const& group);
+
+    // These two are called within a change. The first costs nothing if the core has loaded nothing since.
+    void put_in_place(Wait const& wait);
+    // Before the core loads another configuration, or ends.
+    void keep_choices_of_panels(Wait const& wait);
+
+    // For when the groups may have changed without a load: nodes come and go with providers. Never waits.
+    void look_soon() { look_.trigger(); }
+    // The list of profiles has been replaced, so one of the same id may be another.
+    void forget_profile();
 
 private:
-    using Records = std::optional<std::vector<PrfSelected>>;
-    Result<> edit_selected(Wait const& wait, std::function<bool(Records&)> const& edit);
+    using Edits = Layer<IProfiles>::EditLock::Held;
+
+    // What the groups have been told about.
+    struct Load {
+        Text profile;
+        Readiness core;
+        std::uint64_t number = 0;
+        bool operator==(Load const&) const = default;
+    };
+    Load current_load() const;
+    bool core_has_loaded(Wait const& wait) const;
+
+    void look(Wait const& wait);
+    void tell_groups(Edits const&, Wait const& wait);
+    Result<> tell(std::string_view group, std::string_view node, Wait const& wait) const;
+    Result<> check_is_kept(std::string const& group, std::string const& node, Wait const& wait) const;
+    bool remember(IProfiles& profiles, std::string_view group, std::string_view node) const;
+    void report_lost_nodes(corelink::Groups const& groups);
 
     Needs const needs_;
+    // The lock for edits of the list of profiles guards these too, and is held while the core is told. So the core never
+    // ends with another node than the list.
+    Load told_for_;
+    std::map<Text, Text> told_;  // nodes by their groups; empty for one that chooses by itself
+    TriggeredTask look_;
 };
 
 }  // namespace tolmo

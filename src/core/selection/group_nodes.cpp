@@ -1,0 +1,78 @@
+#include "core/selection/group_nodes.h"
+
+#include <algorithm>
+
+#include "base/ascii_lower.h"
+#include "base/white_space.h"
+
+namespace tolmo {
+
+namespace {
+
+using corelink::Groups;
+using corelink::Proxy;
+using corelink::ProxyType;
+
+// The core puts this node into a group whose providers haven't been loaded.
+constexpr std::string_view stand_in = "COMPATIBLE";
+
+// With the core's own default, everything or nothing would go through it in the global mode.
+Text default_of_global(Proxy const& global, Groups const& groups) {
+    for (auto const& name : *global.all)
+        if (auto const* group = find_group(groups, name); group && group->hidden != true) return name;
+    auto const is_node = [](Text const& name) { return name != "DIRECT" && name != "REJECT"; };
+    auto const node = std::ranges::find_if(*global.all, is_node);
+    return node == global.all->end() ? global.all->front() : *node;
+}
+
+Text default_of_selector(Proxy const& group, Mapping const& config) {
+    auto const* configured = config["proxy-groups"].untagged().list();
+    for (auto const& one : configured ? *configured : List()) {
+        auto const* node = one.untagged()["default-selected"].untagged().text();
+        if (node && one.untagged()["name"].untagged() == group.name && has_member(group, *node)) return *node;
+    }
+    return group.all->front();
+}
+
+}  // namespace
+
+std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chosen, Mapping const& config,
+                             Groups const& groups) {
+    if (!group.all || group.all->empty() || (group.all->size() == 1 && group.all->front() == stand_in))
+        return std::nullopt;
+    bool const is_selector = group.type == ProxyType::Selector;
+    if (!is_selector && group.type != ProxyType::URLTest && group.type != ProxyType::Fallback)
+        return std::nullopt;
+    if (chosen && has_member(group, *chosen)) return chosen;
+    if (!is_selector) return "";
+    return group.name == "GLOBAL" ? default_of_global(group, groups) : default_of_selector(group, config);
+}
+
+Text choice_in(Proxy const& group) {
+    return (group.type == ProxyType::Selector ? group.now : group.fixed).value_or("");
+}
+
+bool has_member(Proxy const& group, Text const& name) {
+    return group.all && std::ranges::count(*group.all, name) > 0;
+}
+
+Proxy const* find_group(Groups const& groups, Text const& name) {
+    auto const group = std::ranges::find(groups.proxies, name, &Proxy::name);
+    return group == groups.proxies.end() ? nullptr : &*group;
+}
+
+std::optional<Text> target_of_match(Value const& rules) {
+    auto const* list = rules.untagged().list();
+    if (!list) return std::nullopt;
+    for (auto const& rule : *list) {  // the core never reaches a second one
+        auto const* text = rule.untagged().text();
+        auto const comma = text ? text->view().find(',') : std::string_view::npos;
+        if (comma == std::string_view::npos) continue;
+        if (ascii_lower(trimmed(text->view().substr(0, comma))) != "match") continue;
+        auto const target = text->view().substr(comma + 1);
+        return trimmed(target.substr(0, target.find(',')));
+    }
+    return std::nullopt;
+}
+
+}  // namespace tolmo

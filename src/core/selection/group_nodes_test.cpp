@@ -1,0 +1,67 @@
+#include "core/selection/group_nodes.h"
+
+#include <gmock/gmock.h>
+
+#include "data/yaml.h"
+
+namespace tolmo {
+namespace {
+
+corelink::Groups groups(std::string_view yaml) {
+    return from_value<corelink::Groups>(Mapping{{"proxies", read_yaml(yaml).take()}}).take();
+}
+
+TEST(GroupNodes, AreTheChosenOnesElseTheDefaults) {
+    auto const config = *read_yaml(R"(
+proxy-groups:
+- {name: Plain, type: select, default-selected: '', proxies: [a, b]}
+- {name: Named, type: select, default-selected: b, proxies: [a, b]}
+- {name: Late, type: select, default-selected: later, use: [p]}
+)")
+                             ->mapping();
+    auto const all = groups(R"(
+- {name: Plain, type: Selector, all: [a, b], now: b}
+- {name: Named, type: Selector, all: [a, b], now: a}
+- {name: Late, type: Selector, all: [a, b], now: b}
+- {name: Empty, type: Selector, all: [COMPATIBLE], now: COMPATIBLE}
+- {name: Fast, type: URLTest, all: [a, b], now: b, fixed: b}
+- {name: Safe, type: Fallback, all: [a, b], now: b, fixed: ''}
+- {name: Spread, type: LoadBalance, all: [a, b]}
+)");
+    struct Case {
+        std::string_view group;
+        std::optional<Text> chosen;
+        std::string_view node;  // "-": nothing to choose
+    };
+    for (auto const& [name, chosen, node] : std::initializer_list<Case>{
+             {"Plain", "b", "b"},
+             {"Plain", "gone", "a"},
+             {"Plain", std::nullopt, "a"},
+             {"Named", std::nullopt, "b"},
+             {"Late", std::nullopt, "a"},
+             {"Empty", "a", "-"},
+             {"Fast", "a", "a"},
+             {"Fast", "gone", ""},
+             {"Safe", std::nullopt, ""},
+             {"Spread", "a", "-"},
+         })
+        EXPECT_EQ(node_for(*find_group(all, name), chosen, config, all).value_or("-"), node) << name;
+}
+
+TEST(GroupNodes, GlobalIsNeitherDirectNorRejectedUnlessTheUserWantsThat) {
+    auto const node = [](std::string_view members, std::optional<Text> const& chosen = std::nullopt) {
+        auto const all = groups(fmt::format(R"(
+- {{name: GLOBAL, type: Selector, now: DIRECT, all: [{}]}}
+- {{name: Hidden, type: Selector, hidden: true}}
+- {{name: Auto, type: URLTest}})",
+                                            members));
+        return node_for(all.proxies[0], chosen, {}, all);
+    };
+    EXPECT_EQ(node("DIRECT, REJECT, Hidden, node1, Auto"), "Auto");
+    EXPECT_EQ(node("DIRECT, node1"), "node1");
+    EXPECT_EQ(node("DIRECT, REJECT"), "DIRECT");
+    EXPECT_EQ(node("DIRECT, REJECT, Auto", "REJECT"), "REJECT");
+}
+
+}  // namespace
+}  // namespace tolmo

@@ -1,0 +1,106 @@
+#include "core/selection/open_connections.h"
+
+#include "base/threads.h"
+#include "brask-tolmo-logging/log.h"
+#include "config/config.h"
+#include "core/selection/group_nodes.h"
+#include "corelink/mihomo.h"
+
+namespace tolmo {
+
+namespace {
+
+using corelink::Connection;
+using corelink::Groups;
+using corelink::Proxy;
+using corelink::ProxyType;
+
+// The core gives up on a connection that isn't there by then.
+constexpr auto longest_dial = std::chrono::seconds(5);
+
+bool leads_to(Proxy const& group, Text const& member, std::string_view chosen_group) {
+    if (group.now == member) return true;
+    if (group.name == chosen_group) return false;
+    if (group.type == ProxyType::LoadBalance) return has_member(group, member);
+    bool const chooses_itself =
+        group.type != ProxyType::Selector && (choice_in(group).empty() || group.now != choice_in(group));
+    return chooses_itself && member != "DIRECT" && has_member(group, member);
+}
+
+bool is_of_other_mode(Connection const& connection, std::string_view mode) {
+    auto const& first = connection.chains.back();
+    if (!connection.metadata.special_proxy.empty()) return false;  // a listener's own
+    if (mode == "global") return first != "GLOBAL";
+    if (mode == "direct") return first != "DIRECT";
+    return first == "GLOBAL" && connection.rule.empty();
+}
+
+// Only what a rule sends out directly has nothing to do with the profile's servers.
+bool runs_through_profile(Connection const& connection) {
+    return connection.chains.front() != "DIRECT" || connection.rule.empty();
+}
+
+}  // namespace
+
+bool has_lost_its_way(Connection const& connection, Groups const& groups, std::string_view mode,
+                      std::string_view chosen_group) {
+    if (is_of_other_mode(connection, mode)) return true;
+    auto const& chain = connection.chains;  // from the node to the outermost group
+    for (std::size_t i = 1; i < chain.size(); ++i)
+        if (auto const* group = find_group(groups, chain[i]);
+            !group || !leads_to(*group, chain[i - 1], chosen_group))
+            return true;
+    return false;
+}
+
+void OpenConnections::end(Which which, std::string chosen_group) {
+    if (!value_of<&ITolmo::auto_close_connection>(*config_.settings.data())) return;
+    tasks_.run([this, which, chosen_group = std::move(chosen_group)](Wait const& wait) {
+        end_now(which, chosen_group, wait);
+        // One that was being made meanwhile shows only now.
+        if (sleep_for(longest_dial, wait)) end_now(Lost, "", wait);
+    });
+}
+
+void OpenConnections::end_now(Which which, std::string_view chosen_group, Wait const& wait) {
+    if (which == All) {
+        if (auto const ended = core_.close_all_connections(wait); !ended)
+            log_error(LogCategory::Core, "Failed to close all connections after changing brask mode: {}",
+                      ended.failure().message());
+        return;
+    }
+    auto const open = core_.get_connections(wait);
+    auto const groups = open && open->connections ? core_.get_groups(wait) : Groups();
+    if (!open || !groups)
+        return log_warn(LogCategory::Core, "Failed to read connections after switching proxy: {}",
+                        (open ? groups.failure() : open.failure()).message());
+    auto const mode = config_.core_config.data()->get_mode().value_or("rule");
+    std::vector<Text> ids;
+    for (auto const& one : open->connections.value_or(std::vector<Connection>())) {
+        // The core's own requests go on: it may be loading rules, and would go without for long.
+        if (one.metadata.type == corelink::InboundType::Inner || one.chains.empty()) continue;
+        if ((which == OfEarlierProfile && runs_through_profile(one)) ||
+            has_lost_its_way(one, *groups, mode, chosen_group))
+            ids.push_back(one.id);
+    }
+    close(ids);
+}
+
+void OpenConnections::close(std::vector<Text> const& ids) {
+    // Side by side, so that a slow one doesn't hold up the rest, but without a thread for each of thousands.
+    constexpr std::size_t max_parallel = 16;
+    std::array<std::vector<Text>, max_parallel> shares;
+    for (std::size_t i = 0; i < ids.size(); ++i) shares[i % max_parallel].push_back(ids[i]);
+    for (auto& share : shares)
+        if (!share.empty())
+            tasks_.run([this, share = std::move(share)](Wait const& wait) {
+                for (auto const& id : share) {
+                    if (wait.ended()) return;
+                    if (auto closed = core_.close_connection(id, wait); !closed)
+                        log_warn(LogCategory::Core, "Failed to close connection {} after switching proxy: {}",
+                                 id, closed.failure().message());
+                }
+            });
+}
+
+}  // namespace tolmo
