@@ -49,6 +49,7 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
             run_state.set_profile_problem(runtime->profile_problem);
             run_state.set_nodes_unused(runtime->leaves_nodes_unused);
             run_state.set_missing_chain_node(runtime->chain ? runtime->chain->missing : std::nullopt);
+            geo_data.check_soon();
         }
         on_settled();
     });
@@ -117,9 +118,15 @@ void AppServices::finish_late_check(std::string const& yaml, std::string const& 
     bool const is_awaited =
         config.profiles.data()->current == profile && usable_runtime.awaits_check_of_profile();
     auto const is_refused = [&] { return outcome && std::holds_alternative<validation::Invalid>(*outcome); };
-    if (is_awaited && is_refused() && !usable_runtime.is_worth_another_try(*change, yaml, wait))
-        return usable_runtime.set_fallback_problem(*change,
-                                                   {.reason = outcome->text(), .fault = outcome->fault()});
+    if (is_awaited && is_refused()) {
+        ProfileProblem const problem{.reason = outcome->text(), .fault = outcome->fault()};
+        auto const followed = changes.make(change.take(), wait, [&](Change& change) {
+            return usable_runtime.follow_late_refusal(change, yaml, problem, wait);
+        });
+        events.announce_refresh(TolmoEvent::RefreshBrask);
+        if (!followed) log_failure(LogCategory::Config, followed.failure());
+        return;
+    }
     if (is_awaited && outcome) {
         outcome = changes.update_config_after(change.take(), wait);
         events.announce_refresh(TolmoEvent::RefreshBrask);

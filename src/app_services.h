@@ -13,6 +13,7 @@
 #include "context/app_context.h"
 #include "core/backup/auto_backup.h"
 #include "core/download.h"
+#include "core/geo_data_download.h"
 #include "core/hotkey.h"
 #include "core/instance/instance_server.h"
 #include "core/lightweight.h"
@@ -40,6 +41,7 @@
 #include "core/service/service_mode.h"
 #include "core/tray/tray.h"
 #include "core/update/update_control.h"
+#include "core/validate/geo_data_files.h"
 #include "core/validate/validator.h"
 #include "core/window/window_manager.h"
 #include "corelink/feeds.h"
@@ -119,7 +121,7 @@ struct AppServices {
     Result<> const home_is_ready = init_app_home();  // before the store reads its files there
     Registered<Config> config{registry, notice_poster()};
     EnhanceChain chain{notice_poster()};
-    RuntimeGenerator generator{config, chain};
+    RuntimeGenerator generator{config, chain, leave_out_missing_geo_data};
     DnsOverrideSync dns_override{config, events, notices};
 
     // corelink: the core's interface and its output.
@@ -172,7 +174,7 @@ struct AppServices {
     RuntimeUpdater updater{{config, generator, validator, discarded_keys, left_out_keys, run_state,
                             selected_nodes, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
-    UsableRuntime usable_runtime{{config, run_state, generator, updater, validator, events}};
+    UsableRuntime usable_runtime{{config, run_state, generator, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,
                            port_fallback, proxy, selected_nodes, core, events, exiting}};
     // The core takes single settings without its file, which follows.
@@ -186,6 +188,15 @@ struct AppServices {
     // core/download, core/profile_timer
     Registered<Downloader> downloader{registry, downloader_needs()};
     Registered<ProfileTimer> profile_timer{registry, profile_timer_needs()};
+
+    GeoDataDownload geo_data{{config, run_state, core, downloader, [this](Wait const& wait) -> Result<> {
+                                  auto change = TRY(config.begin_change(wait));
+                                  return changes.make(std::move(change), wait,
+                                                      [&](Change& change) -> Result<> {
+                                                          TRY(updater.follow_settings(change, wait));
+                                                          return change.commit();
+                                                      });
+                              }}};
 
     // core/tray, core/hotkey, core/lightweight
     std::atomic<LightweightState> lightweight_state = LightweightState::Normal;

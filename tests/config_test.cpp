@@ -128,12 +128,31 @@ TEST_F(Configuration, AMistakeByHandCostsNeitherTheProfileNorTheCore) {
         EXPECT_EQ(program.call("get_runtime_config")["allow-lan"], Value(false)) << "without a password";
         EXPECT_EQ(program.call("get_tolmo_config")["profile_dns_settings"]["L"]["enabled"], Value(false));
     }
+    EXPECT_EQ(home.document("config.yaml")["sniffer"], Value(5)) << "what the user has written stays";
     home.write("profiles/L.yaml", "rules: ['MATCH,gone']");
     DrivenProgram program(home.path());
     program.shell("started");
     EXPECT_EQ(program.call("get_runtime_state")["mode"], Value("Sidecar"));
-    EXPECT_EQ(program.call("take_document_notices"), Value(List()));
     program.call("delete_profile", {{"index", "L"}});
+}
+
+// They may name what only the profile has.
+TEST_F(Configuration, ValuesByHandOutlastABrokenProfile) {
+    home.write("profiles.yaml", "{current: L, items: [{uid: L, type: local, file: L.yaml}]}");
+    std::string const working = "proxy-groups: [{name: G, type: select, proxies: [DIRECT]}]\n";
+    home.write("profiles/L.yaml", working + "rules: ['MATCH,gone']");
+    home.write("config.yaml",
+               "{dns: {enable: true, nameserver: ['tls://a.example#G']}, tunnels: "
+               "[{network: [tcp], address: '127.0.0.1:6553', target: 'a:53', proxy: G}]}");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    EXPECT_EQ(program.call("get_runtime_state")["mode"], Value("Sidecar"));
+    program.call("patch_brask_config", patch({{"unified-delay", false}}));
+    home.write("profiles/L.yaml", working + "rules: ['MATCH,G']");
+    program.call("enhance_profiles");
+    EXPECT_EQ(program.call("get_runtime_state")["profileProblem"], Value());
+    EXPECT_TRUE(home.document("config.yaml").contains("tunnels"));
+    EXPECT_TRUE(program.call("get_runtime_config").mapping()->contains("tunnels"));
 }
 
 TEST_F(Configuration, AMistakeByHandWhileItRunsHindersNoOtherChange) {

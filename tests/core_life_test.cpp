@@ -1209,6 +1209,25 @@ TEST_F(CoreLife, GeoDataFromOtherAddressesTakeAnotherCore) {
     EXPECT_NE(only_core(), core);
 }
 
+TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
+    WebServer site({.body = "<html>"});
+    home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,cn,DIRECT', "
+                                               "'MATCH,REJECT']}}",
+                                               site.url()));
+    start();
+    auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
+    auto const missing = [&] { return program->call("get_runtime_state")["missingGeoData"]; };
+    EXPECT_EQ(program->call("get_runtime_state")["profileProblem"], Value());
+    EXPECT_EQ(rules(), Value(List::of("MATCH,REJECT")));
+    EXPECT_TRUE(eventually([&] { return missing()["fault"]["values"]["file"] == Value("GeoSite.dat"); }));
+
+    site.answer({{.body = "\n\4\n\2CN"}});
+    program->call("enhance_profiles");
+    EXPECT_TRUE(eventually([&] { return missing() == Value(); }));
+    EXPECT_EQ(rules(), Value(List::of("GEOSITE,cn,DIRECT", "MATCH,REJECT")));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
     WebServer site({.body = "the dashboard"});
     site.hold(true);

@@ -149,7 +149,12 @@ test("every kind of fault is told in every language", async (context) => {
             plans("{says: 'invalid tun stack', answers: [{status: 500, message: no}], exit-after: 200, exit-code: 1}");
             await call("restart_core").finally(() => (plans(""), call("restart_core")));
         },
-        geoDataMissing: rebuilding(working.replace("rules: [", "geox-url: {geosite: 'http://127.0.0.1:9/'}\nrules: ['GEOSITE,cn,G', ")),
+        async geoDataMissing() {
+            await rebuilding(working.replace("rules: [", "geox-url: {geosite: 'http://127.0.0.1:9/'}\nrules: ['GEOSITE,cn,G', "))();
+            const fault = await until(async () => (await call("get_runtime_state")).missingGeoData?.fault);
+            await call("enhance_profiles");
+            throw new page.CallFailure({ detail: fault.values.said, fault });
+        },
         async processTerminated() {
             const interrupted = async (...command) => {
                 plans("check: {hold: true}");

@@ -336,6 +336,13 @@ TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses)
     EXPECT_EQ(problem()["kind"], Value("updateRefused"));
     program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", true}}}});
     EXPECT_TRUE(runs_with("old"));
+    auto const save_merge = [&](std::string_view text) {
+        return program->call("save_profile_file", {{"index", "Merge"}, {"fileData", text}})["status"];
+    };
+    EXPECT_EQ(save_merge("find-process-mode: always"), Value("valid"));
+    EXPECT_EQ(program->call("get_runtime_config")["find-process-mode"], Value("always"));
+    EXPECT_EQ(save_merge("rules: ['MATCH,gone']"), Value("invalid"));
+    EXPECT_TRUE(runs_with("old"));
 
     program.reset();
     start();

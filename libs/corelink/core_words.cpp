@@ -101,14 +101,6 @@ Fault fault_in_last_words(std::string_view output) {
     return fault;
 }
 
-std::optional<ReplacedGeoData> replaced_geo_data(std::string_view output) {
-    if (output.contains(R"(level=warning msg="MMDB invalid, remove and download")"))
-        return ReplacedGeoData{"geoip.metadb", "mmdb"};
-    if (output.contains(R"(level=warning msg="ASN invalid, remove and download")"))
-        return ReplacedGeoData{"ASN.mmdb", "asn"};
-    return std::nullopt;
-}
-
 bool reports_failure(std::string_view errors) {
     constexpr std::array<std::string_view, 3> marks{"FATA", "fatal", "Parse config error"};
     return std::ranges::any_of(marks, [&](auto mark) { return errors.contains(mark); });

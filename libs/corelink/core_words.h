@@ -17,14 +17,6 @@ Fault fault_in(std::string_view output, FaultKind otherwise = FaultKind::CoreRej
 // AMD64 processors with v3 microarchitecture support."
 Fault fault_in_last_words(std::string_view output);
 
-// A check downloads unusable geo data anew, but doesn't look at what comes. A core that reads rubbish there ends at the first
-// connection, so only another check that says nothing of the kind tells that they can be used.
-struct ReplacedGeoData {
-    std::string_view file;     // "geoip.metadb"
-    std::string_view address;  // its key in "geox-url"
-};
-std::optional<ReplacedGeoData> replaced_geo_data(std::string_view output);
-
 // Of what a check has printed to its standard error: some builds exit with 0 even after a fatal error.
 bool reports_failure(std::string_view errors);
 // Why the core crashed, as it does over a group's broken "filter": its standard output ends before that.

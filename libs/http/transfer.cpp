@@ -70,6 +70,8 @@ void Transfer::set_tls(Tls const& tls) {
         set(CURLOPT_SSL_VERIFYPEER, 0L);
         set(CURLOPT_SSL_VERIFYHOST, 0L);
     }
+    // The core and most programs take the system's roots from there, too.
+    if (auto const* file = std::getenv("SSL_CERT_FILE"); file && *file) set(CURLOPT_CAINFO, file);
     if (!tls.roots.empty()) trust_only(easy_, tls.roots);
 }
 

@@ -69,6 +69,9 @@ struct IRuntime {
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;
     std::optional<ProfileProblem> profile_problem;
+    // The files without which the configuration has been built. They are there if the core has refused it with them.
+    std::set<std::string> missing_geo_data;
+    std::optional<Fault> geo_data_fault;
     std::map<std::filesystem::path, FileStamp> sources;  // the profile's files as the build has read them
 };
 

@@ -62,6 +62,18 @@ struct LostNode {
     };
 };
 
+// The core runs without what needs these files.
+struct MissingGeoData {
+    std::vector<std::string> files;
+    std::optional<Fault> fault = {};  // why they can't be used; none while they are on their way
+
+    bool operator==(MissingGeoData const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&MissingGeoData::files>("files"),
+        field<&MissingGeoData::fault>("fault").omitted(),
+    };
+};
+
 struct RunStateView {
     RunningMode mode = RunningMode::NotRunning;
     ServiceHealthKind service = ServiceHealthKind::Unknown;
@@ -86,6 +98,7 @@ struct RunStateView {
     std::optional<std::string> missing_chain_node;
     bool nodes_unused = false;
     std::vector<LostNode> lost_nodes;
+    std::optional<MissingGeoData> missing_geo_data;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{
@@ -123,6 +136,7 @@ struct RunStateView {
             " The profile has nodes, but none of its rules leads to one."),
         field<&RunStateView::lost_nodes>().doc(
             " The user has chosen these nodes, but the profile no longer has them."),
+        field<&RunStateView::missing_geo_data>().doc(" The profile's rules by country don't count yet."),
     };
 };
 

@@ -43,17 +43,19 @@ Mapping without_tun(Mapping config) {
 
 }  // namespace
 
-Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& profiles,
+Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
                                          Wait const& wait) const {
-    auto runtime = TRY(chain.enhance(profiles, config_.core_config.latest()->config,
-                                     settings_for(*config_.settings.latest(), profiles), wait));
+    auto runtime =
+        TRY(chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait));
     TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
                               config_.runtime_mixed_port_override));
+    runtime.missing_geo_data = leave_out_geo_data_(*runtime.config, profiles);
     return runtime;
 }
 
-Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait const& wait) {
-    auto runtime = TRY(build(chain_, profiles, wait));
+Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Mapping const& base,
+                                                Wait const& wait) {
+    auto runtime = TRY(build(chain_, profiles, base, wait));
     if (runtime.dns_override && runtime.dns_override->applied)
         report_unreadable_dns_override(config_.documents);
     runtime.chain = config_.runtime.latest()->chain;
@@ -64,7 +66,7 @@ Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Wait 
 
 Result<std::string> RuntimeGenerator::preview(IProfiles const& profiles, Wait const& wait) const {
     EnhanceChain chain([](auto, auto const&) {});
-    return write_core_yaml(*TRY(build(chain, profiles, wait)).config);
+    return write_core_yaml(*TRY(build(chain, profiles, config_.core_config.latest()->config, wait)).config);
 }
 
 Result<bool> RuntimeGenerator::leaves_nodes_unused(IProfiles const& profiles, Wait const& wait) const {
@@ -75,7 +77,7 @@ Result<bool> RuntimeGenerator::leaves_nodes_unused(IProfiles const& profiles, Wa
 }
 
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {
-    return build_runtime_config(*config_.profiles.latest(), wait);
+    return build_runtime_config(*config_.profiles.latest(), config_.core_config.latest()->config, wait);
 }
 
 Result<Mapping> RuntimeGenerator::latest_config() const {

@@ -18,10 +18,18 @@ namespace tolmo {
 
 class RuntimeGenerator {
 public:
-    RuntimeGenerator(Config& config, EnhanceChain& chain) : config_(config), chain_(chain) {}
+    // Takes out what needs geo data that aren't there, and returns which.
+    using LeaveOutGeoData = std::set<std::string>(Mapping& config, IProfiles const& profiles);
 
-    // A failure leaves the layer as it was. The first one is for a list that isn't stored yet.
-    Result<> build_runtime_config(IProfiles const& profiles, Wait const& wait);
+    RuntimeGenerator(
+        Config& config, EnhanceChain& chain,
+        std::function<LeaveOutGeoData> leave_out_geo_data = [](auto&,
+                                                               auto&) { return std::set<std::string>(); })
+        : config_(config), chain_(chain), leave_out_geo_data_(std::move(leave_out_geo_data)) {}
+
+    // A failure leaves the layer as it was. The first one is for a list that isn't stored yet, or for other values than
+    // the base configuration has.
+    Result<> build_runtime_config(IProfiles const& profiles, Mapping const& base, Wait const& wait);
     Result<> generate_runtime_config(Wait const& wait);
 
     // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
@@ -41,8 +49,10 @@ public:
 private:
     Config& config_;
     EnhanceChain& chain_;
+    std::function<LeaveOutGeoData> const leave_out_geo_data_;
 
-    Result<IRuntime> build(EnhanceChain& chain, IProfiles const& profiles, Wait const& wait) const;
+    Result<IRuntime> build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
+                           Wait const& wait) const;
     std::shared_ptr<std::string const> render(Mapping const& config);
 
     struct Rendered {

@@ -25,7 +25,7 @@ TEST_F(Generator, BuildsWhatTheSettingsSay) {
         settings.tolmo_socks_enabled = true;
         settings.enable_dns_settings = true;
     });
-    ASSERT_TRUE(generator.build_runtime_config(profiles, wait));
+    ASSERT_TRUE(generator.build_runtime_config(profiles, config.core_config.data()->config, wait));
     EXPECT_FALSE(config.runtime.data()->config);
 
     auto draft = config.runtime.latest();
@@ -39,7 +39,7 @@ TEST_F(Generator, BuildsWhatTheSettingsSay) {
     EXPECT_THAT(home.read("brask-tolmo.yaml"), testing::HasSubstr("\n- {\"name\": \"香港\"}\n"));
 
     profiles.current = "gone";
-    EXPECT_FALSE(generator.build_runtime_config(profiles, wait));
+    EXPECT_FALSE(generator.build_runtime_config(profiles, config.core_config.data()->config, wait));
     EXPECT_EQ(config.runtime.latest(), draft);
 }
 

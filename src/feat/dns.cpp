@@ -46,14 +46,7 @@ Result<ValidationOutcome> DnsSettings::validate_dns_config(Wait const& wait) con
     if (!syntax.is_valid()) return syntax;
     auto config = surroundings_of_dns(*needs_.config.runtime.data());
     apply_dns_override(config, TRY(read_dns_override_file()));
-    Wait const limit(wait, std::chrono::seconds(20));
-    auto checked = needs_.validator.check_part(config, limit);
-    if (!checked && limit.timed_out() && !wait.ended()) return ValidationOutcome();  // it downloads geo data
-    auto outcome = TRY(std::move(checked));
-    // That says nothing of the settings. Once they are in use, it counts.
-    if (auto const fault = outcome.fault(); fault && fault->kind == FaultKind::GeoDataMissing)
-        return ValidationOutcome();
-    return outcome;
+    return needs_.validator.check_part(config, wait);
 }
 
 Result<> DnsSettings::apply_dns_config(Wait const& wait, bool apply) {

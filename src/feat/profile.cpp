@@ -214,12 +214,21 @@ Result<ValidationOutcome> Profiles::apply_file(Change& change, PrfItem const& it
     std::optional<std::string> previous;
     if (!is_missing(file)) previous = TRY(read_profile_file(item));
     TRY(write_file(file, content));
-    auto outcome = needs_.updater.update_core(change, wait);
+    auto const outcome = apply_to_core(change, item, wait);
     if (is_valid(outcome))
         TRY(change.commit());
     else if (read_profile_file(item).value_or("") == content)  // else a refresh has stored a newer one
         TRY(previous ? write_file(file, *previous) : remove_file_if_exists(file));
     return outcome;
+}
+
+// What is laid over a profile counts for the text of it that is in use, if the core refuses the newest one.
+Result<ValidationOutcome> Profiles::apply_to_core(Change const& change, PrfItem const& item,
+                                                  Wait const& wait) const {
+    if (is_profile(item)) return needs_.updater.update_core(change, wait);
+    auto const followed = needs_.updater.follow_settings(change, wait);
+    if (followed) return ValidationOutcome();
+    return ValidationOutcome::invalid(followed.failure().full(), fault_of(followed.failure()));
 }
 
 Result<ValidationOutcome> Profiles::check_profile_text(Wait const& wait, std::string const& content) const {

@@ -62,6 +62,8 @@ private:
     Result<IProfiles::Deletion> remove_current(Change& change, std::string const& uid, Wait const& wait);
     Result<ValidationOutcome> replace_file(std::string const& uid, std::string_view content,
                                            std::optional<std::string> const& opened, Wait const& wait);
+    Result<ValidationOutcome> apply_to_core(Change const& change, PrfItem const& item,
+                                            Wait const& wait) const;
     Result<ValidationOutcome> apply_file(Change& change, PrfItem const& item,
                                          std::filesystem::path const& file, std::string_view content,
                                          Wait const& wait);

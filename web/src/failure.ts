@@ -50,7 +50,7 @@ const rows = {
     scriptMissingMain: { advice: "advice_invalid_scriptmissingmain", isInText: true },
     coreRejected: { advice: "advice_invalid_corerejected", isInText: true },
     processTerminated: { reason: "reason_check_ended", advice: "advice_check_ended", page: null },
-    timeout: { reason: "reason_check_goes_on", advice: "advice_invalid_timeout" },
+    timeout: { reason: "reason_check_goes_on", advice: "advice_server_fault" },
 
     rejectedWithoutReason: { reason: "profile_refused", advice: "advice_core_restart_failed" },
     checkTimeExceeded: { reason: "reason_check_too_long", advice: "advice_check_too_long" },

@@ -1071,6 +1071,11 @@ export interface MeasuredDelay {
     delay: number;
 }
 
+export interface MissingGeoData {
+    files: string[];
+    fault?: Fault;
+}
+
 export interface NetworkInterfaceView {
     name: string;
     addr: InterfaceAddress[];
@@ -1364,6 +1369,8 @@ export interface RunStateView {
     nodesUnused: boolean;
     /** The user has chosen these nodes, but the profile no longer has them. */
     lostNodes: LostNode[];
+    /** The profile's rules by country don't count yet. */
+    missingGeoData: MissingGeoData | null;
 }
 
 export type RunningMode = "Service" | "Sidecar" | "NotRunning";

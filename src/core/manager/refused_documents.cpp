@@ -1,6 +1,5 @@
 #include "core/manager/refused_documents.h"
 
-#include "base/user_file.h"
 #include "base/white_space.h"
 #include "brask-tolmo-config-render/tun_dns.h"
 #include "brask-tolmo-logging/log.h"
@@ -12,12 +11,11 @@ namespace tolmo {
 
 namespace {
 
-// None if the core accepts it, or can't tell: geo data that it lacks may be there the next time.
+// None if the core accepts it, or can't tell.
 std::optional<std::string> refusal_of(Mapping const& config, Validator const& validator, Wait const& wait) {
     auto const outcome = validator.check_part(config, Wait(wait, std::chrono::seconds(10)));
     if (!outcome || !std::holds_alternative<validation::Invalid>(*outcome)) return std::nullopt;
     auto const fault = outcome->fault();
-    if (fault->kind == FaultKind::GeoDataMissing) return std::nullopt;
     auto const said = fault->values.find("said");
     return said == fault->values.end() ? outcome->text() : said->second;
 }
@@ -31,30 +29,25 @@ bool limits_access(LostValue const& lost) {
 
 }  // namespace
 
-bool leave_out_refused_base_values(Config& config, Validator const& validator, Wait const& wait) {
-    auto const file = brask_config_path();
-    auto const base = *config.core_config.latest();
-    IBraskTemp usable{base.known_values()};
-    if (!file || usable.config == base.config || !refusal_of(base.config, validator, wait) ||
-        refusal_of(usable.config, validator, wait))
-        return false;
-    std::vector<LostValue> lost;
+UsableBase without_refused_values(IBraskTemp const& base, Validator const& validator, Wait const& wait) {
+    UsableBase usable{base.known_values()};
+    if (usable.config == base.config || !refusal_of(base.config, validator, wait)) return {base.config};
     for (auto const& [key, value] : base.config) {
         if (auto const* kept = usable.config.find(key); kept && *kept == value) continue;
         auto with_value = usable.config;
         with_value.set(key, value);
         if (auto const problem = refusal_of(with_value, validator, wait))
-            lost.push_back({std::string(trimmed(write_yaml(key))), *problem});
+            usable.lost.push_back({std::string(trimmed(write_yaml(key))), *problem});
         else
             usable.config = std::move(with_value);
     }
-    if (lost.empty()) return false;
-    if (std::ranges::any_of(lost, limits_access)) usable.config.set("allow-lan", false);
-    auto notice = DocumentNotice::of_lost_values(*file, lost);
-    if (auto const aside = set_aside(*file, "unreadable")) notice.copy = shown(aside->copy);
-    config.documents.add(std::move(notice));
-    config.core_config.draft_mut([&](IBraskTemp& draft) { draft = usable; });
-    return true;
+    if (std::ranges::any_of(usable.lost, limits_access)) usable.config.set("allow-lan", false);
+    return usable;
+}
+
+void report_lost_values(UsableBase const& base, DocumentNotices& notices) {
+    if (auto const file = brask_config_path(); file && !base.lost.empty())
+        notices.add(DocumentNotice::of_lost_values(*file, base.lost));
 }
 
 bool turn_refused_dns_override_off(Config& config, Validator const& validator, Wait const& wait) {

@@ -1,7 +1,7 @@
 // Finds what the core refuses in the documents that users also edit by hand, so that a mistake there costs neither the
-// profile nor the core.
+// profile nor the core. The files stay as they are; the user is told.
 //
-//     if (leave_out_refused_base_values(config, validator, wait)) …     // the profile is worth another try
+//     auto const base = without_refused_values(config.core_config.latest()->config, validator, wait);
 #pragma once
 
 #include "config/config.h"
@@ -9,9 +9,17 @@
 
 namespace tolmo {
 
-// To be called within a change, whose drafts they edit. If they do, the user is told, with the core's reason.
-bool leave_out_refused_base_values(Config& config, Validator const& validator, Wait const& wait);
-// For the profile of the latest runtime configuration, once the core has refused that.
+// A base configuration that the core accepts without a profile. Some of its values may be fit only for a certain one.
+struct UsableBase {
+    Mapping config;
+    std::vector<LostValue> lost{};  // what was left out, with the core's reasons
+};
+UsableBase without_refused_values(IBraskTemp const& base, Validator const& validator, Wait const& wait);
+// To be called once such a configuration is used.
+void report_lost_values(UsableBase const& base, DocumentNotices& notices);
+
+// For the profile of the latest runtime configuration, once the core has refused that, and within a change: it edits the
+// draft of the settings. Returns whether it has, as the profile is then worth another try.
 bool turn_refused_dns_override_off(Config& config, Validator const& validator, Wait const& wait);
 
 }  // namespace tolmo

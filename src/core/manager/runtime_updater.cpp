@@ -1,5 +1,6 @@
 #include "core/manager/runtime_updater.h"
 
+#include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_list.h"
 #include "core/manager/core_manager.h"
@@ -28,23 +29,21 @@ Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait
 }
 
 Result<ValidationOutcome> RuntimeUpdater::update_core_to_usable_text(Change const& change, Wait const& wait) {
-    auto outcome = TRY(update_core(change, wait));
-    // The document may have been edited by hand, or have suited another profile.
-    if (std::holds_alternative<validation::Invalid>(outcome) &&
-        why_unused(outcome).kind == ProfileProblemKind::Refused &&
-        turn_refused_dns_override_off(needs_.config, needs_.validator, wait))
-        outcome = TRY(update_core(change, wait));
-    if (outcome.is_valid() ||
-        !TRY(build_with_accepted_text({.reason = outcome.text(), .fault = outcome.fault()}, wait)))
-        return outcome;
-    auto const with_accepted_text = TRY(apply_runtime_draft(change, wait));
-    return with_accepted_text.is_valid() ? with_accepted_text : outcome;
+    auto const outcome = TRY(update_core(change, wait));
+    if (!std::holds_alternative<validation::Invalid>(outcome)) return outcome;
+    return TRY(update_core_after_refusal(change, why_unused(outcome), wait)) ? ValidationOutcome() : outcome;
+}
+
+Result<bool> RuntimeUpdater::update_core_after_refusal(Change const& change, ProfileProblem const& problem,
+                                                       Wait const& wait) {
+    auto const is_taken = [&]() -> Result<bool> { return TRY(apply_runtime_draft(change, wait)).is_valid(); };
+    return use_substitute(problem, is_taken, wait);
 }
 
 Result<> RuntimeUpdater::follow_settings(Change const& change, Wait const& wait) {
     auto outcome = TRY(update_core_to_usable_text(change, wait));
     auto const problem = needs_.config.runtime.data()->profile_problem;
-    if (!outcome.is_valid() && problem) {
+    if (!outcome.is_valid() && problem && problem->kind != ProfileProblemKind::UpdateRefused) {
         TRY(build_without_profile(*problem, wait));
         outcome = TRY(apply_runtime_draft(change, wait));
     }
@@ -82,29 +81,88 @@ Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wai
 }
 
 Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& problem, Wait const& wait) {
-    auto const accepts_earlier_text = [&] {
+    auto const is_accepted = [&]() -> Result<bool> {
         auto const outcome = check(wait);
-        return outcome && outcome->is_valid();
+        return wait.ended() ? Result<bool>(wait.failure()) : outcome && outcome->is_valid();
     };
-    if (!TRY(build_with_accepted_text(problem, wait)) || !accepts_earlier_text())
-        TRY(build_without_profile(problem, wait));
+    if (!TRY(use_substitute(problem, is_accepted, wait))) TRY(build_without_profile(problem, wait));
     TRY(needs_.generator.write_runtime_file());
     tell_of_unused_keys();
     return {};
 }
 
-// Returns whether there is such a text that can be read.
-Result<bool> RuntimeUpdater::build_with_accepted_text(ProfileProblem problem, Wait const& wait) {
+// In place of a refused configuration
+
+Result<bool> RuntimeUpdater::use_substitute(ProfileProblem const& problem, Attempt const& is_usable,
+                                            Wait const& wait) {
+    auto& config = needs_.config;
+    CurrentText const text(*config.profiles.latest());
+    std::vector<UsableBase> bases{{config.core_config.latest()->config}};
+    std::vector substitutes{&RuntimeUpdater::build_with_accepted_text};
+    bool is_new = true;  // a configuration that hasn't just been refused
+    if (problem.kind == ProfileProblemKind::Refused) {
+        // The document may have been edited by hand, or have suited another profile.
+        is_new = turn_refused_dns_override_off(config, needs_.validator, wait);
+        auto usable = without_refused_values(*config.core_config.latest(), needs_.validator, wait);
+        if (!usable.lost.empty()) bases.push_back(std::move(usable));
+        substitutes = {&RuntimeUpdater::build_with_newest_text, &RuntimeUpdater::build_without_geo_data,
+                       &RuntimeUpdater::build_with_accepted_text};
+    }
+    for (auto const build : substitutes)
+        for (auto const& base : bases) {
+            if (!std::exchange(is_new, true)) continue;
+            if (!TRY((this->*build)(problem, base.config, wait))) break;
+            if (!TRY(is_usable())) continue;
+            report_lost_values(base, config.documents);
+            if (build != &RuntimeUpdater::build_with_accepted_text) text.keep_as_accepted();
+            return true;
+        }
+    return false;
+}
+
+Result<bool> RuntimeUpdater::build_with_newest_text(ProfileProblem const&, Mapping const& base,
+                                                    Wait const& wait) {
+    return build(*needs_.config.profiles.latest(), base, wait);
+}
+
+// The core may refuse what they hold: a list may be missing there.
+Result<bool> RuntimeUpdater::build_without_geo_data(ProfileProblem const& problem, Mapping const& base,
+                                                    Wait const& wait) {
+    auto const profiles = needs_.config.profiles.latest();
+    if (!TRY(build(*profiles, base, wait))) return false;
+    auto config = TRY(needs_.generator.latest_config());
+    auto const left_out =
+        leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()},
+                           [&](std::string_view group) { return profiles->chosen_node(group); });
+    needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
+        runtime.config = std::move(config);
+        runtime.missing_geo_data.insert(left_out.begin(), left_out.end());
+        runtime.geo_data_fault = problem.fault;
+    });
+    return !left_out.empty();
+}
+
+Result<bool> RuntimeUpdater::build_with_accepted_text(ProfileProblem const& problem, Mapping const& base,
+                                                      Wait const& wait) {
     auto const profiles = with_accepted_text(*needs_.config.profiles.latest());
-    if (!profiles || !needs_.generator.build_runtime_config(*profiles, wait))
-        return wait.ended() ? Result<bool>(wait.failure()) : false;
-    problem.kind = ProfileProblemKind::UpdateRefused;
-    needs_.config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = problem; });
+    if (!profiles || !TRY(build(*profiles, base, wait))) return false;
+    needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
+        runtime.profile_problem = problem;
+        runtime.profile_problem->kind = ProfileProblemKind::UpdateRefused;
+    });
     return true;
 }
 
+// Returns whether the profile can be read.
+Result<bool> RuntimeUpdater::build(IProfiles const& profiles, Mapping const& base, Wait const& wait) {
+    auto const built = needs_.generator.build_runtime_config(profiles, base, wait);
+    return wait.ended() ? Result<bool>(wait.failure()) : built.ok();
+}
+
 Result<> RuntimeUpdater::build_without_profile(ProfileProblem const& problem, Wait const& wait) {
-    TRY(needs_.generator.build_runtime_config(IProfiles(), wait));
+    auto const base = without_refused_values(*needs_.config.core_config.latest(), needs_.validator, wait);
+    TRY(needs_.generator.build_runtime_config(IProfiles(), base.config, wait));
+    report_lost_values(base, needs_.config.documents);
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = problem; });
     return {};
 }

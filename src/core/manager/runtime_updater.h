@@ -42,8 +42,12 @@ public:
     Result<> mark_unused_profile(Change& change, ValidationOutcome const& outcome);
 
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
-    // The same with the text that the core has accepted before, if it refuses the current profile's newer one.
+    // The same. If the core refuses the configuration, it gets as much of it as it accepts: without the user's DNS
+    // settings, values of the base configuration or geo data, or with the text of the profile that it accepted before.
     Result<ValidationOutcome> update_core_to_usable_text(Change const& change, Wait const& wait);
+    // The same for a configuration that is known to be refused. Returns whether anything of the profile is in use.
+    Result<bool> update_core_after_refusal(Change const& change, ProfileProblem const& problem,
+                                           Wait const& wait);
     // For a change that leaves the profile alone. A core that runs without its text, since that can't be used, goes on
     // so.
     Result<> follow_settings(Change const& change, Wait const& wait);
@@ -54,8 +58,7 @@ public:
 
     // Only builds, checks and writes, for a core that is yet to start.
     Result<ValidationOutcome> prepare_core_config(Change const& change, Wait const& wait);
-    // The same for a current profile that has this problem: with the text that the core has accepted before, or else
-    // without the profile, for which the core isn't asked.
+    // The same for a configuration that has this problem: as much of it as the core accepts, or else without the profile.
     Result<> prepare_fallback(Change const& change, ProfileProblem const& problem, Wait const& wait);
 
     // A port that the draft asks for beyond those of the running core, and that another program has.
@@ -65,7 +68,15 @@ public:
 private:
     Result<ValidationOutcome> check(Wait const& wait);
     void tell_of_unused_keys() const;
-    Result<bool> build_with_accepted_text(ProfileProblem problem, Wait const& wait);
+    // Builds what may do in place of a refused configuration, the best first, until one `is_usable`.
+    using Attempt = std::function<Result<bool>()>;
+    Result<bool> use_substitute(ProfileProblem const& problem, Attempt const& is_usable, Wait const& wait);
+    // These return false if there is nothing of the kind.
+    Result<bool> build_with_newest_text(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
+    Result<bool> build_without_geo_data(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
+    Result<bool> build_with_accepted_text(ProfileProblem const& problem, Mapping const& base,
+                                          Wait const& wait);
+    Result<bool> build(IProfiles const& profiles, Mapping const& base, Wait const& wait);
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
     Needs const needs_;

@@ -1,7 +1,6 @@
 #include "core/manager/usable_runtime.h"
 
 #include "brask-tolmo-logging/log.h"
-#include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
 
 namespace tolmo {
@@ -14,7 +13,6 @@ Result<> UsableRuntime::prepare(Change& change, Wait const& wait) {
 
 Result<> UsableRuntime::prepare_or_fail(Change& change, Wait const& wait) {
     auto notice = try_profile(change, wait);
-    if (notice && leave_out_refused_documents(notice->problem, wait)) notice = try_profile(change, wait);
     if (wait.ended()) return wait.failure();
     if (notice) TRY(needs_.updater.prepare_fallback(change, notice->problem, wait));
     TRY(change.commit());
@@ -25,14 +23,6 @@ Result<> UsableRuntime::prepare_or_fail(Change& change, Wait const& wait) {
     }
     tell_of_fallback();
     return {};
-}
-
-// The base configuration is also part of what the core runs with while it still checks the profile.
-bool UsableRuntime::leave_out_refused_documents(ProfileProblem const& problem, Wait const& wait) {
-    bool const has_other_base = leave_out_refused_base_values(needs_.config, needs_.validator, wait);
-    return (problem.kind == ProfileProblemKind::Refused &&
-            turn_refused_dns_override_off(needs_.config, needs_.validator, wait)) ||
-           has_other_base;
 }
 
 void UsableRuntime::tell_of_fallback() {
@@ -46,14 +36,17 @@ bool UsableRuntime::awaits_check_of_profile() const {
     return problem && problem->fault && problem->fault->kind == FaultKind::Timeout;
 }
 
-bool UsableRuntime::is_worth_another_try(Change& change, std::string_view refused, Wait const& wait) {
+Result<> UsableRuntime::follow_late_refusal(Change& change, std::string_view refused,
+                                            ProfileProblem const& problem, Wait const& wait) {
     auto const built = needs_.generator.generate_runtime_config(wait);
     auto const yaml = needs_.generator.render_runtime_yaml();
-    bool const is_usable =
-        built && yaml &&
-        (**yaml != refused || turn_refused_dns_override_off(needs_.config, needs_.validator, wait));
-    needs_.config.runtime.discard();
-    return is_usable && change.commit();
+    bool const is_same = !built || !yaml || **yaml == refused;
+    if (is_same ? TRY(needs_.updater.update_core_after_refusal(change, problem, wait))
+                : TRY(needs_.updater.update_core_to_usable_text(change, wait)).is_valid())
+        return change.commit();
+    change.discard();
+    set_fallback_problem(change, problem);
+    return {};
 }
 
 void UsableRuntime::set_fallback_problem(Change& change, ProfileProblem problem) {

@@ -16,7 +16,6 @@ public:
         RunState& run_state;
         RuntimeGenerator& generator;
         RuntimeUpdater& updater;
-        Validator const& validator;
         PageEvents& events;
     };
     explicit UsableRuntime(Needs needs) : needs_(needs) {}
@@ -29,11 +28,10 @@ public:
     void tell_of_fallback();
     // Whether that is only since the core still checks it.
     bool awaits_check_of_profile() const;
-    // After that check has refused the configuration: the settings may have changed since, or it was the document with
-    // the DNS settings, which is then turned off.
-    bool is_worth_another_try(Change& change, std::string_view refused, Wait const& wait);
-    // Once it is known better.
-    void set_fallback_problem(Change& change, ProfileProblem problem);
+    // After that check has refused the configuration. The settings may have changed since, and the rest of the profile may
+    // be usable.
+    Result<> follow_late_refusal(Change& change, std::string_view refused, ProfileProblem const& problem,
+                                 Wait const& wait);
 
 private:
     struct Notice {
@@ -41,9 +39,8 @@ private:
         std::string message;
         ProfileProblem problem;
     };
+    void set_fallback_problem(Change& change, ProfileProblem problem);
     Result<> prepare_or_fail(Change& change, Wait const& wait);
-    // Whether the profile may be usable without them.
-    bool leave_out_refused_documents(ProfileProblem const& problem, Wait const& wait);
     // Why the profile can't be used, if it can't.
     std::optional<Notice> try_profile(Change const& change, Wait const& wait);
 

@@ -47,6 +47,7 @@ RunStateView RunStateSnapshot::view() const {
         .missing_chain_node = missing_chain_node,
         .nodes_unused = nodes_unused,
         .lost_nodes = lost_nodes,
+        .missing_geo_data = missing_geo_data,
     };
 }
 

@@ -89,6 +89,7 @@ struct RunStateSnapshot : StoredService {
     std::optional<std::string> missing_chain_node;
     bool nodes_unused = false;
     std::vector<LostNode> lost_nodes;
+    std::optional<MissingGeoData> missing_geo_data;
 
     RunStateView view() const;
     bool core_is_ready() const { return mode != RunningMode::NotRunning && readiness.is_ready(); }

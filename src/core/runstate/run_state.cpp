@@ -18,9 +18,9 @@ Readiness next(Readiness readiness, bool is_ready) { return {((readiness.word & 
 }  // namespace
 
 RunStateSnapshot RunState::snapshot() const {
-    return {service_,          op_in_flight_,       starts_ > 0,           mode_,      needs_.is_admin,
-            system_proxy_,     is_tun_active_,      is_loading_providers_, readiness_, profile_problem_,
-            closed_listeners_, missing_chain_node_, nodes_unused_,         lost_nodes_};
+    return {service_,          op_in_flight_,       starts_ > 0,           mode_,       needs_.is_admin,
+            system_proxy_,     is_tun_active_,      is_loading_providers_, readiness_,  profile_problem_,
+            closed_listeners_, missing_chain_node_, nodes_unused_,         lost_nodes_, missing_geo_data_};
 }
 
 void RunState::publish() const {
@@ -151,6 +151,16 @@ void RunState::set_missing_chain_node(std::optional<std::string> name) {
     std::lock_guard guard(mutex_);
     if (name == missing_chain_node_) return;
     missing_chain_node_ = std::move(name);
+    publish();
+}
+
+void RunState::set_missing_geo_data(std::set<std::string> const& files, std::optional<Fault> fault) {
+    std::optional<MissingGeoData> missing;
+    if (!files.empty()) missing = {{files.begin(), files.end()}, std::move(fault)};
+    std::lock_guard guard(mutex_);
+    if (missing && !missing->fault && missing_geo_data_ && missing_geo_data_->files == missing->files) return;
+    if (missing == missing_geo_data_) return;
+    missing_geo_data_ = std::move(missing);
     publish();
 }
 

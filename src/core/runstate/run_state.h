@@ -79,6 +79,8 @@ public:
     void set_profile_problem(std::optional<ProfileProblem> problem);
     void set_nodes_unused(bool unused);
     void set_missing_chain_node(std::optional<std::string> name);
+    // Without a fault they are on their way, unless it is known that these files can't be had.
+    void set_missing_geo_data(std::set<std::string> const& files, std::optional<Fault> fault);
     void set_lost_nodes(std::vector<LostNode> nodes);
     // For a change of the user's choices: forgets the nodes that are no longer chosen.
     void keep_lost_nodes(std::function<bool(LostNode const&)> const& is_chosen);
@@ -129,6 +131,7 @@ private:
     std::optional<std::string> missing_chain_node_;
     bool nodes_unused_ = false;
     std::vector<LostNode> lost_nodes_;
+    std::optional<MissingGeoData> missing_geo_data_;
     std::optional<CoreFailure> failure_;
 };
 

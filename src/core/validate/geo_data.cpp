@@ -42,10 +42,6 @@ fs::path link_target(fs::path const& file) {
 std::string folder_for(Value const& addresses) {
     return geo_data_folder(write_core_yaml(Mapping{{key, addresses}}));
 }
-std::string folder_for(Mapping const& config) {
-    auto const* addresses = config.find(key);
-    return addresses ? folder_for(*addresses) : std::string(shared);
-}
 
 Result<> take_in(fs::path const& file, fs::path const& target) {
     std::error_code failed;
@@ -143,6 +139,11 @@ Result<> make_geo_data_folder() {
     return make_private_folder(all / shared).context("failed to create {}", shown(all));
 }
 
+std::string geo_data_folder(Mapping const& config) {
+    auto const* addresses = config.find(key);
+    return addresses ? folder_for(*addresses) : std::string(shared);
+}
+
 std::string geo_data_folder(std::string_view yaml) {
     auto const line = fmt::format("\n{}:", key);
     auto const before = yaml.find(line);
@@ -153,13 +154,18 @@ std::string geo_data_folder(std::string_view yaml) {
     return sha256_hex(yaml.substr(begin, end - begin));
 }
 
-std::string geo_data_folder_of_text(std::string_view yaml) {
+std::optional<Mapping> core_keys_of_text(std::string_view yaml) {
     auto const read = read_core_yaml(yaml);
     auto const merged = read ? apply_merge_keys(*read) : read;
-    if (!merged) return folder_for(Value());  // the core may read it all the same
+    if (!merged) return std::nullopt;
     auto config = merged->mapping() ? *merged->mapping() : Mapping();
     lowercase_config_keys(config);
-    return folder_for(config);
+    return config;
+}
+
+std::string geo_data_folder_of_text(std::string_view yaml) {
+    auto const config = core_keys_of_text(yaml);
+    return config ? geo_data_folder(*config) : folder_for(Value());  // the core may read it all the same
 }
 
 Result<fs::path> home_for_check(std::string const& folder) {
@@ -182,7 +188,7 @@ Result<> use_geo_data(Mapping const& config) {
     auto const before = folder_in_use();
     if (!before) return log_failure(LogCategory::Core, before.failure()), Result<>();
     if (*before == core) return add_usual_files(core);
-    auto const next = before->parent_path() / folder_for(config), link = next.parent_path() / in_use;
+    auto const next = before->parent_path() / geo_data_folder(config), link = next.parent_path() / in_use;
     std::error_code failed;
     if (auto const tried = next.parent_path() / untried; read_symlink(tried, failed) == next.filename())
         fs::remove(tried, failed);

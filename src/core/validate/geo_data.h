@@ -12,6 +12,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -20,9 +21,13 @@
 
 namespace tolmo {
 
-// The name of the folder for a configuration that the program has written.
+// The name of the folder for a configuration.
+std::string geo_data_folder(Mapping const& config);
+// The same for its text, as the program writes it.
 std::string geo_data_folder(std::string_view yaml);
-// The same for a text of the user's.
+// A text of the user's as the program reads it; none if it can't be read.
+std::optional<Mapping> core_keys_of_text(std::string_view yaml);
+// The folder for such a text.
 std::string geo_data_folder_of_text(std::string_view yaml);
 
 // Without the folder "geo-data", a core runs only with a configuration that needs none. Then this says what is wrong.

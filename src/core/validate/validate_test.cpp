@@ -128,25 +128,6 @@ TEST_F(ValidatorTest, AsksTheCore) {
     }
 }
 
-// It accepts whatever comes in the place of unusable geo data, but ends once a connection needs them.
-TEST_F(ValidatorTest, LooksAtGeoDataThatTheCoreHasDownloaded) {
-    auto const first_check_says = [&](std::string const& words) {
-        std::filesystem::remove(home_.path() / "geo");
-        core_does(
-            fmt::format("[ -e {0} ] || echo 'level=warning msg=\"MMDB invalid, remove and download\"'; {1}",
-                        (home_.path() / "geo").string(), words));
-    };
-    auto const file = write("x.yaml", "geox-url: {mmdb: 'http://a.example/?token=hush'}");
-    first_check_says("touch " + (home_.path() / "geo").string());
-    EXPECT_EQ(ask_core(file), valid);
-    first_check_says("");
-    EXPECT_EQ(
-        ask_core(file),
-        invalid("coreRejected", "what was downloaded as geoip.metadb can't be used",
-                R"(,"fault":{"kind":"geoDataMissing","values":{"address":"http://a.example/?token=***",)"
-                R"("file":"geoip.metadb","said":"what was downloaded as geoip.metadb can't be used"}})"));
-}
-
 TEST_F(ValidatorTest, GivesTheCoreItsFolderAndTheFile) {
     core_does("echo \"$@\"; printf ab >&2; exit 1");
     LogCapture log;

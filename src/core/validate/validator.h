@@ -60,8 +60,9 @@ public:
 
     // The same without a limit, and without keeping other checks waiting. What it says is not remembered.
     Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait) const;
-    // The same for a part of a configuration. What the core says names its keys, since nobody sees the lines.
-    Result<ValidationOutcome> check_part(Mapping const& config, Wait const& wait) const;
+    // The same for a part of a configuration, but for what needs missing geo data. What the core says names its keys, since
+    // nobody sees the lines.
+    Result<ValidationOutcome> check_part(Mapping config, Wait const& wait) const;
     // The same as check_aside for a check that has taken too long before. It is remembered, so that the core's change to this
     // configuration needs no further one.
     Result<ValidationOutcome> finish_late_check(std::string_view yaml, Wait const& wait);

@@ -1,13 +1,10 @@
 #include "base/files.h"
-#include "base/mask.h"
 #include "base/replace_all.h"
 #include "base/utf8.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
-#include "core/validate/geo_data.h"
 #include "core/validate/validator.h"
 #include "corelink/core_words.h"
-#include "data/yaml.h"
 #include "platform/child.h"
 #include "platform/core_command.h"
 #include "platform/core_output.h"
@@ -45,23 +42,6 @@ ValidationOutcome rejection(ProgramResult run) {
     return validation::Invalid{CoreRejected, std::move(message), std::move(fault)};
 }
 
-ValidationOutcome rejection(corelink::ReplacedGeoData const& geo_data, std::string const& config_file) {
-    auto const config = read_core_yaml(read_text(config_file).value_or("")).value_or(Value());
-    auto const* address = config["geox-url"].untagged()[geo_data.address].untagged().text();
-    auto message = fmt::format("what was downloaded as {} can't be used", geo_data.file);
-    Fault fault{FaultKind::GeoDataMissing,
-                {{"said", message},
-                 {"file", std::string(geo_data.file)},
-                 {"address", address ? mask_url(*address) : "github.com"}}};
-    return validation::Invalid{ValidationErrorKind::CoreRejected, std::move(message), std::move(fault)};
-}
-
-ValidationOutcome rejection(Failure const& no_geo_data) {
-    auto message = no_geo_data.full();
-    return validation::Invalid{ValidationErrorKind::CoreRejected, message,
-                               Fault{FaultKind::CoreRejected, {{"said", message}}}};
-}
-
 }  // namespace
 
 Result<ValidationOutcome> Validator::run_core_config_check(std::string const& file,
@@ -88,16 +68,12 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     if (!program)
         return retold(program.failure(), "failed to build validation command for core {}: {}", core,
                       program.failure().full());
-    auto const check = [&] {
-        return run_program({.path = *program,
+    auto run = run_program({.path = *program,
                             .arguments = {"-t", "-d", folder, "-f", file},
                             .environment = environment,
                             .knows_our_environment = false,
                             .limits = core_check_limits},
                            wait);
-    };
-    auto run = check();
-    if (run && run->code == 0 && corelink::replaced_geo_data(run->out)) run = check();
     if (wait.ended() && !run) return wait.failure();
     if (!run) {
         auto const why = run.failure().full();
@@ -115,15 +91,10 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
         auto const bytes = std::span(reinterpret_cast<unsigned char const*>(errors.data()), errors.size());
         log_info(category, "stderr输出:\n[{}]", fmt::join(bytes, ", "));
     }
-    auto const rubbish = run->code == 0 ? corelink::replaced_geo_data(run->out) : std::nullopt;
-    auto accepted = run->code == 0 && !corelink::reports_failure(run->err) && !rubbish;
+    auto accepted = run->code == 0 && !corelink::reports_failure(run->err);
     log_info(category, "{}", accepted ? "验证成功" : "发现错误，开始处理错误信息");
     log_info(category, "-------- 验证结束 --------");
-    if (accepted) return ValidationOutcome();
-    if (rubbish) return rejection(*rubbish, file);
-    if (run->out.contains("can't initial "))
-        if (auto const folder = make_geo_data_folder(); !folder) return rejection(folder.failure());
-    return rejection(run.take());
+    return accepted ? ValidationOutcome() : rejection(run.take());
 }
 
 }  // namespace tolmo

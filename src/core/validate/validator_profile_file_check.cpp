@@ -8,6 +8,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile-script/profile_script.h"
 #include "core/validate/geo_data.h"
+#include "core/validate/geo_data_files.h"
 #include "core/validate/validator.h"
 #include "corelink/core_words.h"
 #include "data/yaml.h"
@@ -93,14 +94,16 @@ Result<ValidationOutcome> check_script_syntax(std::string const& file, Wait cons
     return ValidationOutcome(validation::Invalid{ScriptMissingMain, "Script must contain a main function"});
 }
 
+std::optional<std::size_t> line_in(ValidationOutcome const& outcome) {
+    auto const fault = outcome.fault().value_or(Fault());
+    auto const said = fault.values.find("said");
+    return said == fault.values.end() ? std::nullopt : corelink::line_in(said->second);
+}
+
 // For a file that the user knows, so that the line which the core names helps.
 Result<ValidationOutcome> with_line(Result<ValidationOutcome> outcome) {
-    auto* invalid = outcome ? std::get_if<validation::Invalid>(&*outcome) : nullptr;
-    if (!invalid || !invalid->fault) return outcome;
-    auto& values = invalid->fault->values;
-    auto const said = values.find("said");
-    if (auto const line = said == values.end() ? std::nullopt : corelink::line_in(said->second))
-        values.emplace("line", std::to_string(*line));
+    if (auto const line = outcome ? line_in(*outcome) : std::nullopt)
+        std::get<validation::Invalid>(*outcome).fault->values.emplace("line", std::to_string(*line));
     return outcome;
 }
 
@@ -121,6 +124,11 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
     }
     needs_.prepare_files(wait);
     auto const check_by_core = [&](std::string_view text) -> Result<ValidationOutcome> {
+        auto config = core_keys_of_text(text);
+        if (config && !leave_out_missing_geo_data(*config, {}).empty()) {
+            auto const outcome = TRY(check_aside(write_core_yaml(*config), wait));
+            if (!line_in(outcome)) return outcome;  // it would be one of another text
+        }
         auto const home = TRY(home_for_check(geo_data_folder_of_text(text)));
         return with_line(run_core_config_check(file, home, wait));
     };

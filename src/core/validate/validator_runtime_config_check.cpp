@@ -9,6 +9,7 @@
 #include "config/mihomo_yaml.h"
 #include "core/validate/core_files.h"
 #include "core/validate/geo_data.h"
+#include "core/validate/geo_data_files.h"
 #include "core/validate/validator.h"
 #include "platform/digest.h"
 #include "utils/dirs.h"
@@ -160,7 +161,8 @@ Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait con
     return outcome;
 }
 
-Result<ValidationOutcome> Validator::check_part(Mapping const& config, Wait const& wait) const {
+Result<ValidationOutcome> Validator::check_part(Mapping config, Wait const& wait) const {
+    leave_out_missing_geo_data(config, {});
     auto const yaml = render_mihomo_yaml(config);
     auto outcome = TRY(check_aside(yaml, wait));
     if (auto* refusal = std::get_if<validation::Invalid>(&outcome)) {

@@ -18,7 +18,7 @@ import { Progress } from "../parts/layout.tsx";
 import { Message } from "../parts/message.tsx";
 import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 import { currentProfile, nameOf } from "../profiles.ts";
-import type { ClosedListener, CoreUpgradeProgress, LostNode, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
+import type { ClosedListener, CoreUpgradeProgress, LostNode, MissingGeoData, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, startAwaitsService, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
@@ -39,6 +39,7 @@ export function Banners() {
             {coreRuns.value && coreStandsIn.value && <StandIn />}
             {state?.profileProblem && coreRuns.value && <ProfileFault problem={state.profileProblem} />}
             {leavesNodesUnused.value && coreRuns.value && <NodesUnused />}
+            {state?.missingGeoData && coreRuns.value && !coreStandsIn.value && usesProfile(state) && <GeoDataMissing {...state.missingGeoData} />}
             {state?.missingChainNode && usesProfile(state) && (
                 <Message tone="warning" text={t("chain_lost", { name: state.missingChainNode })}>
                     <Button failure={t("chain_failed")} onClick={openChainDialog}>{t("edit")}</Button>
@@ -126,6 +127,16 @@ function NodesUnused() {
         <Message tone="warning" text={t("nodes_unused", { name })}>
             <Button failure={t("open_failed", { name })} onClick={() => editFileAtFault()}>{t("edit")}</Button>
             {profile.type === "remote" && <Button failure={t("update_failed", { name })} onClick={() => update(profile)}>{t("update")}</Button>}
+        </Message>
+    );
+}
+
+// While they are on their way, there is nothing to do.
+function GeoDataMissing({ fault }: MissingGeoData) {
+    if (!fault) return <Message tone="warning" text={t("geo_data_awaited")} />;
+    return (
+        <Message tone="warning" text={t("geo_data_missing")} {...explain(fault.values?.said ?? "", fault)}>
+            <Button failure={t("command_failed", { name: t("geo_data") })} onClick={rebuild}>{t("try_again")}</Button>
         </Message>
     );
 }

@@ -1,0 +1,345 @@
+#include "brask-tolmo-config-render/missing_geo_data.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/ascii_lower.h"
+#include "base/white_space.h"
+#include "brask-tolmo-config-render/keys.h"
+
+namespace tolmo {
+
+namespace {
+
+// "GEOIP,CN,DIRECT,no-resolve". A condition inside of another rule has no target.
+struct Rule {
+    std::string type, payload, target, options;
+
+    std::string condition() const {
+        return payload.empty() ? type : fmt::format("{},{}{}", type, payload, options);
+    }
+    std::string text() const {
+        return payload.empty() ? fmt::format("{},{}", type, target)
+                               : fmt::format("{},{},{}{}", type, payload, target, options);
+    }
+};
+
+std::string take_until(std::string_view& line, std::size_t end) {
+    std::string part(trimmed(line.substr(0, end)));
+    line.remove_prefix(end < line.size() ? end + 1 : line.size());
+    return part;
+}
+
+Rule parse_rule(std::string_view line, bool has_target) {
+    static constexpr std::array<std::string_view, 7> with_commas{
+        "AND", "OR", "NOT", "SUB-RULE", "DOMAIN-REGEX", "PROCESS-NAME-REGEX", "PROCESS-PATH-REGEX"};
+    Rule rule;
+    rule.type = take_until(line, line.find(','));
+    for (auto& letter : rule.type)
+        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
+    bool const ends_with_target = std::ranges::count(with_commas, rule.type) > 0;
+    if (rule.type != "MATCH")
+        rule.payload = take_until(line, !ends_with_target ? line.find(',')
+                                        : has_target      ? line.rfind(',')
+                                                          : line.npos);
+    if (has_target) rule.target = take_until(line, line.find(','));
+    if (!line.empty()) rule.options = fmt::format(",{}", line);
+    return rule;
+}
+
+// Those in "((DOMAIN,a),(AND,((…),(…))))".
+std::vector<std::string_view> conditions_in(std::string_view payload) {
+    std::vector<std::string_view> conditions;
+    for (std::size_t i = 0, begin = 0, depth = 0; i < payload.size(); ++i) {
+        if (payload[i] == '(' && ++depth == 2) begin = i + 1;
+        if (payload[i] == ')' && depth > 0 && depth-- == 2)
+            conditions.push_back(payload.substr(begin, i - begin));
+    }
+    return conditions;
+}
+
+Mapping* mapping_in(Mapping& parent, std::string_view key) {
+    return parent[key].untagged().mapping() ? parent.edit(key)->edit_untagged().mapping() : nullptr;
+}
+List* list_in(Mapping& parent, std::string_view key) {
+    return parent[key].untagged().list() ? parent.edit(key)->edit_untagged().list() : nullptr;
+}
+
+class GeoDataRemoval {
+public:
+    GeoDataRemoval(Mapping& config, std::set<std::string_view> const& missing, ChosenNode const& chosen_node)
+        : config_(config), missing_(missing), chosen_node_(chosen_node) {}
+
+    std::set<std::string> run() {
+        if (auto* providers = mapping_in(config_, "rule-providers"))
+            for (auto [name, provider] : providers->edit()) shorten_rule_set(name, provider);
+        shorten_rules();
+        if (auto* dns = mapping_in(config_, "dns")) shorten_dns(*dns);
+        if (auto* sniffer = mapping_in(config_, "sniffer"))
+            for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
+                remove_names(*sniffer, key);
+        return std::move(left_out_);
+    }
+
+private:
+    bool lacks(std::string_view file) {
+        if (!missing_.contains(file)) return false;
+        left_out_.emplace(file);
+        return true;
+    }
+    bool lacks_addresses() {
+        return lacks(config_["geodata-mode"].untagged().boolean(false) ? geo_data::addresses_as_list
+                                                                       : geo_data::addresses);
+    }
+    bool lacks_data_for(Rule const& rule) {
+        if (rule.type == "GEOSITE") return lacks(geo_data::sites);
+        if (rule.type == "GEOIP" || rule.type == "SRC-GEOIP")
+            return ascii_lower(rule.payload) != "lan" && lacks_addresses();
+        return (rule.type == "IP-ASN" || rule.type == "SRC-IP-ASN") && lacks(geo_data::networks);
+    }
+
+    // Rules
+
+    // The condition without what needs missing data: one that fewer connections meet or, if it is `wider`, more of them.
+    // None if that leaves no connection, or all. Sets `is_shorter_` if anything is left out.
+    std::optional<std::string> shortened(std::string_view condition, bool wider) {
+        auto const rule = parse_rule(condition, false);
+        bool const is_unknown = lacks_data_for(rule);
+        bool const is_short_set = rule.type == "RULE-SET" && short_sets_.contains(rule.payload);
+        is_shorter_ |= is_unknown || is_short_set;
+        if (is_unknown || (is_short_set && wider)) return std::nullopt;
+
+        bool const is_and = rule.type == "AND", is_not = rule.type == "NOT", is_sub = rule.type == "SUB-RULE";
+        if (!is_and && !is_not && !is_sub && rule.type != "OR") return std::string(condition);
+        auto const payload = is_sub ? fmt::format("({})", rule.payload) : rule.payload;
+        std::string kept;
+        for (auto const part : conditions_in(payload)) {
+            auto const rest = shortened(part, is_not ? !wider : wider);
+            // An unknown part decides an AND that must not be met too often, and an OR that must be met often enough.
+            if (!rest && (is_not || is_and != wider)) return std::nullopt;
+            if (rest) kept += fmt::format("{}({})", kept.empty() ? "" : ",", *rest);
+        }
+        if (kept.empty()) return std::nullopt;
+        return is_sub ? fmt::format("{},{}", rule.type, kept) : fmt::format("{},({})", rule.type, kept);
+    }
+
+    void shorten_rule_set(Value const& name, Value& provider) {
+        auto* const keys = provider.edit_untagged().mapping();
+        auto* const payload = keys ? list_in(*keys, "payload") : nullptr;
+        if (!payload || !name.text()) return;
+        is_shorter_ = false;
+        List kept;
+        for (auto const& condition : *payload) {
+            auto const* text = condition.untagged().text();
+            auto const rest = text ? shortened(*text, false) : std::nullopt;
+            if (!text || rest) kept.append(rest ? Value(*rest) : condition);
+        }
+        if (!is_shorter_) return;
+        *payload = std::move(kept);
+        short_sets_.insert(name.text()->str());
+    }
+
+    // The lists lead into each other, so a lost rule of one counts in the others too.
+    void shorten_rules() {
+        auto const whole = config_["sub-rules"];
+        auto const shorten_sub_rules = [&] {
+            if (auto* lists = mapping_in(config_, "sub-rules"))
+                for (auto [_, rules] : lists->edit())
+                    if (auto* list = rules.edit_untagged().list()) shorten_list(*list);
+        };
+        shorten_sub_rules();
+        node_lost_in_sub_rules_ = std::exchange(lost_node_, "");
+        if (auto* rules = list_in(config_, "rules")) shorten_list(*rules);
+        if (lost_node_.empty() || whole.is_null()) return;
+        config_.set("sub-rules", whole);
+        shorten_sub_rules();
+    }
+
+    void shorten_list(List& rules) {
+        List kept;
+        for (auto const& line : rules) {
+            if (auto const* text = line.untagged().text())
+                shorten_rule(*text, kept);
+            else
+                kept.append(line);
+        }
+        rules = std::move(kept);
+    }
+
+    void shorten_rule(Text const& line, List& kept) {
+        auto rule = parse_rule(line, true);
+        bool const is_sub_rule = rule.type == "SUB-RULE";
+        is_shorter_ = false;
+        auto const condition = shortened(rule.condition(), false);
+        if (is_shorter_ && lost_node_.empty()) lost_node_ = node_behind(rule);
+        if (is_sub_rule && lost_node_.empty()) lost_node_ = node_lost_in_sub_rules_;
+        if (!condition) return;
+        if (is_shorter_) rule.payload = parse_rule(*condition, false).payload;
+
+        if (lost_node_.empty() || is_sub_rule || route_of(rule.target) != Route::direct)
+            return kept.append(is_shorter_ ? Value(rule.text()) : Value(line));
+        kept.append(rule.type == "MATCH"
+                        ? fmt::format("GEOIP,LAN,{},no-resolve", rule.target)
+                        : fmt::format("AND,(({}),(GEOIP,LAN)),{}", rule.condition(), rule.target));
+        rule.target = lost_node_;
+        kept.append(rule.text());
+    }
+
+    // Where connections go
+
+    enum class Route : std::uint8_t { direct, node, refused };
+
+    Route route_of(std::string_view target) {
+        auto const known = routes_.find(target);
+        if (known != routes_.end()) return known->second;
+        // For a group that leads back to itself, which the core refuses.
+        routes_.emplace(target, Route::refused);
+        return routes_.find(target)->second = find_route(target);
+    }
+
+    // A group that chooses by itself counts as direct if any of its members does.
+    Route find_route(std::string_view target) {
+        if (target == "DIRECT" || target == "COMPATIBLE") return Route::direct;
+        if (std::ranges::count(builtin_targets, target)) return Route::refused;
+        if (targets_.empty()) {
+            for (auto const key : {"proxies", "proxy-groups"})
+                if (auto const* items = config_[key].untagged().list())
+                    for (auto const& item : *items)
+                        if (auto const* name = item.untagged()["name"].untagged().text())
+                            targets_.insert_or_assign(name->str(), item.untagged());
+        }
+        auto const found = targets_.find(target);
+        if (found == targets_.end())
+            return target == "GLOBAL" ? route_of(chosen_node_(target).value_or("DIRECT")) : Route::node;
+        auto const& type = found->second["type"].untagged();
+        auto const* members = found->second["proxies"].untagged().list();
+        if (type == "direct") return Route::direct;
+        if (!members || members->empty()) return Route::node;  // itself, or of a provider
+        if (type == "select") return route_of(current_member(target, found->second, *members));
+        auto route = Route::refused;
+        for (auto const& member : *members)
+            if (auto const* name = member.untagged().text()) route = std::min(route, route_of(*name));
+        return route;
+    }
+
+    Text current_member(std::string_view name, Value const& group, List const& members) {
+        for (auto const& wanted :
+             {Value(chosen_node_(name).value_or("")), group["default-selected"].untagged()})
+            if (std::ranges::count(members, wanted)) return *wanted.text();
+        auto const* first = members.begin()->untagged().text();
+        return first ? *first : Text();
+    }
+
+    // The target if that is a node or leads to one. Of a sub-rule, the first such target in its list.
+    std::string node_behind(Rule const& rule, int depth = 0) {
+        if (rule.type != "SUB-RULE") return route_of(rule.target) == Route::node ? rule.target : "";
+        auto const* rules = config_["sub-rules"].untagged()[rule.target].untagged().list();
+        if (!rules || depth > 16) return "";
+        for (auto const& line : *rules)
+            if (auto const* text = line.untagged().text())
+                if (auto node = node_behind(parse_rule(*text, true), depth + 1); !node.empty()) return node;
+        return "";
+    }
+
+    // Settings
+
+    // "geosite:cn", "geoip:cn" or "a.example,geosite:cn"
+    bool lacks_data_for_name(Value const& name) {
+        auto const* text = name.untagged().text();
+        auto const lower = text ? ascii_lower(*text) : "";
+        return (lower.contains("geosite:") && lacks(geo_data::sites)) ||
+               (lower.contains("geoip:") && lacks_addresses());
+    }
+
+    bool remove_names(Mapping& settings, std::string_view key) {
+        auto const* names = settings[key].untagged().list();
+        auto const is_lost = [&](Value const& name) { return lacks_data_for_name(name); };
+        return names && std::ranges::any_of(*names, is_lost) &&
+               std::erase_if(list_in(settings, key)->edit(), is_lost) > 0;
+    }
+
+    // "https://dns.example/dns-query#Node&h3=true"
+    bool are_asked_through_node(Value const& servers) {
+        auto const uses_node = [&](Value const& server) {
+            auto const* text = server.untagged().text();
+            auto const mark = text ? text->view().find('#') : std::string_view::npos;
+            if (mark == std::string_view::npos) return false;
+            auto const name = text->view().substr(mark + 1);
+            return !name.substr(0, name.find('&')).contains('=') &&
+                   route_of(name.substr(0, name.find('&'))) == Route::node;
+        };
+        auto const* list = servers.untagged().list();
+        return list ? std::ranges::any_of(*list, uses_node) : uses_node(servers);
+    }
+
+    void shorten_dns(Mapping& dns) {
+        // Names that a node should have resolved must not be asked for directly.
+        Value servers;
+        for (auto const key : {"nameserver-policy", "proxy-server-nameserver-policy"}) {
+            auto* const policy = mapping_in(dns, key);
+            for (auto const& [name, asked] : policy ? Mapping(*policy) : Mapping()) {
+                if (!lacks_data_for_name(name)) continue;
+                if (servers.is_null() && are_asked_through_node(asked)) servers = asked;
+                policy->remove_in_order(name);
+            }
+        }
+        if (!servers.is_null()) {
+            if (auto const* own = dns["proxy-server-nameserver"].untagged().list(); !own || own->empty())
+                dns.set("proxy-server-nameserver", dns["nameserver"]);
+            dns.set("nameserver", servers.untagged().list() ? servers : List::of(servers));
+        }
+        // Any other mode than the usual one names those that get fake addresses.
+        auto const* const fake_ip_rules = dns["fake-ip-filter"].untagged().list();
+        bool const lacks_rules = fake_ip_rules && std::ranges::any_of(*fake_ip_rules, [&](Value const& rule) {
+                                     auto const* text = rule.untagged().text();
+                                     return text && lacks_data_for(parse_rule(*text, true));
+                                 });
+        auto const mode = dns["fake-ip-filter-mode"].untagged();
+        if ((remove_names(dns, "fake-ip-filter") || lacks_rules) && !mode.is_null() && mode != "blacklist") {
+            dns.set("fake-ip-filter-mode", "blacklist");
+            dns.set("fake-ip-filter", List());
+        }
+        shorten_fallback(dns);
+    }
+
+    // The second servers are asked where the answer of the first ones lies abroad.
+    void shorten_fallback(Mapping& dns) {
+        auto const* const fallback = dns["fallback"].untagged().list();
+        if (!fallback || fallback->empty()) return;
+        auto const& given = dns["fallback-filter"].untagged();
+        auto filter = given.mapping() ? *given.mapping() : Mapping();
+        auto const* const sites = filter["geosite"].untagged().list();
+        if (filter["geoip"].untagged().boolean(true) && lacks_addresses()) filter.set("geoip", false);
+        if (sites && !sites->empty() && lacks(geo_data::sites)) filter.remove("geosite");
+        if (given != Value(filter) && !filter.empty()) dns.set("fallback-filter", filter);
+    }
+
+    Mapping& config_;
+    std::set<std::string_view> const& missing_;
+    ChosenNode const& chosen_node_;
+    std::set<std::string> left_out_;
+    std::set<std::string, std::less<>> short_sets_;  // the rule sets that have lost something
+    bool is_shorter_ = false;
+    std::map<std::string, Value, std::less<>> targets_;  // proxies and groups
+    std::map<std::string, Route, std::less<>> routes_;
+    std::string lost_node_;  // of the first lost rule that uses one
+    std::string node_lost_in_sub_rules_;
+};
+
+}  // namespace
+
+std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
+                                         ChosenNode const& chosen_node) {
+    if (missing.empty()) return {};
+    auto shorter = config;
+    auto left_out = GeoDataRemoval(shorter, missing, chosen_node).run();
+    if (!left_out.empty()) config = std::move(shorter);
+    return left_out;
+}
+
+}  // namespace tolmo

@@ -1,0 +1,129 @@
+#include "core/geo_data_download.h"
+
+#include "base/files.h"
+#include "brask-tolmo-logging/log.h"
+#include "core/runstate/run_state.h"
+#include "core/validate/geo_data.h"
+#include "core/validate/geo_data_files.h"
+#include "corelink/mihomo.h"
+#include "http/url.h"
+#include "utils/dirs.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto category = LogCategory::Core;
+
+// As the configuration names it, or as the core has it built in.
+std::string address_of(std::string_view file, Mapping const& config, Mapping const& reported) {
+    struct Row {
+        std::string_view file, key, reported_key;
+    };
+    static constexpr std::array rows{
+        Row{geo_data::sites, "geosite", "geo-site"}, Row{geo_data::addresses, "mmdb", "mmdb"},
+        Row{geo_data::addresses_as_list, "geoip", "geo-ip"}, Row{geo_data::networks, "asn", "asn"}};
+    auto const& row = *std::ranges::find(rows, file, &Row::file);
+    for (auto const& value : {config["geox-url"].untagged()[row.key], reported["geox-url"][row.reported_key]})
+        if (auto const* address = value.untagged().text(); address && !address->empty())
+            return address->str();
+    return "";
+}
+
+}  // namespace
+
+GeoDataDownload::GeoDataDownload(Needs needs)
+    : needs_(std::move(needs)), check_("geo-data", std::bind_front(&GeoDataDownload::check, this), [] {
+          log_error(category, "the download of geo data panicked");
+      }) {}
+
+void GeoDataDownload::check(Wait const& wait) {
+    auto const runtime = needs_.config.runtime.data();
+    if (std::exchange(checked_, runtime) == runtime) return;
+    auto const& files = runtime->missing_geo_data;
+    needs_.run_state.set_missing_geo_data(files, runtime->geo_data_fault);
+    if (files.empty() || runtime->geo_data_fault) return;
+
+    Wait const in_use(wait);
+    LoopThread const watch("geo-data-use", [&](Wait const& watching) {
+        while (needs_.config.runtime.data() == runtime && sleep_for(200ms, watching)) continue;
+        in_use.stop();
+    });
+    for (Duration pause{}; wait_for_core(in_use);) {
+        auto const begun = std::chrono::steady_clock::now();
+        auto const downloaded = download(*runtime, in_use);
+        if (in_use.ended()) return;
+        if (downloaded) {
+            if (auto const rebuilt = needs_.rebuild(wait); !rebuilt) log_failure(category, rebuilt.failure());
+            return;
+        }
+        log_failure(category, downloaded.failure());
+        // A core that has just loaded its configuration may refuse the first connections.
+        bool const may_be_loading = pause == 0s && std::chrono::steady_clock::now() - begun < 5s;
+        if (!may_be_loading) needs_.run_state.set_missing_geo_data(files, fault_of(downloaded.failure()));
+        pause = std::clamp<Duration>(4 * pause, 2s, 10min);
+        if (!sleep_for(pause, in_use)) return;
+    }
+}
+
+// Returns whether it carries connections before the wait ends.
+bool GeoDataDownload::wait_for_core(Wait const& wait) const {
+    auto const is_ready = [&] {
+        auto const state = needs_.run_state.snapshot_run_state();
+        return state.core_is_ready() && !state.is_loading_providers && !state.is_starting;
+    };
+    while (!is_ready())
+        if (!sleep_for(200ms, wait)) return false;
+    return !wait.ended();
+}
+
+// What has come is used, even if something else hasn't.
+Result<> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait) const {
+    auto const& config = *runtime.config;
+    auto const reported = needs_.core.get_settings(Wait(wait, 5s)).value_or(Mapping());
+    auto missing = runtime.missing_geo_data;
+    std::vector<std::string> reasons;
+    std::set<std::string> hosts;
+    for (auto const& file : runtime.missing_geo_data) {
+        auto const address = address_of(file, config, reported);
+        auto const downloaded = download_file(config, file, address, wait);
+        if (downloaded) {
+            missing.erase(file);
+            continue;
+        }
+        if (auto const url = http::parse_url(address)) hosts.insert(url->host.value_or(""));
+        reasons.push_back(fmt::format("{}: {}", file, downloaded.failure().full()));
+        if (lacks_answer(downloaded.failure())) break;  // mostly, the others lie on the same site
+    }
+    if (missing.size() < runtime.missing_geo_data.size()) return {};
+    auto const reason = fmt::format("{}", fmt::join(reasons, "\n"));
+    return fail("{}", reason)
+        .with(Fault{FaultKind::GeoDataMissing,
+                    {{"file", fmt::format("{}", fmt::join(missing, ", "))},
+                     {"address", fmt::format("{}", fmt::join(hosts, ", "))},
+                     {"said", reason}}});
+}
+
+Result<> GeoDataDownload::download_file(Mapping const& config, std::string const& name,
+                                        std::string const& address, Wait const& wait) const {
+    TRY(make_geo_data_folder());
+    HttpRequestOptions options{
+        .proxy_kind = RequestProxyKind::Localhost, .timeout_seconds = 300, .stay_on_https = true};
+    auto data = needs_.downloader.http_get_bytes(address, options, wait);
+    if (!data) {
+        log_failure(category, data.failure());
+        options.proxy_kind = RequestProxyKind::None;
+        data = needs_.downloader.http_get_bytes(address, options, wait);
+    }
+    TRY(data);
+    auto const place = find_geo_data(TRY(home_for_check(geo_data_folder(config))), name);
+    auto const draft = place.parent_path() / fmt::format("new-{}", place.filename().native());
+    TRY(save_file_atomically(draft, *data));
+    if (is_usable_geo_data(draft)) return move_file(draft, place);
+    (void)remove_file_if_exists(draft).ok();
+    return fail("what came from there is something else");
+}
+
+}  // namespace tolmo

@@ -1,0 +1,46 @@
+// Brings the geo data without which the configuration in use had to be built. Where the site is blocked, they come through
+// the user's own nodes: the core already runs with these.
+//
+//     geo_data.check_soon();       // after each change of the runtime configuration
+//
+// What can't be had is told and tried again after growing pauses, and after the next change.
+#pragma once
+
+#include "brask-tolmo-task/triggered_task.h"
+#include "config/config.h"
+#include "core/download.h"
+
+namespace tolmo {
+
+class RunState;
+namespace corelink {
+class Mihomo;
+}
+
+class GeoDataDownload {
+public:
+    struct Needs {
+        Config const& config;
+        RunState& run_state;
+        corelink::Mihomo const& core;
+        Downloader const& downloader;
+        std::function<Result<>(Wait const&)> rebuild;  // makes the core run with what has come
+    };
+    explicit GeoDataDownload(Needs needs);
+
+    void check_soon() { check_.trigger(); }
+    void stop() { check_.stop(); }
+
+private:
+    void check(Wait const& wait);
+    bool wait_for_core(Wait const& wait) const;
+    Result<> download(IRuntime const& runtime, Wait const& wait) const;
+    Result<> download_file(Mapping const& config, std::string const& name, std::string const& address,
+                           Wait const& wait) const;
+
+    Needs const needs_;
+    std::shared_ptr<IRuntime const> checked_;
+    TriggeredTask check_;
+};
+
+}  // namespace tolmo
