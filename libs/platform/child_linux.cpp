@@ -1,5 +1,6 @@
 #include "platform/child.h"
 
+#include <cstring>
 #include <deque>
 #include <future>
 
@@ -71,6 +72,8 @@ void limit(__rlimit_resource resource, rlim_t most) {
     if (!launch.folder || chdir(launch.folder) == 0)
         execvpe(launch.path, launch.arguments, launch.environment);
     auto error = errno;
+    // A program isn't there that was looked for in PATH, where the user may not enter each folder.
+    if (error == EACCES && !std::strchr(launch.path, '/')) error = ENOENT;
     [[maybe_unused]] auto written = write(launch.failed, &error, sizeof error);
     _exit(127);
 }

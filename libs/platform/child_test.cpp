@@ -1,6 +1,7 @@
 #include "platform/child.h"
 
 #include <csignal>
+#include <fstream>
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -8,6 +9,7 @@
 #include <sys/syscall.h>
 
 #include "base/system_error.h"
+#include "tests/support/temporary_environment.h"
 #include "tests/support/temporary_folder.h"
 
 namespace tolmo {
@@ -123,6 +125,12 @@ TEST(RunProgram, SaysWhyItCouldNotStart) {
     ASSERT_FALSE(result.ok());
     EXPECT_EQ(result.failure().full(), "failed to start \"/nowhere/core\": No such file or directory");
     EXPECT_EQ(result.failure().find<SystemError>()->code, ENOENT);
+
+    // What can't be started in PATH isn't there either, as in a folder that the user may not enter.
+    TemporaryFolder folder;
+    std::ofstream(folder.path() / "a-tool");
+    TemporaryEnvironment path{{"PATH", folder.path().c_str()}};
+    EXPECT_EQ(run_program({.path = "a-tool"}, Wait()).failure().find<SystemError>()->code, ENOENT);
 }
 
 TEST(RunProgram, EndsWhatWritesWithoutEnd) {
