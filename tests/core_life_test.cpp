@@ -1263,6 +1263,18 @@ TEST_F(CoreLifeWithTun, ATunDeviceThatGoesWhileTheCoreHangsIsMissedOnceItAnswers
     EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(true) && only_core() != core; }));
 }
 
+TEST_F(CoreLife, OneThatHangsIsReplacedThoughNobodyChangesAnything) {
+    start();
+    auto const starts = core_journal(home.path(), "start").size();
+    auto const core = only_core();
+    kill(core, SIGSTOP);
+    EXPECT_TRUE(eventually([&] {
+        program->pass(10s);
+        return kill(core, 0) != 0;
+    }));
+    EXPECT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() > starts; }));
+}
+
 TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
     home.write("tolmo.yaml", "enable_tun_mode: true");

@@ -43,7 +43,7 @@ CoreWatch::CoreWatch(Needs needs)
 void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
     // When to look at the core after its port has closed: several times, since this may be the beginning of something
     // longer, such as a restart.
-    static constexpr Duration pauses[] = {0ms, 300ms, 1s, 3s, 10s, Duration::max()};
+    static constexpr Duration pauses[] = {0ms, 300ms, 1s, 3s, 10s, 1min};
     PortWatch const watch(port);
     if (refuses_connections({*IpAddress::parse("127.0.0.1"), port}, wait)) needs_.on_port_end();
     for (auto const* next = std::end(pauses) - 1; !wait.ended();) {
@@ -51,6 +51,8 @@ void CoreWatch::watch_port(std::uint16_t port, Wait const& wait) {
         if (watch.wait_for_end(pause)) {
             note_restart();
             next = pauses;
+        } else if (pause.timed_out() && next == std::end(pauses) - 1) {
+            if (!needs_.core.get_version(wait) && !wait.ended()) needs_.on_silence();
         } else if (pause.timed_out()) {
             needs_.on_port_end();
             ++next;

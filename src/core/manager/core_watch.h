@@ -6,7 +6,8 @@
 //     watch.take_back_changes(wait);                       // within a change
 //     if (auto closed = watch.find_closed_listeners(wait)) run_state.set_closed_listeners(*closed);
 //
-// The kernel tells of the mixed port's end. Nobody tells of the rest, so the program looks when the user turns to it.
+// The kernel tells of the mixed port's end. Nobody tells of the rest, so the program looks when the user turns to it. Only
+// whether the core still answers is asked every minute.
 // TUN mode has a watch of its own (tun_watch.h).
 #pragma once
 
@@ -26,7 +27,8 @@ public:
         CoreManager& manager;
         OwnerWatch& owner_watch;
         corelink::Mihomo const& core;
-        std::function<void()> on_port_end;  // never waits
+        std::function<void()> on_port_end;  // these never wait
+        std::function<void()> on_silence;
     };
     explicit CoreWatch(Needs needs);
 

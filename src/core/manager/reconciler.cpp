@@ -22,15 +22,17 @@ constexpr auto category = LogCategory::Core;
 
 Reconciler::Reconciler(Needs needs)
     : needs_(needs),
-      watch_({needs.config, needs.manager, needs.owner_watch, needs.core, [this] { look_at_core(); }}),
+      watch_({needs.config, needs.manager, needs.owner_watch, needs.core, [this] { look_at_core(); },
+              [this] { hanging_core_.trigger(); }}),
       silent_core_(in_background("silent-core", &Reconciler::await_silent_core)),
+      hanging_core_(in_background("hanging-core", &Reconciler::replace_hanging_core)),
       check_(in_background("core-check", &Reconciler::check_core)),
       missed_service_(in_background("missed-service", &Reconciler::await_missed_service)),
       lost_core_(in_background("lost-core", &Reconciler::start_replacement)) {}
 
 // The tasks trigger each other.
 Reconciler::~Reconciler() {
-    for (auto* task : {&silent_core_, &check_, &missed_service_, &lost_core_}) task->stop();
+    for (auto* task : {&silent_core_, &hanging_core_, &check_, &missed_service_, &lost_core_}) task->stop();
 }
 
 TriggeredTask Reconciler::in_background(std::string const& name, void (Reconciler::*work)(Wait const&)) {
@@ -190,6 +192,15 @@ void Reconciler::await_silent_core(Wait const& wait) {
     while (needs_.manager.core_is_ready() && !needs_.core.get_settings(Wait(wait, 1s)))
         if (!sleep_for(1s, wait)) return;
     reconcile_next(false, wait);
+}
+
+// As a change would: a core that answers after all goes on.
+void Reconciler::replace_hanging_core(Wait const& wait) {
+    auto change = needs_.config.begin_change(wait);
+    if (!change || needs_.exiting || !needs_.manager.core_is_ready()) return;
+    if (auto const applied = needs_.manager.apply_config_to_core(wait); !applied)
+        log_failure(category, applied.failure());
+    (void)reconcile(*change, true, wait).ok();  // logs
 }
 
 void Reconciler::await_missed_service(Wait const& wait) {

@@ -93,6 +93,7 @@ private:
     void reconcile_next(bool core_is_wanted, Wait const& wait);  // once the change under way has ended
     void await_silent_core(Wait const& wait);
     void check_core(Wait const& wait);
+    void replace_hanging_core(Wait const& wait);
     void await_missed_service(Wait const& wait);
     void start_replacement(Wait const& wait);
     bool listeners_have_changed(Wait const& wait);
@@ -106,6 +107,7 @@ private:
     RunState::Start replacement_;
     CoreWatch watch_;
     TriggeredTask silent_core_;  // looks again once a core answers that didn't say whether it has TUN
+    TriggeredTask hanging_core_;
     TriggeredTask check_;
     TriggeredTask missed_service_;  // starts a core once the service answers that a start has missed
     TriggeredTask lost_core_;
