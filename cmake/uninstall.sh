@@ -47,6 +47,13 @@ data=${XDG_DATA_HOME:-$HOME/.local/share}
 config=${XDG_CONFIG_HOME:-$HOME/.config}
 profiles=$data/@APP_IDENTIFIER@
 
+# After a power cut, the desktop may still point at the core.
+addresses=$profiles/.proxy-addresses
+if [ -e "$addresses" ] && ! xargs -d '\n' timeout 20 "$folder/$name-proxy-cleanup" "$profiles" <"$addresses"; then
+    echo "The system proxy is still on. Switch it off in the desktop's settings." >&2
+fi
+rm -f "$addresses"
+
 rm -f "$data/applications/$name.desktop" "$config/autostart/$name.desktop"
 [ ! -f "$config/mimeapps.list" ] ||
     sed -i --follow-symlinks "/^x-scheme-handler\/.*=$name\.desktop;*$/d" "$config/mimeapps.list"
