@@ -76,7 +76,7 @@ TEST_F(SystemProxy, SendsAClientThroughTheCoreUntilTheExit) {
     auto const fixed = program->call("get_sys_proxy");
     EXPECT_EQ(fixed["enable"], true);
     EXPECT_EQ(fixed["server"], "127.0.0.1:7897");
-    EXPECT_EQ(fixed["bypass"].text()->str().size(), 190);
+    EXPECT_EQ(fixed["bypass"].text()->str().size(), 213);
     EXPECT_EQ(write_json(program->call("get_auto_proxy")), R"({"enable":false,"url":""})");
     desktop.set("ignore-hosts", "['a', 'b']");
     EXPECT_EQ(program->call("get_sys_proxy")["bypass"], "a;b");
@@ -379,8 +379,47 @@ TEST_F(SystemProxy, OfAnotherProgramOutlastsAQuitAndAKill) {
     }
 }
 
+TEST_F(SystemProxy, LeadsNowhereWithoutACoreAndBackToTheNextOneWhereTheUserHasNotTakenItAway) {
+    ends_with_a_fault = true;  // one of Plasma's two settings differs from the other
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    start("KDE");
+    auto const is_active = [&] { return program->call("get_runtime_state")["systemProxyActive"] == true; };
+    auto const plasma = [&](std::string const& key, std::string const& value) {
+        desktop.run("kwriteconfig5",
+                    {"--file", "kioslaverc", "--group", "Proxy Settings", "--key", key, value});
+    };
+    auto const replace_core = [&] {
+        kill(*core_journal(home.path(), "start").back()["pid"].integer<pid_t>(), SIGKILL);
+        EXPECT_TRUE(eventually([&] { return desktop.get("mode") + desktop.kde("ProxyType") == "'none'0"; }));
+        program->call("restart_core");
+        EXPECT_EQ(desktop.get("mode"), "'manual'");
+        EXPECT_EQ(desktop.get("ignore-hosts"), "['intranet']");
+    };
+    desktop.set("ignore-hosts", "['intranet']");
+    plasma("NoProxyFor", "intranet");
+    sleep_for(500ms, Wait());  // past a look at them
+    EXPECT_TRUE(is_active());
+    replace_core();
+    EXPECT_EQ(desktop.kde("ProxyType") + desktop.kde("NoProxyFor"), "1intranet");
+
+    plasma("ProxyType", "0");
+    EXPECT_TRUE(eventually([&] { return !is_active(); }));
+    replace_core();
+    EXPECT_EQ(desktop.kde("ProxyType"), "0");
+    EXPECT_EQ(program->call("get_runtime_state")["systemProxyTakenAway"], true);
+    patch({{"enable_system_proxy", true}});
+    EXPECT_EQ(desktop.kde("ProxyType"), "1");
+}
+
 TEST_F(SystemProxy, OfTheUserIsLeftAloneWhileTheSwitchIsOff) {
     ends_with_a_fault = true;
+    start_switched_on();
+    patch({{"enable_system_proxy", false}});
+    desktop.set("mode", "'manual'");  // at the core's port, but by hand
+    program->call("restart_core");
+    program->end();
+    EXPECT_EQ(desktop.get("mode"), "'manual'");
+
     desktop.set("http host", "'proxy.company.example'");
     desktop.set("http port", "8080");
     desktop.set("mode", "'manual'");

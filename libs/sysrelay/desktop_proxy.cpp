@@ -30,6 +30,14 @@ std::vector<ProxyKey> differing(std::vector<ProxyKey> wanted, StoredKeys stored)
     return wanted;
 }
 
+std::vector<ProxyKey> keys_to_have(ProxyStore const& store, ProxySetting const& setting,
+                                   bool has_exceptions) {
+    auto keys = store.keys_of(setting);
+    if (!has_exceptions)
+        std::erase_if(keys, [&](ProxyKey const& key) { return key.name == store.exceptions_key(); });
+    return keys;
+}
+
 // What a write has found and done so far, over all stores.
 struct Progress {
     bool has_store = false;
@@ -49,9 +57,22 @@ Result<> write_keys(ProxyStore const& store, std::vector<ProxyKey> const& keys, 
     return {};
 }
 
-Result<> write_store(ProxyStore const& store, ProxySetting const& setting, Progress& progress,
-                     Wait const& wait) {
-    auto const wanted = store.keys_of(setting);
+// Nothing if this desktop has no such store.
+Result<std::optional<DesktopProxy>> read_store(ProxyStore const& store, Wait const& wait) {
+    auto wanted = store.keys_of(Sysproxy());
+    std::ranges::copy(store.keys_of(Autoproxy()), std::back_inserter(wanted));
+    auto const stored = TRY(store.read(wanted, wait));
+    return stored ? std::optional(store.setting_of(*stored)) : std::nullopt;
+}
+
+Result<> write_store(ProxyStore const& store, ProxySetting const& setting, ProxyScope const& scope,
+                     Progress& progress, Wait const& wait) {
+    if (scope.includes) {
+        auto const proxy = TRY(read_store(store, wait));
+        progress.has_store |= proxy.has_value();
+        if (!proxy || !scope.includes(store.name(), proxy->in_use())) return {};
+    }
+    auto const wanted = keys_to_have(store, setting, scope.has_exceptions);
     auto const before = TRY(store.read(wanted, wait));
     if (!before) return {};
     progress.has_store = true;
@@ -77,14 +98,6 @@ Result<> write_store(ProxyStore const& store, ProxySetting const& setting, Progr
     return {};
 }
 
-// Nothing if this desktop has no such store.
-Result<std::optional<DesktopProxy>> read_store(ProxyStore const& store, Wait const& wait) {
-    auto wanted = store.keys_of(Sysproxy());
-    std::ranges::copy(store.keys_of(Autoproxy()), std::back_inserter(wanted));
-    auto const stored = TRY(store.read(wanted, wait));
-    return stored ? std::optional(store.setting_of(*stored)) : std::nullopt;
-}
-
 }  // namespace
 
 std::string proxy_address(ProxySetting const& setting) {
@@ -99,15 +112,22 @@ bool browsers_follow_desktop_proxy() {
         {"gnome", "kde", "x-cinnamon", "mate", "pantheon", "unity", "deepin", "ukui", "cosmic"});
 }
 
+Result<bool> open_browsers_miss_desktop_proxy(Wait const& wait) {
+    if (!is_session_of({"kde"})) return false;
+    auto const mode = kde_store().keys_of(ProxyOff{});
+    auto const stored = TRY(kde_store().read(mode, wait));
+    return stored && stored->at(mode.front().name).empty();
+}
+
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait) {
     for (auto const* store : stores())
         if (auto const proxy = TRY(read_store(*store, wait))) return *proxy;
     return DesktopProxy();
 }
 
-Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait) {
+Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait, bool has_exceptions) {
     for (auto const* store : stores()) {
-        auto const wanted = store->keys_of(setting);
+        auto const wanted = keys_to_have(*store, setting, has_exceptions);
         auto const stored = TRY(store->read(wanted, wait));
         if (stored && !differing(wanted, *stored).empty()) return false;
     }
@@ -121,12 +141,12 @@ Result<FileChanges> follow_desktop_proxy() {
     return FileChanges::follow(files);
 }
 
-Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait) {
+Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait, ProxyScope const& scope) {
     bool const turns_off = std::holds_alternative<ProxyOff>(setting);
     Progress progress;
     std::optional<Failure> first_failure;
     for (auto const* store : stores()) {
-        auto written = write_store(*store, setting, progress, wait);
+        auto written = write_store(*store, setting, scope, progress, wait);
         if (!written && !first_failure) first_failure = written.failure();
         // Turning off goes on, so that as few clients as possible keep using the proxy.
         if (!written && !turns_off) break;
@@ -138,19 +158,10 @@ Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait) {
 }
 
 Result<> turn_off_desktop_proxy_at(std::vector<std::string> const& addresses, Wait const& wait) {
-    Progress progress;
-    Result<> first_result;
-    for (auto const* store : stores()) {
-        auto const off = [&]() -> Result<> {
-            auto const proxy = TRY(read_store(*store, wait));
-            auto const address = proxy ? proxy_address(proxy->in_use()) : "";
-            if (address.empty() || std::ranges::count(addresses, address) == 0) return {};
-            return write_store(*store, ProxyOff{}, progress, wait);
-        }();
-        if (first_result) first_result = off;
-    }
-    if (!first_result) return write_failure(first_result.failure(), progress);
-    return {};
+    return write_desktop_proxy(ProxyOff{}, wait, {.includes = [&](auto, ProxySetting const& current) {
+                                   auto const address = proxy_address(current);
+                                   return !address.empty() && std::ranges::count(addresses, address) != 0;
+                               }});
 }
 
 }  // namespace tolmo

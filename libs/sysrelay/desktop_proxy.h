@@ -5,13 +5,15 @@
 //     if (now.fixed.enable) …
 //     TRY(write_desktop_proxy(ProxyOff{}, wait));
 //
-// GSettings is written wherever its schema exists. In a KDE session "kioslaverc" is written as well, and is
-// the one that is read. Both go through the desktop's own tools as child processes: inside our process a
-// stalled dconf couldn't be interrupted, and a write that it loses would be read back from a cache.
+// It can lie in two stores. GSettings is written wherever its schema exists. In a KDE session "kioslaverc" is written as
+// well, and is the one that is read; some programs there, such as Firefox, follow GSettings. Both go through the desktop's
+// own tools as child processes: inside our process a stalled dconf couldn't be interrupted, and a write that it loses would
+// be read back from a cache.
 //
 // The functions keep no state. The caller serialises writes.
 #pragma once
 
+#include <functional>
 #include <variant>
 #include <vector>
 
@@ -59,7 +61,7 @@ using ProxySetting = std::variant<ProxyOff, Sysproxy, Autoproxy>;
 // is selected.
 struct DesktopProxy {
     Sysproxy fixed{.enable = false};
-    Autoproxy pac{.enable = false};
+    Autoproxy pac{.enable = false};  // without an address, clients look for a proxy by themselves
 
     ProxySetting in_use() const {
         if (pac.enable) return pac;
@@ -86,11 +88,22 @@ std::string proxy_address(ProxySetting const& setting);
 // that read GNOME's setting by themselves do.
 bool browsers_follow_desktop_proxy();
 
+// Whether browsers that are open now won't follow a change. On KDE, they do only if the setting existed when they started.
+// Any write creates it, also that of ProxyOff.
+Result<bool> open_browsers_miss_desktop_proxy(Wait const& wait);
+
 // A desktop without a proxy setting reads as off.
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait);
 
+// What a write changes.
+struct ProxyScope {
+    // Whether a store is written that has this setting now. If absent, all are.
+    std::function<bool(std::string_view store, ProxySetting const& current)> includes = {};
+    bool has_exceptions = true;  // the hosts that clients reach without the proxy
+};
+
 // Whether `write_desktop_proxy` would have nothing to change.
-Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait);
+Result<bool> desktop_proxy_matches(ProxySetting const& setting, Wait const& wait, bool has_exceptions = true);
 
 // Wakes for each change of the setting, and now and then for another of the desktop's settings. A desktop that keeps them
 // elsewhere tells nothing.
@@ -98,10 +111,9 @@ Result<FileChanges> follow_desktop_proxy();
 
 // Writes the keys that differ, the mode last, and reads them back. ProxyOff changes only the mode, and
 // succeeds on a desktop without a proxy setting, and after the end of the session's bus.
-Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait);
+Result<> write_desktop_proxy(ProxySetting const& setting, Wait const& wait, ProxyScope const& scope = {});
 
-// Turns the proxy off unless it sends clients elsewhere than to these addresses: another program may have set its own
-// meanwhile.
+// Turns the proxy off wherever it sends clients to one of these addresses.
 Result<> turn_off_desktop_proxy_at(std::vector<std::string> const& addresses, Wait const& wait);
 
 }  // namespace tolmo

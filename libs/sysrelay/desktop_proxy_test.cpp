@@ -121,11 +121,13 @@ TEST_F(DesktopProxyTest, AnyTextComesBackAsItWasWritten) {
     }
 }
 
-TEST_F(DesktopProxyTest, TurningOffWritesNothingWhereNothingIsOn) {
+TEST_F(DesktopProxyTest, TurningOffWritesWhereNothingIsOnOnlyWhatPlasmasBrowsersNeedAtTheirStart) {
     TemporaryEnvironment kde{{"XDG_CURRENT_DESKTOP", "KDE"}};
     desktop.break_gsettings("[ $1 = set ] && exit 1");
+    EXPECT_TRUE(*open_browsers_miss_desktop_proxy(wait));
     EXPECT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
-    EXPECT_TRUE(is_missing(home.path() / ".config/kioslaverc"));
+    EXPECT_EQ(desktop.kde("ProxyType"), "0");
+    EXPECT_FALSE(*open_browsers_miss_desktop_proxy(wait));
 }
 
 TEST_F(DesktopProxyTest, IsTurnedOffOnlyWhereItStillLeadsToTheGivenAddress) {

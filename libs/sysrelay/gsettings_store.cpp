@@ -91,6 +91,9 @@ std::string normalized(std::string_view printed) {
 }
 
 class GSettingsStore final : public ProxyStore {
+    std::string_view name() const override { return "gsettings"; }
+    std::string exceptions_key() const override { return key("ignore-hosts"); }
+
     std::vector<ProxyKey> keys_of(ProxySetting const& setting) const override {
         if (auto const* pac = std::get_if<Autoproxy>(&setting))
             return {{key("autoconfig-url"), variant_text(pac->url)}, {key("mode"), "'auto'"}};
@@ -102,7 +105,7 @@ class GSettingsStore final : public ProxyStore {
             keys.push_back({key(protocol, "host"), variant_text(fixed->host)});
             keys.push_back({key(protocol, "port"), std::to_string(fixed->port)});
         }
-        keys.push_back({key("ignore-hosts"), variant_list(bypass_entries(fixed->bypass))});
+        keys.push_back({exceptions_key(), variant_list(bypass_entries(fixed->bypass))});
         keys.push_back({key("mode"), "'manual'"});
         return keys;
     }
@@ -111,7 +114,7 @@ class GSettingsStore final : public ProxyStore {
         auto mode = text_in(keys[key("mode")]);
         return {
             .fixed = {.host = text_in(keys[key("http", "host")]),
-                      .bypass = fmt::to_string(fmt::join(texts_in(keys[key("ignore-hosts")]), ";")),
+                      .bypass = fmt::to_string(fmt::join(texts_in(keys[exceptions_key()]), ";")),
                       .port = parse_decimal<std::uint16_t>(keys[key("http", "port")]).value_or(0),
                       .enable = mode == "manual"},
             .pac = {.url = mode == "auto" ? text_in(keys[key("autoconfig-url")]) : "",

@@ -10,7 +10,7 @@ namespace {
 
 constexpr auto mode_key = "ProxyType";
 constexpr auto script_key = "Proxy Config Script";
-constexpr auto mode_off = "0", mode_fixed = "1", mode_pac = "2";
+constexpr auto mode_off = "0", mode_fixed = "1", mode_pac = "2", mode_search = "3", mode_environment = "4";
 
 std::string server_text(std::string_view scheme, Sysproxy const& fixed) {
     auto host = fixed.host.contains(':') ? fmt::format("[{}]", fixed.host) : fixed.host;
@@ -42,6 +42,9 @@ Sysproxy parse_proxy_server(std::string_view text) {
 }
 
 class KdeStore final : public ProxyStore {
+    std::string_view name() const override { return "kioslaverc"; }
+    std::string exceptions_key() const override { return "NoProxyFor"; }
+
     std::vector<ProxyKey> keys_of(ProxySetting const& setting) const override {
         if (auto const* pac = std::get_if<Autoproxy>(&setting))
             return {{script_key, pac->url}, {mode_key, mode_pac}};
@@ -50,16 +53,17 @@ class KdeStore final : public ProxyStore {
         return {{"httpProxy", server_text("http", *fixed)},
                 {"httpsProxy", server_text("http", *fixed)},
                 {"socksProxy", server_text("socks", *fixed)},
-                {"NoProxyFor", exceptions_text(fixed->bypass)},
+                {exceptions_key(), exceptions_text(fixed->bypass)},
                 {"ReversedException", "false"},  // else only the exceptions would use the proxy
                 {mode_key, mode_fixed}};
     }
 
     DesktopProxy setting_of(StoredKeys keys) const override {
         DesktopProxy setting{.fixed = parse_proxy_server(keys["httpProxy"])};
-        setting.fixed.bypass = parse_exceptions(keys["NoProxyFor"]);
+        setting.fixed.bypass = parse_exceptions(keys[exceptions_key()]);
         setting.fixed.enable = keys[mode_key] == mode_fixed;
         if (keys[mode_key] == mode_pac) setting.pac = {.url = keys[script_key]};
+        if (keys[mode_key] == mode_search || keys[mode_key] == mode_environment) setting.pac = {};
         return setting;
     }
 
@@ -68,8 +72,7 @@ class KdeStore final : public ProxyStore {
         StoredKeys keys;
         for (auto const& key : wanted) {
             if (keys.contains(key.name)) continue;
-            auto line = TRY(run_on_key("kreadconfig", key.name,
-                                       {"--default", key.name == mode_key ? mode_off : ""}, wait));
+            auto line = TRY(run_on_key("kreadconfig", key.name, {}, wait));
             if (!line) return std::nullopt;
             if (line->ends_with('\n')) line->pop_back();
             keys[key.name] = *line;

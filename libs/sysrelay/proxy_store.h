@@ -18,8 +18,10 @@ class ProxyStore {
 public:
     virtual ~ProxyStore() = default;
 
+    virtual std::string_view name() const = 0;
     // The keys that make up a setting, with the mode last.
     virtual std::vector<ProxyKey> keys_of(ProxySetting const& setting) const = 0;
+    virtual std::string exceptions_key() const = 0;  // the hosts that clients reach without the proxy
     virtual DesktopProxy setting_of(StoredKeys keys) const = 0;
 
     // Returns at least the wanted keys, or nothing if this desktop has no such store.

@@ -3,6 +3,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "context/product.h"
 #include "core/manager/core_manager.h"
+#include "core/proxy_control/proxy_control.h"
 #include "core/service/service_core.h"
 #include "feat/config_patcher.h"
 #include "feat/shell_effects.h"
@@ -86,7 +87,8 @@ Result<> ConfigPatcher::apply_settings_effect(Change const& change, SettingsEffe
             set_language(*patch.language);
             break;
         case SystemProxy:
-            return needs_.core_manager.apply_proxy_settings(wait, proxy_operation(patch));
+            return needs_.core_manager.apply_proxy_settings(ProxyReach::Everywhere, wait,
+                                                            proxy_operation(patch));
         case Hotkeys:
         case TrayMenu:
         case TrayIcon:

@@ -26,6 +26,7 @@ class PendingFailures;
 class PendingNotices;
 class ProviderWatch;
 class ProxyControl;
+enum class ProxyReach : std::uint8_t;
 class RuntimeGenerator;
 class SelectedNodes;
 class ServiceClient;
@@ -105,7 +106,7 @@ public:
     // started again by itself reads a copy of it.
     Result<> update_services_copy(std::filesystem::path const& file, Wait const& wait);
     // The desktop follows the latest proxy settings. Turning it on needs a core that is ready.
-    Result<> apply_proxy_settings(Wait const& wait,
+    Result<> apply_proxy_settings(ProxyReach reach, Wait const& wait,
                                   FailedOperation operation = FailedOperation::SystemProxyRestore);
 
     // For the end of a change. Without a core the proxy is off, whatever the settings ask for.
@@ -167,7 +168,7 @@ private:
     Result<> fall_back_if_service_is_faulty(LifecycleLock::Held const& held, Wait const& wait);
     Result<> start_sidecar_fallback(LifecycleLock::Held const& held, ServiceHealth const& health,
                                     Wait const& wait);
-    Result<> apply_proxy_after_start(LifecycleLock::Held const& held, Wait const& wait,
+    Result<> apply_proxy_after_start(LifecycleLock::Held const& held, ProxyReach reach, Wait const& wait,
                                      FailedOperation operation);
 
     Result<> stop_current_core(LifecycleLock::Held const& held, Wait const& wait);

@@ -53,11 +53,11 @@ Result<> CoreManager::check_mixed_port_is_open(Wait const& wait) const {
     return fail("the core could not open the mixed proxy port {}", needs_.config.get_effective_mixed_port());
 }
 
-Result<> CoreManager::apply_proxy_settings(Wait const& wait, FailedOperation operation) {
+Result<> CoreManager::apply_proxy_settings(ProxyReach reach, Wait const& wait, FailedOperation operation) {
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     if (value_of<&ITolmo::enable_system_proxy>(*needs_.config.settings.latest()))
-        return apply_proxy_after_start(held, wait, operation);
-    TRY(needs_.proxy.apply(wait, operation));
+        return apply_proxy_after_start(held, reach, wait, operation);
+    TRY(needs_.proxy.apply(reach, wait, operation));
     needs_.proxy.refresh_proxy_guard(wait);
     return {};
 }
@@ -73,7 +73,7 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
     }
     if (proxy.is_applied()) return {};
     auto const applied = proxy.desktop_is_silent() ? Result<>(ProxySettingsError::silent_desktop())
-                                                   : apply_proxy_settings(wait);
+                                                   : apply_proxy_settings(ProxyReach::UnlessTakenAway, wait);
     if (applied || wait.ended()) return applied;
     if (!is_wanted && !proxy.may_be_on()) {
         proxy.keep_applying(wait);
@@ -93,7 +93,7 @@ Result<> CoreManager::follow_proxy_setting(Wait const& wait) {
     return proxy_not_written(applied.failure());
 }
 
-Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait const& wait,
+Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, ProxyReach reach, Wait const& wait,
                                               FailedOperation operation) {
     auto const mode = needs_.run_state.get_running_mode();
     auto const readiness = needs_.run_state.readiness();
@@ -114,7 +114,7 @@ Result<> CoreManager::apply_proxy_after_start(LifecycleLock::Held const&, Wait c
         if (needs_.run_state.readiness() == readiness && !is_lost) return {};
         return core_not_ready(fmt::format("core readiness changed while {}", step));
     };
-    TRY(needs_.proxy.apply(wait, operation));
+    TRY(needs_.proxy.apply(reach, wait, operation));
     TRY(check_core_is_same("applying system proxy"));
     needs_.proxy.refresh_proxy_guard(wait);
     TRY(check_core_is_same("refreshing the system proxy guard"));

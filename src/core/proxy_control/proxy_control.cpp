@@ -30,15 +30,6 @@ Result<> turn_proxy_off(Wait const& wait) {
     return written;
 }
 
-// Off only where clients are sent to these addresses, if they are known.
-Result<> write_proxy(ProxySetting const& setting, Addresses const& own_addresses, Wait const& wait) {
-    bool const turns_off = std::holds_alternative<ProxyOff>(setting);
-    auto const written = turns_off && own_addresses ? turn_off_desktop_proxy_at(*own_addresses, wait)
-                         : turns_off                ? turn_proxy_off(wait)
-                                                    : write_desktop_proxy(setting, wait);
-    return written ? written : known_as(FaultKind::ProxyNotWritten, written.failure());
-}
-
 }  // namespace
 
 ProxyTarget ProxyControl::latest_target(std::uint64_t script_number) const {
@@ -53,53 +44,88 @@ ProxyTarget ProxyControl::latest_target_with_new_script() {
     return latest_target(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
-// The address that the program would set now. It counts as the program's own even if the user has set it by hand.
-std::string ProxyControl::usual_address() const {
-    auto settings = *needs_.config.settings.latest();
-    settings.enable_system_proxy = true;
-    return proxy_address(
-        desired_proxy_target(settings, needs_.config.get_effective_mixed_port(), needs_.server_port, 0)
-            .setting);
-}
-
 bool ProxyControl::is_applied() const {
     auto const written = applied();
     if (!written || *written != latest_target(written->script_number)) return false;
-    return !script_is_outdated_ || !std::holds_alternative<Autoproxy>(written->setting) || is_taken_away();
+    return !script_is_outdated_ || !std::holds_alternative<Autoproxy>(written->setting);
 }
 
-bool ProxyControl::is_taken_away() const {
-    return needs_.run_state.snapshot_run_state().system_proxy == SystemProxyState::TakenAway;
+// A value, since the background may carry it out.
+struct ProxyControl::Write {
+    ProxyTarget target;
+    Addresses own_addresses;
+    decltype(paused_stores_) paused_stores;  // if none, the proxy is turned on everywhere
+    bool has_new_exceptions;
+    bool is_guarded;
+    bool is_taken_away = false;  // somewhere; known afterwards
+
+    Result<> carry_out(Wait const& wait);
+
+private:
+    bool includes(std::string_view store, ProxySetting const& current);
+};
+
+ProxyControl::Write ProxyControl::write_of(WriteLock::Held const&, ProxyTarget const& target) const {
+    auto const latest = latest_target(0);
+    auto const* fixed = std::get_if<Sysproxy>(&target.setting);
+    Write write{.target = target,
+                .own_addresses = own_addresses_,
+                .paused_stores = paused_stores_,
+                .has_new_exceptions = !fixed || fixed->bypass != written_bypass_,
+                .is_guarded = latest.guard_seconds.has_value()};
+    if (write.own_addresses && latest.is_on()) write.own_addresses->push_back(proxy_address(latest.setting));
+    return write;
 }
 
-Result<> ProxyControl::apply(Wait const& wait, FailedOperation operation) {
+bool ProxyControl::Write::includes(std::string_view store, ProxySetting const& current) {
+    bool const is_off = std::holds_alternative<ProxyOff>(current);
+    bool const is_ours = is_off ? paused_stores && paused_stores->contains(store)
+                                : std::ranges::count(*own_addresses, proxy_address(current)) != 0;
+    if (is_ours && paused_stores && !target.is_on()) paused_stores->emplace(store);
+    is_taken_away |= !is_ours && paused_stores && !is_guarded;
+    return is_ours || (is_off && !target.is_on());  // it may not exist yet
+}
+
+Result<> ProxyControl::Write::carry_out(Wait const& wait) {
+    is_taken_away = false;
+    bool const is_everywhere = !own_addresses || (target.is_on() && (!paused_stores || is_guarded));
+    ProxyScope scope{.has_exceptions = is_everywhere || has_new_exceptions};
+    if (!is_everywhere) scope.includes = std::bind_front(&Write::includes, this);
+    auto const written = write_desktop_proxy(target.setting, wait, scope);
+    return written ? written : known_as(FaultKind::ProxyNotWritten, written.failure());
+}
+
+Result<> ProxyControl::apply(ProxyReach reach, Wait const& wait, FailedOperation operation) {
     Span span("apply");
     span.record("route", "Local");
     auto const held = TRY(write_lock_.lock(wait));
     auto const target = latest_target_with_new_script();
     // The exit may already have cleared the proxy, and wouldn't do so again.
     if (needs_.exiting && target.is_on()) return {};
-    TRY(write_target(held, target, wait));
+    auto write = write_of(held, target);
+    if (reach == ProxyReach::Everywhere && target.is_on()) write.paused_stores.reset();
+    TRY(write_target(held, std::move(write), wait));
     needs_.failures.resolve_operation_failures(operation);
     return {};
 }
 
-Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget const& target,
-                                    Wait const& wait) {
+Result<> ProxyControl::write_target(WriteLock::Held const& held, Write write, Wait const& wait) {
+    auto const& target = write.target;
+    if (!open_browsers_miss_it_)
+        open_browsers_miss_it_ = open_browsers_miss_desktop_proxy(wait).value_or(false);
     bool const guard_was_running = guard_.has_value();
     guard_.reset();
     auto const before = applied();
     if (target.is_on()) cleanup_.prepare(proxy_address(target.setting), wait);
-    auto const own_addresses = possible_addresses(held);
     bool has_changed = false;
     auto const written = retry(write_policy, wait, [&](Attempt& attempt) {
-        auto once = write_proxy(target.setting, own_addresses, wait);
+        auto once = write.carry_out(wait);
         if (!once) has_changed |= once.failure().find<ProxySettingsError>()->partial;
         attempt.give_up = !once && is_silent(once.failure());
         return once;
     });
     if (written) {
-        set_written(held, target);
+        set_written(held, write);
         return {};
     }
     desktop_is_silent_ = is_silent(written.failure());
@@ -111,7 +137,8 @@ Result<> ProxyControl::write_target(WriteLock::Held const& held, ProxyTarget con
     set_applied(held, std::nullopt);
     auto const off = turn_proxy_off(wait);
     own_addresses_ = off ? Addresses(std::in_place) : std::nullopt;
-    set_may_be_on(held, !off);
+    paused_stores_.reset();
+    set_may_be_on(held, !off, off ? SystemProxyState::Off : SystemProxyState::Active);
     if (!off)
         log_warn(category, "failed to force the system proxy off after a partial write: {}",
                  off.failure().full());
@@ -136,20 +163,21 @@ void ProxyControl::keep_applying(Wait const& wait) {
 
 // The lock isn't held during the write, so that it holds up nobody.
 void ProxyControl::write_in_background(WriteLock::Held const& held, ProxyTarget const& target) {
-    auto const write = [this, target,
-                        own_addresses = possible_addresses(held)](Wait const& wait) -> Result<> {
-        auto const written = write_proxy(target.setting, own_addresses, wait);
-        if (!written && target.is_on() && written.failure().find<ProxySettingsError>()->partial &&
-            !turn_proxy_off(wait)) {
+    auto const carry_out = [this, write = write_of(held, target)](Wait const& wait) mutable -> Result<> {
+        auto const written = write.carry_out(wait);
+        if (!written && write.target.is_on() && written.failure().find<ProxySettingsError>()->partial) {
+            bool const is_off = turn_proxy_off(wait).ok();
+            write.paused_stores.reset();
             auto const held = TRY(write_lock_.lock(wait));
-            own_addresses_ = std::nullopt;
+            if (!is_off) own_addresses_ = std::nullopt;
+            paused_stores_.reset();
         }
         TRY(written);
-        set_written(TRY(write_lock_.lock(wait)), target);
+        set_written(TRY(write_lock_.lock(wait)), write);
         needs_.failures.resolve_operation_failures(FailedOperation::SystemProxyRestore);
         return {};
     };
-    start_guard(held, target, write);
+    start_guard(held, target, carry_out);
 }
 
 Result<> ProxyControl::clear_with_retry(Wait const& wait, FailedOperation operation) {
@@ -170,8 +198,6 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
     Span span("clear_inner");
     span.record("route", "Local");
     auto const held = TRY(write_lock_.lock(wait));
-    // There is nothing to clear, and the next core must not turn it on again.
-    if (is_taken_away() && !needs_.exiting) return {};
     guard_.reset();
     set_applied(held, std::nullopt);  // so that a late refresh starts no guard
     // A desktop that can't even be asked must not keep a core from stopping that it was never pointed at.
@@ -179,13 +205,15 @@ Result<> ProxyControl::clear_inner(Wait const& wait) {
         write_in_background(held, ProxyTarget());
         return {};
     }
-    if (auto const off = write_proxy(ProxyOff{}, possible_addresses(held), wait); !off) {
+    auto write = write_of(held, ProxyTarget());
+    if (auto const off = write.carry_out(wait); !off) {
+        paused_stores_ = write.paused_stores;
         desktop_is_silent_ = is_silent(off.failure());
         write_in_background(held, ProxyTarget());
         if (!may_be_on_) return {};
         return proxy_not_written(off.failure());
     }
-    set_written(held, ProxyTarget());
+    set_written(held, write);
     if (!needs_.exiting) start_guard(held, ProxyTarget());
     return {};
 }
@@ -196,19 +224,21 @@ Failure proxy_not_written(Failure const& why) {
         saying(why.full(), why).context(SystemProxyError{SystemProxyErrorKind::SystemCallFailed}));
 }
 
-ProxyControl::Addresses ProxyControl::possible_addresses(WriteLock::Held const&) const {
-    auto addresses = own_addresses_;
-    if (addresses) addresses->push_back(usual_address());
-    return addresses;
-}
-
-void ProxyControl::set_written(WriteLock::Held const& held, ProxyTarget const& target) {
-    if (auto const* fixed = std::get_if<Sysproxy>(&target.setting)) written_bypass_ = fixed->bypass;
+void ProxyControl::set_written(WriteLock::Held const& held, Write const& write) {
+    using enum SystemProxyState;
+    bool const is_on = write.target.is_on(), is_wanted = latest_target(0).is_on();
+    if (auto const* fixed = std::get_if<Sysproxy>(&write.target.setting)) written_bypass_ = fixed->bypass;
     own_addresses_.emplace();
-    if (target.is_on()) own_addresses_->push_back(proxy_address(target.setting));
+    if (is_on) own_addresses_->push_back(proxy_address(write.target.setting));
+    paused_stores_ = write.paused_stores;
+    if (is_on) paused_stores_.emplace();
+    if (!is_wanted) paused_stores_.reset();
     desktop_is_silent_ = false;
-    set_may_be_on(held, target.is_on());
-    set_applied(held, target);
+    set_may_be_on(held, is_on, is_wanted && write.is_taken_away ? TakenAway : is_on ? Active : Off);
+    set_applied(held, write.target);
+    if (is_on && open_browsers_miss_it_ && std::exchange(*open_browsers_miss_it_, false) &&
+        needs_.on_missed_by_browsers)
+        needs_.on_missed_by_browsers();
 }
 
 void ProxyControl::refresh_proxy_guard(Wait const& wait) {
@@ -267,10 +297,10 @@ void ProxyControl::set_applied(WriteLock::Held const&, std::optional<ProxyTarget
     applied_ = std::move(target);
 }
 
-void ProxyControl::set_may_be_on(WriteLock::Held const&, bool may_be_on) {
+void ProxyControl::set_may_be_on(WriteLock::Held const&, bool may_be_on, SystemProxyState state) {
     may_be_on_ = may_be_on;
     if (!may_be_on) cleanup_.cancel();
-    needs_.run_state.set_system_proxy(may_be_on ? SystemProxyState::Active : SystemProxyState::Off);
+    needs_.run_state.set_system_proxy(state);
 }
 
 }  // namespace tolmo

@@ -42,7 +42,7 @@ protected:
             settings.enable_system_proxy = settings.enable_proxy_guard = settings.proxy_auto_config = true;
             settings.proxy_guard_duration = 1;
         });
-        ASSERT_TRUE(proxy.apply(wait));
+        ASSERT_TRUE(proxy.apply(ProxyReach::Everywhere, wait));
     }
 
     TemporaryHome data;
@@ -69,7 +69,7 @@ TEST_F(ProxyControlTest, AWriteThatChangesNothingLeavesTheGuardOnTheOldSetting) 
     proxy.refresh_proxy_guard(wait);
     config.settings.draft_mut([](ITolmo& settings) { settings.proxy_auto_config = false; });
     desktop.break_gsettings("[ \"$3\" = host ] && exit 1");
-    EXPECT_FALSE(proxy.apply(wait));
+    EXPECT_FALSE(proxy.apply(ProxyReach::Everywhere, wait));
     desktop.set("mode", "'none'");
     EXPECT_TRUE(eventually([&] { return desktop.get("mode") == "'auto'"; }));
 }
@@ -88,7 +88,7 @@ TEST_F(ProxyControlTest, NothingTurnsTheProxyOnAgainAfterTheExitHasClearedIt) {
     apply_with_guard();
     exiting = true;
     ASSERT_TRUE(proxy.clear_with_retry(wait));
-    EXPECT_TRUE(proxy.apply(wait));
+    EXPECT_TRUE(proxy.apply(ProxyReach::Everywhere, wait));
     proxy.refresh_proxy_guard(wait);
     sleep_for(300ms, wait);  // a guard would check at once
     EXPECT_EQ(desktop.get("mode"), "'none'");

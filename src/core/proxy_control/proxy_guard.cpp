@@ -44,7 +44,11 @@ std::optional<bool> check(ProxySetting const& expected, bool repairs, Wait const
         log_event(LogLevel::Error, target, "Failed to read {}: {}", prose, error_text(matches.failure()));
         return std::nullopt;
     }
-    if (*matches || !repairs) return *matches;
+    if (*matches) return true;
+    if (!repairs) {  // other exceptions don't take it away
+        auto const leads_there = desktop_proxy_matches(expected, wait, /*has_exceptions=*/false);
+        return leads_there ? std::optional(*leads_there) : std::nullopt;
+    }
 
     if (log_enabled(LogLevel::Debug))
         log_event(LogLevel::Debug, target, "{} settings do not match! Expected: {}, Actual: {}", type,
