@@ -149,7 +149,10 @@ struct AppServices {
     OwnerSessions owner_sessions;
 
     // core/proxy_control
-    Registered<ProxyControl> proxy{registry, {config, failures, run_state, exiting, instance.record.port}};
+    Registered<ProxyControl> proxy{registry,
+                                   {config, failures, run_state, exiting, instance.record.port, [this] {
+                                        notify_desktop_event(shell, {DesktopNotice::SystemProxyMissed});
+                                    }}};
 
     // core/service
     ServiceMode service_mode{{service_client, run_state, config, core, refresh_tray}};

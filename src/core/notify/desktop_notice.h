@@ -41,7 +41,9 @@ struct DesktopNotice {
         SystemProxyEnabled,
         SystemProxyFailed,
         SystemProxyIgnored,
+        SystemProxyLeftOn,  // after the program's end
         SystemProxyLost,
+        SystemProxyMissed,  // by browsers that are open already
         TunModeDisabled,
         TunModeEnabled,
         TunModeFailed,
