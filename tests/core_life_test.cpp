@@ -830,6 +830,20 @@ TEST_F(CoreLife, AChosenNodeThatIsGoneIsToldOnceAndUsedAgainWhenItIsBack) {
                 HasSubstr("“Main” uses “HK 01”, because its node “HK 02” is gone."));
 }
 
+TEST_F(CoreLife, AGroupThatIsGoneIsToldUntilTheUserChoosesAnew) {
+    start();
+    home.write(
+        "profiles/L1.yaml",
+        "{proxies: [{name: HK 02, type: socks5, server: a, port: 1}], proxy-groups: [{name: New, type: "
+        "select, proxies: [DIRECT, HK 02]}], rules: ['MATCH,New']}");
+    program->call("enhance_profiles");
+    Value const lost = List::of(Mapping{{"group", "Main"}, {"node", "HK 02"}, {"used", "DIRECT"}});
+    EXPECT_TRUE(eventually([&] { return state()["lostNodes"] == lost; }));
+    program->call("switch_proxy_node", {{"groupName", "New"}, {"proxyName", "HK 02"}, {"unfix", false}});
+    EXPECT_EQ(state()["lostNodes"], Value(List()));
+    EXPECT_THAT(home.read("profiles.yaml"), Not(HasSubstr("name: Main\n        now: HK 02")));
+}
+
 TEST_F(CoreLife, AChoiceCountsForItsOwnProfileAndOutlastsLoadsWhereverItWasMade) {
     start();
     auto const set_members = [&](std::string_view uid, std::string_view members) {

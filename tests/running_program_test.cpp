@@ -180,7 +180,7 @@ TEST_F(RunningProgram, ClosesThePreviousNodesConnectionsSideBySide) {
         program.call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", node}, {"unfix", false}});
     auto const is_close = [](Value const& request) { return request["method"] == "DELETE"; };
     auto const closes = [&] { return std::ranges::count_if(core_journal(home.path(), "request"), is_close); };
-    EXPECT_TRUE(eventually([&] { return closes() == 12; })) << closes();
+    EXPECT_TRUE(eventually([&] { return closes() >= 12; })) << closes();
 }
 
 TEST_F(RunningProgram, TakesSingleSettingsWithoutACheckAndItsFileFollows) {

@@ -61,6 +61,17 @@ std::optional<Text> node_in(std::map<Text, Text> const& nodes, Text const& group
     return found == nodes.end() ? std::nullopt : std::optional(found->second);
 }
 
+// What takes the traffic of a group that is gone.
+Text node_of_the_rest(Mapping const& config, corelink::Groups const& groups, std::string_view mode) {
+    auto name = mode == "global" ? Text("GLOBAL") : target_of_match(config["rules"]).value_or("DIRECT");
+    for (std::size_t depth = 0; depth < groups.proxies.size(); ++depth) {
+        auto const* group = find_group(groups, name);
+        if (!group || !group->now) break;
+        name = *group->now;
+    }
+    return name;
+}
+
 }  // namespace
 
 SelectedNodes::SelectedNodes(Needs needs)
@@ -127,7 +138,11 @@ Result<> SelectedNodes::save_selected_node(Wait const& wait, std::string const& 
 bool SelectedNodes::remember(IProfiles& profiles, std::string_view group, std::string_view node) const {
     auto* item =
         profiles.edit_item(told_for_.profile.empty() ? profiles.current.value_or("") : told_for_.profile);
-    return item && set_choice(item->selected, group, node);
+    if (!item || !set_choice(item->selected, group, node)) return false;
+    // The user has seen by now what is used in place of groups that are gone.
+    for (auto const& lost : needs_.run_state.snapshot_run_state().lost_nodes)
+        if (!told_.contains(Text(lost.group))) set_choice(item->selected, lost.group, "");
+    return true;
 }
 
 void SelectedNodes::keep_choices_of_panels(Wait const& wait) {
@@ -250,11 +265,14 @@ void SelectedNodes::report_lost_nodes(corelink::Groups const& groups) {
     auto const mode = needs_.config.core_config.latest()->get_mode().value_or("rule");
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
     std::vector<LostNode> lost;
-    for (auto const& [name, node] : choices_of(*needs_.config.profiles.data(), told_for_.profile))
-        if (auto const* group = find_group(groups, name);
-            group && group->now && node_for(*group, node, config, groups).value_or(node) != node &&
-            (name != "GLOBAL" || mode == "global"))  // it decides over nothing in the other modes
+    for (auto const& [name, node] : choices_of(*needs_.config.profiles.data(), told_for_.profile)) {
+        auto const* group = find_group(groups, name);
+        if (!group)
+            lost.push_back({name.str(), node.str(), node_of_the_rest(config, groups, mode).str()});
+        else if (group->now && node_for(*group, node, config, groups).value_or(node) != node &&
+                 (name != "GLOBAL" || mode == "global"))  // it decides over nothing in the other modes
             lost.push_back({name.str(), node.str(), group->now->str()});
+    }
     // Not all may be read.
     std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
     if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
