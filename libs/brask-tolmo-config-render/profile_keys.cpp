@@ -49,6 +49,9 @@ constexpr ForeignKey foreign_keys[] = {
     {"listen-routing-mark", always, "dns"},
     // Sets the machine's clock, if root runs the core.
     {"write-to-system", always, "ntp"},
+    // With these, the profile's nodes could answer for the hosts from which geo data and dashboards come, which all
+    // profiles share.
+    {"custom-certifactes", always, "tls"},
 };
 
 // Of "tun", only these are taken. All others can decide what gets to the device at all, and a core can know more of them

@@ -67,7 +67,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     auto const& profile = inputs.profile;
     auto config = std::move(inputs.profile.config);
     lowercase_config_keys(config);  // or a subscription's "Secret" would later replace the user's "secret"
-    for (auto section : {"dns", "tun", "ntp"}) untag_section_keys(config, section);
+    for (auto section : {"dns", "tun", "ntp", "tls"}) untag_section_keys(config, section);
     RenderResult result;
     if (profile.is_subscription) result.left_out_keys = remove_foreign_profile_keys(config);
     apply_seq_edits(config, profile);

@@ -110,6 +110,7 @@ routing-mark: 1
 geo-auto-update: true
 dns: {!t listen: ':53', listen-routing-mark: 1}
 ntp: {write-to-system: true, server: x}
+tls: {custom-certifactes: [x], certificate: y}
 tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-UID: [0], file-descriptor: 0, new-key: x}
 )";
     RenderInputs inputs;
@@ -123,12 +124,13 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
         ElementsAre("listeners", "tunnels", "ss-config", "iptables", R"(external-ui-name: "../profiles")",
                     "external-doh-server", R"(interface-name: "no-such0")", "routing-mark",
                     "external-controller-routing-mark", "dns.listen-routing-mark", "ntp.write-to-system",
-                    R"(tun: {"include-uid":[1],"Exclude-UID":[0],"new-key":"x"})"));
+                    "tls.custom-certifactes", R"(tun: {"include-uid":[1],"Exclude-UID":[0],"new-key":"x"})"));
     for (auto key : {"listeners", "tunnels", "iptables", "ss-config", "vmess-config", "tuic-server",
                      "external-ui-name", "external-doh-server", "interface-name", "routing-mark",
                      "external-controller-routing-mark", "geo-auto-update"})
         EXPECT_FALSE(result.config.contains(key)) << key;
     EXPECT_EQ(result.config["ntp"], Value(Mapping{{"server", "x"}}));
+    EXPECT_EQ(result.config["tls"], Value(Mapping{{"certificate", "y"}}));
     EXPECT_EQ(result.config["tun"], Value(Mapping{{"enable", false}, {"mtu", 1400}}));
     EXPECT_EQ(result.config["dns"], Value(Mapping{{"listen", "127.0.0.1:53"}}));
 
