@@ -73,6 +73,23 @@ void keep_dashboard_apart(Mapping& config) {
     config.set("external-ui", address.empty() ? place : hashed_destination(place, address, claimed));
 }
 
+// Its folder holds the login to a network of the user's. By default the core would use one for all profiles.
+void keep_logins_apart(Mapping& config, std::string_view profile) {
+    auto const is_tailscale = [](Value const& node) {
+        return node.untagged()["type"].untagged() == Value("tailscale");
+    };
+    auto* value = config.edit("proxies");
+    auto* nodes = value ? value->edit_untagged().list() : nullptr;
+    if (!nodes || std::ranges::none_of(*nodes, is_tailscale)) return;  // edit() would copy the shared list
+    for (auto& node : nodes->edit())
+        if (is_tailscale(node)) {
+            auto& fields = *node.edit_untagged().mapping();
+            auto const written = text_or_empty(fields, "state-dir");
+            fields.set("state-dir",
+                       fmt::format("{}/login-{}", download_folder(profile), sha256_hex(written)));
+        }
+}
+
 }  // namespace
 
 std::string download_folder(std::string_view profile) {
@@ -84,6 +101,7 @@ void normalize_runtime_providers(Mapping& config, std::string_view profile) {
     spell_as_usual(config, provider_sections);
     for_each_provider(config, [&](Mapping& provider) { spell_as_usual(provider, keys); });
     keep_dashboard_apart(config);
+    keep_logins_apart(config, profile);
 
     std::map<std::string, std::string> downloads;  // by the path that the profile has written
     for_each_provider(config, [&](Mapping& provider) {

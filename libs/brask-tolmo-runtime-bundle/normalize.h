@@ -13,8 +13,8 @@ namespace tolmo {
 std::string download_folder(std::string_view profile);
 
 // Gives each remote provider a file there. Those with the same address and path share it, and so does a provider of type
-// "file" that reads what another one with its path downloads. A dashboard gets a folder that holds no page from another
-// address.
+// "file" that reads what another one with its path downloads. Tailscale nodes keep their login there, too. A dashboard gets
+// a folder that holds no page from another address.
 void normalize_runtime_providers(Mapping& config, std::string_view profile);
 
 }  // namespace tolmo

@@ -63,6 +63,21 @@ rule-providers:
     EXPECT_THAT(path_of(normalized(yaml, "R2"), "a"), StartsWith(download_folder("R2")));
 }
 
+// Otherwise a subscription's node could join the user's network with the login of another profile, or replace it.
+TEST(RuntimeProviders, LeaveEachProfileItsOwnTailscaleLogin) {
+    auto const login = [](std::string_view profile, std::string_view more) {
+        auto const config =
+            normalized(fmt::format("proxies: [{{type: ss}}, {{type: tailscale{}}}]", more), profile);
+        auto const& nodes = *config["proxies"].list();
+        EXPECT_FALSE(nodes[0].mapping()->contains("state-dir"));
+        return nodes[1]["state-dir"].text()->str();
+    };
+    EXPECT_THAT(login("R1", ""), StartsWith(download_folder("R1")));
+    EXPECT_EQ(login("R1", ""), login("R1", ", auth-key: used-up"));
+    EXPECT_NE(login("R1", ""), login("R1", ", state-dir: second"));
+    EXPECT_NE(login("R1", ", state-dir: x"), login("R2", ", state-dir: x"));
+}
+
 TEST(RuntimeProviders, ShareNoFolderWithADashboard) {
     auto place = [&](std::string_view folder, std::string_view url) {
         Mapping config{{"external-ui", folder}, {"external-ui-url", url}};
