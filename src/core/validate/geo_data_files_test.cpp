@@ -20,20 +20,20 @@ TEST(GeoDataFiles, AreUsableIfTheCoreCanReadThem) {
     EXPECT_FALSE(is_usable("geosite.dat", lists.substr(8))) << "the core wants the list of China";
     EXPECT_FALSE(is_usable("geosite.dat", "\n<html>"));
     EXPECT_FALSE(is_usable("geosite.dat", ""));
-    EXPECT_TRUE(is_usable("ASN.mmdb", std::string(200'000, 'x') + "\xAB\xCD\xEFMaxMind.com..."));
+    EXPECT_TRUE(is_usable("ASN.mmdb", fmt::format("{:200000}{}", "", "\xAB\xCD\xEFMaxMind.com...")));
     EXPECT_FALSE(is_usable("ASN.mmdb", "<html>"));
     EXPECT_FALSE(is_usable_geo_data(home / "gone.dat"));
 }
 
 TEST(GeoDataFiles, AreFoundAsTheCoreFindsThem) {
     TemporaryHome home;
-    EXPECT_EQ(find_geo_data(home.path(), geo_data::addresses), home / "geoip.metadb");
+    EXPECT_EQ(find_geo_data(home / "", geo_data::addresses), home / "geoip.metadb");
     home.write("geoip.metadb", "x");
     home.write("country.MMDB", "x");
     create_directories(home / "GeoSite.dat");
     home.write("geosite.dat", "x");
-    EXPECT_EQ(find_geo_data(home.path(), geo_data::addresses), home / "country.MMDB");
-    EXPECT_EQ(find_geo_data(home.path(), geo_data::sites), home / "geosite.dat");
+    EXPECT_EQ(find_geo_data(home / "", geo_data::addresses), home / "country.MMDB");
+    EXPECT_EQ(find_geo_data(home / "", geo_data::sites), home / "geosite.dat");
 }
 
 }  // namespace
