@@ -111,6 +111,12 @@ rules: ["MATCH,Main"]
     bool has_started(std::size_t count) const {
         return eventually([&] { return core_journal(home.path(), "start").size() >= count; });
     }
+    auto reloads() const {
+        return std::ranges::count_if(core_journal(home.path(), "request"), [](Value const& request) {
+            return request["method"] == Value("PUT") &&
+                   request["target"].text()->view().starts_with("/configs");
+        });
+    }
     Value chosen_node() {
         return program->call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}})["now"];
     }
@@ -1210,6 +1216,9 @@ TEST_F(CoreLife, TheControllersSettingsRestartTheCoreOnlyWhileItIsOpen) {
         return only_core() != core;
     };
     EXPECT_FALSE(restarts("patch_brask_config", {{"secret", "a"}}));
+    EXPECT_EQ(reloads(), 0);
+    EXPECT_FALSE(restarts("patch_brask_config", {{"tls", Mapping{{"custom-certifactes", List::of("x")}}}}));
+    EXPECT_EQ(reloads(), 1) << "nodes may need these certificates";
     EXPECT_TRUE(restarts("patch_tolmo_config", {{"enable_external_controller", true}}));
     EXPECT_TRUE(restarts("patch_brask_config", {{"secret", "b"}}));
     EXPECT_TRUE(restarts("patch_brask_config", {{"external-ui", "board"}}));
@@ -1292,12 +1301,6 @@ TEST_F(CoreLife, OneThatHangsIsReplacedThoughNobodyChangesAnything) {
 TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
     home.write("tolmo.yaml", "enable_tun_mode: true");
-    auto const reloads = [&] {
-        return std::ranges::count_if(core_journal(home.path(), "request"), [](Value const& request) {
-            return request["method"] == Value("PUT") &&
-                   request["target"].text()->view().starts_with("/configs");
-        });
-    };
     for (std::string_view const stack : {"gvisor", "system"}) {
         home.write("config.yaml", fmt::format("tun: {{stack: {}}}", stack));
         start();

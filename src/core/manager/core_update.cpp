@@ -111,7 +111,10 @@ CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
     bool const controller_counts = has_controller(running) || has_controller(next);
     for_each_difference(running, next, [&](Value const& name) {
         auto const needed = update_for(name, next);
-        if (needed != CoreUpdate::Restart || controller_counts) update = std::max(update, needed);
+        if (needed != CoreUpdate::Restart || controller_counts)
+            update = std::max(update, needed);
+        else if (name == Value("tls"))  // which also says whose certificates nodes may have
+            update = std::max(update, CoreUpdate::Reload);
     });
     bool const device_is_busy =
         has_tun_device(next) && tun_device_changes(running, next) && !lets_go_of_device(running);
