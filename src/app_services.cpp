@@ -150,7 +150,7 @@ void AppServices::update_runtime_file(Wait const& wait) {
         auto const released = change.take();  // ends the change, since the service may be slow
     }
     if (is_new)
-        if (auto const updated = core_manager.update_services_copy(*written, wait); !updated)
+        if (auto const updated = core_manager.update_services_copy(wait); !updated)
             log_failure(LogCategory::Service, updated.failure());
 }
 

@@ -697,14 +697,15 @@ TEST_F(ServiceModeOfAUser, MirrorsWhatTheCoreDownloadsForAProvider) {
             "url: 'http://127.0.0.1:{}/ads'}}}}",
             web.port()));
     launch_in_service_mode();
-    ASSERT_TRUE(eventually([&] { return content(core_home() / "rules/ads.yaml") == rules; }));
-    EXPECT_TRUE(is_missing(home / "core/rules/ads.yaml"));
+    fs::path const place = call("get_runtime_config")["rule-providers"]["ads"]["path"].text()->str();
+    ASSERT_TRUE(eventually([&] { return content(core_home() / place) == rules; }));
+    EXPECT_TRUE(is_missing(home / "core" / place));
 
     // Real time only, in which the run that the start has asked for is still far away.
     std::this_thread::sleep_for(1s);
     EXPECT_EQ(call("sync_runtime_providers"), Value());
-    EXPECT_TRUE(eventually([&] { return content(home / "core/rules/ads.yaml") == rules; }));
-    EXPECT_EQ(std::ranges::distance(fs::directory_iterator(home / "core/rules")), 1);
+    EXPECT_TRUE(eventually([&] { return content(home / "core" / place) == rules; }));
+    EXPECT_EQ(std::ranges::distance(fs::directory_iterator((home / "core" / place).parent_path())), 1);
 }
 
 TEST_F(ServiceModeOfAUser, TakesOverAListOfNodesThatTheUserEdits) {
@@ -727,6 +728,29 @@ TEST_F(ServiceModeOfAUser, TakesOverAListOfNodesThatTheUserEdits) {
     auto const by_build = edit("proxies: [] # once more");
     EXPECT_EQ(call("enhance_profiles")["status"], "valid");
     EXPECT_EQ(content(core_home() / "list.yaml"), by_build);
+}
+
+TEST_F(ServiceModeOfAUser, TakesOverListsThatAreUpdatedAtOnce) {
+    constexpr int count = 20;
+    std::string lists;
+    for (int i = 0; i < count; ++i) {
+        lists += fmt::format("{0}: {{type: file, path: ./{0}.yaml}}, ", i);
+        home.write(fmt::format("core/{}.yaml", i), "proxies: []");
+    }
+    home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");
+    home.write("profiles/L1.yaml", fmt::format("proxy-providers: {{{}}}", lists));
+    launch_in_service_mode();
+    std::string const edited = "proxies: [] # edited";
+    std::vector<std::uint64_t> updates;
+    for (int i = 0; i < count; ++i) {
+        home.write(fmt::format("core/{}.yaml", i), edited);
+        updates.push_back(program->begin({{"cmd", "plugin:mihomo|update_proxy_provider"},
+                                          {"args", Mapping{{"providerName", std::to_string(i)}}}}));
+    }
+    for (int i = 0; i < count; ++i) {
+        program->wait_for_answer(updates[i]);
+        EXPECT_EQ(content(core_home() / fmt::format("{}.yaml", i)), edited) << i;
+    }
 }
 
 TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {

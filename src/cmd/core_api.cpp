@@ -3,13 +3,13 @@
 #include "base/uuid.h"
 #include "brask-tolmo-logging/log.h"
 #include "cmd/commands.h"
+#include "config/config.h"
 #include "core/manager/core_manager.h"
 #include "core/selection/selected_nodes.h"
 #include "core/tray/tray.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
 #include "tracing-marlow/event.h"
-#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -105,15 +105,12 @@ bool changes_groups(std::string_view command) {
     return std::ranges::count(commands, command) > 0;
 }
 
-bool updates_provider(std::string_view command) {
-    return command == "update_proxy_provider" || command == "update_rule_provider";
-}
-
-// The core may read a file of the user's anew. The service's core has copies of these.
-void hand_over_files(CoreManager& manager, Wait const& wait) {
-    auto const configuration = runtime_config_path();
-    if (!configuration) return;
-    if (auto const updated = manager.update_services_copy(*configuration, wait); !updated)
+// The core reads a list that it doesn't download from the user's file; the service's core has a copy of that.
+void hand_over_list(CommandCall const& call, std::string_view section, Value const& name) {
+    auto const runtime = call.services.get<Config>().runtime.data();
+    auto const lists = runtime->config ? (*runtime->config)[section].untagged() : Value();
+    if (lists[name.text()->view()].untagged()["type"].untagged() == Value("http")) return;
+    if (auto const updated = call.services.get<CoreManager>().update_services_copy(call.wait); !updated)
         log_failure(LogCategory::Service, updated.failure());
 }
 
@@ -127,7 +124,10 @@ Result<Payload> run_row(CommandCall const& call) {
     if (!reader.problem().empty()) return BadCall{reader.problem()};
 
     if (page) return ipc::to_payload(call.services.get<Feeds>().open(row, arguments, *page, call.wait));
-    if (updates_provider(row.command)) hand_over_files(call.services.get<CoreManager>(), call.wait);
+    if (row.command == "update_proxy_provider")
+        hand_over_list(call, "proxy-providers", arguments["providerName"]);
+    if (row.command == "update_rule_provider")
+        hand_over_list(call, "rule-providers", arguments["providerName"]);
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
     if (row.command == "update_proxy_provider")  // a chosen node may have gone or come
         call.services.get<SelectedNodes>().look_soon();
@@ -142,7 +142,8 @@ Command command_for(corelink::Endpoint const& row, std::string_view name) {
                     .check =
                         [](Services const& services) {
                             services.get<Mihomo>(), services.get<Feeds>(), services.get<Tray>();
-                            services.get<CoreManager>(), services.get<SelectedNodes>();
+                            services.get<Config>(), services.get<CoreManager>(),
+                                services.get<SelectedNodes>();
                         },
                     .is_task = true};
     auto arguments = row.arguments();

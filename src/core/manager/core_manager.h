@@ -102,9 +102,9 @@ public:
     Result<CoreUpdate> needed_update() const;
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
     Result<> apply_config_to_core(Wait const& wait);
-    // For the core's file, once it has been written after a change of single settings. Under the service, a core that is
-    // started again by itself reads a copy of it.
-    Result<> update_services_copy(std::filesystem::path const& file, Wait const& wait);
+    // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait for
+    // each other share one request to the service.
+    Result<> update_services_copy(Wait const& wait);
     // The desktop follows the latest proxy settings. Turning it on needs a core that is ready.
     Result<> apply_proxy_settings(ProxyReach reach, Wait const& wait,
                                   FailedOperation operation = FailedOperation::SystemProxyRestore);
@@ -215,6 +215,8 @@ private:
     std::atomic<bool> service_has_not_come_ = false;  // although a start has waited for it
     TakenConfig taken_;
     mutable OpenPort open_port_;
+    std::atomic<std::uint64_t> copies_wanted_ = 0;  // how often update_services_copy() has been called
+    std::uint64_t copies_made_ = 0;  // up to which call the service has them; under the lifecycle lock
 };
 
 }  // namespace tolmo

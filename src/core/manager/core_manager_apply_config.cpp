@@ -156,8 +156,10 @@ Result<> CoreManager::update_or_start_core(Wait const& wait) {
         if (update == CoreUpdate::Reload && tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait));
     }
     // The files that the configuration names may have changed all the same. The service's core has copies of them.
-    if (update == CoreUpdate::None && needs_.run_state.get_running_mode() == RunningMode::Service)
-        TRY(update_services_copy(TRY(needs_.generator.write_runtime_file()), wait));
+    if (update == CoreUpdate::None && needs_.run_state.get_running_mode() == RunningMode::Service) {
+        TRY(needs_.generator.write_runtime_file());
+        TRY(update_services_copy(wait));
+    }
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
     // What it runs with then counts as unknown, so that the next configuration is a reload, which opens the port again.
     if (core_was_ready && update != CoreUpdate::None) TRY(check_mixed_port_is_open(wait));
@@ -313,18 +315,18 @@ Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait
     return {};
 }
 
-Result<> CoreManager::update_services_copy(path const& file, Wait const& wait) {
+Result<> CoreManager::update_services_copy(Wait const& wait) {
     if (needs_.run_state.get_running_mode() != RunningMode::Service) return {};
-    auto const stamp = TRY(stamp_of(file));
-    auto const runtime = TRY(needs_.service_core.prepare_service_runtime_stage(file));
+    auto const call = ++copies_wanted_;
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
-    // A later change has handed over its own, or will do so.
-    if (needs_.run_state.get_running_mode() != RunningMode::Service || stamp_of(file).value_or({}) != stamp)
-        return {};
+    if (needs_.run_state.get_running_mode() != RunningMode::Service || copies_made_ >= call) return {};
+    auto const latest_call = copies_wanted_.load();  // before the files are read
+    auto const runtime = TRY(needs_.service_core.prepare_service_runtime_stage(TRY(runtime_config_path())));
+    if (!needs_.service_core.supports_staging()) return {};
     // Whatever comes of it: a core that has started with the earlier settings gets these once it is noticed.
-    constexpr auto limit = std::chrono::seconds(2);
-    if (needs_.service_core.supports_staging())
-        (void)needs_.service_core.stage_runtime_by_service(held, runtime, Wait(wait, limit));
+    Wait const soon(wait, std::chrono::seconds(2));
+    auto const attempt = needs_.service_core.stage_runtime_by_service(held, runtime, soon);
+    if (std::holds_alternative<Staged>(attempt)) copies_made_ = latest_call;
     return {};
 }
 
