@@ -42,9 +42,9 @@ public:
             &Startup::log_version,
             &Startup::migrate_update_intervals,
             &Startup::run_users_script,
-            &Startup::detect_service,
             &Startup::prepare_config_store,
             &Startup::open_main_window,
+            &Startup::detect_service,
             &Startup::init_dns_override_file,
             &Startup::check_runtime_config,
             &Startup::start_core_and_updater,
@@ -74,8 +74,6 @@ private:
         log_if_failed(run_startup_script(script, tasks_, wait_));
     }
 
-    void detect_service() { app_.service_mode.detect_service_health(wait_); }
-
     void prepare_config_store() {
         if (auto added = add_shared_items(app_.config, wait_); !added) return log_if_failed(added);
         auto const language = value_of<&ITolmo::language>(*app_.config.settings.data());
@@ -90,6 +88,13 @@ private:
                 !value_of<&ITolmo::enable_silent_start>(*app_.config.settings.data()));
             app_.links.on_window_opened();
         });
+    }
+
+    // Takes a second on a busy machine, so the window is open by then. The user's changes wait for it: they may start the
+    // core, and the service decides how.
+    void detect_service() {
+        auto const change = app_.config.begin_change(wait_);
+        app_.service_mode.detect_service_health(wait_);
     }
 
     void init_dns_override_file() {

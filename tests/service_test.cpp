@@ -753,6 +753,20 @@ TEST_F(ServiceModeOfAUser, TakesOverListsThatAreUpdatedAtOnce) {
     }
 }
 
+TEST_F(ServiceModeOfAUser, OpensItsWindowBeforeTheServiceAnswers) {
+    install();
+    give_home_to_user();
+    kill(the_service(), SIGSTOP);
+    program.emplace(home.path(), options());
+    EXPECT_EQ(state(), "NotRunning unknown");
+    auto const change = program->begin(
+        {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", Mapping{{"ipv6", false}}}}}});
+    kill(the_service(), SIGCONT);
+    EXPECT_TRUE(program->wait_for_answer(change)["err"].is_null());
+    program->shell("started");
+    EXPECT_EQ(state(), "Service ready");
+}
+
 TEST_F(ServiceModeOfAUser, ARefusedPromptChangesNothing) {
     launch();
     auto const sidecar = the_core();
