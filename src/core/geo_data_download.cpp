@@ -79,10 +79,18 @@ bool GeoDataDownload::wait_for_core(Wait const& wait) const {
     return !wait.ended();
 }
 
+// Amid a switch, the core could already tell the addresses of another profile.
+Result<Mapping> GeoDataDownload::settings_of_core(IRuntime const& runtime, Wait const& wait) const {
+    auto const change = TRY(needs_.config.begin_change(wait));
+    if (needs_.config.runtime.data().get() != &runtime)
+        return fail("the core runs with another configuration");
+    return needs_.core.get_settings(Wait(wait, 5s)).value_or(Mapping());
+}
+
 // What has come is used, even if something else hasn't.
 Result<> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait) const {
     auto const& config = *runtime.config;
-    auto const reported = needs_.core.get_settings(Wait(wait, 5s)).value_or(Mapping());
+    auto const reported = TRY(settings_of_core(runtime, wait));
     auto missing = runtime.missing_geo_data;
     std::vector<std::string> reasons;
     std::set<std::string> hosts;

@@ -20,7 +20,7 @@ class Mihomo;
 class GeoDataDownload {
 public:
     struct Needs {
-        Config const& config;
+        Config& config;
         RunState& run_state;
         corelink::Mihomo const& core;
         Downloader const& downloader;
@@ -34,6 +34,7 @@ public:
 private:
     void check(Wait const& wait);
     bool wait_for_core(Wait const& wait) const;
+    Result<Mapping> settings_of_core(IRuntime const& runtime, Wait const& wait) const;
     Result<> download(IRuntime const& runtime, Wait const& wait) const;
     Result<> download_file(Mapping const& config, std::string const& name, std::string const& address,
                            Wait const& wait) const;
