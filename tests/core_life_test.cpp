@@ -936,9 +936,11 @@ TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
     EXPECT_EQ(only_core(), second);
 
     auto const expect_reason = [&] {  // the lost core's replacement may still be on its way
+        std::string reason;
         EXPECT_TRUE(eventually([&] {
-            return write_json(program->call("get_core_startup_error")).contains("No space left on device");
-        }));
+            reason = write_json(program->call("get_core_startup_error"));
+            return reason.contains("No space left on device");
+        })) << reason;
     };
     kill(second, SIGKILL);
     ASSERT_TRUE(becomes("NotRunning"));
@@ -1082,6 +1084,7 @@ TEST_F(CoreLife, SaysIfTunCouldNotBeTurnedOff) {
 
 // A panel works on the core's own interface.
 TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
+    if (!Descriptor(open("/dev/net/tun", O_RDWR | O_CLOEXEC))) GTEST_SKIP() << "no TUN here";
     home.plan_core("tun: device");
     home.write("tolmo.yaml", "{enable_system_proxy: true, enable_tun_mode: true}");
     start();

@@ -1,9 +1,7 @@
-// What the page asks of the desktop: dialogs, the clipboard, links, the theme and its stored pictures.
-#include <gmock/gmock.h>
-#include <sys/stat.h>
+// What the page asks of the desktop: dialogs, the clipboard, links and the theme.
+#include <gtest/gtest.h>
 
 #include "tests/driven_program.h"
-#include "tests/program_home.h"
 
 namespace tolmo {
 namespace {
@@ -51,25 +49,6 @@ TEST(DesktopCommands, OpenOnlyWebAddresses) {
         program.call_in_vain("plugin:opener|open_url", {{"url", url}});
     program.call("plugin:opener|open_url", {{"url", "https://a.example/b?c=*"}});
     EXPECT_EQ(program.wait_for_act("open")["target"], "https://a.example/b?c=*");
-}
-
-TEST(DesktopCommands, ReadOnlyRegularFilesBelowTheIconsFolder) {
-    ProgramHome home;
-    home.write("icons/cache/a.png", std::string_view("\0\1\2\xff", 4));
-    home.write("icons-other/a.png", "secret");
-    create_symlink(home / "icons-other/a.png", home / "icons/link.png");
-    ASSERT_EQ(mkfifo((home / "icons/pipe").c_str(), 0600), 0);
-    DrivenProgram program(home.path());
-
-    auto read = [&](std::string_view name) {
-        return program.ask(
-            {{"cmd", "plugin:fs|read_file"}, {"args", Mapping{{"path", (home / name).string()}}}});
-    };
-    EXPECT_EQ(read("icons/cache/a.png")["bytes"], "AAEC/w==");
-    for (auto name : {"icons-other/a.png", "icons/../tolmo.yaml", "icons/link.png", "icons/pipe",
-                      "icons/cache", "icons/missing.png"})
-        EXPECT_EQ(read(name)["err"], Value("forbidden path: " + (home / name).string()));
-    EXPECT_EQ(program.call_in_vain("plugin:fs|write_file"), "Command plugin:fs|write_file not found");
 }
 
 }  // namespace

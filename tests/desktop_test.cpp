@@ -199,7 +199,9 @@ TEST_F(DesktopTest, APickedGroupWaitsForThePageOfTheWindowThatItOpens) {
     click("group_A");
     click("group_A_B");
     until([&] { return window_is_up(); });
-    EXPECT_EQ(program->call("take_picked_group"), "A_B");
+    until([&] {
+        return program->call("take_picked_group") == "A_B";
+    });  // the first click may have opened the window alone
     EXPECT_EQ(program->call("take_picked_group"), Value());
     EXPECT_EQ(node_of("A_B"), "DIRECT");
 }

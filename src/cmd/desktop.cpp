@@ -1,5 +1,3 @@
-#include "base/files.h"
-#include "base/folder.h"
 #include "base/mask.h"
 #include "cmd/commands.h"
 #include "context/app_context.h"
@@ -14,8 +12,6 @@
 namespace tolmo {
 
 namespace {
-
-namespace fs = std::filesystem;
 
 struct DialogFilter {
     std::string name;
@@ -69,15 +65,6 @@ void set_theme(Shell& shell, std::optional<ChosenTheme> value) {
     shell.desktop().use_theme(!value                       ? Theme::System
                               : value == ChosenTheme::dark ? Theme::Dark
                                                            : Theme::Light);
-}
-
-// The page reads only the pictures that it has stored. One refusal for all cases: it must not learn which
-// other files exist.
-Result<Payload> read_icon_file(Wait const&, std::string path) {
-    if (std::error_code unknown;
-        !resolves_into(path, TRY(app_icons_dir())) || !fs::is_regular_file(path, unknown))
-        return fail("forbidden path: {}", path);
-    return Payload{TRY(read_bytes(path)), true};
 }
 
 void suspend_hotkeys(Hotkey& hotkey) { hotkey.set_suspended(true); }
@@ -139,7 +126,6 @@ std::span<Command const> desktop_commands() {
         command<open_url>("plugin:opener|open_url", {"url"}).fails_as_text(),
         command<open_secret_url>("open_secret_url", {"url"}).fails_as_text(),
         command<set_theme>("plugin:window|set_theme", {"value"}),
-        command<read_icon_file>("plugin:fs|read_file", {"path"}).fails_as_text(),
     };
     return rows;
 }

@@ -11,7 +11,6 @@ export interface Commands {
     "plugin:clipboard-manager|write_text"(args: { text: string }): null;
     "plugin:dialog|open"(args: { title?: string | null; defaultPath?: string | null; filters?: DialogFilter[] | null }): string | null;
     "plugin:dialog|save"(args: { title?: string | null; defaultPath?: string | null; filters?: DialogFilter[] | null }): string | null;
-    "plugin:fs|read_file"(args: { path: string }): Uint8Array;
     "plugin:global-shortcut|register_all"(): null;
     "plugin:global-shortcut|unregister_all"(): null;
     "plugin:mihomo|clear_all_ws_connections"(): null;

@@ -289,9 +289,7 @@ void Sidecar::cleanup_terminated_sidecar(Process const& process, Wait const& wai
     if (auto cleared = needs_.proxy.clear_with_retry(wait); !cleared)
         log_error(category, "failed to clear the system proxy after the core ended: {}",
                   cleared.failure().full());
-    needs_.run_state.mark_core_not_running(*held);
-    needs_.run_state.record_core_failure(process.report);
-    needs_.run_state.publish_run_state();  // the page asks for the failure then
+    needs_.run_state.mark_core_not_running(*held, process.report);
 }
 
 }  // namespace tolmo

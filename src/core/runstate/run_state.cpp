@@ -95,8 +95,9 @@ void RunState::set_running_mode(LifecycleLock::Held const&, RunningMode mode) {
     set_core_mode(mode);
 }
 
-void RunState::mark_core_not_running(LifecycleLock::Held const&) {
+void RunState::mark_core_not_running(LifecycleLock::Held const&, std::optional<CoreFailure> reason) {
     std::lock_guard guard(mutex_);
+    if (reason) failure_ = std::move(reason);
     if (readiness_.is_ready()) readiness_ = next(readiness_, false);
     set_core_mode(RunningMode::NotRunning);
 }

@@ -60,7 +60,8 @@ public:
     // Only if the readiness still is `token`; returns whether it was. Needs no lock.
     bool end_ready(Readiness token);
     void set_running_mode(LifecycleLock::Held const&, RunningMode mode);  // forgets the last failure
-    void mark_core_not_running(LifecycleLock::Held const&);
+    // The reason, if there is one, is there once others see that no core runs: a start that they try then may leave its own.
+    void mark_core_not_running(LifecycleLock::Held const&, std::optional<CoreFailure> reason = {});
     void record_core_failure(CoreFailure failure);  // dropped while a core runs
     void record_start_failure(Failure const& failure) {
         record_core_failure(core_failure::StartFailed{failure.full(), fault_of(failure)});
