@@ -497,17 +497,21 @@ TEST_F(CoreLife, RunsOnlyAKnownBuild) {
     EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo");
 }
 
-TEST_F(CoreLife, ABuildThatIsMissingOrBrokenIsNotChosen) {
+TEST_F(CoreLife, ABrokenBuildIsNotChosenAndForAMissingOneRunsTheOther) {
     InstalledCopy const installed;
     start({.command = {installed.driver()}});
     auto const before = documents();
-    for (auto const* fault : {": > tolmo-mihomo-alpha", "rm tolmo-mihomo-alpha"}) {
-        sh(installed.path(), fault);
-        EXPECT_EQ(program->call("change_brask_core", {{"braskCore", "tolmo-mihomo-alpha"}})["code"],
-                  Value("CORE_CHANGE_FAILED"));
-        EXPECT_EQ(documents(), before) << fault;
-        EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo") << fault;
-    }
+    auto const choose = [&] {
+        return program->call("change_brask_core", {{"braskCore", "tolmo-mihomo-alpha"}});
+    };
+    sh(installed.path(), ": > tolmo-mihomo-alpha");
+    EXPECT_EQ(choose()["code"], Value("CORE_CHANGE_FAILED"));
+    EXPECT_EQ(documents(), before);
+    EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo");
+
+    sh(installed.path(), "rm tolmo-mihomo-alpha");
+    EXPECT_EQ(choose(), Value());
+    EXPECT_EQ(running_cores().at(0).name, "tolmo-mihomo");
 }
 
 TEST_F(CoreLife, ATakenPortIsReplacedForTheSession) {

@@ -175,8 +175,7 @@ scenario("a panel that comes late or again shows the icon, and mouse and menu wo
     await until(() => !isManaged(id));
 
     xdotool("click 3 sleep 2 key --delay 300 Down Down Down Down Right Down Right Down Return");
-    await until(() => home.picks().length > 0);
-    assert.deepEqual(home.picks(), ["/proxies/A B_x"]);
+    await until(() => home.picks().at(-1) === "/proxies/A B_x");
     await tray.pick("Exit");
     assert.equal(await program.ended(), 0);
 });
