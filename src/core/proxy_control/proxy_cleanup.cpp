@@ -44,7 +44,8 @@ std::vector<std::string> ProxyCleanup::addresses_of_last_run() {
     auto const file = home_path(HomeEntry::ProxyAddresses);
     std::istringstream lines(file ? read_bytes(*file).value_or("") : "");
     std::vector<std::string> addresses;
-    for (std::string line; std::getline(lines, line);) addresses.push_back(line);
+    for (std::string line; std::getline(lines, line);)
+        if (!line.empty()) addresses.push_back(line);  // there may have been no address before
     return addresses;
 }
 

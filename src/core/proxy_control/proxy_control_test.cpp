@@ -102,5 +102,13 @@ TEST_F(ProxyControlTest, TheNextRunTurnsOffWhatAKilledOneHasLeft) {
     EXPECT_EQ(desktop.get("mode"), "'none'");
 }
 
+TEST_F(ProxyControlTest, AfterAKilledRunADesktopThatLooksForAProxyByItselfGoesOnDoingSo) {
+    apply_with_guard();
+    desktop.set("autoconfig-url", "''");
+    ProxyControl next{{config, failures, run_state, exiting, 98}};
+    ASSERT_TRUE(next.clear_with_retry(wait));
+    EXPECT_EQ(desktop.get("mode"), "'auto'");
+}
+
 }  // namespace
 }  // namespace tolmo
