@@ -176,12 +176,12 @@ private:
         bool const is_sub_rule = rule.type == "SUB-RULE";
         is_shorter_ = false;
         auto const condition = shortened(rule.condition(), false);
-        if (is_shorter_ && lost_node_.empty()) lost_node_ = node_behind(rule);
+        if (is_shorter_) remember_lost_node(node_behind(rule));
         if (is_sub_rule && lost_node_.empty()) lost_node_ = node_lost_in_sub_rules_;
         if (!condition) return;
         if (is_shorter_) rule.payload = parse_rule(*condition, false).payload;
 
-        if (lost_node_.empty() || is_sub_rule || route_of(rule.target) != Route::direct)
+        if (lost_node_.empty() || is_sub_rule || rule.target == lost_node_ || !may_be_direct(rule.target))
             return kept.append(is_shorter_ ? Value(rule.text()) : Value(line));
         kept.append(rule.type == "MATCH"
                         ? fmt::format("GEOIP,LAN,{},no-resolve", rule.target)
@@ -192,7 +192,23 @@ private:
 
     // Where connections go
 
-    enum class Route : std::uint8_t { direct, node, refused };
+    enum class Route : std::uint8_t { direct, either, node, refused };
+
+    bool may_be_direct(std::string_view target) {
+        auto const route = route_of(target);
+        return route == Route::direct || route == Route::either;
+    }
+    bool may_use_node(std::string_view target) {
+        auto const route = route_of(target);
+        return route == Route::node || route == Route::either;
+    }
+
+    // One that always is a node is safer than a group that may also connect directly.
+    void remember_lost_node(std::string target) {
+        if (target.empty()) return;
+        if (lost_node_.empty() || (may_be_direct(lost_node_) && !may_be_direct(target)))
+            lost_node_ = std::move(target);
+    }
 
     Route route_of(std::string_view target) {
         auto const known = routes_.find(target);
@@ -202,7 +218,12 @@ private:
         return routes_.find(target)->second = find_route(target);
     }
 
-    // A group that chooses by itself counts as direct if any of its members does.
+    static Route either_of(Route one, Route other) {
+        if (one == Route::refused || one == other) return other;
+        return other == Route::refused ? one : Route::either;
+    }
+
+    // What a group gets from providers, or from among all proxies, isn't in its list.
     Route find_route(std::string_view target) {
         if (target == "DIRECT" || target == "COMPATIBLE") return Route::direct;
         if (std::ranges::count(builtin_targets, target)) return Route::refused;
@@ -220,10 +241,20 @@ private:
         auto const* members = found->second["proxies"].untagged().list();
         if (type == "direct") return Route::direct;
         if (!members || members->empty()) return Route::node;  // itself, or of a provider
-        if (type == "select") return route_of(current_member(target, found->second, *members));
-        auto route = Route::refused;
+        static constexpr std::array others{"use", "include-all", "include-all-proxies",
+                                           "include-all-providers"};
+        bool const has_others = std::ranges::any_of(others, [&](auto const key) {
+            auto const& value = found->second[key].untagged();
+            return value.list() ? !value.list()->empty() : value.boolean(false);
+        });
+        if (type == "select") {
+            auto const chosen = chosen_node_(target);
+            if (has_others && chosen && !std::ranges::count(*members, Value(*chosen))) return Route::either;
+            return route_of(current_member(target, found->second, *members));
+        }
+        auto route = has_others ? Route::node : Route::refused;
         for (auto const& member : *members)
-            if (auto const* name = member.untagged().text()) route = std::min(route, route_of(*name));
+            if (auto const* name = member.untagged().text()) route = either_of(route, route_of(*name));
         return route;
     }
 
@@ -237,7 +268,7 @@ private:
 
     // The target if that is a node or leads to one. Of a sub-rule, the first such target in its list.
     std::string node_behind(Rule const& rule, int depth = 0) {
-        if (rule.type != "SUB-RULE") return route_of(rule.target) == Route::node ? rule.target : "";
+        if (rule.type != "SUB-RULE") return may_use_node(rule.target) ? rule.target : "";
         auto const* rules = config_["sub-rules"].untagged()[rule.target].untagged().list();
         if (!rules || depth > 16) return "";
         for (auto const& line : *rules)
@@ -271,7 +302,7 @@ private:
             if (mark == std::string_view::npos) return false;
             auto const name = text->view().substr(mark + 1);
             return !name.substr(0, name.find('&')).contains('=') &&
-                   route_of(name.substr(0, name.find('&'))) == Route::node;
+                   may_use_node(name.substr(0, name.find('&')));
         };
         auto const* list = servers.untagged().list();
         return list ? std::ranges::any_of(*list, uses_node) : uses_node(servers);

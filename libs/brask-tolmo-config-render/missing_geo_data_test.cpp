@@ -71,6 +71,19 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     });
 }
 
+TEST(MissingGeoData, LeaveWhatAGroupChoosesToItsNodes) {
+    constexpr std::string_view groups =
+        "{proxies: [{name: N}], proxy-groups: [{name: Safe, type: fallback, proxies: [N, DIRECT]},"
+        "{name: Own, type: select, proxies: [DIRECT], use: [p]},"
+        "{name: All, type: select, proxies: [DIRECT], include-all: true}], rules: [";
+    for (std::string_view const lost : {"Safe", "Own", "All"}) {
+        auto config = from_yaml(fmt::format("{}'GEOSITE,x,{}', 'MATCH,DIRECT']}}", groups, lost));
+        (void)leave_out_geo_data(config, {geo_data::sites}, [](auto) { return "node of a provider"; });
+        EXPECT_EQ(write_yaml(config["rules"]),
+                  write_yaml(List::of("GEOIP,LAN,DIRECT,no-resolve", fmt::format("MATCH,{}", lost))));
+    }
+}
+
 TEST(MissingGeoData, CostTheirSettingsAlone) {
     expect_without(
         {geo_data::sites},
