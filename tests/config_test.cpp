@@ -142,7 +142,7 @@ TEST_F(Configuration, ValuesByHandOutlastABrokenProfile) {
     std::string const working = "proxy-groups: [{name: G, type: select, proxies: [DIRECT]}]\n";
     home.write("profiles/L.yaml", working + "rules: ['MATCH,gone']");
     home.write("config.yaml",
-               "{dns: {enable: true, nameserver: ['tls://a.example#G']}, tunnels: "
+               "{sniffer: 5, dns: {enable: true, nameserver: ['tls://a.example#G']}, tunnels: "
                "[{network: [tcp], address: '127.0.0.1:6553', target: 'a:53', proxy: G}]}");
     DrivenProgram program(home.path());
     program.shell("started");
@@ -152,7 +152,7 @@ TEST_F(Configuration, ValuesByHandOutlastABrokenProfile) {
     program.call("enhance_profiles");
     EXPECT_EQ(program.call("get_runtime_state")["profileProblem"], Value());
     EXPECT_TRUE(home.document("config.yaml").contains("tunnels"));
-    EXPECT_TRUE(program.call("get_runtime_config").mapping()->contains("tunnels"));
+    EXPECT_TRUE(program.call("get_runtime_config").mapping()->contains("tunnels")) << "beside a mistake";
 }
 
 TEST_F(Configuration, AMistakeByHandWhileItRunsHindersNoOtherChange) {

@@ -29,14 +29,21 @@ bool limits_access(LostValue const& lost) {
 
 }  // namespace
 
-UsableBase without_refused_values(IBraskTemp const& base, Validator const& validator, Wait const& wait) {
+UsableBase without_refused_values(IBraskTemp const& base, Mapping const& profile, Validator const& validator,
+                                  Wait const& wait) {
+    auto const problem_of = [&](Mapping config) {
+        for (auto const key : {"proxies", "proxy-groups", "proxy-providers", "rule-providers"})
+            if (auto const* value = profile.find(key); value && !config.find(key)) config.set(key, *value);
+        return refusal_of(config, validator, wait);
+    };
     UsableBase usable{base.known_values()};
-    if (usable.config == base.config || !refusal_of(base.config, validator, wait)) return {base.config};
+    if (usable.config == base.config || !problem_of(base.config)) return {base.config};
+    if (!profile.empty() && problem_of(usable.config)) return {base.config};  // the profile's own fault
     for (auto const& [key, value] : base.config) {
         if (auto const* kept = usable.config.find(key); kept && *kept == value) continue;
         auto with_value = usable.config;
         with_value.set(key, value);
-        if (auto const problem = refusal_of(with_value, validator, wait))
+        if (auto const problem = problem_of(with_value))
             usable.lost.push_back({std::string(trimmed(write_yaml(key))), *problem});
         else
             usable.config = std::move(with_value);

@@ -24,8 +24,25 @@ Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait
     if (auto built = needs_.generator.generate_runtime_config(wait); !built)
         return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
     auto outcome = TRY(apply_runtime_draft(change, wait));
+    if (std::holds_alternative<validation::Invalid>(outcome) &&
+        why_unused(outcome).kind == ProfileProblemKind::Refused &&
+        TRY(update_core_without_mistakes(change, wait)))
+        outcome = {};
     if (outcome.is_valid()) text.keep_as_accepted();
     return outcome;
+}
+
+// The user's mistakes in the base configuration stay in its file, so they must not hinder each update.
+Result<bool> RuntimeUpdater::update_core_without_mistakes(Change const& change, Wait const& wait) {
+    auto const& config = needs_.config;
+    auto const base =
+        without_refused_values(*config.core_config.latest(),
+                               config.runtime.latest()->config.value_or(Mapping()), needs_.validator, wait);
+    if (base.lost.empty() || !TRY(build(*config.profiles.latest(), base.config, wait)) ||
+        !TRY(apply_runtime_draft(change, wait)).is_valid())
+        return false;
+    report_lost_values(base, needs_.config.documents);
+    return true;
 }
 
 Result<ValidationOutcome> RuntimeUpdater::update_core_to_usable_text(Change const& change, Wait const& wait) {
@@ -103,8 +120,12 @@ Result<bool> RuntimeUpdater::use_substitute(ProfileProblem const& problem, Attem
     if (problem.kind == ProfileProblemKind::Refused) {
         // The document may have been edited by hand, or have suited another profile.
         is_new = turn_refused_dns_override_off(config, needs_.validator, wait);
-        auto usable = without_refused_values(*config.core_config.latest(), needs_.validator, wait);
-        if (!usable.lost.empty()) bases.push_back(std::move(usable));
+        auto const refused = config.runtime.latest()->config.value_or(Mapping());
+        for (auto const& profile : {refused, Mapping()}) {
+            auto usable =
+                without_refused_values(*config.core_config.latest(), profile, needs_.validator, wait);
+            if (usable.config != bases.back().config) bases.push_back(std::move(usable));
+        }
         substitutes = {&RuntimeUpdater::build_with_newest_text, &RuntimeUpdater::build_without_geo_data,
                        &RuntimeUpdater::build_with_accepted_text};
     }
@@ -160,7 +181,8 @@ Result<bool> RuntimeUpdater::build(IProfiles const& profiles, Mapping const& bas
 }
 
 Result<> RuntimeUpdater::build_without_profile(ProfileProblem const& problem, Wait const& wait) {
-    auto const base = without_refused_values(*needs_.config.core_config.latest(), needs_.validator, wait);
+    auto const base =
+        without_refused_values(*needs_.config.core_config.latest(), Mapping(), needs_.validator, wait);
     TRY(needs_.generator.build_runtime_config(IProfiles(), base.config, wait));
     report_lost_values(base, needs_.config.documents);
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) { runtime.profile_problem = problem; });

@@ -41,6 +41,7 @@ public:
     // stays too: then the page must say what the core runs with.
     Result<> mark_unused_profile(Change& change, ValidationOutcome const& outcome);
 
+    // Without what the core refuses of the base configuration alone.
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
     // The same. If the core refuses the configuration, it gets as much of it as it accepts: without the user's DNS
     // settings, values of the base configuration or geo data, or with the text of the profile that it accepted before.
@@ -67,6 +68,7 @@ public:
 
 private:
     Result<ValidationOutcome> check(Wait const& wait);
+    Result<bool> update_core_without_mistakes(Change const& change, Wait const& wait);
     void tell_of_unused_keys() const;
     // Builds what may do in place of a refused configuration, the best first, until one `is_usable`.
     using Attempt = std::function<Result<bool>()>;
