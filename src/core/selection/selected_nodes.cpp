@@ -98,7 +98,7 @@ Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::
             bool const is_there = told_for_ == current_load() && !is_unanswered(told.failure());
             if (is_there || wait.ended()) return told.failure();
             told = Result<>();
-            told_for_.core = {};  // so all groups are told once the core is there
+            --told_for_.number;  // so all groups are told once the core is there
             look_soon();
         }
         return remember(profiles, group, node);
