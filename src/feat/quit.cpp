@@ -85,9 +85,10 @@ Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
     if (was_called_off_) {
         // A service that hangs or a desktop that refuses may do so for ever, so each can call off only one quit.
         clear_proxy(Wait(wait, 3s));
-        // Before the core's end, which leaves the time to send it.
-        if (is_final_ && needs_.proxy.may_be_on())
+        if (is_final_ && needs_.proxy.may_be_on()) {
             notify_desktop_event(needs_.shell, {DesktopNotice::SystemProxyLeftOn});
+            sleep_for(1s, wait);  // else the program may end before the desktop has it
+        }
         stopped = needs_.core_manager.end_core(wait);
     } else {
         stopped = needs_.core_manager.stop_core(wait);
