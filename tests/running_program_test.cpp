@@ -289,6 +289,38 @@ TEST_F(RunningProgram, ClosesOnlyWhatRanThroughTheFormerNodes) {
               2u);
 }
 
+TEST_F(RunningProgram, AChoiceAmidASwitchSparesNoConnectionOfTheFormerProfile) {
+    home.write("profiles.yaml",
+               "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
+               "L2.yaml}]}");
+    for (std::string const uid : {"L1", "L2"})  // L2's node may be another server
+        home.write("profiles/" + uid + ".yaml",
+                   "{proxies: [{name: a, type: direct}], proxy-groups: [{name: Main, type: select, proxies: "
+                   "[a]}], rules: ['DOMAIN," +
+                       uid + ",DIRECT', 'MATCH,Main']}");
+    DrivenProgram program(home.path());
+    program.shell("started");
+    WebServer server;
+    server.hold(true);
+    auto const download = std::async(std::launch::async, [&] {
+        (void)http::send({.url = server.url(), .proxy = "http://127.0.0.1:7897"},
+                         Wait(std::chrono::seconds(20)))
+            .ok();
+    });
+    server.requests(1);
+    home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
+    auto const change = program.begin(
+        {{"cmd", "patch_profiles_config"}, {"args", Mapping{{"profiles", Mapping{{"current", "L2"}}}}}});
+    Mapping const choice{{"groupName", "Only in L1"}, {"proxyName", "a"}, {"unfix", false}};
+    auto const choose = [&] { return program.ask({{"cmd", "switch_proxy_node"}, {"args", choice}}); };
+    EXPECT_TRUE(eventually([&] { return choose()["err"] == Value(); })) << "is refused until the core loads";
+    EXPECT_EQ(program.wait_for_answer(change)["err"], Value());
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::any_of(core_journal(home.path(), "request"),
+                                   [](Value const& request) { return request["method"] == "DELETE"; });
+    }));
+}
+
 TEST_F(RunningProgram, ANodeChosenInOneProfileIsNotUsedByAnother) {
     home.write("profiles.yaml",
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
