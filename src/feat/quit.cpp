@@ -86,6 +86,11 @@ Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
         // A service that hangs or a desktop that refuses may do so for ever, so each can call off only one quit.
         clear_proxy(Wait(wait, 3s));
         if (is_final_ && needs_.proxy.may_be_on()) {
+            // When a program ends, GNOME 48 takes back what it has told while it had a window.
+            needs_.shell.post([&shell = needs_.shell] {
+                if (auto* window = shell.window(main_window)) window->destroy();
+            });
+            sleep_for(500ms, wait);
             notify_desktop_event(needs_.shell, {DesktopNotice::SystemProxyLeftOn});
             sleep_for(1s, wait);  // else the program may end before the desktop has it
         }
