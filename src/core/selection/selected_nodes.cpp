@@ -273,7 +273,7 @@ void SelectedNodes::report_lost_nodes(corelink::Groups const& groups) {
                  (name != "GLOBAL" || mode == "global"))  // it decides over nothing in the other modes
             lost.push_back({name.str(), node.str(), group->now->str()});
     }
-    // Not all may be read.
+    // Those whose traffic now goes out directly come first: of a long list, a user may read only the beginning.
     std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
     if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
         for (auto const& [group, node, used] : lost)
