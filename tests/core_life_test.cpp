@@ -815,20 +815,24 @@ TEST_F(CoreLife, AChosenNodeThatIsGoneIsToldOnceAndUsedAgainWhenItIsBack) {
     auto const lost = [](std::string_view node, std::string_view used) {
         return List::of(Mapping{{"group", "Main"}, {"node", node}, {"used", used}});
     };
+    // What is mended before it could be told isn't told.
+    auto const tells = [&](std::size_t count) {
+        return eventually([&] { return program->shell("state")["notifications"].list()->size() == count; });
+    };
     update("HK 03");
-    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")));
+    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")) && tells(1));
     program->call("restart_core");
     switch_to("L2");
-    EXPECT_TRUE(uses("JP 01", lost("Gone", "JP 01")));
+    EXPECT_TRUE(uses("JP 01", lost("Gone", "JP 01")) && tells(2));
     switch_to("L1");
-    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")));
+    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")) && tells(3));
     update("HK 02");
     EXPECT_TRUE(uses("HK 02", {}));
     EXPECT_THAT(home.read("profiles.yaml"), AllOf(HasSubstr("now: HK 02"), HasSubstr("now: Gone")));
 
     // What is used in its place can be chosen, too.
     update("HK 03");
-    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")));
+    EXPECT_TRUE(uses("HK 01", lost("HK 02", "HK 01")) && tells(4));
     program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "HK 01"}, {"unfix", false}});
     EXPECT_TRUE(uses("HK 01", {}));
     update("HK 02");
