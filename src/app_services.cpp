@@ -229,6 +229,15 @@ ProfileTimer::Needs AppServices::profile_timer_needs() {
             }};
 }
 
+GeoDataDownload::Needs AppServices::geo_data_needs() {
+    return {config, run_state, core, downloader, [this](Wait const& wait) -> Result<> {
+                return changes.make(TRY(config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
+                    TRY(updater.follow_settings(change, wait));
+                    return change.commit();
+                });
+            }};
+}
+
 Tray::Needs AppServices::tray_needs() {
     return {
         .shell = shell,

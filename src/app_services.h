@@ -192,14 +192,7 @@ struct AppServices {
     Registered<Downloader> downloader{registry, downloader_needs()};
     Registered<ProfileTimer> profile_timer{registry, profile_timer_needs()};
 
-    GeoDataDownload geo_data{{config, run_state, core, downloader, [this](Wait const& wait) -> Result<> {
-                                  auto change = TRY(config.begin_change(wait));
-                                  return changes.make(std::move(change), wait,
-                                                      [&](Change& change) -> Result<> {
-                                                          TRY(updater.follow_settings(change, wait));
-                                                          return change.commit();
-                                                      });
-                              }}};
+    Registered<GeoDataDownload> geo_data{registry, geo_data_needs()};
 
     // core/tray, core/hotkey, core/lightweight
     std::atomic<LightweightState> lightweight_state = LightweightState::Normal;
@@ -274,6 +267,7 @@ private:
     InstanceServer::Needs server_needs();
     Downloader::Needs downloader_needs();
     ProfileTimer::Needs profile_timer_needs();
+    GeoDataDownload::Needs geo_data_needs();
     Tray::Needs tray_needs();
     DesktopActions::Needs actions_needs();
 };

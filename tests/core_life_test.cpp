@@ -1262,6 +1262,26 @@ TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
+    std::string const china = "\n\4\n\2CN";
+    WebServer site({.body = china});
+    home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,new,DIRECT', "
+                                               "'GEOIP,cn,DIRECT', 'MATCH,REJECT']}}",
+                                               site.url()));
+    home.write("geo-data/shared/geoip.metadb", "\xAB\xCD\xEFMaxMind.com");
+    start();
+    auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
+    auto const fault = [&] { return program->call("get_runtime_state")["missingGeoData"]["fault"]; };
+    EXPECT_TRUE(eventually([&] { return fault()["kind"] == Value("coreRejected"); }));
+    EXPECT_EQ(rules(), Value(List::of("GEOIP,cn,DIRECT", "MATCH,REJECT")));
+    EXPECT_EQ(program->call("update_geo_data"), Value(false));
+
+    site.answer({{.body = china + "\n\5\n\3NEW"}});
+    EXPECT_EQ(program->call("update_geo_data"), Value(true));
+    EXPECT_EQ(rules(), Value(List::of("GEOSITE,new,DIRECT", "GEOIP,cn,DIRECT", "MATCH,REJECT")));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
     WebServer site({.body = "the dashboard"});
     site.hold(true);

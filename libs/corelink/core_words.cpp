@@ -72,6 +72,15 @@ std::optional<Fault> missing_geo_data(std::string_view error, std::string_view r
                  {{"file", std::move(file)}, {"address", std::string(address.substr(0, address.find('"')))}}};
 }
 
+// `rules[0] […] error: … list other not found in GeoSite.dat`
+std::string_view file_that_lacks_list(std::string_view refusal) {
+    constexpr std::string_view before = " not found in ";
+    for (std::string_view const file : {"GeoSite.dat", "GeoIP.dat"})
+        if (refusal.ends_with(file) && refusal.substr(0, refusal.size() - file.size()).ends_with(before))
+            return file;
+    return {};
+}
+
 // Other refusals quote the configuration's own texts, which may look like these.
 FaultKind kind_of(std::string_view refusal, FaultKind otherwise) {
     constexpr std::string_view at_start = "Parse config error: ";
@@ -90,6 +99,7 @@ Fault fault_in(std::string_view output, FaultKind otherwise) {
     Fault fault{kind_of(said, otherwise)};
     for (auto const& error : errors)
         if (auto missing = missing_geo_data(error, said)) fault = *std::move(missing);
+    if (auto const file = file_that_lacks_list(said); !file.empty()) fault.values["file"] = file;
     fault.values["said"] = said;
     return fault;
 }

@@ -31,6 +31,10 @@ level=error msg="proxy not found")",
         {R"(level=error msg="can't initial GeoSite: can't download GeoSite.dat: no space left on device"
 level=error msg="can't download GeoSite.dat: no space left on device")",
          {CoreRejected, {{"said", "can't download GeoSite.dat: no space left on device"}}}},
+        {R"(level=error msg="rules[0] [GEOSITE,x,G] error: list x not found in GeoSite.dat")",
+         {CoreRejected,
+          {{"said", "rules[0] [GEOSITE,x,G] error: list x not found in GeoSite.dat"},
+           {"file", "GeoSite.dat"}}}},
         {"", {CoreRejected}},
     };
     for (auto const& [output, fault] : cases)

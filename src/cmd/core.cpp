@@ -1,15 +1,10 @@
-#include <unistd.h>
-
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-service-ipc/registration.h"
 #include "cmd/commands.h"
 #include "config/profile_list.h"
+#include "core/geo_data_download.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
-#include "core/validate/core_files.h"
-#include "corelink/mihomo.h"
 #include "feat/core_control.h"
-#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -43,16 +38,6 @@ std::optional<CommandFailure> change_brask_core(CoreControl& control, PageEvents
     return std::nullopt;
 }
 
-// Returns whether there was anything new. The core asks only for what its configuration needs, and doesn't say that
-// this is nothing.
-Result<bool> update_geo_data(RunState& run_state, corelink::Mihomo& core, Wait const& wait) {
-    auto const home = run_state.get_running_mode() == RunningMode::Service ? service_core_home(getuid())
-                                                                           : TRY(core_home_dir());
-    auto const before = describe_files(geo_data_files(home));
-    TRY(core.ask(corelink::endpoint("update_geo"), {}, wait));
-    return describe_files(geo_data_files(home)) != before;
-}
-
 }  // namespace
 
 std::span<Command const> core_commands() {
@@ -63,7 +48,7 @@ std::span<Command const> core_commands() {
         command<&RunState::get_core_startup_error>("get_core_startup_error"),
         command<restart_core>("restart_core").fails("CORE_RESTART_FAILED").or_proxy_code(),
         command<change_brask_core>("change_brask_core", {"brask_core"}).may_fail(),
-        command<update_geo_data>("update_geo_data").fails_as_text(),
+        command<&GeoDataDownload::update_geo_data>("update_geo_data").fails_as_text(),
     };
     return rows;
 }

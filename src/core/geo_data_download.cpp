@@ -1,8 +1,12 @@
 #include "core/geo_data_download.h"
 
+#include <unistd.h>
+
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "core/runstate/run_state.h"
+#include "core/validate/core_files.h"
 #include "core/validate/geo_data.h"
 #include "core/validate/geo_data_files.h"
 #include "corelink/mihomo.h"
@@ -88,10 +92,11 @@ Result<Mapping> GeoDataDownload::settings_of_core(IRuntime const& runtime, Wait 
 }
 
 // What has come is used, even if something else hasn't.
-Result<> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait) const {
+Result<bool> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait) const {
     auto const& config = *runtime.config;
     auto const reported = TRY(settings_of_core(runtime, wait));
     auto missing = runtime.missing_geo_data;
+    bool is_new = false;
     std::vector<std::string> reasons;
     std::set<std::string> hosts;
     for (auto const& file : runtime.missing_geo_data) {
@@ -99,13 +104,14 @@ Result<> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait) co
         auto const downloaded = download_file(config, file, address, wait);
         if (downloaded) {
             missing.erase(file);
+            is_new |= *downloaded;
             continue;
         }
         if (auto const url = http::parse_url(address)) hosts.insert(url->host.value_or(""));
         reasons.push_back(fmt::format("{}: {}", file, downloaded.failure().full()));
         if (lacks_answer(downloaded.failure())) break;  // mostly, the others lie on the same site
     }
-    if (missing.size() < runtime.missing_geo_data.size()) return {};
+    if (missing.size() < runtime.missing_geo_data.size()) return is_new;
     auto const reason = fmt::format("{}", fmt::join(reasons, "\n"));
     return fail("{}", reason)
         .with(Fault{FaultKind::GeoDataMissing,
@@ -114,8 +120,8 @@ Result<> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait) co
                      {"said", reason}}});
 }
 
-Result<> GeoDataDownload::download_file(Mapping const& config, std::string const& name,
-                                        std::string const& address, Wait const& wait) const {
+Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string const& name,
+                                            std::string const& address, Wait const& wait) const {
     TRY(make_geo_data_folder());
     HttpRequestOptions options{
         .proxy_kind = RequestProxyKind::Localhost, .timeout_seconds = 300, .stay_on_https = true};
@@ -127,11 +133,24 @@ Result<> GeoDataDownload::download_file(Mapping const& config, std::string const
     }
     TRY(data);
     auto const place = find_geo_data(TRY(home_for_check(geo_data_folder(config))), name);
-    auto const draft = place.parent_path() / fmt::format("new-{}", place.filename().native());
-    TRY(save_file_atomically(draft, *data));
-    if (is_usable_geo_data(draft)) return move_file(draft, place);
-    (void)remove_file_if_exists(draft).ok();
-    return fail("what came from there is something else");
+    if (!is_usable_geo_data(place, *data)) return fail("what came from there is something else");
+    bool const is_new = read_bytes(place).value_or("") != *data;
+    TRY(save_file_atomically(place, *data));
+    return is_new;
+}
+
+// The core renews only what its configuration refers to, so not what was left out, and doesn't say if that was nothing.
+Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
+    auto const runtime = needs_.config.runtime.data();
+    auto const home = needs_.run_state.get_running_mode() == RunningMode::Service
+                          ? service_core_home(getuid())
+                          : TRY(core_home_dir());
+    auto const before = describe_files(geo_data_files(home));
+    TRY(needs_.core.ask(corelink::endpoint("update_geo"), {}, wait));
+    bool const is_new = describe_files(geo_data_files(home)) != before;
+    if (runtime->missing_geo_data.empty() || !TRY(download(*runtime, wait))) return is_new;
+    TRY(needs_.rebuild(wait));
+    return true;
 }
 
 }  // namespace tolmo

@@ -3,7 +3,8 @@
 //
 //     geo_data.check_soon();       // after each change of the runtime configuration
 //
-// What can't be had is told and tried again after growing pauses, and after the next change.
+// What can't be had is told and tried again after growing pauses, and after the next change. What is there but refused by
+// the core is renewed only by the user's order, since it may be the user's own.
 #pragma once
 
 #include "brask-tolmo-task/triggered_task.h"
@@ -29,15 +30,17 @@ public:
     explicit GeoDataDownload(Needs needs);
 
     void check_soon() { check_.trigger(); }
-    void stop() { check_.stop(); }
+    // Renews all that the configuration needs. Returns whether there was anything new.
+    Result<bool> update_geo_data(Wait const& wait);
 
 private:
     void check(Wait const& wait);
     bool wait_for_core(Wait const& wait) const;
     Result<Mapping> settings_of_core(IRuntime const& runtime, Wait const& wait) const;
-    Result<> download(IRuntime const& runtime, Wait const& wait) const;
-    Result<> download_file(Mapping const& config, std::string const& name, std::string const& address,
-                           Wait const& wait) const;
+    // These two return whether there was anything new.
+    Result<bool> download(IRuntime const& runtime, Wait const& wait) const;
+    Result<bool> download_file(Mapping const& config, std::string const& name, std::string const& address,
+                               Wait const& wait) const;
 
     Needs const needs_;
     std::shared_ptr<IRuntime const> checked_;

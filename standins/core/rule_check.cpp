@@ -1,6 +1,7 @@
 #include "standins/core/rule_check.h"
 
 #include "base/ascii_lower.h"
+#include "base/files.h"
 #include "standins/core/downloads.h"
 #include "standins/core/expressions.h"
 #include "standins/core/values.h"
@@ -14,6 +15,9 @@ Result<> check_rule(RuleLine const& rule, Value const& config, std::filesystem::
     if (type == "RULE-SET" && config["rule-providers"][payload].is_null())
         return fail("rule set [{}] not found", payload);
     if (ascii_lower(payload) != "lan") TRY(fetch_geo_data(type, config, folder));
+    auto const lists = type == "GEOSITE" ? read_bytes(folder / "GeoSite.dat").value_or("") : "";
+    if (!lists.empty() && !ascii_lower(lists).contains(ascii_lower(payload)))
+        return fail("list {} not found in GeoSite.dat", payload);
     if (auto const fault = type.ends_with("-REGEX") ? fault_in(payload) : ""; !fault.empty())
         return fail("{}", fault);
     for (auto const& condition : TRY(read_conditions(rule))) {

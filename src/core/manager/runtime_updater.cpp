@@ -146,15 +146,17 @@ Result<bool> RuntimeUpdater::build_with_newest_text(ProfileProblem const&, Mappi
     return build(*needs_.config.profiles.latest(), base, wait);
 }
 
-// The core may refuse what they hold: a list may be missing there.
+// The core may refuse what they hold: mostly, one file lacks a list.
 Result<bool> RuntimeUpdater::build_without_geo_data(ProfileProblem const& problem, Mapping const& base,
                                                     Wait const& wait) {
     auto const profiles = needs_.config.profiles.latest();
     if (!TRY(build(*profiles, base, wait))) return false;
     auto config = TRY(needs_.generator.latest_config());
-    auto const left_out =
-        leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()},
-                           [&](std::string_view group) { return profiles->chosen_node(group); });
+    std::set<std::string_view> refused(geo_data::all.begin(), geo_data::all.end());
+    auto const values = problem.fault.value_or(Fault()).values;
+    if (auto const file = values.find("file"); file != values.end()) refused = {file->second};
+    auto const left_out = leave_out_geo_data(
+        config, refused, [&](std::string_view group) { return profiles->chosen_node(group); });
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
         runtime.config = std::move(config);
         runtime.missing_geo_data.insert(left_out.begin(), left_out.end());

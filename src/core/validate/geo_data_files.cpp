@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <sstream>
 
 #include "base/ascii_lower.h"
 #include "base/folder.h"
@@ -14,7 +15,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string bytes_at(std::ifstream& file, std::uint64_t place, std::size_t size) {
+std::string bytes_at(std::istream& file, std::uint64_t place, std::size_t size) {
     std::string bytes(size, '\0');
     file.clear();
     file.seekg(static_cast<std::streamoff>(place));
@@ -24,14 +25,14 @@ std::string bytes_at(std::ifstream& file, std::uint64_t place, std::size_t size)
 }
 
 // Such a database describes itself at its end.
-bool is_database(std::ifstream& file, std::uint64_t size) {
+bool is_database(std::istream& file, std::uint64_t size) {
     constexpr std::uint64_t longest_description = 128 << 10;
     auto const begin = size - std::min(size, longest_description);
     return bytes_at(file, begin, size - begin).contains("\xAB\xCD\xEFMaxMind.com");
 }
 
 // Protocol Buffers: one field 1 for each list, which itself begins with its name as field 1. The core wants to find "CN".
-bool is_list_of_lists(std::ifstream& file, std::uint64_t size) {
+bool is_list_of_lists(std::istream& file, std::uint64_t size) {
     bool has_china = false;
     std::uint64_t place = 0;
     while (place < size) {
@@ -47,6 +48,10 @@ bool is_list_of_lists(std::ifstream& file, std::uint64_t size) {
         place += i + 1 + length;
     }
     return place == size && has_china;
+}
+
+bool is_usable(fs::path const& path, std::istream& file, std::uint64_t size) {
+    return size > 0 && (path.extension() == ".dat" ? is_list_of_lists(file, size) : is_database(file, size));
 }
 
 }  // namespace
@@ -68,8 +73,11 @@ bool is_usable_geo_data(fs::path const& path) {
     std::error_code failed;
     auto const size = file_size(path, failed);
     std::ifstream file(path, std::ios::binary);
-    if (failed || !file || size == 0) return false;
-    return path.extension() == ".dat" ? is_list_of_lists(file, size) : is_database(file, size);
+    return !failed && file && is_usable(path, file, size);
+}
+bool is_usable_geo_data(fs::path const& path, std::string const& content) {
+    std::istringstream file(content);
+    return is_usable(path, file, content.size());
 }
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config, IProfiles const& profiles) {

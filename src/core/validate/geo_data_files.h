@@ -16,6 +16,8 @@ namespace tolmo {
 std::filesystem::path find_geo_data(std::filesystem::path const& folder, std::string_view name);
 // Whether the core would take the file. It replaces one that isn't usable, directly from the internet.
 bool is_usable_geo_data(std::filesystem::path const& file);
+// The same for what is yet to be saved there.
+bool is_usable_geo_data(std::filesystem::path const& file, std::string const& content);
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config, IProfiles const& profiles);
 

@@ -10,6 +10,7 @@ import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild, update } from "../pages/profiles/state.ts";
 import { endChain, openChainDialog } from "../pages/proxies/chain_dialog.tsx";
 import { leavesNodesUnused } from "../pages/proxies/state.ts";
+import { updateGeoData } from "../pages/settings/core.tsx";
 import { openControllerDialog } from "../pages/settings/core_dialogs.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { Button } from "../parts/button.tsx";
@@ -134,9 +135,10 @@ function NodesUnused() {
 // While they are on their way, there is nothing to do.
 function GeoDataMissing({ fault }: MissingGeoData) {
     if (!fault) return <Message tone="warning" text={t("geo_data_awaited")} />;
+    const [action, run] = fault.kind === "geoDataMissing" ? ["try_again", rebuild] as const : ["update", updateGeoData] as const;
     return (
         <Message tone="warning" text={t("geo_data_missing")} {...explain(fault.values?.said ?? "", fault)}>
-            <Button failure={t("command_failed", { name: t("geo_data") })} onClick={rebuild}>{t("try_again")}</Button>
+            <Button failure={t("command_failed", { name: t("geo_data") })} onClick={run}>{t(action)}</Button>
         </Message>
     );
 }
