@@ -16,6 +16,8 @@ namespace tolmo {
 
 namespace {
 
+constexpr int most_levels = 100;  // of conditions or groups in each other: each takes some of the stack
+
 // "GEOIP,CN,DIRECT,no-resolve". A condition inside of another rule has no target.
 struct Rule {
     std::string type, payload, target, options;
@@ -107,9 +109,9 @@ private:
 
     // The condition without what needs missing data: one that fewer connections meet or, if it is `wider`, more of them.
     // None if that leaves no connection, or all. Sets `is_shorter_` if anything is left out.
-    std::optional<std::string> shortened(std::string_view condition, bool wider) {
+    std::optional<std::string> shortened(std::string_view condition, bool wider, int level = 0) {
         auto const rule = parse_rule(condition, false);
-        bool const is_unknown = lacks_data_for(rule);
+        bool const is_unknown = level > most_levels || lacks_data_for(rule);
         bool const is_short_set = rule.type == "RULE-SET" && short_sets_.contains(rule.payload);
         is_shorter_ |= is_unknown || is_short_set;
         if (is_unknown || (is_short_set && wider)) return std::nullopt;
@@ -119,7 +121,7 @@ private:
         auto const payload = is_sub ? fmt::format("({})", rule.payload) : rule.payload;
         std::string kept;
         for (auto const part : conditions_in(payload)) {
-            auto const rest = shortened(part, is_not ? !wider : wider);
+            auto const rest = shortened(part, is_not ? !wider : wider, level + 1);
             // An unknown part decides an AND that must not be met too often, and an OR that must be met often enough.
             if (!rest && (is_not || is_and != wider)) return std::nullopt;
             if (rest) kept += fmt::format("{}({})", kept.empty() ? "" : ",", *rest);
@@ -213,9 +215,13 @@ private:
     Route route_of(std::string_view target) {
         auto const known = routes_.find(target);
         if (known != routes_.end()) return known->second;
+        if (open_groups_ == most_levels) return Route::either;
         // For a group that leads back to itself, which the core refuses.
         routes_.emplace(target, Route::refused);
-        return routes_.find(target)->second = find_route(target);
+        ++open_groups_;
+        auto const route = find_route(target);
+        --open_groups_;
+        return routes_.find(target)->second = route;
     }
 
     static Route either_of(Route one, Route other) {
@@ -358,6 +364,7 @@ private:
     bool is_shorter_ = false;
     std::map<std::string, Value, std::less<>> targets_;  // proxies and groups
     std::map<std::string, Route, std::less<>> routes_;
+    int open_groups_ = 0;    // whose routes are being looked for, one for the other
     std::string lost_node_;  // of the first lost rule that uses one
     std::string node_lost_in_sub_rules_;
 };

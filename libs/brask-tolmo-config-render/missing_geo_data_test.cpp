@@ -107,5 +107,22 @@ TEST(MissingGeoData, CostTheirSettingsAlone) {
           "{geodata-mode: true, rules: ['GEOIP,CN,a']}"}});
 }
 
+// It would end the program, and again at each start.
+TEST(MissingGeoData, OverflowNoStackWhereAProfileNestsWithoutEnd) {
+    auto const repeated = [](std::string_view text) {
+        return fmt::format("{}", fmt::join(std::vector(50'000, text), ""));
+    };
+    List groups;
+    for (int i = 0; i < 50'000; ++i)
+        groups.append(Mapping{{"name", fmt::format("{}", i)},
+                              {"type", "fallback"},
+                              {"proxies", List::of(fmt::format("{}", i + 1))}});
+    Mapping config{{"proxy-groups", groups},
+                   {"rules", List::of("GEOSITE,x,0",
+                                      fmt::format("{}DOMAIN,a{},0", repeated("NOT,(("), repeated("))")))}};
+    EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}, [](auto) { return std::nullopt; }).size(), 1u);
+    EXPECT_EQ(config["rules"], Value(List()));
+}
+
 }  // namespace
 }  // namespace tolmo
