@@ -32,10 +32,10 @@ constexpr int allowed[] = {
     SCMP_SYS(close), SCMP_SYS(getrandom), SCMP_SYS(getrusage), SCMP_SYS(lseek), SCMP_SYS(newfstatat),
     SCMP_SYS(pread64), SCMP_SYS(read), SCMP_SYS(sysinfo), SCMP_SYS(write)};
 
-constexpr int to_read_files[] = {SCMP_SYS(access), SCMP_SYS(faccessat), SCMP_SYS(fcntl),
-                                 SCMP_SYS(fstat),  SCMP_SYS(fstatfs),   SCMP_SYS(getdents64),
-                                 SCMP_SYS(openat), SCMP_SYS(readlink),  SCMP_SYS(readlinkat),
-                                 SCMP_SYS(stat),   SCMP_SYS(statfs)};
+constexpr int to_read_files[] = {SCMP_SYS(access),     SCMP_SYS(faccessat), SCMP_SYS(fcntl),
+                                 SCMP_SYS(fstat),      SCMP_SYS(fstatfs),   SCMP_SYS(getcwd),
+                                 SCMP_SYS(getdents64), SCMP_SYS(openat),    SCMP_SYS(readlink),
+                                 SCMP_SYS(readlinkat), SCMP_SYS(stat),      SCMP_SYS(statfs)};
 
 // From here on this thread, and those that it starts, can open nothing else.
 bool restrict_files(std::span<char const* const> readable_folders) {
