@@ -33,10 +33,15 @@ Result<> end_earlier_cleanup(std::string const& data_folder, Wait const& wait) {
     }
 }
 
+void log_not_prepared(Failure const& why) {
+    log_warn(LogCategory::Core, "the system proxy would stay on if this program were killed: {}", why.full());
+}
+
 }  // namespace
 
 // A proxy that is still on now must yet be turned off.
 ProxyCleanup::~ProxyCleanup() {
+    restarts_.reset();
     if (process_) process_->leave_running();
 }
 
@@ -50,16 +55,13 @@ std::vector<std::string> ProxyCleanup::addresses_of_last_run() {
 }
 
 void ProxyCleanup::prepare(std::string const& address, Wait const& wait) {
-    bool const is_ready = process_ && !process_->wait_for_end(Wait(Duration::zero()));
-    if (is_ready && address == address_) return;
-    if (auto started = start(address, wait); !started)
-        log_warn(LogCategory::Core, "the system proxy would stay on if this program were killed: {}",
-                 started.failure().full());
+    if (restarts_ && address == address_) return;
+    if (auto started = start(address, wait); !started) log_not_prepared(started.failure());
 }
 
 Result<> ProxyCleanup::start(std::string const& address, Wait const& wait) {
     auto const data_folder = TRY(app_home_dir()).string();
-    if (!process_)
+    if (!restarts_)
         if (auto ended = end_earlier_cleanup(data_folder, wait); !ended)
             log_warn(LogCategory::Core, "the system proxy may be turned off by an earlier run's cleanup: {}",
                      ended.failure().full());
@@ -67,17 +69,34 @@ Result<> ProxyCleanup::start(std::string const& address, Wait const& wait) {
     (void)save_file_atomically(TRY(home_path(HomeEntry::ProxyAddresses)),
                                fmt::format("{}\n{}\n", address, address_), {.lasting = false})
         .ok();
+    Program const program{.path = TRY(sibling_program(program_name)),
+                          .arguments = {data_folder, address, address_},
+                          .drops_output = true,
+                          .outlives_us = true};
     // Replaced only once the new one runs.
-    process_ = TRY(Child::start({.path = TRY(sibling_program(program_name)),
-                                 .arguments = {data_folder, address, address_},
-                                 .drops_output = true,
-                                 .outlives_us = true}));
+    auto process = TRY(Child::start(program));
+    restarts_.reset();
+    process_ = std::move(process);
+    restarts_.emplace("proxy-cleanup", [this, program](Wait const& wait) { keep_running(program, wait); });
     address_ = address;
     return {};
 }
 
+void ProxyCleanup::keep_running(Program const& program, Wait const& wait) {
+    while (process_->wait_for_end(wait)) {
+        auto restarted = Child::start(program);
+        if (restarted)
+            process_ = *restarted;
+        else
+            log_not_prepared(restarted.failure());
+        // It may be killed time and again.
+        sleep_for(restarted ? std::chrono::seconds(1) : std::chrono::minutes(1), wait);
+    }
+}
+
 void ProxyCleanup::cancel() {
     if (auto const file = home_path(HomeEntry::ProxyAddresses)) (void)remove_file_if_exists(*file).ok();
+    restarts_.reset();
     process_.reset();
     address_.clear();
 }

@@ -4,10 +4,11 @@
 //     cleanup_.prepare("127.0.0.1:7897", wait);    // before the desktop is pointed there
 //     cleanup_.cancel();                           // once its proxy is off
 //
-// This takes a process that outlives ours: a small program that waits for our end, brask-tolmo-proxy-cleanup. A power cut
-// ends that too, so the addresses are also kept in a file, for the next run.
+// This takes a process that outlives ours: a small program that waits for our end, brask-tolmo-proxy-cleanup. Should it be
+// killed, it is started again. A power cut ends both, so the addresses are also kept in a file, for the next run.
 #pragma once
 
+#include "base/threads.h"
 #include "platform/child.h"
 
 namespace tolmo {
@@ -29,9 +30,11 @@ public:
 
 private:
     Result<> start(std::string const& address, Wait const& wait);
+    void keep_running(Program const& program, Wait const& wait);
 
-    std::shared_ptr<Child> process_;  // null unless prepared
     std::string address_;
+    std::shared_ptr<Child> process_;  // null unless prepared; replaced by the thread as long as there is one
+    std::optional<LoopThread> restarts_;  // of the process; the last, since it uses that
 };
 
 }  // namespace tolmo

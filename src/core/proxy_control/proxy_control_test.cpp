@@ -1,11 +1,14 @@
 #include "core/proxy_control/proxy_control.h"
 
+#include <csignal>
+
 #include <gmock/gmock.h>
 
 #include "config/config.h"
 #include "core/notify/pending_failures.h"
 #include "core/runstate/run_state.h"
 #include "data/json.h"
+#include "platform/processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/recording_shell.h"
 #include "tests/support/temporary_home.h"
@@ -92,6 +95,23 @@ TEST_F(ProxyControlTest, NothingTurnsTheProxyOnAgainAfterTheExitHasClearedIt) {
     proxy.refresh_proxy_guard(wait);
     sleep_for(300ms, wait);  // a guard would check at once
     EXPECT_EQ(desktop.get("mode"), "'none'");
+}
+
+TEST_F(ProxyControlTest, AKilledCleanupIsStartedAgain) {
+    auto const cleanup = [&]() -> pid_t {
+        for (auto const& process : running_processes().value_or({}))
+            if (process.name == "brask-tolmo-proxy-cleanup" &&
+                process.arguments.at(0) == app_home_dir().take())
+                return process.pid;
+        return 0;
+    };
+    apply_with_guard();
+    auto const first = cleanup();
+    ASSERT_NE(first, 0);
+    kill(first, SIGKILL);
+    EXPECT_TRUE(eventually([&] { return cleanup() != 0 && cleanup() != first; }));
+    ASSERT_TRUE(proxy.clear_with_retry(wait));
+    EXPECT_EQ(cleanup(), 0);
 }
 
 // A power cut ends the cleanup too, and the next run may have other ports.
