@@ -17,6 +17,7 @@ import { testDelayPeriodically } from "./pages/proxies/delays.ts";
 import { followPickedGroups } from "./pages/proxies/rows.ts";
 import { awaitNodes } from "./pages/proxies/state.ts";
 import { announceUpdates } from "./pages/settings/update.tsx";
+import { followPointer } from "./parts/docked.tsx";
 import { followServiceState, offerServiceUpdates } from "./parts/service_dialog.tsx";
 import { followAddress } from "./route.ts";
 import { followRunState } from "./run_state.ts";
@@ -44,6 +45,7 @@ async function followLanguage() {
 async function start() {
     if (window.__TOLMO_SHELL__) connect(window.__TOLMO_SHELL__);
     followVisibility();
+    followPointer();
     followAddress();
     followRunState();
     followCoreUpgrade();

@@ -2,15 +2,26 @@
 //
 // They lie over the page for as long as the pointer is on it: if the page moved, the next click would hit another row than
 // the one that the user aims at. To reach what a message covers, the pointer leaves the page for that message, and then the
-// page makes room. So it does for the Tab key, which may lead to a covered button.
+// page makes room. So it does for the Tab key, which may lead to a covered button, and when the user scrolls or opens
+// another page, since then all moves anyway.
 import { useSignal } from "@preact/signals";
 import type { ComponentProps } from "preact";
-import { useEffect, useRef } from "preact/hooks";
+import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
+import { path } from "../route.ts";
 import { useSize } from "./layout.tsx";
 
 const restsAfter = 700; // milliseconds without a movement or click
 const movements = ["pointermove", "pointerdown", "pointerup"] as const;
-const isOnPage = () => document.querySelector(".page:hover") !== null;
+
+// The page that the pointer was last moved on. One that has opened under the pointer doesn't count.
+let aimedAt: Element | null = null;
+const isOnPage = () => aimedAt?.matches(":hover") === true;
+
+export function followPointer() {
+    addEventListener("pointermove", ({ target, movementX, movementY }) => {
+        if (movementX || movementY) aimedAt = (target as Element).closest(".page");
+    }, true);
+}
 
 function whenPageMayMove(act: () => void): () => void {
     let timer: ReturnType<typeof setTimeout>;
@@ -29,9 +40,11 @@ function whenPageMayMove(act: () => void): () => void {
         clearTimeout(timer);
         for (const movement of movements) removeEventListener(movement, wait, true);
         removeEventListener("keydown", onKeyDown, true);
+        removeEventListener("wheel", end, true);
     }
     for (const movement of movements) addEventListener(movement, wait, true);
     addEventListener("keydown", onKeyDown, true);
+    addEventListener("wheel", end, true);
     wait();
     return stop;
 }
@@ -46,6 +59,7 @@ export function Docked({ takesRoom = true, ...place }: Props) {
     const { height } = useSize(messages);
     const wanted = takesRoom ? height : 0;
     const room = useSignal(0);
+    useLayoutEffect(() => void (room.value = wanted), [path.value]);
     useEffect(() => wanted === room.peek() ? undefined : whenPageMayMove(() => void (room.value = wanted)), [wanted]);
     return (
         <>
