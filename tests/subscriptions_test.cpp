@@ -342,6 +342,11 @@ TEST_F(SubscriptionsTest, GoOnWithTheEarlierTextAfterAnUpdateThatTheCoreRefuses)
     EXPECT_EQ(save_merge("find-process-mode: always"), Value("valid"));
     EXPECT_EQ(program->call("get_runtime_config")["find-process-mode"], Value("always"));
     EXPECT_EQ(save_merge("rules: ['MATCH,gone']"), Value("invalid"));
+    program->call("set_dns_override", {{"profileUid", "R1"}, {"enabled", true}});
+    Mapping const dns{{"nameserver", List::of("mine")}};
+    program->call("save_dns_config", {{"dnsConfig", Mapping{{"dns", dns}}}});
+    program->call("apply_dns_config", {{"apply", true}});
+    EXPECT_EQ(program->call("get_runtime_config")["dns"]["nameserver"], Value(List::of("mine")));
     EXPECT_TRUE(runs_with("old"));
 
     program.reset();

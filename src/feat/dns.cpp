@@ -54,7 +54,15 @@ Result<> DnsSettings::apply_dns_config(Wait const& wait, bool apply) {
         TRY(check_dns_config_file());
     else
         log_info(category, "DNS settings disabled, regenerating config");
-    if (auto updated = needs_.changes.update_config_and_require_valid(wait); !updated) {
+    auto const follow = [&](Change& change) -> Result<> {
+        // Else the core would get the profile without them.
+        if (auto const outcome = apply ? TRY(validate_dns_config(wait)) : ValidationOutcome();
+            !outcome.is_valid())
+            return outcome.failure();
+        TRY(needs_.updater.follow_settings(change, wait));
+        return change.commit();
+    };
+    if (auto updated = needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait, follow); !updated) {
         log_error(category, "failed to apply the {}: {}", apply ? "config with DNS" : "regenerated config",
                   updated.failure().full());
         return updated;

@@ -51,11 +51,6 @@ Result<ValidationOutcome> Changes::update_config_after(Change change, Wait const
                        [&](Change const& change) { return needs_.updater.update_core(change, wait); });
 }
 
-Result<> Changes::update_config_and_require_valid(Wait const& wait) {
-    auto const outcome = TRY(update_config(wait));
-    return outcome.is_valid() ? Result<>() : outcome.failure();
-}
-
 Result<ValidationOutcome> Changes::set_proxy_chain(List const& names, Wait const& wait) {
     if (needs_.exiting) return skipped(ValidationSkipReason::Exiting);
     auto& runtime = needs_.config.runtime;

@@ -47,7 +47,6 @@ public:
     Result<ValidationOutcome> update_config(Wait const& wait) { return update_config_with_force(true, wait); }
     // Without `force` it is skipped within 300 ms of the last one's beginning.
     Result<ValidationOutcome> update_config_with_force(bool force, Wait const& wait);
-    Result<> update_config_and_require_valid(Wait const& wait);
     // Has proxies dialled through each other, from the first hop to the exit node, in this build and all later ones.
     // Without names, the chain before ends.
     Result<ValidationOutcome> set_proxy_chain(List const& names, Wait const& wait);
