@@ -27,23 +27,24 @@ std::string without_quoted_values(std::string text) {
     return text;
 }
 
-// Where the core's words about a node or a number begin, which may quote any value: `proxy 7: cannot parse 'port' as int:
-// strconv.ParseInt: parsing "secret": invalid syntax`.
+// Where the core's words about a node, a number or a key begin, which may quote any value: `proxy 7: cannot parse 'port' as
+// int: strconv.ParseInt: parsing "secret": invalid syntax`. A password that begins with "*" is an anchor's name in YAML.
 std::size_t find_refused_value(std::string_view line) {
     constexpr std::string_view opening = "proxy ", digits = "0123456789";
-    auto const number_fault = line.find("strconv.");
-    for (auto at = line.find(opening); at < number_fault; at = line.find(opening, at)) {
+    auto const other_fault = std::min(
+        {line.find("strconv."), line.find("invalid age-secret-key: "), line.find("unknown anchor '")});
+    for (auto at = line.find(opening); at < other_fault; at = line.find(opening, at)) {
         auto const number = at + opening.size();
         at = std::min(line.find_first_not_of(digits, number), line.size());
         for (std::string_view const end : {": ", " error: "})
             if (at > number && line.substr(at).starts_with(end)) return at + end.size();
     }
-    return number_fault;
+    return other_fault;
 }
 
 // The names of keys stand in single quotes. A word without digits may be a protocol for which this core is too old.
 bool may_be_secret(std::string_view word, std::string_view before, bool is_last) {
-    if (word.starts_with('\'')) return false;
+    if (word.starts_with('\'')) return before == "anchor";
     if (word.starts_with('/') || word.find_first_of("0123456789") != word.npos) return true;
     return before == "cipher:" ||
            (is_last && before.ends_with(':') && before != "fields:" && before != "type:");

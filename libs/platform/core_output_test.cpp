@@ -59,6 +59,9 @@ TEST(CoreOutput, DoesNotQuoteWhatIsInAWrongPlace) {
         {"proxy 0: open /core/hush: no such file", "proxy 0: open ***: no such file"},
         {"proxy 0: unsupport proxy type: hush1", "proxy 0: unsupport proxy type: ***"},
         {"proxy 0: unsupport proxy type: protocol", "proxy 0: unsupport proxy type: protocol"},
+        {"p error: invalid age-secret-key: error at line 1: unknown identity type: \"hush\"",
+         "p error: invalid age-secret-key: error at line ***: unknown identity type: ***"},
+        {"msg=\"yaml: unknown anchor 'hush' referenced\"", "msg=\"yaml: unknown anchor *** referenced\""},
         {"proxy 0: 'a1' has unset fields: password", "proxy 0: 'a1' has unset fields: password"},
         {"proxy [HK 01] not found: HK 01", "proxy [HK 01] not found: HK 01"},
     };
