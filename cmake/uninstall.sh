@@ -55,8 +55,10 @@ fi
 rm -f "$addresses"
 
 rm -f "$data/applications/$name.desktop" "$config/autostart/$name.desktop"
-[ ! -f "$config/mimeapps.list" ] ||
+if [ -f "$config/mimeapps.list" ]; then
     sed -i --follow-symlinks "/^x-scheme-handler\/.*=$name\.desktop;*$/d" "$config/mimeapps.list"
+    grep -q = "$config/mimeapps.list" || rm "$config/mimeapps.list"  # only headings are left
+fi
 rm -rf "${XDG_CACHE_HOME:-$HOME/.cache}/$name" "$data/$name-run"
 [ $# = 0 ] || rm -rf "$profiles"
 
