@@ -126,8 +126,9 @@ Result<bool> RuntimeUpdater::use_substitute(ProfileProblem const& problem, Attem
                 without_refused_values(*config.core_config.latest(), profile, needs_.validator, wait);
             if (usable.config != bases.back().config) bases.push_back(std::move(usable));
         }
-        substitutes = {&RuntimeUpdater::build_with_newest_text, &RuntimeUpdater::build_without_geo_data,
-                       &RuntimeUpdater::build_with_accepted_text};
+        substitutes = {&RuntimeUpdater::build_with_newest_text,
+                       &RuntimeUpdater::build_without_refused_geo_data,
+                       &RuntimeUpdater::build_without_geo_data, &RuntimeUpdater::build_with_accepted_text};
     }
     for (auto const build : substitutes)
         for (auto const& base : bases) {
@@ -147,16 +148,26 @@ Result<bool> RuntimeUpdater::build_with_newest_text(ProfileProblem const&, Mappi
 }
 
 // The core may refuse what they hold: mostly, one file lacks a list.
+Result<bool> RuntimeUpdater::build_without_refused_geo_data(ProfileProblem const& problem,
+                                                            Mapping const& base, Wait const& wait) {
+    auto const values = problem.fault.value_or(Fault()).values;
+    auto const file = values.find("file");
+    return file != values.end() && TRY(build_without({file->second}, problem, base, wait));
+}
+
 Result<bool> RuntimeUpdater::build_without_geo_data(ProfileProblem const& problem, Mapping const& base,
                                                     Wait const& wait) {
+    return build_without({geo_data::all.begin(), geo_data::all.end()}, problem, base, wait);
+}
+
+Result<bool> RuntimeUpdater::build_without(std::set<std::string_view> const& files,
+                                           ProfileProblem const& problem, Mapping const& base,
+                                           Wait const& wait) {
     auto const profiles = needs_.config.profiles.latest();
     if (!TRY(build(*profiles, base, wait))) return false;
     auto config = TRY(needs_.generator.latest_config());
-    std::set<std::string_view> refused(geo_data::all.begin(), geo_data::all.end());
-    auto const values = problem.fault.value_or(Fault()).values;
-    if (auto const file = values.find("file"); file != values.end()) refused = {file->second};
     auto const left_out = leave_out_geo_data(
-        config, refused, [&](std::string_view group) { return profiles->chosen_node(group); });
+        config, files, [&](std::string_view group) { return profiles->chosen_node(group); });
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
         runtime.config = std::move(config);
         runtime.missing_geo_data.insert(left_out.begin(), left_out.end());

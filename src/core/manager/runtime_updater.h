@@ -75,9 +75,13 @@ private:
     Result<bool> use_substitute(ProfileProblem const& problem, Attempt const& is_usable, Wait const& wait);
     // These return false if there is nothing of the kind.
     Result<bool> build_with_newest_text(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
+    Result<bool> build_without_refused_geo_data(ProfileProblem const& problem, Mapping const& base,
+                                                Wait const& wait);
     Result<bool> build_without_geo_data(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
     Result<bool> build_with_accepted_text(ProfileProblem const& problem, Mapping const& base,
                                           Wait const& wait);
+    Result<bool> build_without(std::set<std::string_view> const& files, ProfileProblem const& problem,
+                               Mapping const& base, Wait const& wait);
     Result<bool> build(IProfiles const& profiles, Mapping const& base, Wait const& wait);
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
