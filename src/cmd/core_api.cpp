@@ -106,12 +106,11 @@ bool changes_groups(std::string_view command) {
 }
 
 // The core reads a list that it doesn't download from the user's file; the service's core has a copy of that.
-void hand_over_list(CommandCall const& call, std::string_view section, Value const& name) {
+Result<> hand_over_list(CommandCall const& call, std::string_view section, Value const& name) {
     auto const runtime = call.services.get<Config>().runtime.data();
     auto const lists = runtime->config ? (*runtime->config)[section].untagged() : Value();
-    if (lists[name.text()->view()].untagged()["type"].untagged() == Value("http")) return;
-    if (auto const updated = call.services.get<CoreManager>().update_services_copy(call.wait); !updated)
-        log_failure(LogCategory::Service, updated.failure());
+    if (lists[name.text()->view()].untagged()["type"].untagged() == Value("http")) return {};
+    return call.services.get<CoreManager>().update_services_copy(call.wait);
 }
 
 Result<Payload> run_row(CommandCall const& call) {
@@ -125,9 +124,9 @@ Result<Payload> run_row(CommandCall const& call) {
 
     if (page) return ipc::to_payload(call.services.get<Feeds>().open(row, arguments, *page, call.wait));
     if (row.command == "update_proxy_provider")
-        hand_over_list(call, "proxy-providers", arguments["providerName"]);
+        TRY(hand_over_list(call, "proxy-providers", arguments["providerName"]));
     if (row.command == "update_rule_provider")
-        hand_over_list(call, "rule-providers", arguments["providerName"]);
+        TRY(hand_over_list(call, "rule-providers", arguments["providerName"]));
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
     if (row.command == "update_proxy_provider")  // a chosen node may have gone or come
         call.services.get<SelectedNodes>().look_soon();

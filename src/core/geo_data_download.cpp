@@ -146,11 +146,14 @@ Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
                           ? service_core_home(getuid())
                           : TRY(core_home_dir());
     auto const before = describe_files(geo_data_files(home));
-    TRY(needs_.core.ask(corelink::endpoint("update_geo"), {}, wait));
-    bool const is_new = describe_files(geo_data_files(home)) != before;
-    if (runtime->missing_geo_data.empty() || !TRY(download(*runtime, wait))) return is_new;
-    TRY(needs_.rebuild(wait));
-    return true;
+    auto const renewed = needs_.core.ask(corelink::endpoint("update_geo"), {}, wait);
+    if (!runtime->missing_geo_data.empty() && TRY(download(*runtime, wait))) {
+        if (!renewed) log_failure(category, renewed.failure());
+        TRY(needs_.rebuild(wait));
+        return true;
+    }
+    TRY(renewed);
+    return describe_files(geo_data_files(home)) != before;
 }
 
 }  // namespace tolmo

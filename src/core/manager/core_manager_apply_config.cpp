@@ -158,7 +158,8 @@ Result<> CoreManager::update_or_start_core(Wait const& wait) {
     // The files that the configuration names may have changed all the same. The service's core has copies of them.
     if (update == CoreUpdate::None && needs_.run_state.get_running_mode() == RunningMode::Service) {
         TRY(needs_.generator.write_runtime_file());
-        TRY(update_services_copy(wait));
+        if (auto const updated = update_services_copy(wait); !updated)
+            log_failure(category, updated.failure());
     }
     // A core that has just been started may be given another port; one that loses its port has not taken the change.
     // What it runs with then counts as unknown, so that the next configuration is a reload, which opens the port again.
@@ -323,10 +324,12 @@ Result<> CoreManager::update_services_copy(Wait const& wait) {
     auto const latest_call = copies_wanted_.load();  // before the files are read
     auto const runtime = TRY(needs_.service_core.prepare_service_runtime_stage(TRY(runtime_config_path())));
     if (!needs_.service_core.supports_staging()) return {};
-    // Whatever comes of it: a core that has started with the earlier settings gets these once it is noticed.
+    TRY(check_service_answers(wait));
     Wait const soon(wait, std::chrono::seconds(2));
     auto const attempt = needs_.service_core.stage_runtime_by_service(held, runtime, soon);
-    if (std::holds_alternative<Staged>(attempt)) copies_made_ = latest_call;
+    if (!std::holds_alternative<Staged>(attempt))
+        return fail("the companion service has not taken the files that have changed");
+    copies_made_ = latest_call;
     return {};
 }
 
