@@ -19,7 +19,7 @@ Result<> open_path(Shell& shell, std::filesystem::path const& path);
 
 Result<> open_app_dir(Shell& shell, Wait const&);
 Result<> open_logs_dir(Shell& shell, Wait const&);
-// The folder of the program's executable, where the cores lie too.
+// Where the cores lie (utils/core_program.h).
 Result<> open_core_dir(Shell& shell, Wait const&);
 
 // These open a copy, since the log itself keeps growing and is renamed when it is full. The copy stays in the

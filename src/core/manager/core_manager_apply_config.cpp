@@ -220,8 +220,8 @@ Result<> CoreManager::reload_running_core(Wait const& wait) {
     return reloaded;
 }
 
-// The core reads its configuration, waits for the end of an earlier load, and then loads its providers. All else that it
-// downloads is there by now: geo data since the check, and the page of "external-ui" is ordered apart.
+// The core reads its configuration, waits for the end of an earlier load, and then loads its providers. It downloads nothing
+// else: without geo data, the configuration refers to none, and the page of "external-ui" is ordered apart.
 Duration CoreManager::reload_limit() const {
     Duration limit = std::chrono::seconds(30);
     if (auto const next = needs_.config.runtime.latest(); next->config)

@@ -195,8 +195,8 @@ void Sidecar::end_early_core(LifecycleLock::Held const&) {
     early_core_ = 0;
 }
 
-// The core reads its whole configuration, and may download geodata, before it opens its socket.
-// Until then connections are refused, which counts only after 30 seconds.
+// The core reads its whole configuration before it opens its socket. Until then connections are refused, which counts only
+// after 30 seconds.
 Result<> Sidecar::wait_core_ready(Process const& process, Wait const& wait) {
     constexpr RetryPolicy policy{.attempts = 1500, .delay = 20ms};
     constexpr int max_failures = 30;

@@ -1,8 +1,5 @@
 #include "core/service/privileged_actions.h"
 
-#include <algorithm>
-#include <functional>
-
 #include "base/files.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
@@ -25,9 +22,6 @@ std::string install_prompt() { return std::string(translate("service.adminInstal
 Result<Program> privileged_install() {
     std::vector<CoreEntry> cores;
     for (auto const name : service_cores) cores.push_back({std::string(name), TRY(core_program(name))});
-    // One is enough. Without any, the installer says which it lacks.
-    auto const is_there = [](CoreEntry const& core) { return !is_missing(core.path); };
-    if (std::ranges::any_of(cores, is_there)) std::erase_if(cores, std::not_fn(is_there));
     return service_installer(TRY(setup_program(service_installer_program)), cores, false, install_prompt());
 }
 

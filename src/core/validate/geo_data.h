@@ -7,8 +7,8 @@
 //     geo-data/DIGEST/       from those of a "geox-url"
 //     geo-data/untried       a link to the one that only a check has used yet; it goes with the next such one
 //
-// Each folder begins with the shipped files and the shared ones. A check of a configuration adds what that lacks, in the
-// same folder, and "Update geo data" has the running core replace the files.
+// Each folder begins with the shipped files and the shared ones. GeoDataDownload adds what a configuration lacks, and the
+// running core replaces the files when the user updates them.
 #pragma once
 
 #include <filesystem>

@@ -28,8 +28,7 @@ public:
         std::function<std::string()> core_name;
         // Brings the core's data files up to date before it reads them.
         std::function<void(Wait const&)> prepare_files;
-        // How long a check of the runtime configuration may hold up its caller. It may include the download of geo data,
-        // which takes minutes where their server doesn't answer.
+        // How long a check of the runtime configuration may hold up its caller. A large one takes long on a busy machine.
         std::function<Duration()> time_limit = [] { return Duration::max(); };
         // Gets the text whose check has taken longer, for finish_late_check().
         std::function<void(std::shared_ptr<std::string const> yaml)> on_late_check = [](auto) {};

@@ -126,15 +126,15 @@ Result<ValidationOutcome> Validator::validate_runtime_config(std::shared_ptr<std
 }
 
 Result<ValidationOutcome> Validator::finish_late_check(std::string_view yaml, Wait const& wait) {
+    // Before the check: meanwhile the user may choose another core, or new geo data may come.
+    auto const home = home_for_check(geo_data_folder(yaml));
+    auto const fingerprint = home ? runtime_fingerprint(yaml, *home) : "";
     auto outcome = check_aside(yaml, wait);
     {
         std::lock_guard guard(late_mutex_);
         if (auto const late = late_checks_.find(yaml); late != late_checks_.end()) late_checks_.erase(late);
     }
-    // Only now, since the check itself may have brought geo data.
-    if (outcome && outcome->is_valid())
-        if (auto const home = home_for_check(geo_data_folder(yaml)))
-            remember_accepted(runtime_fingerprint(yaml, *home));
+    if (outcome && outcome->is_valid()) remember_accepted(fingerprint);
     return outcome;
 }
 
