@@ -9,50 +9,17 @@
 #include <fmt/format.h>
 
 #include "base/ascii_lower.h"
-#include "base/white_space.h"
+#include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
+#include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/rule.h"
+#include "data/core_boolean.h"
 
 namespace tolmo {
 
 namespace {
 
 constexpr int most_levels = 100;  // of conditions or groups in each other: each takes some of the stack
-
-// "GEOIP,CN,DIRECT,no-resolve". A condition inside of another rule has no target.
-struct Rule {
-    std::string type, payload, target, options;
-
-    std::string condition() const {
-        return payload.empty() ? type : fmt::format("{},{}{}", type, payload, options);
-    }
-    std::string text() const {
-        return payload.empty() ? fmt::format("{},{}", type, target)
-                               : fmt::format("{},{},{}{}", type, payload, target, options);
-    }
-};
-
-std::string take_until(std::string_view& line, std::size_t end) {
-    std::string part(trimmed(line.substr(0, end)));
-    line.remove_prefix(end < line.size() ? end + 1 : line.size());
-    return part;
-}
-
-Rule parse_rule(std::string_view line, bool has_target) {
-    static constexpr std::array<std::string_view, 7> with_commas{
-        "AND", "OR", "NOT", "SUB-RULE", "DOMAIN-REGEX", "PROCESS-NAME-REGEX", "PROCESS-PATH-REGEX"};
-    Rule rule;
-    rule.type = take_until(line, line.find(','));
-    for (auto& letter : rule.type)
-        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
-    bool const ends_with_target = std::ranges::count(with_commas, rule.type) > 0;
-    if (rule.type != "MATCH")
-        rule.payload = take_until(line, !ends_with_target ? line.find(',')
-                                        : has_target      ? line.rfind(',')
-                                                          : line.npos);
-    if (has_target) rule.target = take_until(line, line.find(','));
-    if (!line.empty()) rule.options = fmt::format(",{}", line);
-    return rule;
-}
 
 // Those in "((DOMAIN,a),(AND,((…),(…))))".
 std::vector<std::string_view> conditions_in(std::string_view payload) {
@@ -95,8 +62,8 @@ private:
         return true;
     }
     bool lacks_addresses() {
-        return lacks(config_["geodata-mode"].untagged().boolean(false) ? geo_data::addresses_as_list
-                                                                       : geo_data::addresses);
+        return lacks(core_boolean(config_["geodata-mode"]).value_or(false) ? geo_data::addresses_as_list
+                                                                           : geo_data::addresses);
     }
     bool lacks_data_for(Rule const& rule) {
         if (rule.type == "GEOSITE") return lacks(geo_data::sites);
@@ -237,39 +204,38 @@ private:
             for (auto const key : {"proxies", "proxy-groups"})
                 if (auto const* items = config_[key].untagged().list())
                     for (auto const& item : *items)
-                        if (auto const* name = item.untagged()["name"].untagged().text())
+                        if (auto const name = core_name(item.untagged()["name"].untagged()))
                             targets_.insert_or_assign(name->str(), item.untagged());
         }
         auto const found = targets_.find(target);
         if (found == targets_.end())
             return target == "GLOBAL" ? route_of(chosen_node_(target).value_or("DIRECT")) : Route::node;
         auto const& type = found->second["type"].untagged();
-        auto const* members = found->second["proxies"].untagged().list();
         if (type == "direct") return Route::direct;
-        if (!members || members->empty()) return Route::node;  // itself, or of a provider
-        static constexpr std::array others{"use", "include-all", "include-all-proxies",
-                                           "include-all-providers"};
-        bool const has_others = std::ranges::any_of(others, [&](auto const key) {
-            auto const& value = found->second[key].untagged();
-            return value.list() ? !value.list()->empty() : value.boolean(false);
-        });
+        auto const members = names_in(found->second["proxies"]);
+        if (members.empty()) return Route::node;  // itself, or of a provider
+        bool const has_others = has_unnamed_members(found->second);
         if (type == "select") {
+            auto const is_member = [&](std::optional<Text> const& name) {
+                return name && std::ranges::count(members, *name) > 0;
+            };
             auto const chosen = chosen_node_(target);
-            if (has_others && chosen && !std::ranges::count(*members, Value(*chosen))) return Route::either;
-            return route_of(current_member(target, found->second, *members));
+            if (is_member(chosen)) return route_of(*chosen);
+            if (chosen && has_others) return Route::either;
+            auto const preset = core_name(found->second["default-selected"].untagged());
+            return route_of(is_member(preset) ? *preset : members.front());
         }
         auto route = has_others ? Route::node : Route::refused;
-        for (auto const& member : *members)
-            if (auto const* name = member.untagged().text()) route = either_of(route, route_of(*name));
+        for (auto const& member : members) route = either_of(route, route_of(member));
         return route;
     }
 
-    Text current_member(std::string_view name, Value const& group, List const& members) {
-        for (auto const& wanted :
-             {Value(chosen_node_(name).value_or("")), group["default-selected"].untagged()})
-            if (std::ranges::count(members, wanted)) return *wanted.text();
-        auto const* first = members.begin()->untagged().text();
-        return first ? *first : Text();
+    static std::vector<Text> names_in(Value const& list) {
+        std::vector<Text> names;
+        if (auto const* items = list.untagged().list())
+            for (auto const& item : *items)
+                if (auto name = core_name(item.untagged())) names.push_back(*std::move(name));
+        return names;
     }
 
     // The target if that is a node or leads to one. Of a sub-rule, the first such target in its list.
@@ -351,7 +317,7 @@ private:
         auto const& given = dns["fallback-filter"].untagged();
         auto filter = given.mapping() ? *given.mapping() : Mapping();
         auto const* const sites = filter["geosite"].untagged().list();
-        if (filter["geoip"].untagged().boolean(true) && lacks_addresses()) filter.set("geoip", false);
+        if (core_boolean(filter["geoip"]).value_or(true) && lacks_addresses()) filter.set("geoip", false);
         if (sites && !sites->empty() && lacks(geo_data::sites)) filter.remove("geosite");
         if (given != Value(filter) && !filter.empty()) dns.set("fallback-filter", filter);
     }

@@ -73,10 +73,11 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
 
 TEST(MissingGeoData, LeaveWhatAGroupChoosesToItsNodes) {
     constexpr std::string_view groups =
-        "{proxies: [{name: N}], proxy-groups: [{name: Safe, type: fallback, proxies: [N, DIRECT]},"
+        "{proxies: [{name: N}, {name: 5}], proxy-groups: [{name: Safe, type: fallback, proxies: [N, DIRECT]},"
         "{name: Own, type: select, proxies: [DIRECT], use: [p]},"
-        "{name: All, type: select, proxies: [DIRECT], include-all: true}], rules: [";
-    for (std::string_view const lost : {"Safe", "Own", "All"}) {
+        "{name: All, type: select, proxies: [DIRECT], include-all: 1}, {name: Number, type: fallback, "
+        "proxies: [5, DIRECT]}], rules: [";
+    for (std::string_view const lost : {"Safe", "Own", "All", "Number"}) {
         auto config = from_yaml(fmt::format("{}'GEOSITE,x,{}', 'MATCH,DIRECT']}}", groups, lost));
         (void)leave_out_geo_data(config, {geo_data::sites}, [](auto) { return "node of a provider"; });
         EXPECT_EQ(write_yaml(config["rules"]),

@@ -156,4 +156,14 @@ void prune_tunnel_proxy_references(Mapping& config) {
         if (names_unknown(tunnel)) tunnel.edit_untagged().mapping()->remove("proxy");
 }
 
+bool has_unnamed_members(Value const& group) {
+    static constexpr std::string_view keys[] = {"use", "include-all", "include-all-proxies",
+                                                "include-all-providers"};
+    return std::ranges::any_of(keys, [&](std::string_view key) {
+        auto const& value = group[key].untagged();
+        return value.list() ? !value.list()->empty()
+                            : value.boolean(false) || value.integer<int>().value_or(0) != 0;
+    });
+}
+
 }  // namespace tolmo

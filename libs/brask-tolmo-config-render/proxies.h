@@ -21,4 +21,7 @@ void prune_proxy_group_references(Mapping& config);
 // Does the same for the "proxy" of each tunnel.
 void prune_tunnel_proxy_references(Mapping& config);
 
+// Whether a group has members that its list doesn't name: those of providers, or all proxies.
+bool has_unnamed_members(Value const& group);
+
 }  // namespace tolmo

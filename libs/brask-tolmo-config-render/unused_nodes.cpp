@@ -4,10 +4,9 @@
 #include <utility>
 #include <vector>
 
-#include "base/ascii_lower.h"
-#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
-#include "data/core_boolean.h"
+#include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/rule.h"
 #include "data/name_map.h"
 
 namespace tolmo {
@@ -44,7 +43,7 @@ public:
             auto* known = groups_.find(name);
             auto const* group = known ? std::exchange(*known, nullptr) : nullptr;
             if (!group) continue;
-            if (draws_from_providers(*group)) return true;
+            if (has_unnamed_members(*group)) return true;
             if (auto const* members = (*group)["proxies"].untagged().list())
                 for (auto const& member : *members)
                     if (auto member_name = core_name(member.untagged()))
@@ -61,32 +60,10 @@ private:
                     add(*std::move(name), item.untagged());
     }
 
-    static bool draws_from_providers(Value const& group) {
-        auto const* providers = group["use"].untagged().list();
-        constexpr std::string_view keys[] = {"include-all", "include-all-proxies", "include-all-providers"};
-        return (providers && !providers->empty()) ||
-               std::ranges::any_of(keys, [&](auto key) { return core_boolean(group[key]).value_or(false); });
-    }
-
     NameMap<bool> nodes_;
     NameMap<Value const*> groups_;  // null once it was looked at: groups may name each other
     bool has_nodes_;
 };
-
-std::string_view after_comma(std::string_view text) {
-    auto const comma = text.find(',');
-    return comma == text.npos ? "" : text.substr(comma + 1);
-}
-
-// "Main" of "MATCH,Main", "GEOIP,CN,Main,no-resolve" and "AND,((NETWORK,udp),(DST-PORT,443)),Main".
-std::string_view target_of(std::string_view rule) {
-    constexpr std::string_view with_commas[] = {
-        "not", "or", "and", "domain-regex", "process-name-regex", "process-path-regex"};
-    auto const type = ascii_lower(trimmed(rule.substr(0, rule.find(','))));
-    if (std::ranges::count(with_commas, type) > 0) return trimmed(rule.substr(rule.rfind(',') + 1));
-    auto const target = type == "match" ? after_comma(rule) : after_comma(after_comma(rule));
-    return trimmed(target.substr(0, target.find(',')));
-}
 
 }  // namespace
 
@@ -95,7 +72,8 @@ bool leaves_nodes_unused(Mapping const& config) {
     if (!targets.has_nodes()) return false;
     auto const uses_node = [&](Value const& rule) {
         auto const* text = rule.untagged().text();
-        return text && targets.leads_to_node(target_of(*text));
+        auto const parts = text ? parse_rule(*text, true) : Rule();
+        return parts.type != "SUB-RULE" && targets.leads_to_node(parts.target);
     };
     if (any_in(config["rules"], uses_node)) return false;
     if (auto const* lists = config["sub-rules"].untagged().mapping())

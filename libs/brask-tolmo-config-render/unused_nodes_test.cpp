@@ -11,7 +11,7 @@ TEST(UnusedNodes, AreThoseThatNoRuleLeadsTo) {
     constexpr std::string_view nodes =
         "proxies: [{name: n, type: ss}, {name: d, type: direct}], proxy-groups: [{name: G, proxies: [DIRECT, "
         "H]}, "
-        "{name: H, proxies: [G, n]}, {name: D, proxies: [D, d, REJECT]}, {name: A, include-all: yes}]";
+        "{name: H, proxies: [G, n]}, {name: D, proxies: [D, d, REJECT]}, {name: A, include-all: 1}]";
     for (std::string_view const rest :
          {"", "rules: ", "rules: []", "rule: ['MATCH,G']",
           "rules: ['MATCH,DIRECT', 'DOMAIN,n,REJECT', 'MATCH']",

@@ -1,0 +1,47 @@
+#include "brask-tolmo-config-render/rule.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/white_space.h"
+
+namespace tolmo {
+
+namespace {
+
+std::string take_until(std::string_view& line, std::size_t end) {
+    std::string part(trimmed(line.substr(0, end)));
+    line.remove_prefix(end < line.size() ? end + 1 : line.size());
+    return part;
+}
+
+}  // namespace
+
+std::string Rule::condition() const {
+    return payload.empty() ? type : fmt::format("{},{}{}", type, payload, options);
+}
+
+std::string Rule::text() const {
+    return payload.empty() ? fmt::format("{},{}", type, target)
+                           : fmt::format("{},{},{}{}", type, payload, target, options);
+}
+
+Rule parse_rule(std::string_view line, bool has_target) {
+    static constexpr std::string_view with_commas[] = {
+        "AND", "OR", "NOT", "SUB-RULE", "DOMAIN-REGEX", "PROCESS-NAME-REGEX", "PROCESS-PATH-REGEX"};
+    Rule rule;
+    rule.type = take_until(line, line.find(','));
+    for (auto& letter : rule.type)
+        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
+    bool const ends_with_target = std::ranges::count(with_commas, rule.type) > 0;
+    if (rule.type != "MATCH")
+        rule.payload = take_until(line, !ends_with_target ? line.find(',')
+                                        : has_target      ? line.rfind(',')
+                                                          : line.npos);
+    if (has_target) rule.target = take_until(line, line.find(','));
+    if (!line.empty()) rule.options = fmt::format(",{}", line);
+    return rule;
+}
+
+}  // namespace tolmo
