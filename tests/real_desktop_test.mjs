@@ -356,10 +356,13 @@ scenario("the window comes back with its size, place and maximised state", async
     await program.ended();
     assert.deepEqual({ ...saved(), width, height, x, y }, saved());
 
-    for (const state of ["broken", { main: { width: 700, height: 600, x: 3000, y: 100, maximized: true } }]) {
-        await restart(state);
-        await until(() => /^\d\d?\d? \d+ 940 700$/.test(geometry()));
-    }
+    const hasUsualSize = () => /^\d\d?\d? \d+ 940 700$/.test(geometry());
+    await restart("broken");
+    await until(hasUsualSize);
+    await restart({ main: { width: 700, height: 600, x: 3000, y: 100, maximized: true } }); // on a screen that has gone
+    await until(() => geometry() === maximised);
+    await toggleMaximised();
+    await until(hasUsualSize);
 });
 
 // As Plasma does at 150 %. The page enlarges itself then.

@@ -92,9 +92,10 @@ WindowStateKeeper::~WindowStateKeeper() {
 void WindowStateKeeper::restore() {
     if (!state_) return;
     auto const state = state_->enlarged(page_pixel(window_));
-    if (!fits_the_screens(state)) return;
-    gtk_window_resize(window_, state.width, state.height);
-    gtk_window_move(window_, state.x, state.y);
+    if (fits_the_screens(state)) {
+        gtk_window_resize(window_, state.width, state.height);
+        gtk_window_move(window_, state.x, state.y);
+    }
     fill_screen();
     is_restoring_ = true;
 }

@@ -37,8 +37,8 @@ public:
     ~WindowStateKeeper();
     WindowStateKeeper(WindowStateKeeper const&) = delete;
 
-    // Before each time that the window is shown: a window manager forgets a hidden window. A broken file, or a
-    // place on no screen, leaves the window as it is.
+    // Before each time that the window is shown: a window manager forgets a hidden window. A broken file leaves the
+    // window as it is, and a place on no screen only its size and place: another screen may be connected now.
     void restore();
     // Before the window is hidden or destroyed.
     void save();
