@@ -888,8 +888,14 @@ rules: ["MATCH,Main"]
     program->call("restart_core");
     EXPECT_EQ(chosen_node(), Value("b"));
     EXPECT_THAT(home.read("profiles.yaml"), AllOf(HasSubstr("now: b"), HasSubstr("now: REJECT")));
+    choose("plugin:mihomo|select_node_for_group", "a");
     set_members("L1", "DIRECT, a, b");
     EXPECT_EQ(chosen_node(), Value("DIRECT"));
+    set_members("L2", "DIRECT, b, a");
+    EXPECT_EQ(chosen_node(), Value("a")) << "a panel chose it just before the switch";
+    choose("plugin:mihomo|select_node_for_group", "b");
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: b"));
 }
 
 TEST_F(CoreLife, ANodeChosenWhileTheCoreRestartsIsUsedAfterwards) {

@@ -33,6 +33,8 @@ Result<> CoreManager::stop_core(Wait const& wait) {
     Span span("stop_core");
     span.record("mode", text_of(needs_.run_state.get_running_mode()));
     if (needs_.exiting) end_start_wait();
+    // One that hangs must not hold up the end.
+    needs_.selected_nodes.keep_choices_of_panels(Wait(wait, 500ms));
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     return stop_core_while_locked(held, wait);
 }

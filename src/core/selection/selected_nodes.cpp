@@ -148,8 +148,10 @@ bool SelectedNodes::remember(IProfiles& profiles, std::string_view group, std::s
 void SelectedNodes::keep_choices_of_panels(Wait const& wait) {
     Wait const soon(wait, 2s);
     auto const kept = edit_profiles(needs_.config, soon, [&](IProfiles& profiles) -> Result<bool> {
+        auto load = current_load();
+        load.profile = told_for_.profile;  // the core runs with it until a switch has brought another
         // Until it has loaded all, a group can show another node than the one that it will use.
-        bool const is_settled = told_for_ == current_load() && core_has_loaded(soon);
+        bool const is_settled = !load.profile.empty() && told_for_ == load && core_has_loaded(soon);
         auto const groups = is_settled ? TRY(needs_.core.get_groups(soon)) : corelink::Groups();
         bool has_changed = false;
         for (auto const& group : groups.proxies) {
