@@ -26,7 +26,7 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
         log_error(LogCategory::Core, "change brask mode failed: {}", changed.failure().message());
         return changed;
     }
-    needs_.connections.end(OpenConnections::All);
+    needs_.connections.end(OpenConnections::AfterSwitch);
     needs_.selected_nodes.look_soon();  // GLOBAL's node may be gone, which counts only in its mode
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.tray.update_menu_and_icon(wait);

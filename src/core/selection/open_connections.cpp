@@ -1,6 +1,6 @@
 #include "core/selection/open_connections.h"
 
-#include "base/threads.h"
+#include "base/parallel.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/selection/group_nodes.h"
@@ -35,9 +35,8 @@ bool is_of_other_mode(Connection const& connection, std::string_view mode) {
     return first == "GLOBAL" && connection.rule.empty();
 }
 
-// Only what a rule sends out directly has nothing to do with the profile's servers.
-bool runs_through_profile(Connection const& connection) {
-    return connection.chains.front() != "DIRECT" || connection.rule.empty();
+bool is_direct_by_rule(Connection const& connection) {
+    return connection.chains.front() == "DIRECT" && !connection.rule.empty();
 }
 
 }  // namespace
@@ -63,12 +62,6 @@ void OpenConnections::end(Which which, std::string chosen_group) {
 }
 
 void OpenConnections::end_now(Which which, std::string_view chosen_group, Wait const& wait) {
-    if (which == All) {
-        if (auto const ended = core_.close_all_connections(wait); !ended)
-            log_error(LogCategory::Core, "Failed to close all connections after changing brask mode: {}",
-                      ended.failure().message());
-        return;
-    }
     auto const open = core_.get_connections(wait);
     auto const groups = open && open->connections ? core_.get_groups(wait) : Groups();
     if (!open || !groups)
@@ -79,28 +72,16 @@ void OpenConnections::end_now(Which which, std::string_view chosen_group, Wait c
     for (auto const& one : open->connections.value_or(std::vector<Connection>())) {
         // The core's own requests go on: it may be loading rules, and would go without for long.
         if (one.metadata.type == corelink::InboundType::Inner || one.chains.empty()) continue;
-        if ((which == OfEarlierProfile && runs_through_profile(one)) ||
+        if ((which == AfterSwitch && !is_direct_by_rule(one)) ||
             has_lost_its_way(one, *groups, mode, chosen_group))
             ids.push_back(one.id);
     }
-    close(ids);
-}
-
-void OpenConnections::close(std::vector<Text> const& ids) {
-    // Side by side, so that a slow one doesn't hold up the rest, but without a thread for each of thousands.
-    constexpr std::size_t max_parallel = 16;
-    std::array<std::vector<Text>, max_parallel> shares;
-    for (std::size_t i = 0; i < ids.size(); ++i) shares[i % max_parallel].push_back(ids[i]);
-    for (auto& share : shares)
-        if (!share.empty())
-            tasks_.run([this, share = std::move(share)](Wait const& wait) {
-                for (auto const& id : share) {
-                    if (wait.ended()) return;
-                    if (auto closed = core_.close_connection(id, wait); !closed)
-                        log_warn(LogCategory::Core, "Failed to close connection {} after switching proxy: {}",
-                                 id, closed.failure().message());
-                }
-            });
+    for_each_in_parallel(pool_, ids, [&](Text const& id) {
+        if (wait.ended()) return;
+        if (auto closed = core_.close_connection(id, wait); !closed)
+            log_warn(LogCategory::Core, "Failed to close connection {} after switching proxy: {}", id,
+                     closed.failure().message());
+    });
 }
 
 }  // namespace tolmo

@@ -20,22 +20,21 @@ class OpenConnections {
 public:
     enum Which : std::uint8_t {
         Lost,
-        OfEarlierProfile,  // and those through its nodes: equal names may be other servers
-        All,
+        AfterSwitch,  // of the profile or mode: all but those that a rule sends out directly. Equal names may be other servers
     };
 
     OpenConnections(Config const& config, corelink::Mihomo const& core, ThreadPool& pool)
-        : config_(config), core_(core), tasks_(pool) {}
+        : config_(config), core_(core), pool_(pool), tasks_(pool) {}
 
     // In `chosen_group` the user has just chosen, so those through its earlier node are lost in any case.
     void end(Which which, std::string chosen_group = "");
 
 private:
     void end_now(Which which, std::string_view chosen_group, Wait const& wait);
-    void close(std::vector<Text> const& ids);
 
     Config const& config_;
     corelink::Mihomo const& core_;
+    ThreadPool& pool_;
     Tasks tasks_;
 };
 

@@ -253,7 +253,7 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     told_for_ = load;
     report_lost_nodes(*groups);
     if (!is_new && orders.empty()) return;
-    needs_.connections.end(is_other_profile ? OpenConnections::OfEarlierProfile : OpenConnections::Lost);
+    needs_.connections.end(is_other_profile ? OpenConnections::AfterSwitch : OpenConnections::Lost);
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
 }
 
