@@ -136,7 +136,7 @@ struct AppServices {
     Registered<Validator> validator{registry, validator_needs()};
     OpenConnections connections{config, core, pool};
     Registered<SelectedNodes> selected_nodes{
-        registry, {config, core, run_state, events, connections, [this](auto group, auto node) {
+        registry, {config, core, run_state, events, connections, pool, [this](auto group, auto node) {
                        if (!exiting) tray.show_choice_soon(group, node);
                    }}};
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <span>
 
+#include "base/parallel.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
@@ -224,6 +225,7 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     struct Order {
         Text group, node;
         bool changes;
+        Result<> told = {};
     };
     std::vector<Order> orders;
     auto const choices = choices_of(*needs_.config.profiles.data(), load.profile);
@@ -233,9 +235,11 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
             node && node_in(told_, group.name) != node)
             orders.push_back({group.name, *node, choice_in(group) != *node});
     auto const unchanged = std::ranges::stable_partition(orders, &Order::changes);  // these may wait
-    for (auto const& [group, node, changes] : orders) {
-        auto const told = tell(group, node, wait);
-        if (wait.ended()) return;
+    // The core answers each only after some 20 ms, when it has saved the choice. Until then, connections go elsewhere.
+    for_each_in_parallel(needs_.pool, orders,
+                         [&](Order& order) { order.told = tell(order.group, order.node, wait); });
+    if (wait.ended()) return;
+    for (auto const& [group, node, changes, told] : orders) {
         if (told) {
             told_[group] = node;
             if (changes) log_info(category, "Selected node for proxy: {}, node: {}", group, node);

@@ -23,6 +23,7 @@ namespace tolmo {
 class OpenConnections;
 class PageEvents;
 class RunState;
+class ThreadPool;
 namespace corelink {
 class Mihomo;
 }
@@ -35,6 +36,7 @@ public:
         RunState& run_state;
         PageEvents& events;
         OpenConnections& connections;
+        ThreadPool& pool;
         // For the tray, which needn't ask the core for all nodes because of these. Must not wait.
         std::function<void(std::string_view group, std::string_view node)> show_choice;
     };
