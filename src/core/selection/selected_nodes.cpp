@@ -88,7 +88,7 @@ SelectedNodes::Load SelectedNodes::current_load() const {
 // The user's choice
 
 Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::string const& node) {
-    Result<> told;
+    Result<> told = Failure(Stopped());  // if the wait ends before the list is free
     auto const saved = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         told = tell(group, node, wait);
         if (told) {
