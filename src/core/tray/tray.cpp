@@ -98,20 +98,26 @@ private:
     Load current_load() const { return {needs_.run_state.readiness(), needs_.core.configuration_loads()}; }
 
     void fetch_groups(Instant asked_at, Wait const& wait) {
-        groups_.clear();
         groups_of_.reset();
         needs_.trim_memory_soon();  // the answer and the previous menu may be large
         auto const hung_since = std::exchange(hangs_since_, std::nullopt);
-        if (needs_.config.settings.latest()->tray_proxy_groups_display_mode == "disable") return;
+        if (needs_.config.settings.latest()->tray_proxy_groups_display_mode == "disable")
+            return groups_.clear();
         // A request that has queued behind a hanging core has used up part of its time.
         auto const deadline = (hung_since ? asked_at : Clock::now()) + core_time_limit;
         Wait const soon(wait, deadline);
         auto const load = current_load();
         auto const proxies = needs_.core.get_proxies(soon);
         if (!proxies && soon.timed_out()) hangs_since_ = hung_since.value_or(asked_at);
-        if (proxies) groups_ = collect_tray_groups(*proxies, needs_.config.runtime.latest()->config);
-        // A core that has only just started has none yet, and one that hangs is asked again later.
-        if (hangs_since_ || !groups_.empty()) groups_of_ = load;
+        // A core that has only just started has none yet, not even its own.
+        bool const has_loaded = proxies && !proxies->proxies.empty();
+        // While it restarts, the menu keeps the groups: a node that is chosen then is used afterwards.
+        if (has_loaded)
+            groups_ = collect_tray_groups(*proxies, needs_.config.runtime.latest()->config);
+        else if (!proxies && !needs_.run_state.snapshot_run_state().is_starting)
+            groups_.clear();
+        // One that hangs is asked again later.
+        if (hangs_since_ || (has_loaded && !groups_.empty())) groups_of_ = load;
     }
 
     Result<> paint_menu() const {
