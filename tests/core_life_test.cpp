@@ -910,6 +910,23 @@ TEST_F(CoreLife, ANodeChosenWhileTheCoreRestartsIsUsedAfterwards) {
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: HK 01"));
 }
 
+TEST_F(CoreLife, ANodeThatAFallbackGroupHasDroppedIsUsedAgain) {
+    home.write("profiles/L1.yaml", R"(
+proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]
+proxy-groups: [{name: Main, type: fallback, proxies: [a, b], url: "http://test.example/"}]
+rules: ["MATCH,Main"]
+)");
+    start();
+    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "b"}, {"unfix", false}});
+    EXPECT_EQ(chosen_node(), Value("b"));
+    program->call("plugin:mihomo|unfixed_proxy",
+                  {{"groupName", "Main"}});  // as the core does during an outage
+    EXPECT_EQ(chosen_node(), Value("a"));
+    for (bool const focused : {false, true})
+        program->shell("focus", {{"window", "main"}, {"focused", focused}});
+    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("b"); }));
+}
+
 TEST_F(CoreLife, AStartWithoutAProfileLogsNoError) {
     remove(home / "profiles.yaml");
     start();

@@ -38,6 +38,13 @@ bool has_providers_to_load(Mapping const& runtime) {
     return longest_provider_load(runtime) > Duration::zero();
 }
 
+bool has_fallback_group(Mapping const& runtime) {
+    auto const* groups = runtime["proxy-groups"].untagged().list();
+    return groups && std::ranges::any_of(*groups, [](Value const& group) {
+               return group.untagged()["type"].untagged() == Value("fallback");
+           });
+}
+
 }  // namespace
 
 // The core downloads all providers of one kind in parallel, and gives up on each after 20 seconds.
@@ -70,7 +77,8 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         // Not before tell_of_missing(). Otherwise nodes that come in between would count as loaded there, and the tray
         // would never show them.
         if (was_shown || loads_something) needs_.refresh_tray();
-        if (!find_providers().empty()) follow_nodes(load.core, std::move(missing), current);
+        if (!find_providers().empty() || (runtime->config && has_fallback_group(*runtime->config)))
+            follow_nodes(load.core, std::move(missing), current);
     }
 }
 
@@ -103,7 +111,8 @@ void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing, 
             needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
         }
         missing = std::move(still_missing);
-        // The core updates the others by itself, too, and a node that the user has chosen may go or come.
+        // The core updates the others by itself, too, and a node that the user has chosen may go or come. A Fallback
+        // group drops it during an outage.
         needs_.selected_nodes.look_soon();
     }
 }

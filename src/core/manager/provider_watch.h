@@ -7,7 +7,7 @@
 //
 // Groups whose providers could not be loaded connect directly. So a desktop notification tells of each such provider,
 // once until it has been loaded. As soon as its nodes are there, tray and page are refreshed. Every minute the chosen nodes
-// are looked at, since the core updates its providers by itself.
+// are looked at, since the core updates its providers by itself, and Fallback groups drop nodes.
 #pragma once
 
 #include "brask-tolmo-task/watch_task.h"

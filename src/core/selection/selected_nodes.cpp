@@ -232,7 +232,7 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     auto const config = runtime->config.value_or(Mapping());
     for (auto const& group : groups->proxies)
         if (auto const node = node_for(group, node_in(choices, group.name), config, *groups);
-            node && node_in(told_, group.name) != node)
+            node && (node_in(told_, group.name) != node || has_dropped(group, *node, wait)))
             orders.push_back({group.name, *node, choice_in(group) != *node});
     auto const unchanged = std::ranges::stable_partition(orders, &Order::changes);  // these may wait
     // The core answers each only after some 20 ms, when it has saved the choice. Until then, connections go elsewhere.
@@ -259,6 +259,13 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     if (!is_new && orders.empty()) return;
     needs_.connections.end(is_other_profile ? OpenConnections::AfterSwitch : OpenConnections::Lost);
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
+}
+
+// A Fallback group drops its node for good once a test of that fails, as without a network.
+bool SelectedNodes::has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const {
+    if (group.type != corelink::ProxyType::Fallback || node.empty() || choice_in(group) == node) return false;
+    auto const now = needs_.core.get_proxy_by_name(node, wait);
+    return now && now->alive;  // telling the group a dead one takes 5 s, and is in vain
 }
 
 Result<> SelectedNodes::tell(std::string_view group, std::string_view node, Wait const& wait) const {

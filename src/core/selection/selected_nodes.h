@@ -73,6 +73,7 @@ private:
 
     void look(Wait const& wait);
     void tell_groups(Edits const&, Wait const& wait);
+    bool has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const;
     Result<> tell(std::string_view group, std::string_view node, Wait const& wait) const;
     Result<> check_is_kept(std::string const& group, std::string const& node, Wait const& wait) const;
     bool remember(IProfiles& profiles, std::string_view group, std::string_view node) const;
