@@ -186,7 +186,7 @@ Result<fs::path> home_for_check(std::string const& folder) {
 Result<> use_geo_data(Mapping const& config) {
     auto const core = TRY(core_home_dir());
     auto const before = folder_in_use();
-    if (!before) return log_failure(LogCategory::Core, before.failure()), Result<>();
+    if (!before) return log_error(LogCategory::Core, "{}", before.failure().full()), Result<>();
     if (*before == core) return add_usual_files(core);
     auto const next = before->parent_path() / geo_data_folder(config), link = next.parent_path() / in_use;
     std::error_code failed;
