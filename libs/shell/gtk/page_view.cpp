@@ -76,6 +76,7 @@ PageView::PageView(GtkShell& shell, WindowSettings const& settings)
     follow_page();
     guard_address();
     keep_menu_for_text();
+    follow_leaving_pointer();
     auto address = std::string(own_page) + settings.page.substr(settings.page.starts_with('/'));
     webkit_web_view_load_uri(view_, address.c_str());
 }
@@ -194,6 +195,16 @@ void PageView::keep_menu_for_text() {
                !webkit_hit_test_result_context_is_selection(place);
     };
     g_signal_connect(view_, "context-menu", G_CALLBACK(+opens), nullptr);
+}
+
+// On Wayland, the pointer leaves an X11 window from where it was last seen there, and WebKit would take it to be there still.
+void PageView::follow_leaving_pointer() {
+    auto leaves = [](GtkWidget*, GdkEventCrossing* event, void*) -> gboolean {
+        constexpr auto pressed = GDK_BUTTON1_MASK | GDK_BUTTON2_MASK | GDK_BUTTON3_MASK;
+        if (event->mode == GDK_CROSSING_NORMAL && !(event->state & pressed)) event->x = event->y = -1;
+        return false;
+    };
+    g_signal_connect(view_, "leave-notify-event", G_CALLBACK(+leaves), nullptr);
 }
 
 void PageView::begin_page() {

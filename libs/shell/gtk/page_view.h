@@ -28,6 +28,7 @@ private:
     void follow_page();
     void guard_address();
     void keep_menu_for_text();
+    void follow_leaving_pointer();
     void begin_page();
     void receive(_JSCValue* message, _WebKitScriptMessageReply* reply);
 
