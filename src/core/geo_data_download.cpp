@@ -147,13 +147,11 @@ Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
                           : TRY(core_home_dir());
     auto const before = describe_files(geo_data_files(home));
     auto const renewed = needs_.core.ask(corelink::endpoint("update_geo"), {}, wait);
-    if (!runtime->missing_geo_data.empty() && TRY(download(*runtime, wait))) {
-        if (!renewed) log_failure(category, renewed.failure());
-        TRY(needs_.rebuild(wait));
-        return true;
-    }
-    TRY(renewed);
-    return describe_files(geo_data_files(home)) != before;
+    if (runtime->missing_geo_data.empty()) TRY(renewed);
+    bool is_new = !runtime->missing_geo_data.empty() && TRY(download(*runtime, wait));
+    is_new |= describe_files(geo_data_files(home)) != before;
+    if (is_new && !runtime->missing_geo_data.empty()) TRY(needs_.rebuild(wait));
+    return is_new;
 }
 
 }  // namespace tolmo

@@ -19,42 +19,36 @@ ProfileProblem why_unused(ValidationOutcome const& outcome) {
 }
 
 Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait const& wait) {
-    Span span("update_core");
-    CurrentText const text(*needs_.config.profiles.latest());
-    if (auto built = needs_.generator.generate_runtime_config(wait); !built)
-        return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
-    auto outcome = TRY(apply_runtime_draft(change, wait));
-    if (std::holds_alternative<validation::Invalid>(outcome) &&
-        why_unused(outcome).kind == ProfileProblemKind::Refused &&
-        TRY(update_core_without_mistakes(change, wait)))
-        outcome = {};
-    if (outcome.is_valid()) text.keep_as_accepted();
-    return outcome;
-}
-
-// The user's mistakes in the base configuration stay in its file, so they must not hinder each update.
-Result<bool> RuntimeUpdater::update_core_without_mistakes(Change const& change, Wait const& wait) {
-    auto const& config = needs_.config;
-    auto const base =
-        without_refused_values(*config.core_config.latest(),
-                               config.runtime.latest()->config.value_or(Mapping()), needs_.validator, wait);
-    if (base.lost.empty() || !TRY(build(*config.profiles.latest(), base.config, wait)) ||
-        !TRY(apply_runtime_draft(change, wait)).is_valid())
-        return false;
-    report_lost_values(base, needs_.config.documents);
-    return true;
+    return update_core_or_use(Substitutes::OfNewestText, change, wait);
 }
 
 Result<ValidationOutcome> RuntimeUpdater::update_core_to_usable_text(Change const& change, Wait const& wait) {
-    auto const outcome = TRY(update_core(change, wait));
+    return update_core_or_use(Substitutes::All, change, wait);
+}
+
+Result<ValidationOutcome> RuntimeUpdater::update_core_or_use(Substitutes substitutes, Change const& change,
+                                                             Wait const& wait) {
+    Span span("update_core");
+    CurrentText const text(*needs_.config.profiles.latest());
+    auto const built = needs_.generator.generate_runtime_config(wait);
+    auto const outcome =
+        built ? TRY(apply_runtime_draft(change, wait))
+              : ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
+    if (outcome.is_valid()) text.keep_as_accepted();
     if (!std::holds_alternative<validation::Invalid>(outcome)) return outcome;
-    return TRY(update_core_after_refusal(change, why_unused(outcome), wait)) ? ValidationOutcome() : outcome;
+    return TRY(apply_substitute(substitutes, change, why_unused(outcome), wait)) ? ValidationOutcome()
+                                                                                 : outcome;
 }
 
 Result<bool> RuntimeUpdater::update_core_after_refusal(Change const& change, ProfileProblem const& problem,
                                                        Wait const& wait) {
+    return apply_substitute(Substitutes::All, change, problem, wait);
+}
+
+Result<bool> RuntimeUpdater::apply_substitute(Substitutes allowed, Change const& change,
+                                              ProfileProblem const& problem, Wait const& wait) {
     auto const is_taken = [&]() -> Result<bool> { return TRY(apply_runtime_draft(change, wait)).is_valid(); };
-    return use_substitute(problem, is_taken, wait);
+    return use_substitute(allowed, problem, is_taken, wait);
 }
 
 Result<> RuntimeUpdater::follow_settings(Change const& change, Wait const& wait) {
@@ -102,7 +96,8 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
         auto const outcome = check(wait);
         return wait.ended() ? Result<bool>(wait.failure()) : outcome && outcome->is_valid();
     };
-    if (!TRY(use_substitute(problem, is_accepted, wait))) TRY(build_without_profile(problem, wait));
+    if (!TRY(use_substitute(Substitutes::All, problem, is_accepted, wait)))
+        TRY(build_without_profile(problem, wait));
     TRY(needs_.generator.write_runtime_file());
     tell_of_unused_keys();
     return {};
@@ -110,16 +105,16 @@ Result<> RuntimeUpdater::prepare_fallback(Change const&, ProfileProblem const& p
 
 // In place of a refused configuration
 
-Result<bool> RuntimeUpdater::use_substitute(ProfileProblem const& problem, Attempt const& is_usable,
-                                            Wait const& wait) {
+Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem const& problem,
+                                            Attempt const& is_usable, Wait const& wait) {
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
-    std::vector substitutes{&RuntimeUpdater::build_with_accepted_text};
+    std::vector<decltype(&RuntimeUpdater::build_with_newest_text)> substitutes;
     bool is_new = true;  // a configuration that hasn't just been refused
     if (problem.kind == ProfileProblemKind::Refused) {
         // The document may have been edited by hand, or have suited another profile.
-        is_new = turn_refused_dns_override_off(config, needs_.validator, wait);
+        is_new = allowed == Substitutes::All && turn_refused_dns_override_off(config, needs_.validator, wait);
         auto const refused = config.runtime.latest()->config.value_or(Mapping());
         for (auto const& profile : {refused, Mapping()}) {
             auto usable =
@@ -128,8 +123,9 @@ Result<bool> RuntimeUpdater::use_substitute(ProfileProblem const& problem, Attem
         }
         substitutes = {&RuntimeUpdater::build_with_newest_text,
                        &RuntimeUpdater::build_without_refused_geo_data,
-                       &RuntimeUpdater::build_without_geo_data, &RuntimeUpdater::build_with_accepted_text};
+                       &RuntimeUpdater::build_without_geo_data};
     }
+    if (allowed == Substitutes::All) substitutes.push_back(&RuntimeUpdater::build_with_accepted_text);
     for (auto const build : substitutes)
         for (auto const& base : bases) {
             if (!std::exchange(is_new, true)) continue;

@@ -41,10 +41,10 @@ public:
     // stays too: then the page must say what the core runs with.
     Result<> mark_unused_profile(Change& change, ValidationOutcome const& outcome);
 
-    // Without what the core refuses of the base configuration alone.
+    // If the core refuses values of the base configuration, or a profile for what its geo data hold, it goes without these.
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
-    // The same. If the core refuses the configuration, it gets as much of it as it accepts: without the user's DNS
-    // settings, values of the base configuration or geo data, or with the text of the profile that it accepted before.
+    // The same. If need be, the core also goes without the user's DNS settings, or with the text of the profile that it
+    // accepted before.
     Result<ValidationOutcome> update_core_to_usable_text(Change const& change, Wait const& wait);
     // The same for a configuration that is known to be refused. Returns whether anything of the profile is in use.
     Result<bool> update_core_after_refusal(Change const& change, ProfileProblem const& problem,
@@ -68,11 +68,16 @@ public:
 
 private:
     Result<ValidationOutcome> check(Wait const& wait);
-    Result<bool> update_core_without_mistakes(Change const& change, Wait const& wait);
+    enum class Substitutes : std::uint8_t { OfNewestText, All };
+    Result<ValidationOutcome> update_core_or_use(Substitutes substitutes, Change const& change,
+                                                 Wait const& wait);
     void tell_of_unused_keys() const;
     // Builds what may do in place of a refused configuration, the best first, until one `is_usable`.
     using Attempt = std::function<Result<bool>()>;
-    Result<bool> use_substitute(ProfileProblem const& problem, Attempt const& is_usable, Wait const& wait);
+    Result<bool> apply_substitute(Substitutes allowed, Change const& change, ProfileProblem const& problem,
+                                  Wait const& wait);
+    Result<bool> use_substitute(Substitutes allowed, ProfileProblem const& problem, Attempt const& is_usable,
+                                Wait const& wait);
     // These return false if there is nothing of the kind.
     Result<bool> build_with_newest_text(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
     Result<bool> build_without_refused_geo_data(ProfileProblem const& problem, Mapping const& base,
