@@ -4,6 +4,8 @@
 #include <new>
 #include <stop_token>
 
+#include <unistd.h>
+
 #include "base/system_error.h"
 #include "http/trust_store.h"
 
@@ -70,8 +72,9 @@ void Transfer::set_tls(Tls const& tls) {
         set(CURLOPT_SSL_VERIFYPEER, 0L);
         set(CURLOPT_SSL_VERIFYHOST, 0L);
     }
-    // The core and most programs take the system's roots from there, too.
-    if (auto const* file = std::getenv("SSL_CERT_FILE"); file && *file) set(CURLOPT_CAINFO, file);
+    // The core takes the system's roots from there, too, if the file exists.
+    if (auto const* file = std::getenv("SSL_CERT_FILE"); file && access(file, R_OK) == 0)
+        set(CURLOPT_CAINFO, file);
     if (!tls.roots.empty()) trust_only(easy_, tls.roots);
 }
 
