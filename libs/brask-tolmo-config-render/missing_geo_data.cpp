@@ -1,7 +1,6 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <utility>
 #include <vector>
