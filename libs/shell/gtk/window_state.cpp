@@ -96,11 +96,12 @@ void WindowStateKeeper::restore() {
         gtk_window_resize(window_, state.width, state.height);
         gtk_window_move(window_, state.x, state.y);
     }
-    fill_screen();
+    if (state_->maximized) gtk_window_maximize(window_);
     is_restoring_ = true;
 }
 
-// GNOME 48 forgets what was asked for before the window is shown. Other desktops show it in its size at once.
+// Once more after the window is shown, since GNOME 48 forgets what was asked for before. Full screen only now: else GNOME takes
+// the height of the title from the size that the window has later.
 void WindowStateKeeper::fill_screen() {
     if (state_->maximized) gtk_window_maximize(window_);
     if (state_->fullscreen) gtk_window_fullscreen(window_);
