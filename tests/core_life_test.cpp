@@ -1305,6 +1305,21 @@ TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {
+    WebServer site({.body = "\n\4\n\2CN\n\5\n\3OWN"});
+    home.write("geo-data/shared/GeoSite.dat", "\n\4\n\2CN");
+    home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,own,DIRECT', "
+                                               "'MATCH,REJECT']}}",
+                                               site.url()));
+    start();
+    EXPECT_TRUE(eventually([&] {
+        return program->call("get_runtime_config")["rules"] ==
+               Value(List::of("GEOSITE,own,DIRECT", "MATCH,REJECT"));
+    }));
+    EXPECT_EQ(home.read("geo-data/shared/GeoSite.dat"), "\n\4\n\2CN");
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
     WebServer site({.body = "the dashboard"});
     site.hold(true);

@@ -36,6 +36,18 @@ std::string address_of(std::string_view file, Mapping const& config, Mapping con
     return "";
 }
 
+// Whether a file may be the user's own. The folder for a "geox-url" begins with copies of the shared ones, which only stand
+// in for those from there.
+bool may_be_users(std::string_view name, Mapping const& config) {
+    auto const changed_in = [&](std::string const& folder) {
+        auto const home = home_for_check(folder);
+        return home ? stamp_of(find_geo_data(*home, name)).value_or({}).changed : 0;
+    };
+    auto const folder = geo_data_folder(config), shared = geo_data_folder(Mapping());
+    auto const changed = changed_in(folder);
+    return changed != 0 && (folder == shared || changed != changed_in(shared));
+}
+
 }  // namespace
 
 GeoDataDownload::GeoDataDownload(Needs needs)
@@ -46,9 +58,12 @@ GeoDataDownload::GeoDataDownload(Needs needs)
 void GeoDataDownload::check(Wait const& wait) {
     auto const runtime = needs_.config.runtime.data();
     if (std::exchange(checked_, runtime) == runtime) return;
-    auto const& files = runtime->missing_geo_data;
-    needs_.run_state.set_missing_geo_data(files, runtime->geo_data_fault);
-    if (files.empty() || runtime->geo_data_fault) return;
+    auto const& missing = runtime->missing_geo_data;
+    auto files = missing;
+    if (runtime->geo_data_fault)
+        std::erase_if(files, [&](auto const& file) { return may_be_users(file, *runtime->config); });
+    needs_.run_state.set_missing_geo_data(missing, files.empty() ? runtime->geo_data_fault : std::nullopt);
+    if (files.empty()) return;
 
     Wait const in_use(wait);
     LoopThread const watch("geo-data-use", [&](Wait const& watching) {
@@ -57,7 +72,7 @@ void GeoDataDownload::check(Wait const& wait) {
     });
     for (Duration pause{}; wait_for_core(in_use);) {
         auto const begun = std::chrono::steady_clock::now();
-        auto const downloaded = download(*runtime, in_use);
+        auto const downloaded = download(*runtime, files, in_use);
         if (in_use.ended()) return;
         if (downloaded) {
             if (auto const rebuilt = needs_.rebuild(wait); !rebuilt) log_failure(category, rebuilt.failure());
@@ -66,7 +81,7 @@ void GeoDataDownload::check(Wait const& wait) {
         log_failure(category, downloaded.failure());
         // A core that has just loaded its configuration may refuse the first connections.
         bool const may_be_loading = pause == 0s && std::chrono::steady_clock::now() - begun < 5s;
-        if (!may_be_loading) needs_.run_state.set_missing_geo_data(files, fault_of(downloaded.failure()));
+        if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing, fault_of(downloaded.failure()));
         pause = std::clamp<Duration>(4 * pause, 2s, 10min);
         if (!sleep_for(pause, in_use)) return;
     }
@@ -92,14 +107,14 @@ Result<Mapping> GeoDataDownload::settings_of_core(IRuntime const& runtime, Wait 
 }
 
 // What has come is used, even if something else hasn't.
-Result<bool> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait) const {
+Result<bool> GeoDataDownload::download(IRuntime const& runtime, Files const& files, Wait const& wait) const {
     auto const& config = *runtime.config;
     auto const reported = TRY(settings_of_core(runtime, wait));
-    auto missing = runtime.missing_geo_data;
+    auto missing = files;
     bool is_new = false;
     std::vector<std::string> reasons;
     std::set<std::string> hosts;
-    for (auto const& file : runtime.missing_geo_data) {
+    for (auto const& file : files) {
         auto const address = address_of(file, config, reported);
         auto const downloaded = download_file(config, file, address, wait);
         if (downloaded) {
@@ -111,7 +126,7 @@ Result<bool> GeoDataDownload::download(IRuntime const& runtime, Wait const& wait
         reasons.push_back(fmt::format("{}: {}", file, downloaded.failure().full()));
         if (lacks_answer(downloaded.failure())) break;  // mostly, the others lie on the same site
     }
-    if (missing.size() < runtime.missing_geo_data.size()) return is_new;
+    if (missing.size() < files.size()) return is_new;
     auto const reason = fmt::format("{}", fmt::join(reasons, "\n"));
     return fail("{}", reason)
         .with(Fault{FaultKind::GeoDataMissing,
@@ -148,7 +163,8 @@ Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
     auto const before = describe_files(geo_data_files(home));
     auto const renewed = needs_.core.ask(corelink::endpoint("update_geo"), {}, wait);
     if (runtime->missing_geo_data.empty()) TRY(renewed);
-    bool is_new = !runtime->missing_geo_data.empty() && TRY(download(*runtime, wait));
+    bool is_new =
+        !runtime->missing_geo_data.empty() && TRY(download(*runtime, runtime->missing_geo_data, wait));
     is_new |= describe_files(geo_data_files(home)) != before;
     if (is_new && !runtime->missing_geo_data.empty()) TRY(needs_.rebuild(wait));
     return is_new;

@@ -3,8 +3,8 @@
 //
 //     geo_data.check_soon();       // after each change of the runtime configuration
 //
-// What can't be had is told and tried again after growing pauses, and after the next change. What is there but refused by
-// the core is renewed only by the user's order, since it may be the user's own.
+// What can't be had is told and tried again after growing pauses, and after the next change. A file that lacks a list which
+// the profile names may be the user's own, so only the user's order replaces it.
 #pragma once
 
 #include "brask-tolmo-task/triggered_task.h"
@@ -37,8 +37,9 @@ private:
     void check(Wait const& wait);
     bool wait_for_core(Wait const& wait) const;
     Result<Mapping> settings_of_core(IRuntime const& runtime, Wait const& wait) const;
+    using Files = std::set<std::string>;
     // These two return whether there was anything new.
-    Result<bool> download(IRuntime const& runtime, Wait const& wait) const;
+    Result<bool> download(IRuntime const& runtime, Files const& files, Wait const& wait) const;
     Result<bool> download_file(Mapping const& config, std::string const& name, std::string const& address,
                                Wait const& wait) const;
 

@@ -94,13 +94,14 @@ Result<fs::path> folder_in_use() {
 
 // Also copies the shared files that the folder lacks. What can't be copied, as on a full disk, is downloaded.
 Result<> add_usual_files(fs::path const& folder) {
+    std::error_code ignored;
     TRY(make_private_folder(folder));
     copy_shipped_resources(TRY(app_resources_dir()), folder);
     for (auto const& file : list_folder(TRY(home_path(HomeEntry::GeoData)) / shared).value_or({}))
-        if (auto const copy = folder / file.filename();
-            is_geo_data(copy.filename().native()) && is_missing(copy))
-            (void)copy_file_atomically(file, copy, IfTaken::fail).ok();
-    std::error_code ignored;
+        if (auto const copy = folder / file.filename(); is_geo_data(copy.filename().native()) &&
+                                                        is_missing(copy) &&
+                                                        copy_file_atomically(file, copy, IfTaken::fail))
+            last_write_time(copy, last_write_time(file, ignored), ignored);
     last_write_time(folder, fs::file_time_type::clock::now(), ignored);
     return {};
 }
