@@ -51,11 +51,12 @@ export function followPickedGroups() {
     show();
 }
 
-// Untested nodes come before those that don't answer. While their group is tested, they keep their places.
+// Untested nodes come before those that don't answer. A test of the whole group sorts its nodes anew once it has ended, and
+// other tests don't: else a node would move away as it is clicked.
 function sorted(group: Group, members: Member[]): Member[] {
     const place = (delay = 1e9) => delay || 2e9;
-    const delay = isGroupTested(group) ? (member: Member) => untracked(() => delayOf(member)) : delayOf;
-    return members.map((member) => [place(delay(member)), member] as const).sort(([a], [b]) => a - b).map(([, member]) => member);
+    void isGroupTested(group);
+    return untracked(() => members.map((member) => [place(delayOf(member)), member] as const)).sort(([a], [b]) => a - b).map(([, member]) => member);
 }
 
 export const rows = computed(() => {

@@ -214,6 +214,22 @@ test("each result of a group's test shows as it comes, and the latest measuremen
     assert.deepEqual(measured(), [8, undefined, 0, 42]);
 });
 
+test("the nodes that are sorted by delay keep their places until their whole group was tested", async () => {
+    list.columns.value = 4;
+    list.fastestFirst.value = true;
+    const before = shown();
+    answers.test_nodes = ({ nodes, onDelays }) => {
+        const message = (nodes as object[]).map((_, index) => ({ index, delay: 1 + index }));
+        says({ channel: Number(String(onDelays).split(":")[1]), message });
+    };
+    const main = groupNamed("Main");
+    await delays.testNode(main, main.members[1]!); // b1, now the fastest
+    assert.equal(shown(), before);
+    await delays.testGroup(main);
+    assert.match(shown(), /b1 a2 c/);
+    list.fastestFirst.value = false;
+});
+
 test("it is known that all traffic leaves directly: without rules and groups, or by the choice for everything", async () => {
     const leave = effect(() => void proxies.connectsDirectly.value);
     const leavesDirectly = async (mode: string, now: object[], rest?: string) => {
