@@ -11,7 +11,8 @@ function formatter<T>(name: string, make: (locale: string) => T): T {
 }
 
 export function inUnit(count: number, unit: string, maximumFractionDigits = 0): string {
-    const options = { style: "unit", unit, unitDisplay: "short", maximumFractionDigits } as const;
+    const isWordy = language.value.rightToLeft && unit.includes("byte"); // the short form of "kB/s" is two words in Arabic and Persian
+    const options = { style: "unit", unit, unitDisplay: isWordy ? "narrow" : "short", maximumFractionDigits } as const;
     return formatter(`${unit} ${maximumFractionDigits}`, (locale) => new Intl.NumberFormat(locale, options)).format(count);
 }
 
