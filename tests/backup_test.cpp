@@ -301,6 +301,8 @@ TEST(Backup, ReachesTheCoreAndTheTrayAlthoughAutostartAndPortCannotBeUsed) {
     program.call("create_local_backup");
     auto const backup = (*program.call("list_local_backup").list())[0]["filename"];
     program.call("patch_tolmo_config", {{"payload", Mapping{{"tolmo_mixed_port", 7962}}}});
+    program.call("patch_tolmo_config",
+                 {{"payload", Mapping{{"tolmo_socks_enabled", true}, {"tolmo_socks_port", 7961}}}});
     program.call("restore_local_backup", {{"filename", backup}});
     EXPECT_EQ(program.call("plugin:mihomo|get_base_config")["mixedPort"], 7961);
 }

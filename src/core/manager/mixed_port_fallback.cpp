@@ -1,5 +1,6 @@
 #include "core/manager/mixed_port_fallback.h"
 
+#include <algorithm>
 #include <set>
 
 #include "brask-tolmo-logging/log.h"
@@ -60,7 +61,13 @@ bool MixedPortFallback::is_our_cores(std::uint16_t port, Wait const& wait) const
     if (needs_.run_state.get_running_mode() == RunningMode::NotRunning)
         return needs_.service.core_holds_port(port, wait);
     // A core that hangs has its port until it is replaced.
-    return needs_.core.get_mixed_port(wait).value_or(port) == port;
+    auto const settings = needs_.core.get_settings(wait);
+    if (!settings || parse_port((*settings)["mixed-port"]) == port) return true;
+    // The change that is under way may take it from another listener, as after a restored backup.
+    auto const next = needs_.config.core_config.latest();
+    return std::ranges::any_of(std::array{"socks-port", "port"}, [&](auto const* key) {
+        return parse_port((*settings)[key]) == port && parse_port(next->config[key]) != port;
+    });
 }
 
 Result<std::optional<MixedPortFallback::PendingMixedPortFallback>> MixedPortFallback::find_fallback(
