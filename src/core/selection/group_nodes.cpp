@@ -16,7 +16,7 @@ using corelink::ProxyType;
 // The core puts this node into a group whose providers haven't been loaded.
 constexpr std::string_view stand_in = "COMPATIBLE";
 
-// With the core's own default, everything or nothing would go through it in the global mode.
+// The core itself begins with DIRECT, and the global mode would then use no node at all.
 Text default_of_global(Proxy const& global, Groups const& groups) {
     for (auto const& name : *global.all)
         if (auto const* group = find_group(groups, name); group && group->hidden != true) return name;

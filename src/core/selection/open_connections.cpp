@@ -22,8 +22,8 @@ bool leads_to(Proxy const& group, Text const& member, std::string_view chosen_gr
     if (group.now == member) return true;
     if (group.name == chosen_group) return false;
     if (group.type == ProxyType::LoadBalance) return has_member(group, member);
-    bool const chooses_itself =
-        group.type != ProxyType::Selector && (choice_in(group).empty() || group.now != choice_in(group));
+    // One whose fixed node is dead does so, too.
+    bool const chooses_itself = group.type != ProxyType::Selector && group.now != choice_in(group);
     return chooses_itself && member != "DIRECT" && has_member(group, member);
 }
 

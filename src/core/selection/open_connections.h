@@ -20,7 +20,9 @@ class OpenConnections {
 public:
     enum Which : std::uint8_t {
         Lost,
-        AfterSwitch,  // of the profile or mode: all but those that a rule sends out directly. Equal names may be other servers
+        // For a switch of the profile or mode. Equal names may now be other servers, so all end but those that a rule sends
+        // out directly.
+        AfterSwitch,
     };
 
     OpenConnections(Config const& config, corelink::Mihomo const& core, ThreadPool& pool)

@@ -140,7 +140,7 @@ bool SelectedNodes::remember(IProfiles& profiles, std::string_view group, std::s
     auto* item =
         profiles.edit_item(told_for_.profile.empty() ? profiles.current.value_or("") : told_for_.profile);
     if (!item || !set_choice(item->selected, group, node)) return false;
-    // The user has seen by now what is used in place of groups that are gone.
+    // The user has seen by now what is used in place of groups that are gone, so their nodes are forgotten.
     for (auto const& lost : needs_.run_state.snapshot_run_state().lost_nodes)
         if (!told_.contains(Text(lost.group))) set_choice(item->selected, lost.group, "");
     return true;
@@ -213,7 +213,7 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     if (!load.core.is_ready() || (problem && problem->kind != ProfileProblemKind::UpdateRefused)) return;
     bool const is_new = load != told_for_;
     bool const is_other_profile = load.core == told_for_.core && load.profile != told_for_.profile;
-    // It refuses connections until then. If that takes longer, look() is called afterwards.
+    // The core refuses connections until then. If that takes longer, look() is called afterwards.
     if (is_new &&
         !retry_until_done({.attempts = 50, .delay = 20ms}, wait, [&] { return core_has_loaded(wait); }))
         return;

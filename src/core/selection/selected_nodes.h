@@ -48,7 +48,7 @@ public:
     // For a choice that the core has been told already.
     Result<> save_selected_node(Wait const& wait, std::string const& group, std::string const& node);
 
-    // These two are called within a change. The first costs nothing if the core has loaded nothing since.
+    // Within a change. Costs nothing if the core has loaded nothing since.
     void put_in_place(Wait const& wait);
     // Before the core loads another configuration, or ends.
     void keep_choices_of_panels(Wait const& wait);
