@@ -261,9 +261,10 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
 }
 
-// A Fallback group drops its node for good once a test of that fails, as without a network.
+// A group drops its fixed node for good when a panel tests the group, and a Fallback group also once a test of the node fails,
+// as without a network.
 bool SelectedNodes::has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const {
-    if (group.type != corelink::ProxyType::Fallback || node.empty() || choice_in(group) == node) return false;
+    if (group.type == corelink::ProxyType::Selector || node.empty() || choice_in(group) == node) return false;
     auto const now = needs_.core.get_proxy_by_name(node, wait);
     return now && now->alive;  // telling the group a dead one takes 5 s, and is in vain
 }
