@@ -846,11 +846,18 @@ TEST_F(CoreLife, AChosenNodeThatIsGoneIsToldOnceAndUsedAgainWhenItIsBack) {
 
 TEST_F(CoreLife, AGroupThatIsGoneIsToldUntilTheUserChoosesAnew) {
     start();
-    home.write(
-        "profiles/L1.yaml",
-        "{proxies: [{name: HK 02, type: socks5, server: a, port: 1}], proxy-groups: [{name: New, type: "
-        "select, proxies: [DIRECT, HK 02]}], rules: ['MATCH,New']}");
-    program->call("enhance_profiles");
+    auto const update = [&](std::string_view members) {
+        home.write("profiles/L1.yaml", fmt::format(R"(
+proxies: [{{name: HK 02, type: socks5, server: a, port: 1}}]
+proxy-groups: [{{name: New, type: select, proxies: [{}]}}]
+rules: ["MATCH,New"]
+)",
+                                                   members));
+        program->call("enhance_profiles");
+    };
+    update("HK 02, DIRECT");
+    EXPECT_EQ(state()["lostNodes"], Value(List())) << "its node is still in use";
+    update("DIRECT, HK 02");
     Value const lost = List::of(Mapping{{"group", "Main"}, {"node", "HK 02"}, {"used", "DIRECT"}});
     EXPECT_TRUE(eventually([&] { return state()["lostNodes"] == lost; }));
     program->call("switch_proxy_node", {{"groupName", "New"}, {"proxyName", "HK 02"}, {"unfix", false}});

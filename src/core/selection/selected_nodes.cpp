@@ -62,12 +62,13 @@ std::optional<Text> node_in(std::map<Text, Text> const& nodes, Text const& group
     return found == nodes.end() ? std::nullopt : std::optional(found->second);
 }
 
-// What takes the traffic of a group that is gone.
-Text node_of_the_rest(Mapping const& config, corelink::Groups const& groups, std::string_view mode) {
+// What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
+Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
+                      std::string_view mode) {
     auto name = mode == "global" ? Text("GLOBAL") : target_of_match(config["rules"]).value_or("DIRECT");
     for (std::size_t depth = 0; depth < groups.proxies.size(); ++depth) {
         auto const* group = find_group(groups, name);
-        if (!group || !group->now) break;
+        if (name == node || !group || !group->now) break;
         name = *group->now;
     }
     return name;
@@ -280,12 +281,11 @@ void SelectedNodes::report_lost_nodes(corelink::Groups const& groups) {
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
     std::vector<LostNode> lost;
     for (auto const& [name, node] : choices_of(*needs_.config.profiles.data(), told_for_.profile)) {
+        if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
         auto const* group = find_group(groups, name);
-        if (!group)
-            lost.push_back({name.str(), node.str(), node_of_the_rest(config, groups, mode).str()});
-        else if (group->now && node_for(*group, node, config, groups).value_or(node) != node &&
-                 (name != "GLOBAL" || mode == "global"))  // it decides over nothing in the other modes
-            lost.push_back({name.str(), node.str(), group->now->str()});
+        if (group && node_for(*group, node, config, groups).value_or(node) == node) continue;
+        auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, groups, mode);
+        if (used != node) lost.push_back({name.str(), node.str(), used.str()});
     }
     // Those whose traffic now goes out directly come first: of a long list, a user may read only the beginning.
     std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
