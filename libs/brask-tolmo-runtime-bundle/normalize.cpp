@@ -74,11 +74,11 @@ void keep_dashboard_apart(Mapping& config) {
 }
 
 // Its folder holds the login to a network of the user's. By default the core would use one for all profiles.
-void keep_logins_apart(Mapping& config, std::string_view profile) {
+void keep_logins_apart(Mapping& parent, std::string_view list, std::string_view profile) {
     auto const is_tailscale = [](Value const& node) {
         return node.untagged()["type"].untagged() == Value("tailscale");
     };
-    auto* value = config.edit("proxies");
+    auto* value = parent.edit(list);
     auto* nodes = value ? value->edit_untagged().list() : nullptr;
     if (!nodes || std::ranges::none_of(*nodes, is_tailscale)) return;  // edit() would copy the shared list
     for (auto& node : nodes->edit())
@@ -101,7 +101,8 @@ void normalize_runtime_providers(Mapping& config, std::string_view profile) {
     spell_as_usual(config, provider_sections);
     for_each_provider(config, [&](Mapping& provider) { spell_as_usual(provider, keys); });
     keep_dashboard_apart(config);
-    keep_logins_apart(config, profile);
+    keep_logins_apart(config, "proxies", profile);
+    for_each_provider(config, [&](Mapping& provider) { keep_logins_apart(provider, "payload", profile); });
 
     std::map<std::string, std::string> downloads;  // by the path that the profile has written
     for_each_provider(config, [&](Mapping& provider) {
