@@ -29,6 +29,7 @@ constexpr std::string_view in_use = "in-use";
 constexpr std::string_view untried = "untried";
 constexpr std::size_t most_unused = 4;
 constexpr auto longest_unused = std::chrono::days(30);
+constexpr auto longest_check = std::chrono::minutes(10);
 
 // Where the links in the core's own folder lead. Users move the data folder, or put "core" elsewhere and a link in its
 // place.
@@ -119,12 +120,14 @@ void remove_unused(fs::path const& used) {
         if (i >= most_unused || unused[i].first < oldest) (void)remove_at_any_depth(unused[i].second).ok();
 }
 
-// A subscription may name other addresses at each update, and be refused each time.
+// A subscription may name other addresses at each update, and be refused each time. Another check may still need the folder
+// of the last one.
 void remember_untried(fs::path const& home) {
     std::error_code failed;
     auto const link = home.parent_path() / untried;
     if (auto const earlier = home.parent_path() / read_symlink(link, failed);
-        !failed && is_made_by_program(earlier))
+        !failed && is_made_by_program(earlier) &&
+        last_write_time(earlier, failed) < fs::file_time_type::clock::now() - longest_check)
         (void)remove_at_any_depth(earlier).ok();
     fs::remove(link, failed);
     create_symlink(home.filename(), link, failed);

@@ -5,7 +5,7 @@
 //     geo-data/in-use        a link to one of these folders
 //     geo-data/shared/       from the core's own addresses
 //     geo-data/DIGEST/       from those of a "geox-url"
-//     geo-data/untried       a link to the one that only a check has used yet; it goes with the next such one
+//     geo-data/untried       a link to the latest that only a check has used yet; it goes with a later such one
 //
 // Each folder begins with the shipped files and the shared ones. GeoDataDownload adds what a configuration lacks, and the
 // running core replaces the files when the user updates them.

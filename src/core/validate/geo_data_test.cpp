@@ -111,6 +111,7 @@ TEST(GeoData, AreCopiedOnceForRefusedProfiles) {
     for (auto const* host : {"a", "used", "b", "c"}) {
         auto const check = home_for_check(geo_data_folder(write_core_yaml(with_addresses(host)))).take();
         EXPECT_EQ(read_bytes(check / "geosite.dat").take(), "ours");
+        last_write_time(check, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
     }
     ASSERT_TRUE(use_geo_data(with_addresses("c")));
     (void)home_for_check(geo_data_folder(write_core_yaml(with_addresses("d")))).take();
@@ -118,6 +119,8 @@ TEST(GeoData, AreCopiedOnceForRefusedProfiles) {
     for (auto const& folder : list_folder(home / "geo-data").take()) folders.insert(folder.filename());
     auto const of = [](char const* host) { return geo_data_folder(write_core_yaml(with_addresses(host))); };
     EXPECT_EQ(folders, (std::set{of("used"), of("c"), of("d"), "shared"s, "in-use"s, "untried"s}));
+    (void)home_for_check(of("e")).take();
+    EXPECT_TRUE(exists(home / "geo-data" / of("d"))) << "its check may not have ended";
 }
 
 TEST(GeoData, AreMissedOnlyByThoseWhoNeedThemIfTheirFolderCannotBeMade) {
