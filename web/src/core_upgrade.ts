@@ -8,7 +8,7 @@ const isAwaited = signal(false);
 const progress = live(() => call("get_core_upgrade_progress"));
 const isUnderWay = computed(() => isAwaited.value || Boolean(progress.value.answer));
 
-// Nothing while none is under way.
+// How far the download has come; undefined if none is under way.
 export const coreUpgrade = computed(() => isUnderWay.value ? progress.value.answer ?? { received: 0, total: null, installing: false } : undefined);
 
 export function followCoreUpgrade() {

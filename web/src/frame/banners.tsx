@@ -72,7 +72,7 @@ function CoreDownload({ received, total, installing }: CoreUpgradeProgress) {
     );
 }
 
-// If the newest one is there already, it was put there by hand.
+// A core that was put in place by hand may be the newest one already, and only has to be started.
 async function getCore() {
     const { upgraded, cancelled } = await upgradeCore();
     if (!upgraded && !cancelled) await restartCore();
@@ -132,7 +132,7 @@ function NodesUnused() {
     );
 }
 
-// While they are on their way, there is nothing to do.
+// While the geo data are being downloaded, the user has nothing to do.
 function GeoDataMissing({ fault }: MissingGeoData) {
     if (!fault) return <Message tone="warning" text={t("geo_data_awaited")} />;
     const [action, run] = fault.kind === "geoDataMissing" ? ["try_again", rebuild] as const : ["update", updateGeoData] as const;

@@ -35,7 +35,7 @@ export function combinationOf({ code, ctrlKey, altKey, shiftKey, metaKey }: KeyP
     return [ctrlKey && "Ctrl", altKey && "Alt", shiftKey && "Shift", metaKey && "Super", code.replace(/^Key/, "")].filter(Boolean).join("+");
 }
 
-// Of a stored combination, which may come from a backup. The program registers no others.
+// Whether no text needs this stored combination, which may come from a backup. The program registers no others.
 export const leavesTypingAlone = (keys: string) =>
     /(^|\+)\s*f\d+\s*$/i.test(keys) || keys.split("+").slice(0, -1).some((modifier) => modifier.trim().toLowerCase() !== "shift");
 
