@@ -1,5 +1,6 @@
 #include "platform/processes.h"
 
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
 #include <fstream>
