@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/selected_core.h"
+#include "data/json.h"
 #include "platform/folders.h"
 #include "platform/sockets.h"
 
@@ -134,6 +135,24 @@ void AppServices::finish_late_check(std::string const& yaml, std::string const& 
     if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
     if (is_refused() && why_unused(*outcome).kind != ProfileProblemKind::BeingChecked)
         events.post_notice(NoticeStatus::ConfigValidateError, blamed_on(profile, outcome->failure()));
+}
+
+// The core reads the system's name servers only at its start and every five minutes. Until then it would find no host in
+// the new network, the nodes' servers included. Its connections have ended with the former network.
+void AppServices::follow_name_servers(Wait const& wait) {
+    auto const uses_them = [&] {
+        auto const runtime = config.runtime.data();
+        auto const dns = runtime->config ? (*runtime->config)["dns"].untagged() : Value();
+        return core_manager.core_is_ready() && !exiting &&
+               (dns["enable"].untagged() != Value(true) || write_json(dns).contains(R"("system")"));
+    };
+    if (!uses_them()) return;
+    auto change = config.begin_change(wait);
+    if (!change || !uses_them()) return;
+    log_info(LogCategory::Core, "The network has other name servers, which the core reads at its start");
+    auto const restarted =
+        changes.make(change.take(), wait, [&](Change&) { return core_manager.restart_core_inner(wait); });
+    if (!restarted) log_failure(LogCategory::Core, restarted.failure());
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {
