@@ -4,7 +4,6 @@
 //         if (process.name == "tolmo-mihomo") …
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,9 +25,6 @@ Result<std::vector<RunningProcess>> running_processes();
 
 // Nothing if it has ended.
 std::optional<uid_t> user_of_process(pid_t pid);
-
-// Whether it is told of changes in the folder, as by inotify(7). Nothing for a process of another user, or in a container.
-std::optional<bool> watches_folder(pid_t pid, std::filesystem::path const& folder);
 
 // A process that has replaced its program keeps the old one's children, such as the page's processes. This
 // reaps them as they end. Call it before any child is started; it doesn't wait.

@@ -7,12 +7,10 @@
 #include <ranges>
 #include <thread>
 
-#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include "base/files.h"
 #include "base/folder.h"
-#include "base/replace_all.h"
 
 namespace tolmo {
 
@@ -37,8 +35,6 @@ std::optional<RunningProcess> read_process(path const& folder) {
     auto line = read_bytes(folder / "cmdline").value_or("");
     if (line.empty()) return {};
     if (line.back() == '\0') line.pop_back();
-    // Chromium rewrites its arguments, with blanks between them.
-    if (!line.contains('\0')) line = replace_all(line, " --", std::string_view("\0--", 3));
 
     std::vector<std::string> words;
     for (auto word : std::views::split(line, '\0')) words.emplace_back(word.begin(), word.end());
@@ -62,19 +58,6 @@ std::optional<uid_t> user_of_process(pid_t pid) {
     for (std::string word; status >> word;)
         if (word == "Uid:" && status >> user) return user;
     return std::nullopt;
-}
-
-std::optional<bool> watches_folder(pid_t pid, path const& folder) {
-    path const process = fmt::format("/proc/{}", pid);
-    std::error_code unreadable;
-    bool const sees_our_files = equivalent(process / "ns/mnt", path("/proc/self/ns/mnt"), unreadable);
-    struct stat wanted{};
-    if (!sees_our_files || stat(folder.c_str(), &wanted) != 0) return std::nullopt;
-    auto const watch = fmt::format(" ino:{:x} ", wanted.st_ino);
-    return std::ranges::any_of(list_folder(process / "fdinfo").value_or({}), [&](path const& descriptor) {
-        auto const about = read_bytes(descriptor).value_or("");
-        return about.contains("inotify wd:") && about.contains(watch);
-    });
 }
 
 void reap_inherited_children() {

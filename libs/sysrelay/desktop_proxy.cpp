@@ -1,11 +1,9 @@
 #include "sysrelay/desktop_proxy.h"
 
 #include <cstdlib>
-#include <set>
 
 #include "base/ascii_lower.h"
 #include "platform/folders.h"
-#include "platform/processes.h"
 #include "sysrelay/proxy_store.h"
 
 namespace tolmo {
@@ -114,23 +112,11 @@ bool browsers_follow_desktop_proxy() {
         {"gnome", "kde", "x-cinnamon", "mate", "pantheon", "unity", "deepin", "ukui", "cosmic"});
 }
 
-// Chromium and all that is made from it start their own program once more as a "zygote", and watch the setting's folder if
-// they follow it.
-bool open_browsers_miss_desktop_proxy() {
-    auto const folder = config_root();
-    if (!is_session_of({"kde"}) || !folder) return false;
-    auto const processes = running_processes().value_or({});
-    auto const has_type = [](RunningProcess const& process, std::string_view type) {
-        return std::ranges::any_of(process.arguments,
-                                   [&](auto const& each) { return each.starts_with(type); });
-    };
-    std::set<std::string_view> browsers;
-    for (auto const& process : processes)
-        if (has_type(process, "--type=zygote")) browsers.insert(process.name);
-    return std::ranges::any_of(processes, [&](RunningProcess const& process) {
-        return browsers.contains(process.name) && !has_type(process, "--type=") &&
-               !watches_folder(process.pid, *folder).value_or(true);
-    });
+Result<bool> open_browsers_miss_desktop_proxy(Wait const& wait) {
+    if (!is_session_of({"kde"})) return false;
+    auto const mode = kde_store().keys_of(ProxyOff{});
+    auto const stored = TRY(kde_store().read(mode, wait));
+    return stored && stored->at(mode.front().name).empty();
 }
 
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait) {

@@ -88,9 +88,9 @@ std::string proxy_address(ProxySetting const& setting);
 // that read GNOME's setting by themselves do.
 bool browsers_follow_desktop_proxy();
 
-// Whether a browser is open that must be restarted to follow the setting. On KDE, one follows it only if it existed when the
-// browser started. Any write creates it, also that of ProxyOff.
-bool open_browsers_miss_desktop_proxy();
+// Whether browsers that are open now won't follow a change. On KDE, they do only if the setting existed when they started.
+// Any write creates it, also that of ProxyOff.
+Result<bool> open_browsers_miss_desktop_proxy(Wait const& wait);
 
 // A desktop without a proxy setting reads as off.
 Result<DesktopProxy> read_desktop_proxy(Wait const& wait);

@@ -3,9 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
-#include "platform/child.h"
 #include "sysrelay/bypass.h"
-#include "tests/support/eventually.h"
 #include "tests/support/temporary_environment.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/test_desktop.h"
@@ -126,23 +124,10 @@ TEST_F(DesktopProxyTest, AnyTextComesBackAsItWasWritten) {
 TEST_F(DesktopProxyTest, TurningOffWritesWhereNothingIsOnOnlyWhatPlasmasBrowsersNeedAtTheirStart) {
     TemporaryEnvironment kde{{"XDG_CURRENT_DESKTOP", "KDE"}};
     desktop.break_gsettings("[ $1 = set ] && exit 1");
+    EXPECT_TRUE(*open_browsers_miss_desktop_proxy(wait));
     EXPECT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
     EXPECT_EQ(desktop.kde("ProxyType"), "0");
-}
-
-// This test is the browser here.
-TEST_F(DesktopProxyTest, IsMissedByAnOpenBrowserThatDoesntWatchKdesSetting) {
-    TemporaryEnvironment kde{{"XDG_CURRENT_DESKTOP", "KDE"}};
-    ASSERT_TRUE(write_desktop_proxy(ProxyOff{}, wait));
-    EXPECT_FALSE(open_browsers_miss_desktop_proxy());
-    auto const own_name = home.path() / std::filesystem::read_symlink("/proc/self/exe").filename();
-    std::filesystem::copy("/bin/sh", own_name);
-    auto const zygote = Child::start(
-        {.path = own_name, .arguments = {"-c", "read end", "--type=zygote"}, .keeps_input_open = true});
-    ASSERT_TRUE(zygote);
-    EXPECT_TRUE(eventually(open_browsers_miss_desktop_proxy));
-    auto const changes = follow_desktop_proxy();
-    EXPECT_FALSE(open_browsers_miss_desktop_proxy());
+    EXPECT_FALSE(*open_browsers_miss_desktop_proxy(wait));
 }
 
 TEST_F(DesktopProxyTest, IsTurnedOffOnlyWhereItStillLeadsToTheGivenAddress) {

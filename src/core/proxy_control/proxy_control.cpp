@@ -111,6 +111,8 @@ Result<> ProxyControl::apply(ProxyReach reach, Wait const& wait, FailedOperation
 
 Result<> ProxyControl::write_target(WriteLock::Held const& held, Write write, Wait const& wait) {
     auto const& target = write.target;
+    if (!open_browsers_miss_it_)
+        open_browsers_miss_it_ = open_browsers_miss_desktop_proxy(wait).value_or(false);
     bool const guard_was_running = guard_.has_value();
     guard_.reset();
     auto const before = applied();
@@ -234,11 +236,9 @@ void ProxyControl::set_written(WriteLock::Held const& held, Write const& write) 
     desktop_is_silent_ = false;
     set_may_be_on(held, is_on, is_wanted && write.is_taken_away ? TakenAway : is_on ? Active : Off);
     set_applied(held, write.target);
-    if (is_on && !has_told_of_browsers_ && needs_.on_missed_by_browsers &&
-        open_browsers_miss_desktop_proxy()) {
-        has_told_of_browsers_ = true;
+    if (is_on && open_browsers_miss_it_ && std::exchange(*open_browsers_miss_it_, false) &&
+        needs_.on_missed_by_browsers)
         needs_.on_missed_by_browsers();
-    }
 }
 
 void ProxyControl::refresh_proxy_guard(Wait const& wait) {

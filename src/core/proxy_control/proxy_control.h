@@ -47,7 +47,7 @@ public:
         RunState& run_state;  // is told whether the desktop points at the core
         std::atomic<bool> const& exiting;
         std::uint16_t server_port;                         // of the local server, which has the PAC script
-        std::function<void()> on_missed_by_browsers = {};  // open ones, once
+        std::function<void()> on_missed_by_browsers = {};  // open ones, when the proxy is first turned on
     };
     explicit ProxyControl(Needs needs) : needs_(needs) {}
 
@@ -109,9 +109,9 @@ private:
 
     Needs const needs_;
     WriteLock write_lock_;
-    ProxyCleanup cleanup_;               // under `write_lock_`; prepared while `may_be_on_`
-    std::string written_bypass_;         // under `write_lock_`
-    bool has_told_of_browsers_ = false;  // under `write_lock_`
+    ProxyCleanup cleanup_;                       // under `write_lock_`; prepared while `may_be_on_`
+    std::string written_bypass_;                 // under `write_lock_`
+    std::optional<bool> open_browsers_miss_it_;  // since this run's first write. Under `write_lock_`.
     // Where this run or a killed one may have sent clients since the proxy was off. Under `write_lock_`.
     Addresses own_addresses_ = ProxyCleanup::addresses_of_last_run();
     // The desktop's stores in which the proxy is off only for want of a core. None while the switch is off, and before the
