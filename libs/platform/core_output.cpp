@@ -53,8 +53,8 @@ bool may_be_secret(std::string_view word, std::string_view before, bool is_last)
 std::string without_refused_values(std::string_view line) {
     auto const start = std::min(find_refused_value(line), line.size());
     std::string text(line.substr(start));
-    std::string_view const end = text.ends_with('"') && line.substr(0, start).contains("msg=\"") ? "\"" : "";
-    text.resize(text.size() - end.size());
+    bool const ends_message = text.ends_with('"') && line.substr(0, start).contains("msg=\"");
+    if (ends_message) text.pop_back();
     if (auto const quoted = text.find('"'); quoted != text.npos) {
         auto const from = quoted - (quoted > 0 && text[quoted - 1] == '\\');
         text.replace(from, text.rfind('"') + 1 - from, "***");
@@ -71,7 +71,8 @@ std::string without_refused_values(std::string_view line) {
         masked += ' ';
         rest.remove_prefix(1);
     }
-    return masked += end;
+    if (ends_message) masked += '"';
+    return masked;
 }
 
 }  // namespace
