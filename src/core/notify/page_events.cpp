@@ -84,7 +84,9 @@ void PageEvents::notify_if_page_is_hidden(DesktopNotice notice) {
         using enum MainWindowState;
         auto const state = main_window_state(shell_);
         // A window shows itself once its page has loaded.
-        bool const is_loading = state == Hidden && !(std::lock_guard(mutex_), has_page_);
+        std::unique_lock lock(mutex_);
+        bool const is_loading = state == Hidden && !has_page_;
+        lock.unlock();
         if (state != VisibleFocused && state != VisibleUnfocused && !is_loading)
             return notify_desktop_event(shell_, notice);
         log_info(LogCategory::Frontend, "Told by the page: {}", english_text(notice));
