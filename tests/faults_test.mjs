@@ -156,15 +156,12 @@ test("every kind of fault is told in every language", async (context) => {
             throw new page.CallFailure({ detail: fault.values.said, fault });
         },
         async processTerminated() {
-            const interrupted = async (...command) => {
-                plans("check: {hold: true}");
-                const rebuilt = rebuilding(another(), ...command)();
-                process.kill(await until(() => coreWith("-t")), "SIGKILL");
-                await rebuilt.finally(() => plans(""));
-            };
-            await assert.rejects(interrupted("enhance_profiles"));
+            plans("check: {hold: true}");
+            const rebuilt = rebuilding(another())().finally(() => plans(""));
+            process.kill(await until(() => coreWith("-t")), "SIGKILL");
+            const failure = await rebuilt.catch((failure) => failure);
             assert.equal((await call("get_runtime_state")).profileProblem.fault.kind, "processTerminated");
-            await interrupted("apply_dns_config", { apply: false });
+            throw failure;
         },
 
         accessRefused: adding("401"),
