@@ -74,14 +74,12 @@ void GeoDataDownload::check(Wait const& wait) {
         auto const begun = std::chrono::steady_clock::now();
         auto const downloaded = download(*runtime, files, in_use);
         if (in_use.ended()) return;
-        if (downloaded) {
-            if (auto const rebuilt = needs_.rebuild(wait); !rebuilt) log_failure(category, rebuilt.failure());
-            return;
-        }
-        log_failure(category, downloaded.failure());
+        auto const used = downloaded ? needs_.rebuild(wait) : Result<>(downloaded.failure());
+        if (used || wait.ended()) return;
+        log_failure(category, used.failure());
         // A core that has just loaded its configuration may refuse the first connections.
         bool const may_be_loading = pause == 0s && std::chrono::steady_clock::now() - begun < 5s;
-        if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing, fault_of(downloaded.failure()));
+        if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing, fault_of(used.failure()));
         pause = std::clamp<Duration>(4 * pause, 2s, 10min);
         if (!sleep_for(pause, in_use)) return;
     }

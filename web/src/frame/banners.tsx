@@ -135,7 +135,7 @@ function NodesUnused() {
 // While the geo data are being downloaded, the user has nothing to do.
 function GeoDataMissing({ fault }: MissingGeoData) {
     if (!fault) return <Message tone="warning" text={t("geo_data_awaited")} />;
-    const [action, run] = fault.kind === "geoDataMissing" ? ["try_again", rebuild] as const : ["update", updateGeoData] as const;
+    const [action, run] = fault.kind === "coreRejected" ? ["update", updateGeoData] as const : ["try_again", rebuild] as const;
     return (
         <Message tone="warning" text={t("geo_data_missing")} {...explain(fault.values?.said ?? "", fault)}>
             <Button failure={t("command_failed", { name: t("geo_data") })} onClick={run}>{t(action)}</Button>
