@@ -2,6 +2,7 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/selected_core.h"
+#include "data/core_boolean.h"
 #include "data/json.h"
 #include "platform/folders.h"
 #include "platform/sockets.h"
@@ -138,21 +139,26 @@ void AppServices::finish_late_check(std::string const& yaml, std::string const& 
 }
 
 // The core reads the system's name servers only at its start and every five minutes. Until then it would find no host in
-// the new network, the nodes' servers included. Its connections have ended with the former network.
+// the new network, the nodes' servers included. With DNS settings it also reads them with its configuration. That ends no
+// connection and leaves the TUN device, without which all traffic would go out directly.
 void AppServices::follow_name_servers(Wait const& wait) {
-    auto const uses_them = [&] {
+    using enum CoreUpdate;
+    auto const needed = [&] {
         auto const runtime = config.runtime.data();
-        auto const dns = runtime->config ? (*runtime->config)["dns"].untagged() : Value();
-        return core_manager.core_is_ready() && !exiting &&
-               (dns["enable"].untagged() != Value(true) || write_json(dns).contains(R"("system")"));
+        if (!core_manager.core_is_ready() || exiting || !runtime->config) return None;
+        auto const dns = (*runtime->config)["dns"].untagged();
+        if (!core_boolean(dns["enable"]).value_or(false)) return Restart;
+        return write_json(dns).contains(R"("system)") ? Reload : None;
     };
-    if (!uses_them()) return;
+    if (needed() == None) return;
     auto change = config.begin_change(wait);
-    if (!change || !uses_them()) return;
-    log_info(LogCategory::Core, "The network has other name servers, which the core reads at its start");
-    auto const restarted =
-        changes.make(change.take(), wait, [&](Change&) { return core_manager.restart_core_inner(wait); });
-    if (!restarted) log_failure(LogCategory::Core, restarted.failure());
+    auto const update = needed();
+    if (!change || update == None) return;
+    log_info(LogCategory::Core, "The network has other name servers, which the core is to read");
+    auto const read = changes.make(change.take(), wait, [&](Change&) {
+        return update == Reload ? core_manager.load_config_anew(wait) : core_manager.restart_core_inner(wait);
+    });
+    if (!read) log_failure(LogCategory::Core, read.failure());
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {

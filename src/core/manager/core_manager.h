@@ -102,6 +102,8 @@ public:
     Result<CoreUpdate> needed_update() const;
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
     Result<> apply_config_to_core(Wait const& wait);
+    // The same, but a core that already runs with it loads it once more.
+    Result<> load_config_anew(Wait const& wait);
     // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait for
     // each other share one request to the service.
     Result<> update_services_copy(Wait const& wait);

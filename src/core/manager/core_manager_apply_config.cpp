@@ -131,6 +131,14 @@ Result<> CoreManager::apply_config_to_core(Wait const& wait) {
     return applied;
 }
 
+Result<> CoreManager::load_config_anew(Wait const& wait) {
+    {
+        std::lock_guard guard(mutex_);
+        --taken_.stamp.configuration_orders;  // so what it was given last doesn't count as loaded
+    }
+    return apply_config_to_core(wait);
+}
+
 Result<> CoreManager::update_or_start_core(Wait const& wait) {
     Span span("apply_config_to_core");
     auto const next = TRY(needs_.generator.latest_config());
