@@ -267,7 +267,10 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
 bool SelectedNodes::has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const {
     if (group.type == corelink::ProxyType::Selector || node.empty() || choice_in(group) == node) return false;
     auto const now = needs_.core.get_proxy_by_name(node, wait);
-    return now && now->alive;  // telling the group a dead one takes 5 s, and is in vain
+    if (!now) return false;
+    // Telling the group one that fails its own test can take 5 s, and is in vain.
+    auto const* tested = now->extra.find(group.test_url.value_or(""));
+    return tested ? tested->alive : now->alive;
 }
 
 Result<> SelectedNodes::tell(std::string_view group, std::string_view node, Wait const& wait) const {
