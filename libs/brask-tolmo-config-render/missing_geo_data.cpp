@@ -20,15 +20,20 @@ namespace {
 
 constexpr int most_levels = 100;  // of conditions or groups in each other: each takes some of the stack
 
-// Those in "((DOMAIN,a),(AND,((…),(…))))".
-std::vector<std::string_view> conditions_in(std::string_view payload) {
-    std::vector<std::string_view> conditions;
-    for (std::size_t i = 0, begin = 0, depth = 0; i < payload.size(); ++i) {
-        if (payload[i] == '(' && ++depth == 2) begin = i + 1;
-        if (payload[i] == ')' && depth > 0 && depth-- == 2)
-            conditions.push_back(payload.substr(begin, i - begin));
+std::vector<std::string_view> in_parentheses(std::string_view text) {
+    std::vector<std::string_view> parts;
+    for (std::size_t i = 0, begin = 0, depth = 0; i < text.size(); ++i) {
+        if (text[i] == '(' && ++depth == 1) begin = i + 1;
+        if (text[i] == ')' && depth > 0 && --depth == 0) parts.push_back(text.substr(begin, i - begin));
     }
-    return conditions;
+    return parts;
+}
+
+// Those in "((DOMAIN,a),(AND,((…),(…))))". The core also takes them without the outer parentheses.
+std::vector<std::string_view> conditions_in(std::string_view payload) {
+    auto parts = in_parentheses(payload);
+    bool const has_outer = parts.size() == 1 && parts.front().size() + 2 == payload.size();
+    return has_outer ? in_parentheses(parts.front()) : parts;
 }
 
 Mapping* mapping_in(Mapping& parent, std::string_view key) {
@@ -85,8 +90,10 @@ private:
         bool const is_and = rule.type == "AND", is_not = rule.type == "NOT", is_sub = rule.type == "SUB-RULE";
         if (!is_and && !is_not && !is_sub && rule.type != "OR") return std::string(condition);
         auto const payload = is_sub ? fmt::format("({})", rule.payload) : rule.payload;
+        auto const parts = conditions_in(payload);
+        if (parts.empty()) return std::string(condition);  // then the core looks at nothing in it
         std::string kept;
-        for (auto const part : conditions_in(payload)) {
+        for (auto const part : parts) {
             auto const rest = shortened(part, is_not ? !wider : wider, level + 1);
             // An unknown part decides an AND that must not be met too often, and an OR that must be met often enough.
             if (!rest && (is_not || is_and != wider)) return std::nullopt;

@@ -36,6 +36,9 @@ TEST(MissingGeoData, CostTheirRulesAlone) {
          " 'NOT,((GEOSITE,cn)),DIRECT', 'NOT,((AND,((DOMAIN,a),(GEOSITE,cn)))),DIRECT',"
          " 'NOT,((OR,((DOMAIN,a),(GEOSITE,cn)))),DIRECT', 'DOMAIN-REGEX,(a,b),P']",
          "rules: ['OR,((DOMAIN,a)),DIRECT', 'NOT,((AND,((DOMAIN,a)))),DIRECT', 'DOMAIN-REGEX,(a,b),P']"},
+        {"the outer parentheses may be missing",
+         "rules: ['OR,(DOMAIN,a),(GEOSITE,cn),DIRECT', 'AND,(DOMAIN,a),(NETWORK,tcp),P']",
+         "rules: ['OR,((DOMAIN,a)),DIRECT', 'AND,(DOMAIN,a),(NETWORK,tcp),P']"},
         {"rule sets",
          "rule-providers: {s: {type: inline, payload: ['GEOSITE,cn', 'DOMAIN,a']}},"
          "rules: ['RULE-SET,s,DIRECT', 'NOT,((RULE-SET,s)),DIRECT']",
