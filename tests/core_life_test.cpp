@@ -1312,6 +1312,20 @@ TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, AMistakeInARuleCostsTheNewTextAndNotWhatNeedsGeoData) {
+    home.write("geo-data/shared/GeoSite.dat", "\n\4\n\2CN");
+    home.write("profiles/L1.yaml", "rules: ['GEOSITE,cn,DIRECT', 'MATCH,REJECT']");
+    start();
+    auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
+    auto const before = rules();
+    EXPECT_EQ(before, Value(List::of("GEOSITE,cn,DIRECT", "MATCH,REJECT")));
+    home.write("profiles/L1.yaml", "rules: ['GEOSITE,cn,gone', 'MATCH,REJECT']");
+    EXPECT_EQ(program->call("enhance_profiles")["status"], Value("invalid"));
+    EXPECT_EQ(rules(), before);
+    program->call("patch_brask_config", {{"payload", Mapping{{"unified-delay", false}}}});
+    EXPECT_EQ(rules(), before);
+}
+
 TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {
     WebServer site({.body = "\n\4\n\2CN\n\5\n\3OWN"});
     home.write("geo-data/shared/GeoSite.dat", "\n\4\n\2CN");

@@ -111,6 +111,7 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
     CurrentText const text(*config.profiles.latest());
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
     std::vector<decltype(&RuntimeUpdater::build_with_newest_text)> substitutes;
+    bool const lacks_geo_data = problem.fault && problem.fault->values.contains("file");
     bool is_new = true;  // a configuration that hasn't just been refused
     if (problem.kind == ProfileProblemKind::Refused) {
         // The document may have been edited by hand, or have suited another profile.
@@ -121,18 +122,27 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
                 without_refused_values(*config.core_config.latest(), profile, needs_.validator, wait);
             if (usable.config != bases.back().config) bases.push_back(std::move(usable));
         }
-        substitutes = {&RuntimeUpdater::build_with_newest_text,
-                       &RuntimeUpdater::build_without_refused_geo_data,
-                       &RuntimeUpdater::build_without_geo_data};
+        substitutes = {&RuntimeUpdater::build_with_newest_text};
+        if (lacks_geo_data)
+            substitutes.insert(substitutes.end(), {&RuntimeUpdater::build_without_refused_geo_data,
+                                                   &RuntimeUpdater::build_without_geo_data});
     }
-    if (allowed == Substitutes::All) substitutes.push_back(&RuntimeUpdater::build_with_accepted_text);
+    if (allowed == Substitutes::All) {
+        substitutes.push_back(&RuntimeUpdater::build_with_accepted_text);
+        substitutes.push_back(&RuntimeUpdater::build_with_part_of_accepted_text);
+        // A mistake in one rule may cost the others that need geo data only if there is no other text.
+        if (problem.kind == ProfileProblemKind::Refused && !lacks_geo_data)
+            substitutes.push_back(&RuntimeUpdater::build_without_geo_data);
+    }
     for (auto const build : substitutes)
         for (auto const& base : bases) {
             if (!std::exchange(is_new, true)) continue;
             if (!TRY((this->*build)(problem, base.config, wait))) break;
             if (!TRY(is_usable())) continue;
             report_lost_values(base, config.documents);
-            if (build != &RuntimeUpdater::build_with_accepted_text) text.keep_as_accepted();
+            if (build != &RuntimeUpdater::build_with_accepted_text &&
+                build != &RuntimeUpdater::build_with_part_of_accepted_text)
+                text.keep_as_accepted();
             return true;
         }
     return false;
@@ -159,8 +169,12 @@ Result<bool> RuntimeUpdater::build_without_geo_data(ProfileProblem const& proble
 Result<bool> RuntimeUpdater::build_without(std::set<std::string_view> const& files,
                                            ProfileProblem const& problem, Mapping const& base,
                                            Wait const& wait) {
+    return TRY(build(*needs_.config.profiles.latest(), base, wait)) && TRY(leave_out(files, problem));
+}
+
+Result<bool> RuntimeUpdater::leave_out(std::set<std::string_view> const& files,
+                                       ProfileProblem const& problem) {
     auto const profiles = needs_.config.profiles.latest();
-    if (!TRY(build(*profiles, base, wait))) return false;
     auto config = TRY(needs_.generator.latest_config());
     auto const left_out = leave_out_geo_data(
         config, files, [&](std::string_view group) { return profiles->chosen_node(group); });
@@ -181,6 +195,13 @@ Result<bool> RuntimeUpdater::build_with_accepted_text(ProfileProblem const& prob
         runtime.profile_problem->kind = ProfileProblemKind::UpdateRefused;
     });
     return true;
+}
+
+// The core may have taken that text, too, only without what the geo data lack.
+Result<bool> RuntimeUpdater::build_with_part_of_accepted_text(ProfileProblem const& problem,
+                                                              Mapping const& base, Wait const& wait) {
+    return TRY(build_with_accepted_text(problem, base, wait)) &&
+           TRY(leave_out({geo_data::all.begin(), geo_data::all.end()}, problem));
 }
 
 // Returns whether the profile can be read.

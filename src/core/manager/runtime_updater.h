@@ -85,8 +85,11 @@ private:
     Result<bool> build_without_geo_data(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
     Result<bool> build_with_accepted_text(ProfileProblem const& problem, Mapping const& base,
                                           Wait const& wait);
+    Result<bool> build_with_part_of_accepted_text(ProfileProblem const& problem, Mapping const& base,
+                                                  Wait const& wait);
     Result<bool> build_without(std::set<std::string_view> const& files, ProfileProblem const& problem,
                                Mapping const& base, Wait const& wait);
+    Result<bool> leave_out(std::set<std::string_view> const& files, ProfileProblem const& problem);
     Result<bool> build(IProfiles const& profiles, Mapping const& base, Wait const& wait);
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
