@@ -110,8 +110,6 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
-    std::vector<decltype(&RuntimeUpdater::build_with_newest_text)> substitutes;
-    bool const lacks_geo_data = problem.fault && problem.fault->values.contains("file");
     bool is_new = true;  // a configuration that hasn't just been refused
     if (problem.kind == ProfileProblemKind::Refused) {
         // The document may have been edited by hand, or have suited another profile.
@@ -122,86 +120,63 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
                 without_refused_values(*config.core_config.latest(), profile, needs_.validator, wait);
             if (usable.config != bases.back().config) bases.push_back(std::move(usable));
         }
-        substitutes = {&RuntimeUpdater::build_with_newest_text};
-        if (lacks_geo_data)
-            substitutes.insert(substitutes.end(), {&RuntimeUpdater::build_without_refused_geo_data,
-                                                   &RuntimeUpdater::build_without_geo_data});
     }
-    if (allowed == Substitutes::All) {
-        substitutes.push_back(&RuntimeUpdater::build_with_accepted_text);
-        substitutes.push_back(&RuntimeUpdater::build_with_part_of_accepted_text);
-        // A mistake in one rule may cost the others that need geo data only if there is no other text.
-        if (problem.kind == ProfileProblemKind::Refused && !lacks_geo_data)
-            substitutes.push_back(&RuntimeUpdater::build_without_geo_data);
-    }
-    for (auto const build : substitutes)
+    for (auto const& substitute : substitutes_for(problem, allowed))
         for (auto const& base : bases) {
             if (!std::exchange(is_new, true)) continue;
-            if (!TRY((this->*build)(problem, base.config, wait))) break;
+            if (!TRY(build_substitute(substitute, problem, base.config, wait))) break;
             if (!TRY(is_usable())) continue;
             report_lost_values(base, config.documents);
-            if (build != &RuntimeUpdater::build_with_accepted_text &&
-                build != &RuntimeUpdater::build_with_part_of_accepted_text)
-                text.keep_as_accepted();
+            if (substitute.text == Substitute::Newest) text.keep_as_accepted();
             return true;
         }
     return false;
 }
 
-Result<bool> RuntimeUpdater::build_with_newest_text(ProfileProblem const&, Mapping const& base,
-                                                    Wait const& wait) {
-    return build(*needs_.config.profiles.latest(), base, wait);
-}
-
-// The core may refuse what they hold: mostly, one file lacks a list.
-Result<bool> RuntimeUpdater::build_without_refused_geo_data(ProfileProblem const& problem,
-                                                            Mapping const& base, Wait const& wait) {
+std::vector<RuntimeUpdater::Substitute> RuntimeUpdater::substitutes_for(ProfileProblem const& problem,
+                                                                        Substitutes allowed) {
+    using enum Substitute::Text;
+    std::set<std::string_view> const all(geo_data::all.begin(), geo_data::all.end());
+    bool const is_refused = problem.kind == ProfileProblemKind::Refused;
     auto const values = problem.fault.value_or(Fault()).values;
-    auto const file = values.find("file");
-    return file != values.end() && TRY(build_without({file->second}, problem, base, wait));
+    auto const incomplete = values.find("file");  // mostly, one file lacks a list
+    std::vector<Substitute> substitutes;
+    if (is_refused) substitutes.push_back({Newest, {}});
+    if (is_refused && incomplete != values.end()) {
+        if (auto const file = all.find(incomplete->second); file != all.end())
+            substitutes.push_back({Newest, {*file}});
+        substitutes.push_back({Newest, all});
+    }
+    if (allowed == Substitutes::All) {
+        substitutes.push_back({Accepted, {}});
+        substitutes.push_back({Accepted, all});  // the core may have taken that text, too, only without them
+        // A mistake in one rule may cost the others that need geo data only if there is no other text.
+        if (is_refused && incomplete == values.end()) substitutes.push_back({Newest, all});
+    }
+    return substitutes;
 }
 
-Result<bool> RuntimeUpdater::build_without_geo_data(ProfileProblem const& problem, Mapping const& base,
-                                                    Wait const& wait) {
-    return build_without({geo_data::all.begin(), geo_data::all.end()}, problem, base, wait);
-}
-
-Result<bool> RuntimeUpdater::build_without(std::set<std::string_view> const& files,
-                                           ProfileProblem const& problem, Mapping const& base,
-                                           Wait const& wait) {
-    return TRY(build(*needs_.config.profiles.latest(), base, wait)) && TRY(leave_out(files, problem));
-}
-
-Result<bool> RuntimeUpdater::leave_out(std::set<std::string_view> const& files,
-                                       ProfileProblem const& problem) {
-    auto const profiles = needs_.config.profiles.latest();
+Result<bool> RuntimeUpdater::build_substitute(Substitute const& substitute, ProfileProblem const& problem,
+                                              Mapping const& base, Wait const& wait) {
+    auto const newest = needs_.config.profiles.latest();
+    auto const accepted =
+        substitute.text == Substitute::Accepted ? with_accepted_text(*newest) : std::optional(*newest);
+    if (!accepted || !TRY(build(*accepted, base, wait))) return false;
+    if (substitute.text == Substitute::Accepted)
+        needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
+            runtime.profile_problem = problem;
+            runtime.profile_problem->kind = ProfileProblemKind::UpdateRefused;
+        });
+    if (substitute.without.empty()) return true;
     auto config = TRY(needs_.generator.latest_config());
     auto const left_out = leave_out_geo_data(
-        config, files, [&](std::string_view group) { return profiles->chosen_node(group); });
+        config, substitute.without, [&](std::string_view group) { return newest->chosen_node(group); });
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
         runtime.config = std::move(config);
         runtime.missing_geo_data.insert(left_out.begin(), left_out.end());
         runtime.geo_data_fault = problem.fault;
     });
     return !left_out.empty();
-}
-
-Result<bool> RuntimeUpdater::build_with_accepted_text(ProfileProblem const& problem, Mapping const& base,
-                                                      Wait const& wait) {
-    auto const profiles = with_accepted_text(*needs_.config.profiles.latest());
-    if (!profiles || !TRY(build(*profiles, base, wait))) return false;
-    needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
-        runtime.profile_problem = problem;
-        runtime.profile_problem->kind = ProfileProblemKind::UpdateRefused;
-    });
-    return true;
-}
-
-// The core may have taken that text, too, only without what the geo data lack.
-Result<bool> RuntimeUpdater::build_with_part_of_accepted_text(ProfileProblem const& problem,
-                                                              Mapping const& base, Wait const& wait) {
-    return TRY(build_with_accepted_text(problem, base, wait)) &&
-           TRY(leave_out({geo_data::all.begin(), geo_data::all.end()}, problem));
 }
 
 // Returns whether the profile can be read.

@@ -78,18 +78,14 @@ private:
                                   Wait const& wait);
     Result<bool> use_substitute(Substitutes allowed, ProfileProblem const& problem, Attempt const& is_usable,
                                 Wait const& wait);
-    // These return false if there is nothing of the kind.
-    Result<bool> build_with_newest_text(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
-    Result<bool> build_without_refused_geo_data(ProfileProblem const& problem, Mapping const& base,
-                                                Wait const& wait);
-    Result<bool> build_without_geo_data(ProfileProblem const& problem, Mapping const& base, Wait const& wait);
-    Result<bool> build_with_accepted_text(ProfileProblem const& problem, Mapping const& base,
-                                          Wait const& wait);
-    Result<bool> build_with_part_of_accepted_text(ProfileProblem const& problem, Mapping const& base,
-                                                  Wait const& wait);
-    Result<bool> build_without(std::set<std::string_view> const& files, ProfileProblem const& problem,
-                               Mapping const& base, Wait const& wait);
-    Result<bool> leave_out(std::set<std::string_view> const& files, ProfileProblem const& problem);
+    struct Substitute {
+        enum Text : std::uint8_t { Newest, Accepted } text;  // of the profile
+        std::set<std::string_view> without;                  // these files of geo data
+    };
+    static std::vector<Substitute> substitutes_for(ProfileProblem const& problem, Substitutes allowed);
+    // Returns false if there is nothing of the kind.
+    Result<bool> build_substitute(Substitute const& substitute, ProfileProblem const& problem,
+                                  Mapping const& base, Wait const& wait);
     Result<bool> build(IProfiles const& profiles, Mapping const& base, Wait const& wait);
     Result<> build_without_profile(ProfileProblem const& problem, Wait const& wait);
 
