@@ -155,9 +155,8 @@ void AppServices::follow_name_servers(Wait const& wait) {
     auto const update = needed();
     if (!change || update == None) return;
     log_info(LogCategory::Core, "The network has other name servers, which the core is to read");
-    auto const read = changes.make(change.take(), wait, [&](Change&) {
-        return update == Reload ? core_manager.load_config_anew(wait) : core_manager.restart_core_inner(wait);
-    });
+    auto const read = changes.make(change.take(), wait,
+                                   [&](Change&) { return core_manager.apply_config_to_core(wait, update); });
     if (!read) log_failure(LogCategory::Core, read.failure());
 }
 

@@ -101,9 +101,8 @@ public:
     // What it takes for the core to go over to the latest runtime configuration. All but a patch must have been checked.
     Result<CoreUpdate> needed_update() const;
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
-    Result<> apply_config_to_core(Wait const& wait);
-    // The same, but a core that already runs with it loads it once more.
-    Result<> load_config_anew(Wait const& wait);
+    // More than that is needed where the core is to read something else anew.
+    Result<> apply_config_to_core(Wait const& wait, CoreUpdate at_least = CoreUpdate::None);
     // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait for
     // each other share one request to the service.
     Result<> update_services_copy(Wait const& wait);
@@ -178,7 +177,7 @@ private:
     std::string_view selected_build() const;
     bool was_given_last(Mapping const& config) const;
     void record_running_config();
-    Result<> update_or_start_core(Wait const& wait);
+    Result<> update_or_start_core(CoreUpdate at_least, Wait const& wait);
     CoreUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);

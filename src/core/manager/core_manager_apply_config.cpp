@@ -123,26 +123,18 @@ CoreUpdate CoreManager::choose_update(Mapping const& next) const {
 
 // Changing it
 
-Result<> CoreManager::apply_config_to_core(Wait const& wait) {
+Result<> CoreManager::apply_config_to_core(Wait const& wait, CoreUpdate at_least) {
     needs_.owner_watch.check_service(wait);
-    auto const applied = update_or_start_core(wait);
+    auto const applied = update_or_start_core(at_least, wait);
     // The core that the user starts next will have it.
     if (!applied && applied.failure().find<CoreOfAnotherOwner>()) return {};
     return applied;
 }
 
-Result<> CoreManager::load_config_anew(Wait const& wait) {
-    {
-        std::lock_guard guard(mutex_);
-        --taken_.stamp.configuration_orders;  // so what it was given last doesn't count as loaded
-    }
-    return apply_config_to_core(wait);
-}
-
-Result<> CoreManager::update_or_start_core(Wait const& wait) {
+Result<> CoreManager::update_or_start_core(CoreUpdate at_least, Wait const& wait) {
     Span span("apply_config_to_core");
     auto const next = TRY(needs_.generator.latest_config());
-    auto update = choose_update(next);
+    auto update = std::max(choose_update(next), at_least);
     bool const core_was_ready = core_is_ready();
     auto const running = taken_config().config;  // known if no restart is needed
     if (update == CoreUpdate::Patch && !try_patch(patch_between(*running, next), wait))

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "base/ascii_lower.h"
-#include "base/white_space.h"
+#include "brask-tolmo-config-render/rule.h"
 
 namespace tolmo {
 
@@ -66,11 +65,8 @@ std::optional<Text> target_of_match(Value const& rules) {
     if (!list) return std::nullopt;
     for (auto const& rule : *list) {  // the core never reaches a second one
         auto const* text = rule.untagged().text();
-        auto const comma = text ? text->view().find(',') : std::string_view::npos;
-        if (comma == std::string_view::npos) continue;
-        if (ascii_lower(trimmed(text->view().substr(0, comma))) != "match") continue;
-        auto const target = text->view().substr(comma + 1);
-        return trimmed(target.substr(0, target.find(',')));
+        if (auto const parts = text ? parse_rule(*text, true) : Rule(); parts.type == "MATCH")
+            return parts.target;
     }
     return std::nullopt;
 }
