@@ -56,8 +56,9 @@ TEST_F(Package, IsInstalledForTheUserAndReplacesTheProgramThatRuns) {
 
 TEST_F(Package, LeavesTheOldVersionIfItIsIncomplete) {
     install("true");
-    EXPECT_THAT(run("echo old >~/.local/opt/brask-tolmo/brask-tolmo; head -c -100 package >cut; "
-                    "! sh ./cut 2>&1; cat ~/.local/opt/brask-tolmo/brask-tolmo"),
+    // A new file, since the installed one may just be starting and can't be written then.
+    EXPECT_THAT(run("cd ~/.local/opt/brask-tolmo; rm brask-tolmo; echo old >brask-tolmo; cd - >/dev/null; "
+                    "head -c -100 package >cut; ! sh ./cut 2>&1; cat ~/.local/opt/brask-tolmo/brask-tolmo"),
                 EndsWith("this file is incomplete: then download it again.\nold\n"));
 }
 
