@@ -1383,6 +1383,7 @@ TEST_F(CoreLife, OneThatHangsIsReplacedThoughNobodyChangesAnything) {
     kill(core, SIGSTOP);
     EXPECT_TRUE(eventually([&] {
         program->pass(10s);
+        std::this_thread::sleep_for(300ms);  // a killed process needs some real time to end
         return kill(core, 0) != 0;
     }));
     EXPECT_TRUE(eventually([&] { return core_journal(home.path(), "start").size() > starts; }));

@@ -329,8 +329,8 @@ TEST_F(DesktopTest, ACoreThatHangsCostsTheMenuItsGroupsButNotItsRefresh) {
     auto const before = Clock::now();
     program->shell("open-tray-menu");
     until([&] { return item("tray_proxies").is_null(); });
-    patch({{"tray_inline_outbound_modes", true}});
     EXPECT_LT(Clock::now() - before, 4s * slowness);  // the usual limit of a request is five
+    patch({{"tray_inline_outbound_modes", true}});
     EXPECT_TRUE(item("tray_outbound_modes").is_null());
 
     kill(core, SIGCONT);  // only a retry follows

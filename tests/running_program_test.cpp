@@ -98,7 +98,7 @@ TEST_F(RunningProgram, DoesNotRememberANodeThatTheCoreDropsAtOnce) {
     Mapping const choice{{"groupName", "Safe"}, {"proxyName", "B"}, {"unfix", false}};
     EXPECT_THAT(program.call_in_vain("switch_proxy_node", choice)["detail"].text()->str(),
                 HasSubstr("B doesn't answer"));
-    EXPECT_THAT(changes(), testing::EndsWith("PUT /proxies/Safe {\"name\":\"B\"}\nDELETE /proxies/Safe \n"));
+    EXPECT_THAT(changes(), testing::EndsWith("PUT /proxies/Safe {\"name\":\"B\"}\n"));
     EXPECT_THAT(home.read("profiles.yaml"), testing::Not(HasSubstr("selected")));
 }
 

@@ -39,6 +39,13 @@ items:
         home.write("profiles/b.yaml", "proxies: [{name: of b, type: direct}]");
     }
 
+    // It also says which nodes the groups begin with.
+    void expect_core_file_has(Value const& config) const {
+        auto file = home.document("brask-tolmo.yaml"), expected = *config.mapping();
+        for (auto* one : {&file, &expected}) one->remove("profile");
+        EXPECT_EQ(file, expected);
+    }
+
     // Each start of the core that checked a configuration.
     std::vector<std::string> checks() const {
         std::vector<std::string> all;
@@ -87,7 +94,7 @@ TEST_F(RuntimeConfig, HasWhatTheProfileAndItsLayersSay) {
     EXPECT_EQ(program.call("get_runtime_config")["name"], Value("mine"));
     EXPECT_EQ(program.call("get_runtime_config")["mixed-port"], Value(7897));
     EXPECT_THAT(program.call("get_runtime_yaml").text()->str(), HasSubstr("name: mine\n"));
-    EXPECT_EQ(home.document("brask-tolmo.yaml"), *program.call("get_runtime_config").mapping());
+    expect_core_file_has(program.call("get_runtime_config"));
     auto const logs = program.call("get_runtime_logs");
     EXPECT_EQ(write_json(logs["s1"]), R"([["log","\"mine\""]])");
     EXPECT_THAT(*logs["m1"].list(), SizeIs(2));
@@ -226,7 +233,7 @@ TEST_F(RuntimeConfig, KeepsAChainOfProxiesInEveryBuildUntilItIsEnded) {
     Value const none = "proxies: []\n";
     EXPECT_EQ(set_chain(List::of("A", "B")), valid);
     EXPECT_EQ(chain_to_b(), chain);
-    EXPECT_EQ(home.document("brask-tolmo.yaml"), *program.call("get_runtime_config").mapping());
+    expect_core_file_has(program.call("get_runtime_config"));
     EXPECT_EQ(program.call("get_proxy_chain"), Value(List::of("A", "B")));
     auto const refused = program.call_in_vain("update_proxy_chain_config_in_runtime",
                                               {{"proxyChainConfig", List::of("A", "timeout")}});

@@ -10,11 +10,10 @@
 #pragma once
 
 #include <array>
-#include <functional>
-#include <optional>
 #include <set>
 #include <string>
 
+#include "brask-tolmo-config-render/chosen_nodes.h"
 #include "data/value.h"
 
 namespace tolmo {
@@ -26,8 +25,6 @@ inline constexpr std::string_view sites = "GeoSite.dat", networks = "ASN.mmdb";
 inline constexpr std::string_view addresses = "geoip.metadb", addresses_as_list = "GeoIP.dat";
 inline constexpr std::array all{sites, addresses, addresses_as_list, networks};
 }  // namespace geo_data
-
-using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
 
 // Returns which of the missing files the configuration needs. Without any, it stays as it is.
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,

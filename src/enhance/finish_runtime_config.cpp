@@ -9,17 +9,6 @@
 
 namespace tolmo {
 
-namespace {
-
-// Otherwise each reload has the core fall back to the groups' first nodes, which may be DIRECT.
-void keep_chosen_nodes(Mapping& config) {
-    auto* profile = config.edit("profile");
-    if (auto* settings = profile ? profile->edit_untagged().mapping() : nullptr)
-        settings->set("store-selected", true);
-}
-
-}  // namespace
-
 Result<> finish_runtime_config(Mapping& config, std::string_view profile, std::uint16_t mixed_port_override) {
     auto const core_home = TRY(core_home_dir());
     remove_misplaced_folders(core_home);
@@ -27,7 +16,6 @@ Result<> finish_runtime_config(Mapping& config, std::string_view profile, std::u
     if (auto marked = mark_dashboard_folder(config, core_home); !marked)
         log_failure(LogCategory::Config, marked.failure());
     prune_tunnel_proxy_references(config);
-    keep_chosen_nodes(config);
     if (mixed_port_override) config.set("mixed-port", mixed_port_override);
     return {};
 }

@@ -12,20 +12,18 @@
 namespace tolmo {
 namespace {
 
-TEST(RuntimeConfig, HasItsFilesInTheCoresFolderAndKeepsChosenNodes) {
+TEST(RuntimeConfig, HasItsFilesInTheCoresFolder) {
     TemporaryFolder data;
     TemporaryEnvironment environment{{"XDG_DATA_HOME", data.path().c_str()}};
-    auto config =
-        *read_yaml(
-             "{mixed-port: 1, tunnels: [{proxy: gone}], external-ui: /x/board, "
-             "profile: {store-selected: false}, rule-providers: {a: {type: http, url: u, path: ./cache.db}}}")
-             .take()
-             .mapping();
+    auto config = *read_yaml(
+                       "{mixed-port: 1, tunnels: [{proxy: gone}], external-ui: /x/board, "
+                       "rule-providers: {a: {type: http, url: u, path: ./cache.db}}}")
+                       .take()
+                       .mapping();
     ASSERT_TRUE(finish_runtime_config(config, "R1", 9000));
     EXPECT_THAT(config["rule-providers"]["a"]["path"].text()->str(), testing::StartsWith("downloads/"));
     EXPECT_TRUE(exists(core_home_dir().take() / "ui/board/.brask-tolmo"));
     EXPECT_EQ(config["mixed-port"], Value(9000));
-    EXPECT_EQ(config["profile"]["store-selected"], Value(true));
     EXPECT_EQ(config["tunnels"], Value(List::of(Mapping())));
 
     auto const core_home = core_home_dir().take();

@@ -1,6 +1,7 @@
 #include "enhance/runtime_generator.h"
 
 #include "base/files.h"
+#include "brask-tolmo-config-render/chosen_nodes.h"
 #include "config/profile_dns.h"
 #include "config/proxy_chain.h"
 #include "data/yaml.h"
@@ -87,7 +88,8 @@ Result<Mapping> RuntimeGenerator::latest_config() const {
     return *std::move(config);
 }
 
-std::shared_ptr<std::string const> RuntimeGenerator::render(Mapping const& config) {
+Result<std::shared_ptr<std::string const>> RuntimeGenerator::render_runtime_yaml() {
+    auto const config = TRY(latest_config());
     std::unique_lock lock(mutex_);
     auto rendered = rendered_;
     lock.unlock();
@@ -96,15 +98,14 @@ std::shared_ptr<std::string const> RuntimeGenerator::render(Mapping const& confi
         lock.lock();
         rendered_ = rendered;
     }
-    return {rendered, &rendered->yaml};
-}
-
-Result<std::shared_ptr<std::string const>> RuntimeGenerator::render_runtime_yaml() {
-    return render(TRY(latest_config()));
+    return std::shared_ptr<std::string const>(rendered, &rendered->yaml);
 }
 
 Result<fs::path> RuntimeGenerator::write_runtime_file(bool may_have_tun) {
     auto config = TRY(latest_config());
+    auto profiles = *config_.profiles.data();
+    profiles.current = config_.profiles.latest()->current;
+    begin_with_chosen_nodes(config, std::bind_front(&IProfiles::chosen_node, &profiles));
     if (!may_have_tun && config["tun"]["enable"] != Value(false)) config = without_tun(std::move(config));
     auto const file = TRY(runtime_config_path());
     std::unique_lock lock(mutex_);
@@ -112,7 +113,7 @@ Result<fs::path> RuntimeGenerator::write_runtime_file(bool may_have_tun) {
     lock.unlock();
     if (written && stamp_of(file).value_or({}) == written->stamp && same_in_order(written->config, config))
         return file;
-    TRY(save_runtime_file(file, *render(config)));
+    TRY(save_runtime_file(file, write_core_yaml(config)));
     auto const stamp = TRY(stamp_of(file));
     lock.lock();
     written_ = {std::move(config), stamp};

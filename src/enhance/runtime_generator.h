@@ -42,8 +42,8 @@ public:
     Result<Mapping> latest_config() const;
     // The same as text. It is cached: the same configuration, with its keys in the same order, is serialised only once.
     Result<std::shared_ptr<std::string const>> render_runtime_yaml();
-    // Whatever has become of the file, it holds the latest configuration again. A core without the right to TUN gets it
-    // with TUN off; the store keeps what the user wants.
+    // Whatever has become of the file, it holds the latest configuration again, with the nodes that the user has chosen. A
+    // core without the right to TUN gets it with TUN off; the store keeps what the user wants.
     Result<std::filesystem::path> write_runtime_file(bool may_have_tun = true);
 
 private:
@@ -53,7 +53,6 @@ private:
 
     Result<IRuntime> build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
                            Wait const& wait) const;
-    std::shared_ptr<std::string const> render(Mapping const& config);
 
     struct Rendered {
         Mapping config;

@@ -145,6 +145,7 @@ Result<> CoreManager::update_or_start_core(CoreUpdate at_least, Wait const& wait
         update = CoreUpdate::Restart;
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
+        needs_.selected_nodes.keep_choices_of_panels(wait);  // the file names them
         // Before the core is touched: a full disk must not cost a working one.
         auto const file = TRY(needs_.generator.write_runtime_file());
         if (update == CoreUpdate::Reload && tun_device_changes(*running, next))
@@ -169,7 +170,6 @@ Result<> CoreManager::update_or_start_core(CoreUpdate at_least, Wait const& wait
 }
 
 Result<> CoreManager::reload_core(Mapping const& next, path const& file, Wait const& wait) {
-    needs_.selected_nodes.keep_choices_of_panels(wait);
     TRY(use_geo_data(next));
     return needs_.run_state.get_running_mode() == RunningMode::Service ? apply_config_by_service(file, wait)
                                                                        : reload_or_restart(wait);

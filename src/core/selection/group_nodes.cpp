@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "brask-tolmo-config-render/chosen_nodes.h"
 #include "brask-tolmo-config-render/rule.h"
 
 namespace tolmo {
@@ -15,15 +16,6 @@ using corelink::ProxyType;
 // The core puts this node into a group whose providers haven't been loaded.
 constexpr std::string_view stand_in = "COMPATIBLE";
 
-// The core itself begins with DIRECT, and the global mode would then use no node at all.
-Text default_of_global(Proxy const& global, Groups const& groups) {
-    for (auto const& name : *global.all)
-        if (auto const* group = find_group(groups, name); group && group->hidden != true) return name;
-    auto const is_node = [](Text const& name) { return name != "DIRECT" && name != "REJECT"; };
-    auto const node = std::ranges::find_if(*global.all, is_node);
-    return node == global.all->end() ? global.all->front() : *node;
-}
-
 Text default_of_selector(Proxy const& group, Mapping const& config) {
     auto const* configured = config["proxy-groups"].untagged().list();
     for (auto const& one : configured ? *configured : List()) {
@@ -35,8 +27,7 @@ Text default_of_selector(Proxy const& group, Mapping const& config) {
 
 }  // namespace
 
-std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chosen, Mapping const& config,
-                             Groups const& groups) {
+std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chosen, Mapping const& config) {
     if (!group.all || group.all->empty() || (group.all->size() == 1 && group.all->front() == stand_in))
         return std::nullopt;
     bool const is_selector = group.type == ProxyType::Selector;
@@ -44,7 +35,8 @@ std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chos
         return std::nullopt;
     if (chosen && has_member(group, *chosen)) return chosen;
     if (!is_selector) return "";
-    return group.name == "GLOBAL" ? default_of_global(group, groups) : default_of_selector(group, config);
+    return group.name == "GLOBAL" ? default_of_global(*group.all, config)
+                                  : default_of_selector(group, config);
 }
 
 Text choice_in(Proxy const& group) {

@@ -1,7 +1,7 @@
 // Which node each group of the core shall have: the one that the user has chosen in this profile, else the default.
 //
 //     for (auto const& group : groups.proxies)
-//         if (auto const node = node_for(group, chosen, config, groups)) …
+//         if (auto const node = node_for(group, chosen, config)) …
 #pragma once
 
 #include "corelink/proxy.h"
@@ -12,7 +12,7 @@ namespace tolmo {
 // An empty text if the group shall choose by itself, and nothing if there is nothing to choose: the group spreads its load,
 // or its nodes are yet to be loaded. `config` is what the core runs with.
 std::optional<Text> node_for(corelink::Proxy const& group, std::optional<Text> const& chosen,
-                             Mapping const& config, corelink::Groups const& groups);
+                             Mapping const& config);
 
 // What is chosen in a group now. Empty if it chooses by itself.
 Text choice_in(corelink::Proxy const& group);

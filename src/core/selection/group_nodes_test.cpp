@@ -45,17 +45,15 @@ proxy-groups:
              {"Safe", std::nullopt, ""},
              {"Spread", "a", "-"},
          })
-        EXPECT_EQ(node_for(*find_group(all, name), chosen, config, all).value_or("-"), node) << name;
+        EXPECT_EQ(node_for(*find_group(all, name), chosen, config).value_or("-"), node) << name;
 }
 
 TEST(GroupNodes, GlobalIsNeitherDirectNorRejectedUnlessTheUserWantsThat) {
-    auto const node = [](std::string_view members, std::optional<Text> const& chosen = std::nullopt) {
-        auto const all = groups(fmt::format(R"(
-- {{name: GLOBAL, type: Selector, now: DIRECT, all: [{}]}}
-- {{name: Hidden, type: Selector, hidden: true}}
-- {{name: Auto, type: URLTest}})",
-                                            members));
-        return node_for(all.proxies[0], chosen, {}, all);
+    auto const config = *read_yaml("proxy-groups: [{name: Hidden, hidden: true}, {name: Auto}]")->mapping();
+    auto const node = [&](std::string_view members, std::optional<Text> const& chosen = std::nullopt) {
+        auto const all =
+            groups(fmt::format("[{{name: GLOBAL, type: Selector, now: DIRECT, all: [{}]}}]", members));
+        return node_for(all.proxies[0], chosen, config);
     };
     EXPECT_EQ(node("DIRECT, REJECT, Hidden, node1, Auto"), "Auto");
     EXPECT_EQ(node("DIRECT, node1"), "node1");

@@ -111,8 +111,7 @@ Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::
     return told;
 }
 
-// A Fallback group accepts any member, but drops it again at once if the node doesn't answer. The core would still
-// put it back at its next start.
+// A Fallback group accepts any member, but drops it again at once if the node doesn't answer.
 Result<> SelectedNodes::check_is_kept(std::string const& group, std::string const& node,
                                       Wait const& wait) const {
     auto const runtime = needs_.config.runtime.latest();
@@ -123,7 +122,6 @@ Result<> SelectedNodes::check_is_kept(std::string const& group, std::string cons
     if (node.empty() || !groups || std::ranges::none_of(*groups, is_this_fallback)) return {};
     auto const now = needs_.core.get_proxy_by_name(group, wait);
     if (!now || now->fixed == node) return {};
-    (void)needs_.core.unfixed_proxy(group, wait);
     return fail("{} doesn't answer, so the group {} goes on choosing by itself", node, group);
 }
 
@@ -225,33 +223,35 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
 
     struct Order {
         Text group, node;
-        bool changes;
         Result<> told = {};
     };
     std::vector<Order> orders;
     auto const choices = choices_of(*needs_.config.profiles.data(), load.profile);
     auto const config = runtime->config.value_or(Mapping());
-    for (auto const& group : groups->proxies)
-        if (auto const node = node_for(group, node_in(choices, group.name), config, *groups);
-            node && (node_in(told_, group.name) != node || has_dropped(group, *node, wait)))
-            orders.push_back({group.name, *node, choice_in(group) != *node});
-    auto const unchanged = std::ranges::stable_partition(orders, &Order::changes);  // these may wait
-    // The core answers each only after some 20 ms, when it has saved the choice. Until then, connections go elsewhere.
+    for (auto const& group : groups->proxies) {
+        auto const node = node_for(group, node_in(choices, group.name), config);
+        if (!node || (node_in(told_, group.name) == node && !has_dropped(group, *node, wait))) continue;
+        if (choice_in(group) == *node)
+            told_[group.name] = *node;
+        else
+            orders.push_back({group.name, *node});
+    }
+    // A Fallback group answers only once it has tested the node.
     for_each_in_parallel(needs_.pool, orders,
                          [&](Order& order) { order.told = tell(order.group, order.node, wait); });
     if (wait.ended()) return;
-    for (auto const& [group, node, changes, told] : orders) {
+    for (auto const& [group, node, told] : orders) {
         if (told) {
             told_[group] = node;
-            if (changes) log_info(category, "Selected node for proxy: {}, node: {}", group, node);
+            log_info(category, "Selected node for proxy: {}, node: {}", group, node);
         } else {
             log_error(category, "{}", told.failure().full());
             if (is_unanswered(told.failure())) return;
         }
     }
-    if (unchanged.begin() != orders.begin()) {
+    if (!orders.empty()) {
         if (auto now = needs_.core.get_groups(wait)) groups = std::move(now);
-        for (auto const& order : std::span(orders.begin(), unchanged.begin()))
+        for (auto const& order : orders)
             if (auto const* group = find_group(*groups, order.group); group && group->now)
                 needs_.show_choice(group->name, *group->now);
     }
@@ -286,7 +286,7 @@ void SelectedNodes::report_lost_nodes(corelink::Groups const& groups) {
     for (auto const& [name, node] : choices_of(*needs_.config.profiles.data(), told_for_.profile)) {
         if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
         auto const* group = find_group(groups, name);
-        if (group && node_for(*group, node, config, groups).value_or(node) == node) continue;
+        if (group && node_for(*group, node, config).value_or(node) == node) continue;
         auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, groups, mode);
         if (used != node) lost.push_back({name.str(), node.str(), used.str()});
     }

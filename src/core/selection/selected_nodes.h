@@ -5,9 +5,9 @@
 //     …
 //     selected_nodes.put_in_place(wait);      // once the core may have loaded a configuration
 //
-// The core remembers nodes too, but by the group's name alone, whatever the profile. So every group is told its node after
-// each load, even if it shows the right one. What the user chooses in a panel is kept as soon as it is noticed. A node that
-// the profile no longer has stays chosen: the run state names it, and it is used again once it is back.
+// Most groups begin with the right node, as the core's file names it (chosen_nodes.h). The others are told after each load.
+// What the user chooses in a panel is kept as soon as it is noticed. A node that the profile no longer has stays chosen:
+// the run state names it, and it is used again once it is back.
 #pragma once
 
 #include <functional>

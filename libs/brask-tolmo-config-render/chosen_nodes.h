@@ -1,0 +1,25 @@
+// The core's file names the nodes that the groups begin with: those that the user has chosen in this profile. So the
+// first connection already goes the right way. The core's own memory would do for one profile only: it knows nodes by the
+// group's name alone.
+//
+//     begin_with_chosen_nodes(config, [&](std::string_view group) { return profiles.chosen_node(group); });
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "data/value.h"
+
+namespace tolmo {
+
+using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
+
+// Only for groups in which the user alone chooses: the core has no such setting for the others.
+void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node);
+
+// What the group GLOBAL uses until the user chooses. The core itself begins with DIRECT, and the global mode would then
+// use no node at all.
+Text default_of_global(std::vector<Text> const& members, Mapping const& config);
+
+}  // namespace tolmo
