@@ -378,6 +378,9 @@ TEST_F(ServiceMode, ASilentServiceIsBorneWhileItsCoreAnswers) {
               "service control IPC unavailable after sustained transport failure: the service still runs");
     EXPECT_EQ(call("get_runtime_state")["serviceFault"]["kind"], "serviceSilent");
     EXPECT_FALSE(is_proxy_on());
+
+    for (auto const process : {the_core(), the_service()}) kill(process, SIGCONT);
+    EXPECT_TRUE(comes_in_time([&] { return state() == "Service ready" && is_proxy_on(); })) << log();
 }
 
 TEST_F(ServiceMode, ARestoredBackupKeepsThePortOfACoreWhoseServiceHangs) {

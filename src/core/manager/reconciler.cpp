@@ -224,10 +224,13 @@ void Reconciler::start_replacement(Wait const& wait) {
     });
     auto change = needs_.config.begin_change(wait);
     if (!change) return;
+    // One that answers again may still run our core, and a start replaces that.
     if (!is_taken && !free && !needs_.manager.core_is_ready()) {
-        log_info(category, "The lost core is not replaced: {}", free.failure().full());
         needs_.manager.note_silent_service(wait);
-        return missed_service_.trigger();
+        if (needs_.manager.misses_service()) {
+            log_info(category, "The lost core is not replaced: {}", free.failure().full());
+            return missed_service_.trigger();
+        }
     }
     (void)reconcile(*change, true, wait).ok();  // logs
 }
