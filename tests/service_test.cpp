@@ -914,6 +914,10 @@ TEST_F(ServiceModeOfAUser, AForeignDataFolderLeadsToTheSidecar) {
               fmt::format("sudo chown -R {0}:{0} '{1}'", user, (home / "").parent_path().native()));
     EXPECT_EQ(state(), "Sidecar unavailable");
     EXPECT_TRUE(is_proxy_on());
+
+    ASSERT_EQ(chown((home / "").c_str(), user, user), 0);
+    call("restart_core");
+    EXPECT_EQ(state(), "Service ready");
 }
 
 TEST_F(ServiceMode, AsksOnceMoreBeforeAnUnansweredStagingReplacesTheCore) {

@@ -67,6 +67,7 @@ Result<> CoreControl::restart_within(Change& change, Wait const& wait) {
     // What kept the profile out may have passed.
     if (!needs_.manager.core_is_ready() || needs_.config.runtime.data()->profile_problem)
         TRY(needs_.usable_runtime.prepare(change, wait));
+    needs_.manager.ask_refusing_service_again(wait);
     auto restarted = needs_.manager.restart_core_inner(wait, OthersCore::IsReplaced);
     if (!restarted && may_be_refused(restarted.failure())) {
         TRY(needs_.usable_runtime.prepare(change, wait));

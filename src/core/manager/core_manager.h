@@ -116,7 +116,7 @@ public:
     bool core_is_ready() const;
     // Whether the service that didn't answer can run the next core.
     bool service_is_back(Wait const& wait);
-    // For a change of the core's build: the service may have refused the earlier one alone.
+    // Before a restart that the user has asked for: the reason for the refusal may have passed.
     void ask_refusing_service_again(Wait const& wait);
     // Whether there is no core since the service hasn't answered.
     bool misses_service() const;

@@ -129,16 +129,15 @@ CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const&
 }
 
 bool CoreManager::service_is_back(Wait const& wait) {
-    if (needs_.run_state.get_running_mode() == RunningMode::Service) return false;
+    auto const state = needs_.run_state.snapshot_run_state();
+    if (state.mode == RunningMode::Service || !state.health.is_unanswered) return false;
     auto const problem = query_windows_service_status();
     bool const may_return = problem && (!*problem || !(*problem)->is_switched_off);
     return (!may_return || is_started_again(wait)) && needs_.service.is_back(Wait(wait, answer_limit));
 }
 
 void CoreManager::ask_refusing_service_again(Wait const& wait) {
-    auto const health = needs_.run_state.snapshot_run_state().health;
-    if (health.kind == ServiceHealthKind::Unavailable && !health.is_unanswered)
-        needs_.service.detect_service_health(wait);
+    (void)needs_.service.is_back(Wait(wait, 2s));
 }
 
 bool CoreManager::misses_service() const {

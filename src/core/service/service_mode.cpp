@@ -105,7 +105,8 @@ Result<> ServiceMode::wait_service_ready(RetryPolicy policy, Wait const& wait) {
 
 bool ServiceMode::is_back(Wait const& wait) {
     auto const state = needs_.run_state.snapshot_run_state();
-    if (!state.health.is_unanswered || state.op_in_flight || state.pending) return false;
+    if (state.health.kind != ServiceHealthKind::Unavailable || state.op_in_flight || state.pending)
+        return false;
     auto const report = probe_service_installation(wait);
     return report && check_service_compatibility(*report).kind == ProbeVerdict::Compatible &&
            record_service_probe(*report);

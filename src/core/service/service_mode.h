@@ -48,7 +48,7 @@ public:
     Result<> probe_service_readiness(Wait const& wait);
     // Probes until the service answers. An answer that isn't "ready" ends it at once.
     Result<> wait_service_ready(RetryPolicy policy, Wait const& wait);
-    // One probe for a service that hadn't answered: whether it is ready now. Any other answer leaves the health alone.
+    // One probe for a service that was unavailable: whether it is ready now. Any other answer leaves the health alone.
     bool is_back(Wait const& wait);
     // One probe as a service operation that the page sees; fails unless the service is ready afterwards.
     Result<> refresh_before_start(LifecycleLock::Held const&, Wait const& wait);
