@@ -15,6 +15,7 @@ namespace {
 // Lives from the dialog's creation to its "destroy" signal.
 struct OpenDialog {
     std::vector<std::string> buttons;
+    std::string extension;  // ".zip", which a new file's name must have
     DialogAnswered answered;
     std::vector<std::string> answer;
 };
@@ -85,6 +86,12 @@ GtkWidget* new_question(Dialog const& dialog) {
     return box;
 }
 
+std::string wanted_extension(Dialog const& dialog) {
+    bool is_certain = dialog.kind == Dialog::Kind::Save && dialog.filters.size() == 1 &&
+                      dialog.filters[0].extensions.size() == 1 && dialog.filters[0].extensions[0] != "*";
+    return is_certain ? "." + ascii_lower(dialog.filters[0].extensions[0]) : "";
+}
+
 std::vector<std::string> chosen_paths(GtkFileChooser* chooser) {
     std::vector<std::string> paths;
     auto* names = gtk_file_chooser_get_filenames(chooser);
@@ -93,7 +100,21 @@ std::vector<std::string> chosen_paths(GtkFileChooser* chooser) {
     return paths;
 }
 
+// Adds the extension that the typed name lacks: without it, no dialog that asks for such a file would show it.
+bool complete_name(GtkFileChooser* chooser, std::string const& extension) {
+    if (extension.empty()) return false;
+    std::unique_ptr<char, decltype(&g_free)> typed(gtk_file_chooser_get_current_name(chooser), g_free);
+    std::string const name(typed.get());
+    if (ascii_lower(name).ends_with(extension)) return false;
+    gtk_file_chooser_set_current_name(chooser, (name + extension).c_str());
+    return true;
+}
+
 void on_response(GtkWidget* widget, int response, OpenDialog* open) {
+    if (response == GTK_RESPONSE_ACCEPT && complete_name(GTK_FILE_CHOOSER(widget), open->extension)) {
+        gtk_dialog_response(GTK_DIALOG(widget), response);  // asks whether to replace a file of that name
+        return;
+    }
     if (response == GTK_RESPONSE_ACCEPT) open->answer = chosen_paths(GTK_FILE_CHOOSER(widget));
     if (response >= 0) open->answer = {open->buttons.at(response)};
     gtk_widget_destroy(widget);
@@ -114,7 +135,7 @@ void show_dialog(Dialog const& dialog, DialogAnswered answered) {
     gtk_window_set_transient_for(window, active_window());
     gtk_window_set_destroy_with_parent(window, true);
     gtk_window_set_modal(window, true);
-    auto* open = new OpenDialog{dialog.buttons, std::move(answered)};
+    auto* open = new OpenDialog{dialog.buttons, wanted_extension(dialog), std::move(answered)};
     g_signal_connect(widget, "response", G_CALLBACK(on_response), open);
     g_signal_connect(widget, "destroy", G_CALLBACK(on_destroy), open);
     gtk_window_present(window);
