@@ -146,7 +146,7 @@ void PageWindow::resize(Size inner) {
     gtk_window_resize(window_, size.width, size.height);
 }
 
-// An enlarged page gets no more than the screen has.
+// No more than the screen has, or the page's lower end would be out of reach: at 200 %, a laptop's has 540 pixels.
 Size PageWindow::in_toolkit_pixels(Size of_page) const {
     constexpr int title_height = 40;
     auto* display = gtk_widget_get_display(GTK_WIDGET(window_));
@@ -154,10 +154,11 @@ Size PageWindow::in_toolkit_pixels(Size of_page) const {
     if (!screen) screen = gdk_display_get_monitor(display, 0);  // Wayland has no primary one
     GdkRectangle area{};
     if (screen) gdk_monitor_get_workarea(screen, &area);
-    auto enlarged = [pixel = page_pixel(window_)](int side, int available) {
-        return std::clamp(static_cast<int>(std::lround(side * pixel)), side, std::max(side, available));
+    auto fitted = [pixel = page_pixel(window_)](int side, int available) {
+        auto const wanted = static_cast<int>(std::lround(side * pixel));
+        return available > 0 ? std::min(wanted, available) : wanted;
     };
-    return {enlarged(of_page.width, area.width), enlarged(of_page.height, area.height - title_height)};
+    return {fitted(of_page.width, area.width), fitted(of_page.height, area.height - title_height)};
 }
 
 void PageWindow::center() {
