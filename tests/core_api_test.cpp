@@ -42,6 +42,13 @@ protected:
         core.plan(fmt::format("answers: [{{{}}}]", answer));
         return call(command, std::move(arguments));
     }
+    // Without those that the program itself may make at any time.
+    std::vector<std::string> requests() const {
+        auto all = core.requests();
+        std::erase(all, "GET /configs ");
+        std::erase(all, "GET /connections ");
+        return all;
+    }
 
     DrivenProgram program;
     RunningCore core{program, config};
@@ -108,11 +115,6 @@ TEST_F(CoreApi, TheCoreUnderstandsEveryCommand) {
 }
 
 TEST_F(CoreApi, ATestOfAGroupKeepsItsFixedNode) {
-    auto requests = [&] {
-        auto all = core.requests();
-        std::erase(all, "GET /configs ");  // the program may ask for them at any time
-        return all;
-    };
     call("select_node_for_group", {{"groupName", "Fast"}, {"node", "A/B"}});
     Mapping const arguments{{"groupName", "Fast"}, {"testUrl", "x:"}, {"timeout", 900}, {"keepFixed", true}};
     EXPECT_THAT(call("delay_group", arguments), HasSubstr(R"("A/B":)"));
@@ -176,7 +178,7 @@ TEST_F(CoreApi, WrongCallsNeverReachTheCore) {
     };
     for (auto const& [command, arguments, problem] : cases)
         EXPECT_THAT(call(command, arguments), HasSubstr(problem)) << command;
-    EXPECT_THAT(core.requests(), testing::IsEmpty());
+    EXPECT_THAT(requests(), testing::IsEmpty());
 }
 
 TEST_F(CoreApi, FeedsReachThePageAndEndOnRequest) {
