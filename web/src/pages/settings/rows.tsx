@@ -3,6 +3,7 @@
 import { useSignal } from "@preact/signals";
 import type { ComponentType, VNode } from "preact";
 import { attempt } from "../../action.ts";
+import { webAddress } from "../../desktop.ts";
 import { tellFailure } from "../../notices.ts";
 import { Button } from "../../parts/button.tsx";
 import { openDialog } from "../../parts/dialog.tsx";
@@ -64,8 +65,15 @@ export function SettingField({ name, parse, ...field }: Partial<TextProps> & { n
 export const number = (name: Named<number>, min: number, max: number) =>
     custom(name, () => <SettingField required type="number" name={name} min={min} max={max} parse={Number} />);
 
-export const text = (name: Named<string>, placeholder: string) =>
-    custom(name, () => <SettingField name={name} placeholder={placeholder} parse={(typed) => typed.trim()} />);
+function parseAddress(typed: string) {
+    const address = typed.trim();
+    if (address && !webAddress(address)) throw new Error(t("no_web_address"));
+    return address;
+}
+
+// An empty one stands for the usual address, which is the placeholder.
+export const address = (name: Named<string>, usual: string) =>
+    custom(name, () => <SettingField name={name} placeholder={usual} parse={parseAddress} />);
 
 export const command = (name: TextName, label: TextName, run: () => unknown, success?: TextName, failure?: TextName) => custom(name, () => (
     <Button failure={failure ? t(failure) : t("command_failed", { name: t(name) })} success={success && t(success)} onClick={run}>{t(label)}</Button>

@@ -19,7 +19,7 @@ import { DnsSwitch, openDnsEditor } from "./dns.tsx";
 import { StartupScript, trayIcon } from "./files.tsx";
 import { hotkeyRows } from "./hotkeys.tsx";
 import { Ports } from "./ports_dialog.tsx";
-import { changing, command, custom, dialog, labelled, number, opener, type Row, select, text, toggle } from "./rows.tsx";
+import { address, changing, command, custom, dialog, labelled, number, opener, type Row, select, toggle } from "./rows.tsx";
 import { BypassDialog, editPacScript, leaveLanHost, ProxyEnvironment, ProxyHost, shells } from "./system_proxy.tsx";
 import { UpdateCheck } from "./update.tsx";
 
@@ -97,7 +97,7 @@ export const sections: [name: TextName, rows: Row[]][] = [
     ["proxies", [
         toggle("auto_close_connection"),
         toggle("auto_switch_selector_group"),
-        text("default_latency_test", usualTestAddress),
+        address("default_latency_test", usualTestAddress),
         number("default_latency_timeout", 100, 32_767),
         toggle("enable_auto_delay_detection"),
         number("auto_delay_detection_interval_minutes", 1, 1440),
