@@ -432,6 +432,7 @@ TEST_F(Start, GoesOnBesideAScriptThatNeverEnds) {
     EXPECT_EQ(second_start(), 0);  // asks for the window before the start has made it
     EXPECT_TRUE(eventually([&] { return shows_window(program); }));
     EXPECT_THAT(core_journal(home.path(), "start"), IsEmpty());
+    program.call("patch_brask_config", {{"payload", Mapping{{"unified-delay", false}}}});  // starts the core
 
     program.pass(30s);
     program.shell("started");

@@ -105,6 +105,9 @@ bool CoreManager::core_is_ready() const { return needs_.run_state.snapshot_run_s
 CoreManager::StartDecision CoreManager::resolve_service_availability(Wait const& wait) {
     using enum ServiceClassification::Kind;
     auto& run_state = needs_.run_state;
+    // A change that comes early in the program's start is ahead of its look at the service.
+    if (run_state.snapshot_run_state().health.kind == ServiceHealthKind::Unknown)
+        needs_.service.detect_service_health(wait);
     auto state = run_state.current_run_state(wait);
     if (!state || state->classification().kind != Ready) {
         wait_for_service_if_needed(wait);
