@@ -224,6 +224,15 @@ TEST_P(ServiceModeOfAnyone, GetsASidecarAfterAnUninstallWithTunOn) {
     EXPECT_EQ(call("get_tolmo_config")["enable_tun_mode"], user == root);
 }
 
+TEST_F(ServiceModeOfAUser, DoesNotWaitForAServiceThatAnotherProgramHasRemoved) {
+    home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
+    launch_in_service_mode();
+    ASSERT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(60s))->code, 0);
+    auto const removed = Clock::now();
+    EXPECT_TRUE(eventually([&] { return state() == "Sidecar unavailable" && is_proxy_on(); })) << log();
+    EXPECT_LT(Clock::now() - removed, 25s * slowness);  // one that is starting is waited for thirty
+}
+
 TEST_F(ServiceModeOfAUser, ARefusedProfileDoesNotKeepTheSidecarFromStarting) {
     home.write("tolmo.yaml", "enable_tun_mode: true");
     home.write("profiles.yaml", "{current: L1, items: [{uid: L1, type: local, name: a, file: L1.yaml}]}");

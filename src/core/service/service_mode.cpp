@@ -97,6 +97,8 @@ Result<> ServiceMode::probe_service_readiness(Wait const& wait) {
 Result<> ServiceMode::wait_service_ready(RetryPolicy policy, Wait const& wait) {
     if (policy.attempts == 0) return fail("service readiness wait was configured with no attempts");
     return retry(policy, wait, [&](Attempt& attempt) -> Result<> {
+        auto const registration = open_registered_service();
+        attempt.give_up = registration && !*registration;  // it has been removed
         auto const report = TRY(probe_service_installation(wait));
         attempt.give_up = true;
         return record_service_probe(report);

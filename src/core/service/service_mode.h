@@ -46,7 +46,7 @@ public:
 
     // One probe. Succeeds if the service is ready; no answer leaves the health alone.
     Result<> probe_service_readiness(Wait const& wait);
-    // Probes until the service answers. An answer that isn't "ready" ends it at once.
+    // Probes until the service answers. An answer that isn't "ready" ends it at once, as does the service's removal.
     Result<> wait_service_ready(RetryPolicy policy, Wait const& wait);
     // One probe for a service that was unavailable: whether it is ready now. Any other answer leaves the health alone.
     bool is_back(Wait const& wait);
