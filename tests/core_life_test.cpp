@@ -1395,9 +1395,14 @@ TEST_F(CoreLife, TunCountsAsOffUntilTheCoreHasItsNextDevice) {
     for (std::string_view const stack : {"gvisor", "system"}) {
         home.write("config.yaml", fmt::format("tun: {{stack: {}}}", stack));
         start();
+        expect_last_event_is_the_state();
+        program->discard_events();
         auto const change = program->begin(
             {{"cmd", "patch_brask_config"}, {"args", Mapping{{"payload", Mapping{{"ipv6", false}}}}}});
-        EXPECT_TRUE(eventually([&] { return state()["tunActive"] == Value(false); })) << stack;
+        EXPECT_TRUE(eventually([&] {
+            return std::ranges::count(run_state_events(), Value(false),
+                                      [](Value const& event) { return event["tunActive"]; }) > 0;
+        })) << stack;
         EXPECT_TRUE(program->wait_for_answer(change).mapping()->contains("ok")) << stack;
         EXPECT_EQ(state()["tunActive"], Value(true)) << stack;
         EXPECT_EQ(reloads(), stack == "system") << "the device of gVisor would stay busy";

@@ -232,11 +232,13 @@ TEST_F(DesktopTest, TheSwitchesWorkByItemClickAndKey) {
     EXPECT_EQ(press("Alt+T"), "TUN mode has been disabled.");
     until([&] { return shows("common", false, false); });
 
-    for (auto event : {"tray_menu", "Main_Window", "system_proxy"}) {
+    for (auto event : {"tray_menu", "Main_Window"}) {
         patch({{"tray_event", event}});
         click();
     }
-    program->shell("tray-click");  // the second half of a double click
+    patch({{"tray_event", "system_proxy"}});
+    pass_limits();
+    for (int click = 0; click < 2; ++click) program->begin({{"shell", "tray-click"}});  // a double click
     until([&] { return shows("sysproxy", true, false); });
     patch({{"tray_event", "tun_mode"}});
     click();
