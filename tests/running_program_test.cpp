@@ -205,7 +205,9 @@ TEST_F(RunningProgram, SwitchesTheMode) {
     DrivenProgram program(home.path());
     program.shell("started");
     program.discard_events();
-    EXPECT_THAT(changes(), HasSubstr("PUT /proxies/GLOBAL {\"name\":\"Main\"}\n"));
+    EXPECT_EQ(program.call("plugin:mihomo|get_proxy_by_name", {{"proxyName", "GLOBAL"}})["now"],
+              Value("Main"));
+    changes();
     program.call("patch_brask_mode", {{"payload", "global"}});
     program.wait_for_event("tolmo://refresh-brask-config");
     EXPECT_THAT(changes(), StartsWith("PATCH /configs {\"mode\":\"global\"}\n"));

@@ -3,6 +3,7 @@
 
 #include <csignal>
 
+#include "brask-tolmo-config-render/chosen_nodes.h"
 #include "data/json.h"
 #include "tests/program_home.h"
 #include "tests/running_core.h"
@@ -41,9 +42,9 @@ items:
 
     // It also says which nodes the groups begin with.
     void expect_core_file_has(Value const& config) const {
-        auto file = home.document("brask-tolmo.yaml"), expected = *config.mapping();
-        for (auto* one : {&file, &expected}) one->remove("profile");
-        EXPECT_EQ(file, expected);
+        auto expected = *config.mapping();
+        begin_with_chosen_nodes(expected, [](std::string_view) { return std::nullopt; });
+        EXPECT_EQ(home.document("brask-tolmo.yaml"), expected);
     }
 
     // Each start of the core that checked a configuration.

@@ -18,14 +18,6 @@ List const& items_in(Mapping const& config, std::string_view key) {
 
 std::optional<Text> name_of(Value const& item) { return core_name(item.untagged()["name"].untagged()); }
 
-bool is_global_used(Mapping const& config) {
-    return config["mode"].untagged() == "global" ||
-           std::ranges::any_of(items_in(config, "rules"), [](Value const& rule) {
-               auto const* text = rule.untagged().text();
-               return text && text->view().contains(",GLOBAL");
-           });
-}
-
 // The core makes the same group itself, but one that begins with DIRECT. None if the core would refuse it.
 std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chosen_node) {
     std::vector<Text> members{"DIRECT", "REJECT"};
@@ -52,7 +44,7 @@ void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
     if (!profile.mapping()) profile = Mapping();
     profile.mapping()->set("store-selected", false);
 
-    auto global = is_global_used(config) ? make_global(config, chosen_node) : std::nullopt;
+    auto global = make_global(config, chosen_node);
     auto* const groups = config.edit("proxy-groups");
     auto* const list = groups ? groups->edit_untagged().list() : nullptr;
     if (list)

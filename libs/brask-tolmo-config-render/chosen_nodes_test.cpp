@@ -26,7 +26,7 @@ proxy-groups:
 )",
                                 {{"Main", "b"}, {"Auto", "a"}});
     auto const& groups = config["proxy-groups"];
-    EXPECT_EQ(groups.list()->size(), 3);
+    ASSERT_EQ(groups.list()->size(), 4);  // with GLOBAL
     EXPECT_EQ((*groups.list())[0]["default-selected"], Value("b"));
     EXPECT_EQ((*groups.list())[1]["default-selected"], Value("b"));
     EXPECT_TRUE((*groups.list())[2]["default-selected"].is_null());
@@ -39,17 +39,16 @@ TEST(ChosenNodes, HoldForTheGlobalModeToo) {
     auto const groups = std::string("proxy-groups: [{name: Hidden, hidden: true}, {name: Main}]\n");
     struct Case {
         std::string config;
-        Text chosen, node;  // no node: the core's own group does, or is all that it accepts
+        Text chosen, node;  // no node: the core's own group is all that it accepts
     };
     for (auto const& [config, chosen, node] : std::initializer_list<Case>{
-             {"mode: global\n" + nodes + groups, "2024", "2024"},
-             {"mode: global\n" + nodes + groups, "gone", "Main"},
-             {"mode: global\n" + nodes, "gone", "a"},
-             {"mode: rule\nrules: ['MATCH,GLOBAL']\n" + nodes, "2024", "2024"},
-             {"mode: rule\nrules: ['MATCH,Main']\n" + nodes + groups, "2024", ""},
-             {"mode: global\nproxy-groups: [{name: GLOBAL, proxies: [a]}]\n" + nodes, "2024", ""},
-             {"mode: global\nproxy-providers: {GLOBAL: {type: file}}\n" + nodes, "2024", ""},
-             {"mode: global\nproxies: [{name: GLOBAL}]", "GLOBAL", ""},
+             {nodes + groups, "2024", "2024"},
+             {nodes + groups, "gone", "Main"},
+             {nodes, "gone", "a"},
+             {"proxy-groups: [{name: GLOBAL, proxies: [a]}]\n" + nodes, "2024", ""},
+             {"proxy-providers: {GLOBAL: {type: file}}\n" + nodes, "2024", ""},
+             {"proxies: [{name: GLOBAL}]", "GLOBAL", ""},
+             {"proxies: [{name: .inf}]", "DIRECT", ""},
              {"mode: global", "DIRECT", ""},
          }) {
         auto const written = tolmo::written(config, {{"GLOBAL", chosen}});
@@ -57,7 +56,7 @@ TEST(ChosenNodes, HoldForTheGlobalModeToo) {
         auto const last = all && !all->empty() ? (*all)[all->size() - 1] : Value();
         EXPECT_EQ(last["default-selected"], node.empty() ? Value() : Value(node)) << config;
     }
-    EXPECT_EQ((*written("mode: global\n" + nodes + groups, {})["proxy-groups"].list())[2]["proxies"],
+    EXPECT_EQ((*written(nodes + groups, {})["proxy-groups"].list())[2]["proxies"],
               Value(List::of("DIRECT", "REJECT", "a", "2024", "Hidden", "Main")));
 }
 

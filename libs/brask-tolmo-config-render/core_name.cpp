@@ -2,6 +2,7 @@
 
 #include <array>
 #include <charconv>
+#include <cmath>
 
 #include "data/json.h"
 
@@ -11,7 +12,7 @@ std::optional<Text> core_name(Value const& value) {
     if (auto const* text = value.text()) return *text;
     if (value.kind() == Value::Kind::integer) return Text(write_json(value));
     auto const real = value.number();
-    if (!real) return std::nullopt;
+    if (!real || !std::isfinite(*real)) return std::nullopt;
     std::array<char, 32> digits;
     auto* const end = std::to_chars(digits.begin(), digits.end(), *real, std::chars_format::scientific).ptr;
     std::replace(digits.begin(), end, 'e', 'E');  // 1.5 is "1.5E+00"

@@ -62,7 +62,8 @@ Node::Node(Value const& config, std::string provider, int seeded)
     fixed_part_ = {
         {"name", name_},
         {"type", type_},
-        {"id", fmt::format("{:08x}-0000-4000-8000-000000000000", number_for(name_.str() + provider))},
+        {"id", fmt::format("{:08x}-0000-4000-8000-{:012x}", number_for(name_.str() + provider),
+                           std::chrono::system_clock::now().time_since_epoch().count() & 0xffffffffffff)},
         {"udp", yes("udp")},
         {"uot", yes("udp-over-tcp")},
         {"xudp", yes("xudp")},

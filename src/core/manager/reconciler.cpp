@@ -56,7 +56,10 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
         bring_up_tun(change, wait);
     }
     if (needs_.manager.misses_service()) missed_service_.trigger();
-    if (watch_.may_have_restarted()) needs_.proxy.outdate_script();
+    if (watch_.may_have_restarted()) {
+        needs_.proxy.outdate_script();
+        needs_.selected_nodes.look_soon();
+    }
     watch_.follow_core();
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
     if (auto closed = watch_.find_closed_listeners(wait))

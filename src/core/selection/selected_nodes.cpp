@@ -86,6 +86,11 @@ SelectedNodes::Load SelectedNodes::current_load() const {
             needs_.core.configuration_loads()};
 }
 
+Text SelectedNodes::id_of_load(Wait const& wait) const {
+    auto const direct = needs_.core.get_proxy_by_name("DIRECT", wait);
+    return direct ? direct->id.value_or("") : "";
+}
+
 // The user's choice
 
 Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::string const& node) {
@@ -153,12 +158,14 @@ void SelectedNodes::keep_choices_of_panels(Wait const& wait) {
         // Until it has loaded all, a group can show another node than the one that it will use.
         bool const is_settled = !load.profile.empty() && told_for_ == load && core_has_loaded(soon);
         auto const groups = is_settled ? TRY(needs_.core.get_groups(soon)) : corelink::Groups();
+        bool const has_begun_anew = is_settled && id_of_load(soon) != told_id_;
         bool has_changed = false;
         for (auto const& group : groups.proxies) {
             auto const told = node_in(told_, group.name);
             auto const node = choice_in(group);
-            // It may also have lost its node, or dropped a dead one.
-            if (!told || node == *told || node.empty() || !(told->empty() || has_member(group, *told)))
+            // It may also have lost its node, or dropped a dead one. In older cores, groups begin with their first.
+            if (!told || node == *told || node.empty() || !(told->empty() || has_member(group, *told)) ||
+                (has_begun_anew && has_member(group, node) && node == group.all->front()))
                 continue;
             log_info(category, "Another program has selected a node for proxy: {}, node: {}", group.name,
                      node);
@@ -210,12 +217,13 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     auto const& problem = runtime->profile_problem;
     // Without the profile, the core has none of its groups.
     if (!load.core.is_ready() || (problem && problem->kind != ProfileProblemKind::UpdateRefused)) return;
-    bool const is_new = load != told_for_;
     bool const is_other_profile = load.core == told_for_.core && load.profile != told_for_.profile;
     // The core refuses connections until then. If that takes longer, look() is called afterwards.
-    if (is_new &&
+    if (load != told_for_ &&
         !retry_until_done({.attempts = 50, .delay = 20ms}, wait, [&] { return core_has_loaded(wait); }))
         return;
+    auto id = id_of_load(wait);
+    bool const is_new = load != told_for_ || id != told_id_;
     auto groups = needs_.core.get_groups(Wait(wait, request_limit));
     if (!groups)
         return log_debug(category, "mihomo proxies are not ready yet: {}", groups.failure().message());
@@ -256,6 +264,7 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
                 needs_.show_choice(group->name, *group->now);
     }
     told_for_ = load;
+    told_id_ = std::move(id);
     report_lost_nodes(*groups);
     if (!is_new && orders.empty()) return;
     needs_.connections.end(is_other_profile ? OpenConnections::AfterSwitch : OpenConnections::Lost);

@@ -69,6 +69,8 @@ private:
         bool operator==(Load const&) const = default;
     };
     Load current_load() const;
+    // The core gives its nodes new ids with each load, also with one that a panel has ordered.
+    Text id_of_load(Wait const& wait) const;
     bool core_has_loaded(Wait const& wait) const;
 
     void look(Wait const& wait);
@@ -83,6 +85,7 @@ private:
     // The lock for edits of the list of profiles guards these too, and is held while the core is told. So the core never
     // ends with another node than the list.
     Load told_for_;
+    Text told_id_;
     std::map<Text, Text> told_;  // nodes by their groups; empty for one that chooses by itself
     TriggeredTask look_;
 };
