@@ -1124,7 +1124,7 @@ TEST_F(CoreLife, ALoadThatAPanelOrdersChoosesNoNodes) {
     home.write("profiles.yaml", R"(current: L1
 items: [{uid: L1, type: local, file: L1.yaml, selected: [{name: Main, now: gone}]}])");
     home.write("profiles/L1.yaml", R"(proxies: [{name: a, type: direct}]
-proxy-groups: [{name: Main, type: select, proxies: [DIRECT, a], default-selected: a}])");
+proxy-groups: [{name: Main, type: select, proxies: [DIRECT, a], default-selected: a, include-all-proxies: true}])");
     start();
     auto const node = [&] {
         return program->call("plugin:mihomo|get_proxy_by_name", {{"proxyName", "Main"}})["now"];
@@ -1135,7 +1135,7 @@ proxy-groups: [{name: Main, type: select, proxies: [DIRECT, a], default-selected
                                .body = R"({"path": "", "payload": ""})",
                                .socket = program->home() / "run/brask-tolmo/core.sock"};
     EXPECT_EQ(http::send(reload, Wait(30s))->status, 204);
-    EXPECT_EQ(node(), Value("DIRECT")) << "the core knows nothing of a default for a node that is gone";
+    EXPECT_EQ(node(), Value("DIRECT")) << "the core has been told of a node that is gone";
     program->shell("open-tray-menu");
     EXPECT_TRUE(eventually([&] { return node() == Value("a"); }));
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: gone"));

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/proxies.h"
 #include "data/core_boolean.h"
 
 namespace tolmo {
@@ -37,6 +38,14 @@ std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chos
                    {"default-selected", *node}};
 }
 
+// Named a node that it lacks, a group begins with its first member, and not with the profile's own default.
+bool may_have_member(Value const& group, Text const& node) {
+    if (has_unnamed_members(group)) return true;
+    auto const* members = group["proxies"].untagged().list();
+    return members &&
+           std::ranges::any_of(*members, [&](Value const& one) { return core_name(one.untagged()) == node; });
+}
+
 }  // namespace
 
 void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
@@ -52,7 +61,8 @@ void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
             if (group.untagged()["type"].untagged() != "select") continue;
             auto const name = name_of(group);
             auto const node = name ? chosen_node(*name) : std::nullopt;
-            if (!node.value_or("").empty()) group.edit_untagged().mapping()->set("default-selected", *node);
+            if (node && !node->empty() && may_have_member(group.untagged(), *node))
+                group.edit_untagged().mapping()->set("default-selected", *node);
         }
     if (global && list) list->append(*std::move(global));
     if (global && !list) config.set("proxy-groups", List::of(*std::move(global)));

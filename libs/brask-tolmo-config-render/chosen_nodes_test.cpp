@@ -23,13 +23,17 @@ proxy-groups:
 - {name: Main, type: select, proxies: [a, b], default-selected: a}
 - {name: Rest, type: select, proxies: [a, b], default-selected: b}
 - {name: Auto, type: url-test, proxies: [a, b]}
+- {name: Lost, type: select, proxies: [a, b], default-selected: b}
+- {name: Late, type: select, proxies: [a], use: [more], default-selected: a}
 )",
-                                {{"Main", "b"}, {"Auto", "a"}});
+                                {{"Main", "b"}, {"Auto", "a"}, {"Lost", "gone"}, {"Late", "gone"}});
     auto const& groups = config["proxy-groups"];
-    ASSERT_EQ(groups.list()->size(), 4);  // with GLOBAL
+    ASSERT_EQ(groups.list()->size(), 6);  // with GLOBAL
     EXPECT_EQ((*groups.list())[0]["default-selected"], Value("b"));
     EXPECT_EQ((*groups.list())[1]["default-selected"], Value("b"));
     EXPECT_TRUE((*groups.list())[2]["default-selected"].is_null());
+    EXPECT_EQ((*groups.list())[3]["default-selected"], Value("b")) << "the core would use the first";
+    EXPECT_EQ((*groups.list())[4]["default-selected"], Value("gone")) << "the provider may have it";
     EXPECT_EQ(config["profile"], Value(Mapping{{"store-selected", false}, {"store-fake-ip", true}}));
     EXPECT_EQ(written("{}", {})["profile"]["store-selected"], Value(false)) << "the core's default is true";
 }
