@@ -917,6 +917,19 @@ TEST_F(CoreLife, ANodeChosenWhileTheCoreRestartsIsUsedAfterwards) {
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: HK 01"));
 }
 
+TEST_F(CoreLife, ANodeChosenWhileASwitchWaitsForTheCoreIsTheNewProfiles) {
+    start();
+    // As while it downloads a provider's nodes.
+    home.plan_core("answers: [{request: PUT /configs, late: 2000}]");
+    auto const change = program->begin(
+        {{"cmd", "patch_profiles_config"}, {"args", Mapping{{"profiles", Mapping{{"current", "L2"}}}}}});
+    EXPECT_TRUE(eventually([&] { return chosen_node() == Value("JP 01"); }));
+    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "JP 02"}, {"unfix", false}});
+    EXPECT_EQ(program->wait_for_answer(change)["err"], Value());
+    EXPECT_EQ(chosen_node(), Value("JP 02"));
+    EXPECT_THAT(home.read("profiles.yaml"), AllOf(HasSubstr("now: HK 02"), HasSubstr("now: JP 02")));
+}
+
 TEST_F(CoreLife, ANodeThatAFallbackGroupHasDroppedIsUsedAgain) {
     home.write("profiles/L1.yaml", R"(
 proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]

@@ -242,7 +242,9 @@ http::Answer answer(Core& core, http::Incoming const& request, Wait const& wait)
     if (path.starts_with(page))
         return {.headers = {{"Content-Type", "text/html; charset=utf-8"}},
                 .body = core.page(http::percent_decode(path.substr(page.size())))};
-    return reply_to(call, request.method, path);
+    auto reply = reply_to(call, request.method, path);
+    if (auto delay = time_in(planned, "late")) sleep_for(*delay, wait);
+    return reply;
 }
 
 }  // namespace tolmo::standin

@@ -97,10 +97,12 @@ Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::
     Result<> told = Failure(Stopped());  // if the wait ends before the list is free
     auto const saved = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         told = tell(group, node, wait);
+        auto profile = told_for_.profile;
         if (told) {
             told = check_is_kept(group, node, wait);
             if (!told) return told.failure();
             told_[Text(group)] = node;
+            profile = profile_in_core(wait);
         } else {
             bool const is_there = told_for_ == current_load() && !is_unanswered(told.failure());
             if (is_there || wait.ended()) return told.failure();
@@ -108,7 +110,7 @@ Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::
             --told_for_.number;  // so all groups are told once the core is there
             look_soon();
         }
-        return remember(profiles, group, node);
+        return remember(profiles, profile, group, node);
     });
     if (told && !saved)
         log_warn(category, "Failed to persist proxy selection for {}: {}", group, saved.failure().message());
@@ -133,17 +135,23 @@ Result<> SelectedNodes::check_is_kept(std::string const& group, std::string cons
 Result<> SelectedNodes::save_selected_node(Wait const& wait, std::string const& group,
                                            std::string const& node) {
     if (TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
-            return remember(profiles, group, node);
+            return remember(profiles, profile_in_core(wait), group, node);
         })))
         needs_.events.announce_refresh(TolmoEvent::RefreshProfiles);
     return {};
 }
 
-// For the profile that the core runs with, though a switch to another one may be under way.
-bool SelectedNodes::remember(IProfiles& profiles, std::string_view group, std::string_view node) const {
-    auto* item =
-        profiles.edit_item(told_for_.profile.empty() ? profiles.current.value_or("") : told_for_.profile);
+// Amid a switch, the core may have loaded the next one already, and the switch only waits for its providers.
+Text SelectedNodes::profile_in_core(Wait const& wait) const {
+    auto const id = id_of_load(wait);
+    return id.empty() || id == told_id_ ? told_for_.profile : current_load().profile;
+}
+
+bool SelectedNodes::remember(IProfiles& profiles, Text const& profile, std::string_view group,
+                             std::string_view node) const {
+    auto* item = profiles.edit_item(profile.empty() ? profiles.current.value_or("") : profile);
     if (!item || !set_choice(item->selected, group, node)) return false;
+    if (profile != told_for_.profile) return true;
     // The user has seen by now what is used in place of groups that are gone, so their nodes are forgotten.
     for (auto const& lost : needs_.run_state.snapshot_run_state().lost_nodes)
         if (!told_.contains(Text(lost.group))) set_choice(item->selected, lost.group, "");
@@ -169,7 +177,7 @@ void SelectedNodes::keep_choices_of_panels(Wait const& wait) {
                 continue;
             log_info(category, "Another program has selected a node for proxy: {}, node: {}", group.name,
                      node);
-            has_changed |= remember(profiles, group.name, node);
+            has_changed |= remember(profiles, load.profile, group.name, node);
             told_[group.name] = node;
         }
         if (!has_changed) return fail("nothing to keep");  // leaves the list alone

@@ -78,7 +78,9 @@ private:
     bool has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const;
     Result<> tell(std::string_view group, std::string_view node, Wait const& wait) const;
     Result<> check_is_kept(std::string const& group, std::string const& node, Wait const& wait) const;
-    bool remember(IProfiles& profiles, std::string_view group, std::string_view node) const;
+    Text profile_in_core(Wait const& wait) const;
+    bool remember(IProfiles& profiles, Text const& profile, std::string_view group,
+                  std::string_view node) const;
     void report_lost_nodes(corelink::Groups const& groups);
 
     Needs const needs_;
