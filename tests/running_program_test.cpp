@@ -295,11 +295,11 @@ TEST_F(RunningProgram, AChoiceAmidASwitchSparesNoConnectionOfTheFormerProfile) {
     home.write("profiles.yaml",
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
                "L2.yaml}]}");
-    for (std::string const uid : {"L1", "L2"})  // L2's node may be another server
+    for (std::string const uid : {"L1", "L2"})  // Main leads to DIRECT in both, but only L1 uses it
         home.write("profiles/" + uid + ".yaml",
                    "{proxies: [{name: a, type: direct}], proxy-groups: [{name: Main, type: select, proxies: "
-                   "[a]}], rules: ['DOMAIN," +
-                       uid + ",DIRECT', 'MATCH,Main']}");
+                   "[DIRECT, a]}], rules: ['MATCH," +
+                       std::string(uid == "L1" ? "Main" : "a") + "']}");
     DrivenProgram program(home.path());
     program.shell("started");
     WebServer server;

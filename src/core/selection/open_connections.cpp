@@ -35,8 +35,9 @@ bool is_of_other_mode(Connection const& connection, std::string_view mode) {
     return first == "GLOBAL" && connection.rule.empty();
 }
 
+// Not by a group in which the user has chosen that: the next profile may not use the group.
 bool is_direct_by_rule(Connection const& connection) {
-    return connection.chains.front() == "DIRECT" && !connection.rule.empty();
+    return connection.chains.size() == 1 && connection.chains.front() == "DIRECT" && !connection.rule.empty();
 }
 
 }  // namespace
