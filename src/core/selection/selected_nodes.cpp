@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <span>
 
 #include "base/parallel.h"
 #include "brask-tolmo-faults/fault.h"
