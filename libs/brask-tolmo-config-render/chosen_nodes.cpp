@@ -5,7 +5,7 @@
 
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
-#include "data/core_boolean.h"
+#include "brask-tolmo-config-render/selector_node.h"
 
 namespace tolmo {
 
@@ -30,20 +30,19 @@ std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chos
         }
     auto const* providers = config["proxy-providers"].untagged().mapping();
     if (members.size() == 2 || (providers && providers->contains("GLOBAL"))) return std::nullopt;
-    auto node = chosen_node("GLOBAL");
-    if (!node || std::ranges::count(members, *node) == 0) node = default_of_global(members, config);
+    auto const node = node_of_selector({members}, chosen_node("GLOBAL"), default_of_global(members, config));
     return Mapping{{"name", "GLOBAL"},
                    {"type", "select"},
                    {"proxies", List(std::vector<Value>(members.begin(), members.end()))},
-                   {"default-selected", *node}};
+                   {"default-selected", node}};
 }
 
-// Named a node that it lacks, a group begins with its first member, and not with the profile's own default.
-bool may_have_member(Value const& group, Text const& node) {
-    if (has_unnamed_members(group)) return true;
-    auto const* members = group["proxies"].untagged().list();
-    return members &&
-           std::ranges::any_of(*members, [&](Value const& one) { return core_name(one.untagged()) == node; });
+SelectorMembers members_of(Value const& group) {
+    SelectorMembers members{.names = {}, .more_may_come = has_unnamed_members(group)};
+    if (auto const* list = group["proxies"].untagged().list())
+        for (auto const& one : *list)
+            if (auto name = core_name(one.untagged())) members.names.push_back(*std::move(name));
+    return members;
 }
 
 }  // namespace
@@ -61,23 +60,13 @@ void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
             if (group.untagged()["type"].untagged() != "select") continue;
             auto const name = name_of(group);
             auto const node = name ? chosen_node(*name) : std::nullopt;
-            if (node && !node->empty() && may_have_member(group.untagged(), *node))
-                group.edit_untagged().mapping()->set("default-selected", *node);
+            if (!node) continue;
+            auto const preset = core_name(group.untagged()["default-selected"].untagged());
+            group.edit_untagged().mapping()->set(
+                "default-selected", node_of_selector(members_of(group.untagged()), node, preset));
         }
     if (global && list) list->append(*std::move(global));
     if (global && !list) config.set("proxy-groups", List::of(*std::move(global)));
-}
-
-Text default_of_global(std::vector<Text> const& members, Mapping const& config) {
-    auto const is_member = [&](Text const& name) { return std::ranges::count(members, name) > 0; };
-    for (auto const& group : items_in(config, "proxy-groups"))
-        if (auto const name = name_of(group);
-            name && *name != "GLOBAL" && is_member(*name) &&
-            !core_boolean(group.untagged()["hidden"].untagged()).value_or(false))
-            return *name;
-    auto const is_node = [](Text const& name) { return name != "DIRECT" && name != "REJECT"; };
-    auto const node = std::ranges::find_if(members, is_node);
-    return node == members.end() ? members.front() : *node;
 }
 
 }  // namespace tolmo

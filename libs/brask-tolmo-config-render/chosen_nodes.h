@@ -18,8 +18,4 @@ using ChosenNode = std::function<std::optional<Text>(std::string_view group)>;
 // Only for groups in which the user alone chooses: the core has no such setting for the others.
 void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node);
 
-// What the group GLOBAL uses until the user chooses. The core itself begins with DIRECT, and the global mode would then
-// use no node at all.
-Text default_of_global(std::vector<Text> const& members, Mapping const& config);
-
 }  // namespace tolmo

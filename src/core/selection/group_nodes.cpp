@@ -2,8 +2,9 @@
 
 #include <algorithm>
 
-#include "brask-tolmo-config-render/chosen_nodes.h"
+#include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"
+#include "brask-tolmo-config-render/selector_node.h"
 
 namespace tolmo {
 
@@ -16,13 +17,13 @@ using corelink::ProxyType;
 // The core puts this node into a group whose providers haven't been loaded.
 constexpr std::string_view stand_in = "COMPATIBLE";
 
-Text default_of_selector(Proxy const& group, Mapping const& config) {
+std::optional<Text> default_of(Proxy const& group, Mapping const& config) {
+    if (group.name == "GLOBAL") return default_of_global(*group.all, config);
     auto const* configured = config["proxy-groups"].untagged().list();
-    for (auto const& one : configured ? *configured : List()) {
-        auto const* node = one.untagged()["default-selected"].untagged().text();
-        if (node && one.untagged()["name"].untagged() == group.name && has_member(group, *node)) return *node;
-    }
-    return group.all->front();
+    for (auto const& one : configured ? *configured : List())
+        if (core_name(one.untagged()["name"].untagged()) == group.name)
+            return core_name(one.untagged()["default-selected"].untagged());
+    return std::nullopt;
 }
 
 }  // namespace
@@ -33,10 +34,8 @@ std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chos
     bool const is_selector = group.type == ProxyType::Selector;
     if (!is_selector && group.type != ProxyType::URLTest && group.type != ProxyType::Fallback)
         return std::nullopt;
-    if (chosen && has_member(group, *chosen)) return chosen;
-    if (!is_selector) return "";
-    return group.name == "GLOBAL" ? default_of_global(*group.all, config)
-                                  : default_of_selector(group, config);
+    if (is_selector) return node_of_selector({*group.all}, chosen, default_of(group, config));
+    return chosen && has_member(group, *chosen) ? chosen : "";
 }
 
 Text choice_in(Proxy const& group) {

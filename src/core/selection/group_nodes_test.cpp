@@ -27,6 +27,7 @@ proxy-groups:
 - {name: Fast, type: URLTest, all: [a, b], now: b, fixed: b}
 - {name: Safe, type: Fallback, all: [a, b], now: b, fixed: ''}
 - {name: Spread, type: LoadBalance, all: [a, b]}
+- {name: GLOBAL, type: Selector, all: [DIRECT, a, Named], now: DIRECT}
 )");
     struct Case {
         std::string_view group;
@@ -44,21 +45,10 @@ proxy-groups:
              {"Fast", "gone", ""},
              {"Safe", std::nullopt, ""},
              {"Spread", "a", "-"},
+             {"GLOBAL", std::nullopt, "Named"},
+             {"GLOBAL", "DIRECT", "DIRECT"},
          })
         EXPECT_EQ(node_for(*find_group(all, name), chosen, config).value_or("-"), node) << name;
-}
-
-TEST(GroupNodes, GlobalIsNeitherDirectNorRejectedUnlessTheUserWantsThat) {
-    auto const config = *read_yaml("proxy-groups: [{name: Hidden, hidden: true}, {name: Auto}]")->mapping();
-    auto const node = [&](std::string_view members, std::optional<Text> const& chosen = std::nullopt) {
-        auto const all =
-            groups(fmt::format("[{{name: GLOBAL, type: Selector, now: DIRECT, all: [{}]}}]", members));
-        return node_for(all.proxies[0], chosen, config);
-    };
-    EXPECT_EQ(node("DIRECT, REJECT, Hidden, node1, Auto"), "Auto");
-    EXPECT_EQ(node("DIRECT, node1"), "node1");
-    EXPECT_EQ(node("DIRECT, REJECT"), "DIRECT");
-    EXPECT_EQ(node("DIRECT, REJECT, Auto", "REJECT"), "REJECT");
 }
 
 }  // namespace

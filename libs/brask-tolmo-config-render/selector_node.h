@@ -1,0 +1,27 @@
+// Which member a group uses in which the user chooses ("select"). The core's file, the running core and all that looks at
+// a configuration follow this one rule.
+//
+//     node_of_selector({.names = {"DIRECT", "Tokyo"}}, profiles.chosen_node("Main"), "Tokyo")
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "data/value.h"
+
+namespace tolmo {
+
+struct SelectorMembers {
+    std::vector<Text> names;
+    bool more_may_come = false;  // from lists that the core has yet to load
+};
+
+// The node that the user has chosen, else the group's default ("default-selected"), else the first. One that isn't there
+// counts only if it may still come. Empty if there is none.
+Text node_of_selector(SelectorMembers const& members, std::optional<Text> const& chosen,
+                      std::optional<Text> const& preset);
+
+// The default of the group GLOBAL. The core itself begins with DIRECT, and the global mode would then use no node at all.
+Text default_of_global(std::vector<Text> const& members, Mapping const& config);
+
+}  // namespace tolmo

@@ -1,0 +1,44 @@
+#include "brask-tolmo-config-render/selector_node.h"
+
+#include <gtest/gtest.h>
+
+#include "data/yaml.h"
+
+namespace tolmo {
+namespace {
+
+TEST(SelectorNode, IsTheChosenOneElseTheDefaultElseTheFirst) {
+    constexpr auto none = std::nullopt;
+    constexpr bool more_may_come = true;
+    struct Case {
+        std::vector<Text> members;
+        std::optional<Text> chosen, preset;
+        std::string_view node;
+        bool more_may_come = false;
+    };
+    for (auto const& [members, chosen, preset, node, may_come] : std::initializer_list<Case>{
+             {{"a", "b"}, none, none, "a"},
+             {{"a", "b"}, "b", none, "b"},
+             {{"a", "b"}, "b", "a", "b"},
+             {{"a", "b"}, none, "b", "b"},
+             {{"a", "b"}, "gone", none, "a"},
+             {{"a", "b"}, "gone", "b", "b"},
+             {{"a", "b"}, "gone", "gone too", "a"},
+             {{"a", "b"}, "", "", "a"},
+             {{"a"}, "late", "a", "late", more_may_come},
+             {{"a"}, none, "late", "late", more_may_come},
+             {{}, none, none, "", more_may_come},
+         })
+        EXPECT_EQ(node_of_selector({members, may_come}, chosen, preset), node)
+            << chosen.value_or("-").view() << " " << preset.value_or("-").view();
+}
+
+TEST(SelectorNode, OfGlobalIsByDefaultNeitherDirectNorRejected) {
+    auto const config = *read_yaml("proxy-groups: [{name: Hidden, hidden: true}, {name: Auto}]")->mapping();
+    EXPECT_EQ(default_of_global({"DIRECT", "REJECT", "Hidden", "node1", "Auto"}, config), "Auto");
+    EXPECT_EQ(default_of_global({"DIRECT", "node1"}, config), "node1");
+    EXPECT_EQ(default_of_global({"DIRECT", "REJECT"}, config), "DIRECT");
+}
+
+}  // namespace
+}  // namespace tolmo
