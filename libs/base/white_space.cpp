@@ -20,23 +20,31 @@ bool may_begin_white_space(char c) {
     return byte <= ' ' || byte == 0xC2 || (byte >= 0xE1 && byte <= 0xE3);
 }
 
-}  // namespace
-
-bool begins_with_white_space(std::string_view text) {
-    return !text.empty() && may_begin_white_space(text.front()) &&
-           std::ranges::any_of(white_space, [&](auto space) { return text.starts_with(space); });
+// 0 if the text doesn't begin with one.
+std::size_t size_of_white_space(std::string_view text) {
+    if (text.empty() || !may_begin_white_space(text.front())) return 0;
+    auto const* const space =
+        std::ranges::find_if(white_space, [&](auto space) { return text.starts_with(space); });
+    return space == white_space.end() ? 0 : space->size();
 }
 
+std::size_t begin_of_last_character(std::string_view text) {
+    auto const is_continued = [](char c) { return (static_cast<std::uint8_t>(c) & 0xC0) == 0x80; };
+    auto begin = text.size() - 1;
+    while (begin > 0 && is_continued(text[begin])) --begin;
+    return begin;
+}
+
+}  // namespace
+
+bool begins_with_white_space(std::string_view text) { return size_of_white_space(text) > 0; }
+
 std::string_view trimmed(std::string_view text) {
-    for (;;) {
-        auto space = std::ranges::find_if(white_space, [&](auto space) { return text.starts_with(space); });
-        if (space == white_space.end()) break;
-        text.remove_prefix(space->size());
-    }
-    for (;;) {
-        auto space = std::ranges::find_if(white_space, [&](auto space) { return text.ends_with(space); });
-        if (space == white_space.end()) break;
-        text.remove_suffix(space->size());
+    while (auto const size = size_of_white_space(text)) text.remove_prefix(size);
+    while (!text.empty()) {
+        auto const last = text.substr(begin_of_last_character(text));
+        if (size_of_white_space(last) != last.size()) break;
+        text.remove_suffix(last.size());
     }
     return text;
 }
