@@ -1,19 +1,18 @@
 // The core refuses a configuration that refers to geo data, such as the list of a country's sites, if it lacks the file.
-// This leaves out what needs one of the missing files: rules, also inside AND, OR, NOT, sub-rules and rule sets, and
-// settings of "dns" and "sniffer".
+// This leaves out what needs one of the missing files: each rule, rule set and list of sub-rules as a whole, and settings
+// of "dns" and "sniffer".
 //
-//     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"}, chosen_node);
+//     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"});
 //
-// Connections that such a rule sends out directly then go through a node. The other way round would give away what the
-// user hides: from the first lost rule that uses a node, later ones that connect directly use that node too, but for
-// addresses of the local network.
+// Nothing may connect directly that the profile sends through a node. So behind the first lost rule that may lead to a
+// node, only local addresses are reached directly. The other rules stay there only if they never connect directly,
+// whatever is chosen, and the rest goes to the stand-in group, which has nodes only.
 #pragma once
 
 #include <array>
 #include <set>
 #include <string>
 
-#include "brask-tolmo-config-render/chosen_nodes.h"
 #include "data/value.h"
 
 namespace tolmo {
@@ -27,7 +26,9 @@ inline constexpr std::array all{sites, addresses, addresses_as_list, networks};
 }  // namespace geo_data
 
 // Returns which of the missing files the configuration needs. Without any, it stays as it is.
-std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
-                                         ChosenNode const& chosen_node);
+std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing);
+
+// Whether this is the stand-in group. It's the program's own affair: no list shows it, and no choice in it is stored.
+bool is_stand_in_group(std::string_view name);
 
 }  // namespace tolmo

@@ -50,7 +50,7 @@ Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& p
         TRY(chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait));
     TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
                               config_.runtime_mixed_port_override));
-    runtime.missing_geo_data = leave_out_geo_data_(*runtime.config, profiles);
+    runtime.missing_geo_data = leave_out_geo_data_(*runtime.config);
     return runtime;
 }
 

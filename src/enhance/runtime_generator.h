@@ -19,12 +19,11 @@ namespace tolmo {
 class RuntimeGenerator {
 public:
     // Takes out what needs geo data that aren't there, and returns which.
-    using LeaveOutGeoData = std::set<std::string>(Mapping& config, IProfiles const& profiles);
+    using LeaveOutGeoData = std::set<std::string>(Mapping& config);
 
     RuntimeGenerator(
         Config& config, EnhanceChain& chain,
-        std::function<LeaveOutGeoData> leave_out_geo_data = [](auto&,
-                                                               auto&) { return std::set<std::string>(); })
+        std::function<LeaveOutGeoData> leave_out_geo_data = [](auto&) { return std::set<std::string>(); })
         : config_(config), chain_(chain), leave_out_geo_data_(std::move(leave_out_geo_data)) {}
 
     // A failure leaves the layer as it was. The first one is for a list that isn't stored yet, or for other values than

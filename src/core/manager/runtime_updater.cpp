@@ -169,8 +169,7 @@ Result<bool> RuntimeUpdater::build_substitute(Substitute const& substitute, Prof
         });
     if (substitute.without.empty()) return true;
     auto config = TRY(needs_.generator.latest_config());
-    auto const left_out = leave_out_geo_data(
-        config, substitute.without, [&](std::string_view group) { return newest->chosen_node(group); });
+    auto const left_out = leave_out_geo_data(config, substitute.without);
     needs_.config.runtime.draft_mut([&](IRuntime& runtime) {
         runtime.config = std::move(config);
         runtime.missing_geo_data.insert(left_out.begin(), left_out.end());

@@ -80,7 +80,7 @@ bool is_usable_geo_data(fs::path const& path, std::string const& content) {
     return is_usable(path, file, content.size());
 }
 
-std::set<std::string> leave_out_missing_geo_data(Mapping& config, IProfiles const& profiles) {
+std::set<std::string> leave_out_missing_geo_data(Mapping& config) {
     auto const folder = home_for_check(geo_data_folder(config));
     if (!folder) {
         log_failure(LogCategory::Config, folder.failure());
@@ -89,8 +89,7 @@ std::set<std::string> leave_out_missing_geo_data(Mapping& config, IProfiles cons
     std::set<std::string_view> missing;
     for (auto const name : geo_data::all)
         if (!is_usable_geo_data(find_geo_data(*folder, name))) missing.insert(name);
-    return leave_out_geo_data(config, missing,
-                              [&](std::string_view group) { return profiles.chosen_node(group); });
+    return leave_out_geo_data(config, missing);
 }
 
 }  // namespace tolmo

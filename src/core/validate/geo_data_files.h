@@ -1,14 +1,13 @@
 // Which geo data the core lacks. It refuses every configuration that refers to them, so such a one is built without what
 // needs them, until GeoDataDownload has brought them.
 //
-//     runtime.missing_geo_data = leave_out_missing_geo_data(config, profiles);     // {"GeoSite.dat"}
+//     runtime.missing_geo_data = leave_out_missing_geo_data(config);     // {"GeoSite.dat"}
 #pragma once
 
 #include <filesystem>
 #include <set>
 
 #include "brask-tolmo-config-render/missing_geo_data.h"
-#include "brask-tolmo-profile/profiles.h"
 
 namespace tolmo {
 
@@ -19,6 +18,6 @@ bool is_usable_geo_data(std::filesystem::path const& file);
 // The same for what is yet to be saved there.
 bool is_usable_geo_data(std::filesystem::path const& file, std::string const& content);
 
-std::set<std::string> leave_out_missing_geo_data(Mapping& config, IProfiles const& profiles);
+std::set<std::string> leave_out_missing_geo_data(Mapping& config);
 
 }  // namespace tolmo

@@ -125,7 +125,7 @@ Result<ValidationOutcome> Validator::validate_profile_file(std::string const& fi
     needs_.prepare_files(wait);
     auto const check_by_core = [&](std::string_view text) -> Result<ValidationOutcome> {
         auto config = core_keys_of_text(text);
-        if (config && !leave_out_missing_geo_data(*config, {}).empty()) {
+        if (config && !leave_out_missing_geo_data(*config).empty()) {
             auto const outcome = TRY(check_aside(write_core_yaml(*config), wait));
             if (!line_in(outcome)) return outcome;  // it would be one of another text
         }

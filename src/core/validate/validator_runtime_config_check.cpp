@@ -162,7 +162,7 @@ Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait con
 }
 
 Result<ValidationOutcome> Validator::check_part(Mapping config, Wait const& wait) const {
-    leave_out_missing_geo_data(config, {});
+    leave_out_missing_geo_data(config);
     auto const yaml = render_mihomo_yaml(config);
     auto outcome = TRY(check_aside(yaml, wait));
     if (auto* refusal = std::get_if<validation::Invalid>(&outcome)) {

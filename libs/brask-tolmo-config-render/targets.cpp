@@ -1,0 +1,144 @@
+#include "brask-tolmo-config-render/targets.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/proxies.h"
+
+namespace tolmo {
+
+namespace {
+
+bool has_server(Value const& node) {
+    constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
+    auto const* type = node.untagged()["type"].untagged().text();
+    return type && std::ranges::count(without_server, type->view()) == 0;
+}
+
+// With any other key, a group may have more members than it names, or none at all: then the core connects it directly.
+bool has_plain_keys(Value const& group) {
+    constexpr std::string_view plain[] = {"name",
+                                          "type",
+                                          "proxies",
+                                          "url",
+                                          "interval",
+                                          "lazy",
+                                          "timeout",
+                                          "strategy",
+                                          "icon",
+                                          "hidden",
+                                          "filter",
+                                          "tolerance",
+                                          "expected-status",
+                                          "default-selected",
+                                          "disable-udp",
+                                          "max-failed-times"};
+    return std::ranges::all_of(*group.mapping(), [&](Entry const& entry) {
+        return entry.key.text() && std::ranges::count(plain, entry.key.text()->view()) > 0;
+    });
+}
+
+constexpr std::string_view any_node = "";  // in place of members that aren't named
+
+void for_each_named(Value const& list, auto const& add) {
+    if (auto const* items = list.untagged().list())
+        for (auto const& item : *items)
+            if (auto name = core_name(item.untagged()["name"].untagged()))
+                add(*std::move(name), item.untagged());
+}
+
+// What a group uses before the user chooses: one member, or any of them.
+std::vector<Text> first_members(Value const& group) {
+    auto members = names_in(group["proxies"]);
+    auto const& type = group["type"].untagged();
+    if (members.empty() || (type != "select" && type != "fallback")) return members;
+    auto const preset = core_name(group["default-selected"].untagged());
+    return {preset && std::ranges::count(members, *preset) ? *preset : members.front()};
+}
+
+}  // namespace
+
+Targets::Targets(Mapping const& config) {
+    for (auto const name : {"REJECT", "REJECT-DROP", "PASS", "PASS-RULE"}) dead_ends_[name] = true;
+    std::vector<Text> with_nodes{"GLOBAL", any_node}, direct{any_node};
+    for_each_named(config["proxies"], [&](Text name, Value const& node) {
+        auto const& type = node["type"].untagged();
+        if (type == "reject" || type == "dns") dead_ends_[name] = true;
+        if (type == "rematch" || has_server(node))
+            with_nodes.push_back(name);  // that one applies all rules anew
+        if (has_server(node)) nodes_[std::move(name)] = true;
+    });
+    for_each_named(config["proxy-groups"],
+                   [&](Text name, Value const& group) { groups_[std::move(name)] = &group; });
+
+    NameMap<std::vector<Text>> parents;
+    for (auto const& [name, group] : groups_) {
+        auto members = names_in((*group)["proxies"]);
+        if (members.empty() || !has_plain_keys(*group)) members.push_back(any_node);
+        for (auto& member : members) {
+            if (!is_known(member)) direct.push_back(member);
+            parents[std::move(member)].push_back(name);
+        }
+    }
+    auto const add_parents = [&](std::vector<Text> open) {
+        NameMap<bool> found;
+        while (!open.empty()) {
+            auto const name = std::move(open.back());
+            open.pop_back();
+            if (std::exchange(found[name], true)) continue;
+            if (auto const* more = parents.find(name)) open.insert(open.end(), more->begin(), more->end());
+        }
+        return found;
+    };
+    leading_to_nodes_ = add_parents(std::move(with_nodes));
+    maybe_direct_ = add_parents(std::move(direct));
+}
+
+std::vector<Text> Targets::nodes() const {
+    std::vector<Text> names;
+    for (auto const& [name, _] : nodes_) names.push_back(name);
+    return names;
+}
+
+bool Targets::leads_to_node(std::string_view name) const { return leading_to_nodes_.contains(name); }
+
+// What isn't known may be anything.
+bool Targets::is_known(std::string_view name) const {
+    return nodes_.contains(name) || groups_.contains(name) || dead_ends_.contains(name);
+}
+
+bool Targets::may_be_direct(std::string_view name) const {
+    return !is_known(name) || maybe_direct_.contains(name);
+}
+
+bool Targets::begins_with_node(Text const& target) const {
+    int steps = 0;
+    for (std::vector<Text> open{target}; !open.empty();) {
+        auto const name = std::move(open.back());
+        open.pop_back();
+        if (nodes_.contains(name)) continue;
+        auto const* group = groups_.find(name);
+        if (!group || ++steps > 100) return false;
+        auto members = first_members(**group);
+        if (members.empty() && !has_unnamed_members(**group)) return false;
+        std::ranges::move(members, std::back_inserter(open));
+    }
+    return true;
+}
+
+bool has_nodes(Mapping const& config) {
+    auto const* nodes = config["proxies"].untagged().list();
+    auto const* providers = config["proxy-providers"].untagged().mapping();
+    return (providers && !providers->empty()) || (nodes && std::ranges::any_of(*nodes, has_server));
+}
+
+std::vector<Text> names_in(Value const& list) {
+    std::vector<Text> names;
+    if (auto const* items = list.untagged().list())
+        for (auto const& item : *items)
+            if (auto name = core_name(item.untagged())) names.push_back(*std::move(name));
+    return names;
+}
+
+}  // namespace tolmo

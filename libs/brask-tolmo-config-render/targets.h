@@ -1,0 +1,45 @@
+// The nodes and groups to which rules can lead.
+//
+//     Targets const targets(config);
+//     if (targets.leads_to_node("Auto")) …
+//
+// The core refuses groups that lead into each other in a circle, but these are looked at before it does.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "data/name_map.h"
+#include "data/value.h"
+
+namespace tolmo {
+
+class Targets {
+public:
+    // Looks at each member of each group once. Expects lowercase keys, and the configuration must outlast this.
+    explicit Targets(Mapping const& config);
+
+    bool is_taken(std::string_view name) const { return nodes_.contains(name) || groups_.contains(name); }
+    std::vector<Text> nodes() const;  // that have a server
+
+    // Whether this is a node that has a server, or a group that may choose one.
+    bool leads_to_node(std::string_view name) const;
+    // Whether this can connect without a server, whatever the user chooses.
+    bool may_be_direct(std::string_view name) const;
+    // Whether it uses one before the user chooses. False also for what takes long to follow.
+    bool begins_with_node(Text const& name) const;
+
+private:
+    bool is_known(std::string_view name) const;
+
+    NameMap<bool> nodes_, dead_ends_, leading_to_nodes_, maybe_direct_;  // sets
+    NameMap<Value const*> groups_;
+};
+
+// Whether a configuration has nodes with a server, or lists that may hold some.
+bool has_nodes(Mapping const& config);
+
+// The names in a list of group members.
+std::vector<Text> names_in(Value const& list);
+
+}  // namespace tolmo
