@@ -39,7 +39,8 @@ public:
 
     // The draft if there is one.
     Result<Mapping> latest_config() const;
-    // The same as text. It is cached: the same configuration, with its keys in the same order, is serialised only once.
+    // The same as text. While a caller holds it, the same configuration, with its keys in the same order, is not
+    // serialised again. It isn't kept for longer, since it can take megabytes.
     Result<std::shared_ptr<std::string const>> render_runtime_yaml();
     // Whatever has become of the file, it holds the latest configuration again, with the nodes that the user has chosen. A
     // core without the right to TUN gets it with TUN off; the store keeps what the user wants.
@@ -62,7 +63,7 @@ private:
         FileStamp stamp;
     };
     std::mutex mutex_;
-    std::shared_ptr<Rendered const> rendered_;
+    std::weak_ptr<Rendered const> rendered_;
     std::optional<Written> written_;
 };
 
