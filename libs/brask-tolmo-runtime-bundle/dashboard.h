@@ -16,7 +16,10 @@ namespace tolmo {
 inline constexpr std::string_view dashboard_folder = "ui";
 inline constexpr std::string_view dashboard_mark = ".brask-tolmo";
 
-// The file's name relative to the config root, if a normalized configuration has a dashboard.
+// Gives a configuration's dashboard a folder there that holds no page from another address.
+void set_dashboard_folder(Mapping& config);
+
+// The file's name relative to the config root, if the configuration has a dashboard, whose folder has been set.
 std::optional<std::string> dashboard_mark_file(Mapping const& config);
 
 // Creates folder and file if they are missing.

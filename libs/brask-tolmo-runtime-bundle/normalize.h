@@ -1,4 +1,4 @@
-// What a profile has the core download lies in a place of its own, whatever the profile says.
+// The lists that a profile has the core download lie in a place of their own, whatever the profile says.
 #pragma once
 
 #include <string>
@@ -13,8 +13,7 @@ namespace tolmo {
 std::string download_folder(std::string_view profile);
 
 // Gives each remote provider a file there. Those with the same address and path share it, and so does a provider of type
-// "file" that reads what another one with its path downloads. Tailscale nodes keep their login there, too. A dashboard gets
-// a folder that holds no page from another address.
+// "file" that reads what another one with its path downloads. Their keys get the usual spelling.
 void normalize_runtime_providers(Mapping& config, std::string_view profile);
 
 }  // namespace tolmo

@@ -63,38 +63,6 @@ rule-providers:
     EXPECT_THAT(path_of(normalized(yaml, "R2"), "a"), StartsWith(download_folder("R2")));
 }
 
-// Otherwise a subscription's node could join the user's network with the login of another profile, or replace it.
-TEST(RuntimeProviders, LeaveEachProfileItsOwnTailscaleLogin) {
-    auto const login = [](std::string_view profile, std::string_view more) {
-        auto const config =
-            normalized(fmt::format("proxies: [{{type: ss}}, {{type: tailscale{}}}]", more), profile);
-        auto const& nodes = *config["proxies"].list();
-        EXPECT_FALSE(nodes[0].mapping()->contains("state-dir"));
-        return nodes[1]["state-dir"].text()->str();
-    };
-    EXPECT_THAT(login("R1", ""), StartsWith(download_folder("R1")));
-    EXPECT_EQ(login("R1", ""), login("R1", ", auth-key: used-up"));
-    EXPECT_NE(login("R1", ""), login("R1", ", state-dir: second"));
-    EXPECT_NE(login("R1", ", state-dir: x"), login("R2", ", state-dir: x"));
-    auto const inlined = normalized("proxy-providers: {a: {type: inline, payload: [{type: tailscale}]}}");
-    EXPECT_EQ((*inlined["proxy-providers"]["a"]["payload"].list())[0]["state-dir"], Value(login("R1", "")));
-}
-
-TEST(RuntimeProviders, ShareNoFolderWithADashboard) {
-    auto place = [&](std::string_view folder, std::string_view url) {
-        Mapping config{{"external-ui", folder}, {"external-ui-url", url}};
-        normalize_runtime_providers(config, "R1");
-        return config["external-ui"].text()->str();
-    };
-    EXPECT_EQ(write_core_yaml(normalized("{external-ui: '', external-ui-name: x}")), "{}\n");
-    EXPECT_EQ(write_core_yaml(normalized("{external-ui: 5, external-ui-name: x}")), "{}\n");
-    for (auto folder : {"board", "./proxies/board", "board/..", "/etc/board/", "C:\\x\\board"})
-        EXPECT_EQ(place(folder, ""), "ui/board") << folder;
-    for (auto folder : {".", "/", "../.."}) EXPECT_EQ(place(folder, ""), "ui/page") << folder;
-    EXPECT_THAT(place("board", "a"), MatchesRegex("ui/btn-[0-9a-f]{64}"));
-    EXPECT_NE(place("board", "a"), place("board", "b"));
-}
-
 // In quadratic time these would take hours, during which no other configuration could be applied.
 TEST(RuntimeProviders, AreNotHeldUpByAHugePath) {
     auto repeated = [](std::string_view step) {

@@ -5,6 +5,7 @@
 #include "brask-tolmo-runtime-bundle/core_home.h"
 #include "brask-tolmo-runtime-bundle/dashboard.h"
 #include "brask-tolmo-runtime-bundle/normalize.h"
+#include "brask-tolmo-runtime-bundle/tailscale_logins.h"
 #include "utils/dirs.h"
 
 namespace tolmo {
@@ -13,6 +14,8 @@ Result<> finish_runtime_config(Mapping& config, std::string_view profile, std::u
     auto const core_home = TRY(core_home_dir());
     remove_misplaced_folders(core_home);
     normalize_runtime_providers(config, profile);
+    set_tailscale_login_folders(config, profile);
+    set_dashboard_folder(config);
     if (auto marked = mark_dashboard_folder(config, core_home); !marked)
         log_failure(LogCategory::Config, marked.failure());
     prune_tunnel_proxy_references(config);
