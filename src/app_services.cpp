@@ -278,7 +278,7 @@ Tray::Needs AppServices::tray_needs() {
 DesktopActions::Needs AppServices::actions_needs() {
     return {shell,       config,         events,      core,    run_state,    windows,
             edits,       service_core,   lightweight, changes, core_control, mode,
-            node_switch, profile_switch, toggles,     quit,    outages,      pool};
+            node_choice, profile_switch, toggles,     quit,    outages,      pool};
 }
 
 }  // namespace tolmo

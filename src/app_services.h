@@ -55,7 +55,7 @@
 #include "feat/dns.h"
 #include "feat/dns_override_sync.h"
 #include "feat/icons.h"
-#include "feat/node_switch.h"
+#include "feat/node_choice.h"
 #include "feat/node_tests.h"
 #include "feat/profile.h"
 #include "feat/profile_switch.h"
@@ -216,7 +216,7 @@ struct AppServices {
     Registered<ServiceCommands> service_commands{
         registry, {config, changes, core_manager, run_state, reconciler, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
-    Registered<NodeSwitch> node_switch{registry, {config, core, selected_nodes, events, tray, connections}};
+    Registered<NodeChoice> node_choice{registry, {config, core, selected_nodes, events, tray, connections}};
     Registered<NodeTests> node_tests{registry, config, core, tray, pool};
     Registered<BraskMode> mode{registry,
                                {config, changes, core_manager, selected_nodes, connections, events, tray}};

@@ -4,7 +4,7 @@
 #include "core/selection/selected_nodes.h"
 #include "feat/brask_mode.h"
 #include "feat/core_lists.h"
-#include "feat/node_switch.h"
+#include "feat/node_choice.h"
 #include "feat/node_tests.h"
 #include "feat/proxy_view.h"
 
@@ -25,7 +25,7 @@ std::span<Command const> proxy_commands() {
         command<get_lists_revision>("get_lists_revision"),
         command<get_group_choices>("get_group_choices"),
         command<&NodeTests::test_nodes>("test_nodes", {"nodes", "test_url", "timeout", "on_delays"}),
-        command<&NodeSwitch::switch_group_node>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
+        command<&NodeChoice::choose>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
         command<&SelectedNodes::save_selected_node>("record_selected_node", {"group_name", "node"})
             .doc(" Merges one selection pair into fresh backend state to avoid stale-list overwrites."),
         command<&BraskMode::change_brask_mode>("patch_brask_mode", {"payload"})

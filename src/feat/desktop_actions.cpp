@@ -10,7 +10,7 @@
 #include "core/tray/tray_menu.h"
 #include "feat/brask_mode.h"
 #include "feat/core_control.h"
-#include "feat/node_switch.h"
+#include "feat/node_choice.h"
 #include "feat/open_files.h"
 #include "feat/profile_switch.h"
 #include "feat/proxy_env.h"
@@ -203,7 +203,7 @@ void Action::show_group(std::string const& name) const {
 }
 
 void Action::select_node(std::string const& group, std::string const& node) const {
-    auto const switched = node_switch.switch_group_node(wait_, group, node, false);
+    auto const switched = node_choice.choose(wait_, group, node, false);
     if (switched) return;
     log_error(LogCategory::Tray, "Failed to switch proxy: {}", switched.failure().full());
     DesktopNotice notice{DesktopNotice::NodeSwitchFailed, {{"name", node}}};

@@ -16,7 +16,7 @@ class Changes;
 class Config;
 class CoreControl;
 class Lightweight;
-class NodeSwitch;
+class NodeChoice;
 class OutageNotices;
 class PageEvents;
 class ProfileSwitch;
@@ -46,7 +46,7 @@ public:
         Changes& changes;
         CoreControl& core_control;
         BraskMode& mode;
-        NodeSwitch& node_switch;
+        NodeChoice& node_choice;
         ProfileSwitch& profile_switch;
         Toggles& toggles;
         Quit& quit;

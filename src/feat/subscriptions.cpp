@@ -11,7 +11,7 @@
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
 #include "enhance/runtime_generator.h"
-#include "feat/chosen_node.h"
+#include "feat/main_node.h"
 #include "http/encoding.h"
 #include "http/status.h"
 #include "tracing-marlow/span.h"
@@ -300,7 +300,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
         if (kind == UpdateKind::Manual && !is_cancelled(data.failure())) {
             // In TUN mode the direct route leads through the core too.
             if (data.failure().find<ServerNotReached>() &&
-                is_chosen_node_dead(needs_.config, needs_.core, wait)) {
+                is_main_node_dead(needs_.config, needs_.core, wait)) {
                 message += ": the chosen node doesn't answer";
                 failure = failure.with(Fault{FaultKind::NodeSilent});
             }

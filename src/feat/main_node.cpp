@@ -1,4 +1,4 @@
-#include "feat/chosen_node.h"
+#include "feat/main_node.h"
 
 #include "config/config.h"
 #include "data/json.h"
@@ -43,7 +43,7 @@ Result<bool> is_dead(Config const& config, corelink::Mihomo const& core, Wait co
 
 }  // namespace
 
-bool is_chosen_node_dead(Config const& config, corelink::Mihomo const& core, Wait const& wait) {
+bool is_main_node_dead(Config const& config, corelink::Mihomo const& core, Wait const& wait) {
     return is_dead(config, core, wait).value_or(false) && !wait.ended();
 }
 

@@ -1,4 +1,4 @@
-#include "feat/node_switch.h"
+#include "feat/node_choice.h"
 
 #include <algorithm>
 
@@ -9,8 +9,7 @@
 
 namespace tolmo {
 
-Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& group, std::string const& node,
-                                       bool unfix) {
+Result<> NodeChoice::choose(Wait const& wait, std::string const& group, std::string const& node, bool unfix) {
     TRY(needs_.selected_nodes.choose(wait, group, unfix ? "" : node));
     if (!unfix) point_parent_selector(group, wait);
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
@@ -24,7 +23,7 @@ Result<> NodeSwitch::switch_group_node(Wait const& wait, std::string const& grou
 
 // A group that no rule leads to would be chosen for nothing. So the selector that lists it uses it from now
 // on.
-void NodeSwitch::point_parent_selector(std::string const& group, Wait const& wait) const {
+void NodeChoice::point_parent_selector(std::string const& group, Wait const& wait) const {
     auto const& [config, core, selected_nodes, events, tray, connections] = needs_;
     if (!value_of<&ITolmo::auto_switch_selector_group>(*config.settings.data())) return;
     if (config.core_config.data()->get_mode().value_or("rule") != "rule") return;

@@ -1,6 +1,6 @@
-// What follows when the user chooses a node for a group.
+// The user chooses a node for a group, in the page or in the tray: the group uses it, and what depends on that follows.
 //
-//     TRY(node_switch.switch_group_node(wait, "Auto", "Tokyo", /*unfix=*/false));
+//     TRY(node_choice.choose(wait, "Auto", "Tokyo", /*unfix=*/false));
 #pragma once
 
 #include "config/config.h"
@@ -13,7 +13,7 @@ namespace tolmo {
 class OpenConnections;
 class Tray;
 
-class NodeSwitch {
+class NodeChoice {
 public:
     struct Needs {
         Config& config;
@@ -23,13 +23,12 @@ public:
         Tray& tray;
         OpenConnections& connections;
     };
-    explicit NodeSwitch(Needs needs) : needs_(needs) {}
+    explicit NodeChoice(Needs needs) : needs_(needs) {}
 
     // Makes the running core use the node, and remembers it for the current profile. With `unfix`, whatever
     // the node, the group chooses by itself again. Fails only if the core refuses or drops the node; what else goes
     // wrong is logged.
-    Result<> switch_group_node(Wait const& wait, std::string const& group, std::string const& node,
-                               bool unfix);
+    Result<> choose(Wait const& wait, std::string const& group, std::string const& node, bool unfix);
 
 private:
     void point_parent_selector(std::string const& group, Wait const& wait) const;
