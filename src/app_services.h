@@ -63,7 +63,6 @@
 #include "feat/quit.h"
 #include "feat/restore.h"
 #include "feat/service_commands.h"
-#include "feat/shell_effects.h"
 #include "feat/subscriptions.h"
 #include "feat/toggles.h"
 #include "feat/update_install.h"
@@ -220,10 +219,10 @@ struct AppServices {
     Registered<NodeTests> node_tests{registry, config, core, tray, pool};
     Registered<BraskMode> mode{registry,
                                {config, changes, core_manager, selected_nodes, connections, events, tray}};
-    ShellEffects shell_effects{{config, hotkey, tray, lightweight, profile_timer}};
-    Registered<ConfigPatcher> patcher{registry,
-                                      {config, changes, updater, events, logs, run_state, core_manager,
-                                       service_core, updates, auto_backup, shell_effects}};
+    Registered<ConfigPatcher> patcher{
+        registry,
+        {config, changes, updater, events, logs, run_state, core_manager, service_core, updates, auto_backup,
+         hotkey, tray, lightweight, profile_timer}};
     Registered<DnsSettings> dns{registry, {config, chain.files(), changes, updater, validator, events}};
     Registered<ProfileSwitch> profile_switch{registry, {config, changes, updater, events}};
     Registered<Profiles> profiles{

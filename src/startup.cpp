@@ -76,8 +76,7 @@ private:
 
     void prepare_config_store() {
         if (auto added = add_shared_items(app_.config, wait_); !added) return log_if_failed(added);
-        auto const language = value_of<&ITolmo::language>(*app_.config.settings.data());
-        set_language(resolve_supported_language(language).value_or(system_language()));
+        set_language(app_.config.settings.data()->get_language());
         store_is_ready_ = true;
     }
 

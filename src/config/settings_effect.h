@@ -10,13 +10,14 @@ namespace tolmo {
 
 class Mapping;
 
-// In the order in which they are carried out.
+// In the order in which they are carried out: by ConfigPatcher::apply_settings_effect, which has a case for each.
 enum class SettingsEffect : std::uint8_t {
     UpdateCoreConfig,  // the core itself finds out what it takes
     AutoLaunch,
     Language,
     SystemProxy,
     Hotkeys,
+    GlobalHotkeys,  // whether they work in other programs, too
     TrayMenu,
     TrayIcon,
     TrayTooltip,
@@ -24,7 +25,7 @@ enum class SettingsEffect : std::uint8_t {
     LightweightMode,
     AppLogLevel,
     LogFiles,
-    AutoBackup,  // once the change is committed
+    AutoBackup,
 };
 
 // A set of them, as the rows of the settings hold it: one bit each.

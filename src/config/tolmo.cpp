@@ -6,16 +6,17 @@
 
 namespace tolmo {
 
-std::string_view system_language() {
-    for (auto const& language : ui_languages())
-        if (auto const supported = resolve_supported_language(language)) return *supported;
-    return "zh";
-}
-
 ITolmo ITolmo::defaults() {
     auto settings = first_values<ITolmo>();
-    settings.language = system_language();
+    settings.language = settings.get_language();
     return settings;
+}
+
+std::string_view ITolmo::get_language() const {
+    if (auto const chosen = resolve_supported_language(value_of<&ITolmo::language>(*this))) return *chosen;
+    for (auto const& preferred : ui_languages())
+        if (auto const supported = resolve_supported_language(preferred)) return *supported;
+    return "zh";
 }
 
 LogLevel ITolmo::get_log_level() const {

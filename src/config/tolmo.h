@@ -23,9 +23,6 @@ inline constexpr std::string_view default_pac_script =
     "  return \"PROXY 127.0.0.1:%mixed-port%; SOCKS5 127.0.0.1:%mixed-port%; DIRECT;\";\n"
     "}\n";
 
-// The supported language that the desktop's user prefers. Chinese if none of the user's is supported.
-std::string_view system_language();
-
 // The user's colours and style sheet for the page.
 struct ITolmoTheme {
     std::optional<Text> primary_color;
@@ -86,6 +83,8 @@ struct ITolmo {
     // What the program starts with. The language is the system's.
     static ITolmo defaults();
 
+    // A supported one: the setting's or, if that is none, the one that the desktop's user prefers.
+    std::string_view get_language() const;
     LogLevel get_log_level() const;
     LogRotation log_rotation() const;
 
@@ -236,7 +235,9 @@ struct ITolmo {
             .omitted()
             .marks(effects(Hotkeys, TrayMenu))
             .doc(" format: {func},{key}"),
-        field<&ITolmo::enable_global_hotkey>("enable_global_hotkey").defaults_to(true),
+        field<&ITolmo::enable_global_hotkey>("enable_global_hotkey")
+            .defaults_to(true)
+            .marks(effects(GlobalHotkeys)),
         field<&ITolmo::home_cards>("home_cards"),
         field<&ITolmo::auto_close_connection>("auto_close_connection").counts_as(false).starts_as(true),
         field<&ITolmo::auto_switch_selector_group>("auto_switch_selector_group").defaults_to(true),
@@ -247,7 +248,9 @@ struct ITolmo {
         field<&ITolmo::auto_delay_detection_interval_minutes>("auto_delay_detection_interval_minutes")
             .counts_as(5)
             .doc(" 自动检测当前节点延迟的间隔（分钟）"),
-        field<&ITolmo::enable_builtin_enhanced>("enable_builtin_enhanced").defaults_to(true),
+        field<&ITolmo::enable_builtin_enhanced>("enable_builtin_enhanced")
+            .defaults_to(true)
+            .marks(effects(UpdateCoreConfig)),
         field<&ITolmo::proxy_layout_column>("proxy_layout_column").counts_as(6),
         field<&ITolmo::test_list>("test_list"),
         field<&ITolmo::auto_log_clean>("auto_log_clean")

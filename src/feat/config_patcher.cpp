@@ -1,17 +1,19 @@
 #include "feat/config_patcher.h"
 
 #include "brask-tolmo-config-render/tun_check.h"
-#include "core/backup/auto_backup.h"
 #include "core/runstate/run_state.h"
 #include "core/update/update_control.h"
 #include "feat/port_patch.h"
-#include "feat/shell_effects.h"
 
 namespace tolmo {
 
 using enum SettingsEffect;
 
 namespace {
+
+// After a failure, Changes::make brings core and desktop back itself.
+constexpr auto followed_by_changes = effects(UpdateCoreConfig, SystemProxy);
+constexpr auto in_tray = effects(TrayMenu, TrayIcon, TrayClickEvent);
 
 Result<> check_tun(Config const& config, Mapping const& patch) {
     if (!patch.contains("tun")) return {};
@@ -47,8 +49,7 @@ Result<> ConfigPatcher::patch_tolmo(ITolmo const& patch, Wait const& wait) {
     auto change = TRY(needs_.config.begin_update_after_others(wait));
     auto const update = [&](Change& change) { return run_settings_update(change, patch, wait); };
     // With the rest, such as the colours, core and desktop have nothing to do, and either may be slow to answer.
-    constexpr auto followed = effects(UpdateCoreConfig, SystemProxy);
-    if (!(marks_of(patch) & followed)) return update(change);
+    if (!(marks_of(patch) & followed_by_changes)) return update(change);
     return needs_.changes.make(std::move(change), wait, update);
 }
 
@@ -64,17 +65,18 @@ Result<bool> ConfigPatcher::toggle(std::optional<bool> ITolmo::* flag, std::func
 }
 
 Result<> ConfigPatcher::apply_stored_settings(Change& change, ITolmo const& earlier, Wait const& wait) {
-    auto const settings = with_substitutes(*needs_.config.settings.data());
-    auto const wanted = marks_of(earlier) | marks_of(settings);
-    // These settings are committed already. So if one effect fails, the later ones are applied all the same.
-    auto const applied = apply_effects(change,
-                                       {.wanted = wanted,
-                                        .tolerated = effects(TrayMenu, TrayIcon, TrayClickEvent),
-                                        .goes_on_after_failure = true},
-                                       settings, wait);
-    needs_.shell_effects.set_up_hotkeys();
-    finish_settings_change(wanted, settings);
+    auto const settings = needs_.config.settings.data();
+    auto const wanted = marks_of(earlier) | marks_of(*settings);
+    auto const applied = follow_committed_settings(change, wanted, wait);
+    finish_settings_change(wanted, *settings);
     return applied;
+}
+
+// One effect may fail and the others are applied all the same, since these settings are in force.
+Result<> ConfigPatcher::follow_committed_settings(Change const& change, std::uint32_t wanted,
+                                                  Wait const& wait) {
+    return apply_effects(change, {.wanted = wanted, .tolerated = in_tray, .goes_on_after_failure = true},
+                         *needs_.config.settings.data(), wait);
 }
 
 Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch, Wait const& wait) {
@@ -86,13 +88,15 @@ Result<> ConfigPatcher::run_settings_update(Change& change, ITolmo const& patch,
         TRY(apply_effects(change, {.wanted = wanted}, patch, wait));
         return change.commit();
     };
-    auto const changed = make();
-    if (!changed) {
+    if (auto const changed = make(); !changed) {
         change.discard();
-        follow_committed_settings(change, wanted, wait);
+        auto const undone = follow_committed_settings(change, wanted & ~followed_by_changes, wait);
+        if (!undone)
+            log_error(LogCategory::Config,
+                      "the program does not follow its settings after a failed change: {}",
+                      undone.failure().full());
+        return changed;
     }
-    if (patch.enable_global_hotkey) needs_.shell_effects.set_up_hotkeys();
-    TRY(changed);
     finish_settings_change(wanted, patch);
     return {};
 }
@@ -101,8 +105,6 @@ void ConfigPatcher::finish_settings_change(std::uint32_t effects_of_change, ITol
     if (patch.auto_check_update == false) needs_.updates.cancel_silent_update();
     if (effects_of_change & effects(UpdateCoreConfig))
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
-    if (effects_of_change & effects(AutoBackup))
-        needs_.auto_backup.update_settings(AutoBackupSettings::from(*needs_.config.settings.data()));
     needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);
 }
 
@@ -112,9 +114,8 @@ Result<> ConfigPatcher::patch_brask_config(Mapping const& patch, Wait const& wai
     return needs_.changes.make(TRY(config.begin_update(wait)), wait, [&](Change& change) -> Result<> {
         TRY(patch_base_config_draft(config, needs_.run_state, patch, wait));
         if (ports) config.settings.draft_mut([&](ITolmo& draft) { merge(draft, *ports); });
-        EffectsRequest const request{.wanted = core_config_patch_effects(patch),
-                                     .tolerated = effects(TrayMenu, TrayIcon)};
-        TRY(apply_effects(change, request, {}, wait));
+        TRY(apply_effects(change, {.wanted = core_config_patch_effects(patch), .tolerated = in_tray}, {},
+                          wait));
         TRY(change.commit());
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         if (ports) needs_.events.announce_refresh(TolmoEvent::RefreshTolmo);

@@ -19,8 +19,11 @@ namespace tolmo {
 
 class AutoBackupManager;
 class CoreManager;
+class Hotkey;
+class Lightweight;
+class ProfileTimer;
 class ServiceCore;
-class ShellEffects;
+class Tray;
 class UpdateControl;
 
 class ConfigPatcher {
@@ -36,7 +39,10 @@ public:
         ServiceCore& service_core;
         UpdateControl& updates;
         AutoBackupManager& auto_backup;
-        ShellEffects& shell_effects;
+        Hotkey& hotkey;
+        Tray& tray;
+        Lightweight& lightweight;
+        ProfileTimer& profile_timer;
     };
     explicit ConfigPatcher(Needs needs) : needs_(needs) {}
 
@@ -54,18 +60,17 @@ private:
     Result<> run_settings_update(Change& change, ITolmo const& patch, Wait const& wait);
     void finish_settings_change(std::uint32_t effects_of_change, ITolmo const& patch);
 
+    Result<> follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait);
+
     // In config_patcher_effects.cpp. The numbers are sets made by `effects()`.
     struct EffectsRequest {
         std::uint32_t wanted;
-        std::uint32_t tolerated = 0;  // tray effects whose failure is only logged
+        std::uint32_t tolerated = 0;  // those whose failure is only logged
         bool goes_on_after_failure = false;
     };
     // Returns the first failure, if there was one.
     Result<> apply_effects(Change const& change, EffectsRequest const& request, ITolmo const& patch,
                            Wait const& wait);
-    // With what the effects take for a language and hotkeys that aren't set.
-    static ITolmo with_substitutes(ITolmo settings);
-    void follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait);
     Result<> apply_settings_effect(Change const& change, SettingsEffect effect, ITolmo const& patch,
                                    Wait const& wait);
 

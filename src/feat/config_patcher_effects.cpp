@@ -2,11 +2,15 @@
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
 #include "context/product.h"
+#include "core/backup/auto_backup.h"
+#include "core/hotkey.h"
+#include "core/lightweight.h"
 #include "core/manager/core_manager.h"
+#include "core/profile_timer.h"
 #include "core/proxy_control/proxy_control.h"
 #include "core/service/service_core.h"
+#include "core/tray/tray.h"
 #include "feat/config_patcher.h"
-#include "feat/shell_effects.h"
 #include "ipc/system_proxy_error.h"
 #include "platform/desktop_entry.h"
 
@@ -55,57 +59,53 @@ Result<> ConfigPatcher::apply_effects(Change const& change, EffectsRequest const
     return first_failure;
 }
 
-ITolmo ConfigPatcher::with_substitutes(ITolmo settings) {
-    auto const language = value_of<&ITolmo::language>(settings);
-    settings.language = Text(resolve_supported_language(language).value_or(system_language()));
-    if (!settings.hotkeys) settings.hotkeys.emplace();
-    return settings;
-}
-
-// The draft is gone by now, so applying an effect again brings the program back to the committed value. The core and
-// the desktop's proxy follow at the end of the change, and the tray's pictures and texts by themselves.
-void ConfigPatcher::follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait) {
-    auto const committed = with_substitutes(*needs_.config.settings.data());
-    EffectsRequest const all{.wanted = wanted & effects(AutoLaunch, Language, Hotkeys, TrayClickEvent,
-                                                        LightweightMode, AppLogLevel, LogFiles),
-                             .tolerated = effects(TrayClickEvent),  // fails only without a tray
-                             .goes_on_after_failure = true};
-    if (auto const followed = apply_effects(change, all, committed, wait); !followed)
-        log_error(LogCategory::Config, "the program does not follow its settings after a failed change: {}",
-                  followed.failure().full());
-}
-
-// Runs within a change, so no effect may wait for another one.
+// Brings the program in line with the latest settings: those of a change under way or, after it has failed, the committed
+// ones. Runs within a change, so no effect may wait for another one.
 Result<> ConfigPatcher::apply_settings_effect(Change const& change, SettingsEffect effect,
                                               ITolmo const& patch, Wait const& wait) {
+    auto const settings = needs_.config.settings.latest();
     switch (effect) {
         case UpdateCoreConfig:
             return needs_.updater.follow_settings(change, wait);
         case AutoLaunch:
-            return update_auto_launch(*needs_.config.settings.latest());
+            return update_auto_launch(*settings);
         case Language:
-            set_language(*patch.language);
+            set_language(settings->get_language());
             break;
         case SystemProxy:
             return needs_.core_manager.apply_proxy_settings(ProxyReach::Everywhere, wait,
                                                             proxy_operation(patch));
         case Hotkeys:
+            return needs_.hotkey.update(settings->hotkeys.value_or(std::vector<Text>()));
+        case GlobalHotkeys:
+            needs_.hotkey.setup();
+            break;
         case TrayMenu:
+            return needs_.tray.update_menu(wait);
         case TrayIcon:
+            return needs_.tray.update_icon(*settings, wait);
         case TrayTooltip:
+            needs_.tray.update_tooltip(wait);
+            break;
         case TrayClickEvent:
+            return needs_.tray.update_click_behavior();
         case LightweightMode:
-            return needs_.shell_effects.apply(effect, patch, wait);
+            if (value_of<&ITolmo::enable_auto_light_weight_mode>(*settings)) {
+                needs_.profile_timer.init();  // unless the start-up has done so
+                needs_.lightweight.enable_auto_lightweight_mode();
+            } else {
+                needs_.lightweight.disable_auto_lightweight_mode();
+            }
+            break;
         case AppLogLevel:
-            needs_.logs.reload_tracing_filter(patch.get_log_level());
+            needs_.logs.reload_tracing_filter(settings->get_log_level());
             break;
-        case LogFiles: {
-            auto const rotation = needs_.config.settings.latest()->log_rotation();
-            TRY(needs_.logs.update_rotation(rotation));
-            needs_.service_core.update_service_log_writer(rotation, wait);
+        case LogFiles:
+            TRY(needs_.logs.update_rotation(settings->log_rotation()));
+            needs_.service_core.update_service_log_writer(settings->log_rotation(), wait);
             break;
-        }
-        case AutoBackup:  // follows the commit
+        case AutoBackup:
+            needs_.auto_backup.update_settings(AutoBackupSettings::from(*settings));
             break;
     }
     return {};

@@ -24,8 +24,7 @@ Failure already_installing() { return fail("an update install is already in prog
 
 // Windows' number for the language. Installers get it as "/LANG=1033"; the one for Linux shows no text and ignores it.
 std::string_view installer_language_code(ITolmo const& settings) {
-    auto const language =
-        resolve_supported_language(value_of<&ITolmo::language>(settings)).value_or(system_language());
+    auto const language = settings.get_language();
     if (language == "zh" || language == "zhtw") return "2052";
     if (language == "ru") return "1049";
     return language == "vi" ? "1066" : "1033";
