@@ -48,9 +48,10 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     config.runtime.on_settled([this, on_settled] {
         if (!exiting) {
             auto const runtime = config.runtime.data();
-            run_state.set_profile_problem(runtime->profile_problem);
-            run_state.set_nodes_unused(runtime->leaves_nodes_unused);
-            run_state.set_missing_chain_node(runtime->chain ? runtime->chain->missing : std::nullopt);
+            run_state.set<&RunFacts::profile_problem>(runtime->profile_problem);
+            run_state.set<&RunFacts::nodes_unused>(runtime->leaves_nodes_unused);
+            run_state.set<&RunFacts::missing_chain_node>(runtime->chain ? runtime->chain->missing
+                                                                        : std::nullopt);
             geo_data.check_soon();
         }
         on_settled();

@@ -89,7 +89,7 @@ void GeoDataDownload::check(Wait const& wait) {
 bool GeoDataDownload::wait_for_core(Wait const& wait) const {
     auto const is_ready = [&] {
         auto const state = needs_.run_state.snapshot_run_state();
-        return state.core_is_ready() && !state.is_loading_providers && !state.is_starting;
+        return state.core_is_ready() && !state.loading_providers && !state.is_starting;
     };
     while (!is_ready())
         if (!sleep_for(200ms, wait)) return false;

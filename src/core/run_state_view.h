@@ -1,4 +1,7 @@
 // The run state as the page reads it. RunState (runstate/run_state.h) makes it.
+//
+// For a new fact, a member of RunFacts and its row in RunStateView are enough. It is set by
+// `run_state.set<&RunFacts::nodes_unused>(true)`.
 #pragma once
 
 #include "config/runtime.h"
@@ -74,31 +77,36 @@ struct MissingGeoData {
     };
 };
 
-struct RunStateView {
+// What RunState keeps, and the page gets as it is.
+struct RunFacts {
     RunningMode mode = RunningMode::NotRunning;
+    bool is_admin = false;
+    bool op_in_flight = false;
+    bool is_starting = false;
+    bool tun_active = false;
+    bool loading_providers = false;
+    std::optional<ProfileProblem> profile_problem;
+    std::vector<ClosedListener> closed_listeners;  // empty again without a core
+    std::optional<std::string> missing_chain_node;
+    bool nodes_unused = false;
+    std::vector<LostNode> lost_nodes;
+    std::optional<MissingGeoData> missing_geo_data;
+};
+
+// The rest follows from what is known of the service and of the desktop: RunStateSnapshot::view().
+struct RunStateView : RunFacts {
     ServiceHealthKind service = ServiceHealthKind::Unknown;
     std::optional<std::string> service_unavailable_reason;
     std::optional<Fault> service_fault;
     bool service_has_update = false;
     std::optional<PendingAction> pending_action;
     bool sidecar_allowed = false;
-    bool is_admin = false;
-    bool op_in_flight = false;
-    bool is_starting = false;
     bool service_usable = false;
     bool tun_capable = false;
     bool service_needs_attention = false;
     bool system_proxy_active = false;
     bool system_proxy_taken_away = false;
     bool system_proxy_ignored = false;
-    bool tun_active = false;
-    bool loading_providers = false;
-    std::optional<ProfileProblem> profile_problem;
-    std::vector<ClosedListener> closed_listeners;
-    std::optional<std::string> missing_chain_node;
-    bool nodes_unused = false;
-    std::vector<LostNode> lost_nodes;
-    std::optional<MissingGeoData> missing_geo_data;
 
     static constexpr Rules rules{.keys_read = Spelling::camelCase, .keys_written = Spelling::camelCase};
     static constexpr auto fields = std::array{

@@ -1,6 +1,7 @@
 #include "feat/config_patcher.h"
 
 #include "brask-tolmo-config-render/tun_check.h"
+#include "brask-tolmo-logging/log.h"
 #include "core/runstate/run_state.h"
 #include "core/update/update_control.h"
 #include "feat/port_patch.h"

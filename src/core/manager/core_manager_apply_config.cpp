@@ -227,7 +227,7 @@ Duration CoreManager::reload_limit() const {
     if (auto const next = needs_.config.runtime.latest(); next->config)
         limit += longest_provider_load(*next->config);
     if (auto const running = taken_config().config;
-        running && needs_.run_state.snapshot_run_state().is_loading_providers)
+        running && needs_.run_state.snapshot_run_state().loading_providers)
         limit += longest_provider_load(*running);
     return limit;
 }

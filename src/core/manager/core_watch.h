@@ -4,7 +4,7 @@
 //     watch.follow_core();                                 // at the end of each change
 //     if (watch.core_has_changed(true, wait)) …            // costs one request
 //     watch.take_back_changes(wait);                       // within a change
-//     if (auto closed = watch.find_closed_listeners(wait)) run_state.set_closed_listeners(*closed);
+//     if (auto closed = watch.find_closed_listeners(wait)) run_state.set<&RunFacts::closed_listeners>(*closed);
 //
 // The kernel tells of the mixed port's end. Nobody tells of the rest, so the program looks when the user turns to it. Only
 // whether the core still answers is asked every minute.

@@ -63,7 +63,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
     watch_.follow_core();
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
     if (auto closed = watch_.find_closed_listeners(wait))
-        needs_.run_state.set_closed_listeners(*std::move(closed));
+        needs_.run_state.set<&RunFacts::closed_listeners>(*std::move(closed));
     return running ? desktop : running;
 }
 

@@ -68,14 +68,14 @@ void TunWatch::look(Wait const& wait) {
         show_as_off();
         is_lost_ = true;
         if (tun == corelink::TunState::Missing) report_loss();
-    } else if (!needs_.run_state.snapshot_run_state().is_tun_active) {
+    } else if (!needs_.run_state.snapshot_run_state().tun_active) {
         auto const change = begin_change();  // so that none is about to take the device away
         if (change && is_wanted()) needs_.run_state.set_tun_active(tun_works(wait) == true);
     }
 }
 
 void TunWatch::show_as_off() {
-    was_back_ |= needs_.run_state.snapshot_run_state().is_tun_active;
+    was_back_ |= needs_.run_state.snapshot_run_state().tun_active;
     needs_.run_state.set_tun_active(false);
 }
 

@@ -22,33 +22,20 @@ RunStateView RunStateSnapshot::view() const {
     bool const is_usable = health.kind == Ready && !op_in_flight;
     bool const is_proxy_active = system_proxy == SystemProxyState::Active;
     bool const is_faulty = health.kind == VersionMismatch || health.kind == Unavailable;
-    return {
-        .mode = mode,
-        .service = health.kind,
-        .service_unavailable_reason =
-            health.kind == Unavailable ? std::optional(health.reason) : std::nullopt,
-        .service_fault = health.fault,
-        .service_has_update = health.has_update,
-        .pending_action = pending,
-        .sidecar_allowed = sidecar_allowed,
-        .is_admin = is_admin,
-        .op_in_flight = op_in_flight,
-        .is_starting = is_starting,
-        .service_usable = is_usable,
-        .tun_capable = is_admin || is_usable,
-        .service_needs_attention = !op_in_flight && (pending || (!sidecar_allowed && is_faulty)),
-        .system_proxy_active = is_proxy_active,
-        .system_proxy_taken_away = system_proxy == SystemProxyState::TakenAway,
-        .system_proxy_ignored = is_proxy_active && !is_tun_active && !browsers_follow_desktop_proxy(),
-        .tun_active = is_tun_active,
-        .loading_providers = is_loading_providers,
-        .profile_problem = profile_problem,
-        .closed_listeners = closed_listeners,
-        .missing_chain_node = missing_chain_node,
-        .nodes_unused = nodes_unused,
-        .lost_nodes = lost_nodes,
-        .missing_geo_data = missing_geo_data,
-    };
+    RunStateView view{*this};
+    view.service = health.kind;
+    if (health.kind == Unavailable) view.service_unavailable_reason = health.reason;
+    view.service_fault = health.fault;
+    view.service_has_update = health.has_update;
+    view.pending_action = pending;
+    view.sidecar_allowed = sidecar_allowed;
+    view.service_usable = is_usable;
+    view.tun_capable = is_admin || is_usable;
+    view.service_needs_attention = !op_in_flight && (pending || (!sidecar_allowed && is_faulty));
+    view.system_proxy_active = is_proxy_active;
+    view.system_proxy_taken_away = system_proxy == SystemProxyState::TakenAway;
+    view.system_proxy_ignored = is_proxy_active && !tun_active && !browsers_follow_desktop_proxy();
+    return view;
 }
 
 ServiceClassification RunStateSnapshot::classification() const {

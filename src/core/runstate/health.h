@@ -75,21 +75,9 @@ enum class SystemProxyState : std::uint8_t {
     TakenAway,  // it did, until that was changed elsewhere; the user or the program's next start changes it back
 };
 
-struct RunStateSnapshot : StoredService {
-    bool op_in_flight = false;
-    bool is_starting = false;
-    RunningMode mode = RunningMode::NotRunning;
-    bool is_admin = false;
+struct RunStateSnapshot : RunFacts, StoredService {
     SystemProxyState system_proxy = SystemProxyState::Off;
-    bool is_tun_active = false;
-    bool is_loading_providers = false;
     Readiness readiness;
-    std::optional<ProfileProblem> profile_problem;
-    std::vector<ClosedListener> closed_listeners;
-    std::optional<std::string> missing_chain_node;
-    bool nodes_unused = false;
-    std::vector<LostNode> lost_nodes;
-    std::optional<MissingGeoData> missing_geo_data;
 
     RunStateView view() const;
     bool core_is_ready() const { return mode != RunningMode::NotRunning && readiness.is_ready(); }

@@ -38,7 +38,7 @@ public:
         // Called with the mutex held after every change: it must neither wait nor call back.
         std::function<void()> on_publish = [] {};
     };
-    explicit RunState(Needs needs) : needs_(std::move(needs)) {}
+    explicit RunState(Needs needs) : needs_(std::move(needs)) { state_.is_admin = needs_.is_admin; }
 
     LifecycleLock lifecycle_lock;
     ServiceSetupLock service_setup_lock;
@@ -77,15 +77,18 @@ public:
     // The core refuses connections until it has tried its providers. Dropped if another core runs by now. Returns whether
     // that changed anything.
     bool set_loading_providers(Readiness core, bool loading);
-    void set_profile_problem(std::optional<ProfileProblem> problem);
-    void set_nodes_unused(bool unused);
-    void set_missing_chain_node(std::optional<std::string> name);
+    // For the facts that have no function of their own.
+    template <auto fact>
+    void set(std::remove_cvref_t<decltype(std::declval<RunFacts>().*fact)> value) {
+        std::lock_guard guard(mutex_);
+        if (state_.*fact == value) return;
+        state_.*fact = std::move(value);
+        publish();
+    }
     // Without a fault they are on their way, unless it is known that these files can't be had.
     void set_missing_geo_data(std::set<std::string> const& files, std::optional<Fault> fault);
-    void set_lost_nodes(std::vector<LostNode> nodes);
     // For a change of the user's choices: forgets the nodes that are no longer chosen.
     void keep_lost_nodes(std::function<bool(LostNode const&)> const& is_chosen);
-    void set_closed_listeners(std::vector<ClosedListener> listeners);  // ends with the core
     std::optional<CoreFailure> get_core_startup_error() const;
 
     // The service. A new health ends a pending action and the sidecar's allowance.
@@ -110,29 +113,17 @@ private:
     void end_start();
 
     // With the mutex held.
-    RunStateSnapshot snapshot() const;
     void publish() const;
+    StoredService& stored_service() { return state_; }
     bool replace_service(StoredService service);
     void set_core_mode(RunningMode mode);
 
     Needs const needs_;
     mutable std::mutex mutex_;
     mutable std::condition_variable_any operation_ended_;
-    StoredService service_;
+    RunStateSnapshot state_;
     std::uint64_t generation_ = 0;  // advanced by all that makes a running probe's result stale
-    bool op_in_flight_ = false;
     int starts_ = 0;
-    RunningMode mode_ = RunningMode::NotRunning;
-    SystemProxyState system_proxy_ = SystemProxyState::Off;
-    bool is_tun_active_ = false;
-    bool is_loading_providers_ = false;
-    Readiness readiness_;
-    std::optional<ProfileProblem> profile_problem_;
-    std::vector<ClosedListener> closed_listeners_;
-    std::optional<std::string> missing_chain_node_;
-    bool nodes_unused_ = false;
-    std::vector<LostNode> lost_nodes_;
-    std::optional<MissingGeoData> missing_geo_data_;
     std::optional<CoreFailure> failure_;
 };
 

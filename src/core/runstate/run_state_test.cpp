@@ -85,7 +85,7 @@ TEST_F(RunStateTest, LateNewsOfAnEarlierCoreLeaveItsSuccessorAlone) {
     // The core that answers now may be another program's.
     state.mark_core_not_running(held);
     state.set_tun_active(true);
-    EXPECT_FALSE(state.snapshot_run_state().is_tun_active);
+    EXPECT_FALSE(state.snapshot_run_state().tun_active);
 }
 
 }  // namespace

@@ -311,7 +311,7 @@ void SelectedNodes::report_lost_nodes(corelink::Groups const& groups) {
     if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
         for (auto const& [group, node, used] : lost)
             log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);
-    needs_.run_state.set_lost_nodes(std::move(lost));
+    needs_.run_state.set<&RunFacts::lost_nodes>(std::move(lost));
 }
 
 }  // namespace tolmo
