@@ -21,14 +21,12 @@ constexpr std::pair<std::string_view, std::string_view> english[] = {
 // clang-format on
 
 TEST(Translation, IsFoundInEveryLanguageWithItsPlaceholders) {
-    for (auto language : supported_languages()) {
-        set_language(language);
+    for (auto language : supported_languages())
         for (auto [key, text] : english) {
-            EXPECT_EQ(placeholders(translate(key)), placeholders(text)) << language << " " << key;
-            EXPECT_NE(translate(key), key) << language;
+            auto const translated = lookup_translation(language, key);
+            EXPECT_EQ(placeholders(translated.value_or("{no text}")), placeholders(text))
+                << language << " " << key;
         }
-    }
-    set_language("en");
 }
 
 TEST(Translation, ResolvesLanguageCodes) {

@@ -27,7 +27,7 @@ const directed = (text: string) => language.value.rightToLeft ? `\u200f${text}` 
 const isolated = (name: string) => language.value.rightToLeft ? `\u2068${name}\u2069` : name;
 
 export function t(name: TextName, values: Record<string, string | number> = {}): string {
-    return directed((current.value.words[name] ?? en[name]).replace(/\{(\w+)\}/g, (whole, key: string) => {
+    return directed(current.value.words[name].replace(/\{(\w+)\}/g, (whole, key: string) => {
         const value = values[key] ?? whole;
         return isolated(typeof value === "number" ? value.toLocaleString(language.value.locale) : value);
     }));

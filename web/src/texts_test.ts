@@ -15,15 +15,8 @@ test("every language has the placeholders of the English texts, and a tag that I
     for (const [code, { load, tag }] of Object.entries(languages)) {
         assert.doesNotThrow(() => new Intl.NumberFormat(tag));
         const words = await load();
-        for (const name of Object.keys(en) as TextName[]) assert.deepEqual(placeholders(words[name] ?? en[name]), placeholders(en[name]), `${code}: ${name}`);
+        for (const name of Object.keys(en) as TextName[]) assert.deepEqual(placeholders(words[name]), placeholders(en[name]), `${code}: ${name}`);
     }
-});
-
-test("a text that a language lacks shows in English", async () => {
-    const { load } = languages.de;
-    languages.de.load = async () => ({ exit: "Beenden" });
-    await loadLanguage("de").finally(() => void (languages.de.load = load));
-    assert.deepEqual([t("exit"), t("overview")], ["Beenden", "Overview"]);
 });
 
 test("texts take their values as they are, isolated where the script runs from the right", async () => {

@@ -675,4 +675,4 @@ export const en = {
     exit: "Exit",
 };
 
-export type Words = Partial<typeof en>; // what a language lacks shows in English
+export type Words = typeof en;
