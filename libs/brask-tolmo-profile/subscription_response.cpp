@@ -94,13 +94,12 @@ std::optional<std::uint64_t> whole_part(std::string_view text) {
 }
 
 // upload=1.5e9; download=0; total=…
-std::uint64_t figure(std::string_view info, std::string_view key,
-                     std::optional<std::uint64_t> (*read)(std::string_view)) {
+std::uint64_t figure(std::string_view info, std::string_view key) {
     while (!info.empty()) {
         auto part = trimmed(take_part(info, info.find(';')));
         auto equals = part.find('=');
         if (equals == part.npos || part.substr(0, equals) != key) continue;
-        if (auto number = read(part.substr(equals + 1))) return *number;
+        if (auto number = whole_part(part.substr(equals + 1))) return *number;
     }
     return 0;
 }
@@ -115,10 +114,10 @@ std::optional<PrfExtra> read_extra(http::Headers const& headers) {
     if (header == headers.end()) return std::nullopt;
     std::string_view info = header->value;
     if (!is_visible_ascii(info)) info = {};
-    return PrfExtra{.upload = figure(info, "upload", whole_part),
-                    .download = figure(info, "download", whole_part),
-                    .total = figure(info, "total", whole),
-                    .expire = figure(info, "expire", whole)};
+    return PrfExtra{.upload = figure(info, "upload"),
+                    .download = figure(info, "download"),
+                    .total = figure(info, "total"),
+                    .expire = figure(info, "expire")};
 }
 
 std::optional<std::uint64_t> read_update_interval(http::Headers const& headers) {

@@ -73,7 +73,7 @@ TEST(SubscriptionResponse, TellsTrafficAndExpiry) {
     };
     constexpr auto name = "Subscription-Userinfo";
     EXPECT_EQ(extra(name, "upload=1.5e3; download=20; total=100; expire="), json(1500, 20, 100, 0));
-    EXPECT_EQ(extra(name, "upload=x;upload=+7;download=-1;total=1.5e3"), json(7, 0, 0, 0));
+    EXPECT_EQ(extra(name, "upload=x;upload=+7;download=-1;total=5000.0"), json(7, 0, 5000, 0));
     EXPECT_EQ(extra(name, "Upload=1;download =2;total=18446744073709551615;expire=18446744073709551616"),
               json(0, 0, 18446744073709551615U, 0));
     EXPECT_EQ(extra(name, "upload=1e400;download=1.9;total=1;"), json(0, 1, 1, 0));

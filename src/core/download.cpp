@@ -10,6 +10,7 @@
 #include "http/encoding.h"
 #include "http/status.h"
 #include "http/url.h"
+#include "zip/gzip.h"
 
 namespace tolmo {
 
@@ -64,6 +65,17 @@ Result<http::Reply> run_http_get(http::Request request, HttpRequestOptions const
     return failed_for(reply, Reason::legacy_tls) ? failure.context(LegacyTls{}) : failure;
 }
 
+Result<std::string> unpacked(std::string_view body, std::uint64_t max_bytes) {
+    std::string text;
+    TRY(zip::gunzip(body, [&](std::string_view piece) -> Result<> {
+            if (text.size() + piece.size() > max_bytes)
+                return fail("response exceeded the {} byte limit", max_bytes);
+            text += piece;
+            return {};
+        }).context("Failed to read response body"));
+    return text;
+}
+
 }  // namespace
 
 bool lacks_answer(Failure const& failure) {
@@ -79,6 +91,8 @@ Duration pause_without_answer(Duration previous) { return std::clamp<Duration>(2
 Result<http::Reply> Downloader::http_get(std::string_view url, HttpRequestOptions const& options,
                                          Wait const& wait) const {
     auto reply = TRY(http_get_raw(url, options, wait));
+    // Some servers pack texts although the request doesn't ask for that.
+    if (zip::looks_like_gzip(reply.body)) reply.body = TRY(unpacked(reply.body, options.max_bytes));
     reply.body = http::decode_text(reply.headers, std::move(reply.body));
     return reply;
 }

@@ -65,7 +65,7 @@ public:
     };
     explicit Downloader(Needs needs) : needs_(std::move(needs)) {}
 
-    // Any status is a success. The body is decoded to valid UTF-8.
+    // Any status is a success. The body is unpacked and decoded to valid UTF-8.
     Result<http::Reply> http_get(std::string_view url, HttpRequestOptions const& options,
                                  Wait const& wait) const;
     // The same with the body as it came.

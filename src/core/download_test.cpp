@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/base64.h"
 #include "config/config.h"
 #include "tests/support/temporary_home.h"
 #include "tests/support/web_servers.h"
@@ -43,6 +44,18 @@ TEST_F(Download, SendsTheLoginAsAHeaderAndOnlyToItsOwnServer) {
     ASSERT_TRUE(downloader.http_get(other.url(), {.user_agent = "", .timeout_seconds = UINT64_MAX}, wait));
     EXPECT_EQ(*find(other.requests()[1].headers, "User-Agent"), "");
     EXPECT_FALSE(downloader.http_get(other.url(), {.user_agent = "é"}, wait));
+}
+
+TEST_F(Download, UnpacksTextsThatWereNotToBePacked) {
+    auto const packed = *from_base64("H4sIAAAAAAACA0tMHAWjYBQMdwAAA9o4mugDAAA=");
+    WebServer server({.headers = {{"Content-Encoding", "gzip"}}, .body = packed});
+    auto const get = [&](std::uint64_t limit) {
+        return downloader.http_get(server.url(), {.max_bytes = limit}, wait);
+    };
+    EXPECT_EQ(get(1000)->body, std::string(1000, 'a'));
+    EXPECT_THAT(problem(get(999)), HasSubstr("exceeded the 999 byte limit"));
+    server.answer({{.body = packed.substr(0, packed.size() - 9)}});
+    EXPECT_THAT(problem(get(1000)), HasSubstr("invalid gzip file"));
 }
 
 TEST_F(Download, TakesTheRouteThatItIsGiven) {
