@@ -164,8 +164,8 @@ test("every kind of fault is told in every language", async (context) => {
             throw failure;
         },
 
-        accessRefused: adding("401"),
-        addressUnknown: adding("404"),
+        accessRefused: atWebDav({ MKCOL: [401] }),
+        addressUnknown: atWebDav({ GET: [404] }, "restore_webdav_backup"),
         serverFault: adding("503"),
         serverFull: atWebDav({ PUT: [507] }),
         fileTooLarge: atWebDav({ PUT: [413] }),
@@ -181,6 +181,7 @@ test("every kind of fault is told in every language", async (context) => {
         },
         loginKindUnknown: atWebDav({ MKCOL: [401, { "WWW-Authenticate": "Digest realm=dav" }] }),
         backupDamaged: atWebDav({ GET: [200] }, "restore_webdav_backup"),
+        subscriptionRefused: adding("403"),
         webPage: adding("page"),
         linkList: adding("links"),
         brokenYaml: adding("broken"),

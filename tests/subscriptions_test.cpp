@@ -1,4 +1,5 @@
 #include <csignal>
+#include <ranges>
 
 #include <gmock/gmock.h>
 #include <sys/mount.h>
@@ -117,6 +118,79 @@ TEST_F(SubscriptionsTest, AreImportedWithWhatTheirServerSays) {
     EXPECT_EQ(program->call("get_next_update_time", {{"uid", created["uid"]}}), Value());
     EXPECT_EQ(program->call_in_vain("create_profile", {{"item", Mapping{{"type", "remote"}}}})["detail"],
               Value("url should not be null"));
+}
+
+constexpr std::string_view links = "dm1lc3M6Ly9hYmM=";  // vmess://abc in Base64
+constexpr std::string_view own_agent = "brask-tolmo/v2.6.0", core_agent = "clash.meta/v1.19.31";
+
+TEST_F(SubscriptionsTest, AreAskedForOnceMoreAsTheCoreWouldAsk) {
+    start();
+    std::size_t seen = 0;
+    auto const agents = [&] {
+        std::vector<std::string> agents;
+        for (auto const& request : server.requests() | std::views::drop(seen))
+            agents.push_back(*find(request.headers, "User-Agent"));
+        seen += agents.size();
+        return agents;
+    };
+    auto const url = server.url("/" + std::string(token));
+    Mapping const form{{"type", "remote"}, {"url", url}};
+    Value uid;
+    for (auto const& [refusal, import] : std::vector<std::pair<http::Answer, std::function<void()>>>{
+             {{.body = std::string(links)}, [&] { program->call("import_profile", {{"url", url}}); }},
+             {{.status = 403}, [&] { program->call("create_profile", {{"item", form}}); }},
+             {{.body = "<html>"},
+              [&] {
+                  program->shell("open-link", {{"url", "brask://install?url=" + http::percent_encode(url)}});
+                  answer_link(*program, true);
+                  EXPECT_EQ(notice(), "import_sub_url::ok ");
+              }},
+         }) {
+        server.answer({refusal, with_node("new")});
+        import();
+        EXPECT_THAT(agents(), testing::ElementsAre(own_agent, core_agent));
+        uid = program->call("get_profiles")["items"].list()->end()[-1]["uid"];
+        program->call("update_profile", {{"index", uid}});
+        EXPECT_THAT(agents(), testing::ElementsAre(core_agent));
+    }
+
+    auto const set_agent = [&](Value const& agent) {
+        Mapping const option{{"user_agent", agent}};
+        program->call("patch_profile", {{"index", uid}, {"profile", Mapping{{"option", option}}}});
+    };
+    set_agent("mine");
+    program->call("update_profile", {{"index", uid}});
+    server.answer({{.status = 403}});
+    program->call_in_vain("update_profile", {{"index", uid}});
+    EXPECT_THAT(agents(), testing::Each("mine"));
+    set_agent({});
+    program.reset();
+    start();
+    server.answer({{.status = 403}, with_node("new")});
+    program->call("update_profile", {{"index", uid}});
+    EXPECT_THAT(agents(), testing::ElementsAre(core_agent, own_agent));
+    program->call("update_profile", {{"index", uid}});
+    EXPECT_THAT(agents(), testing::ElementsAre(own_agent));
+}
+
+TEST_F(SubscriptionsTest, TellTheAnswerThatSaysMostIfNoneIsAConfiguration) {
+    start();
+    http::Answer const page{.body = "<html>"}, list{.body = std::string(links)}, refusal{.status = 403};
+    for (auto const& [answers, kind, count] :
+         std::vector<std::tuple<std::deque<http::Answer>, std::string_view, std::size_t>>{
+             {{list}, "linkList", 2},
+             {{refusal, list, page}, "linkList", 4},
+             {{list, {.status = 429}}, "linkList", 4},
+             {{refusal, page}, "subscriptionRefused", 6},
+             {{{.status = 429}}, "serverFault", 3},
+             {{{.body = "\n"}}, "subscriptionRefused", 6},
+         }) {
+        auto const before = server.requests().size();
+        server.answer(answers);
+        auto const failure = program->call_in_vain("import_profile", {{"url", server.url()}});
+        EXPECT_EQ(failure["fault"]["kind"], Value(kind));
+        EXPECT_EQ(server.requests().size() - before, count) << kind;
+    }
 }
 
 TEST_F(SubscriptionsTest, AreNotImportedFromBrokenOrHostileServers) {
@@ -286,7 +360,7 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
               R"("fault":{"kind":"webPage","values":{"item":"R1"}}})");
     EXPECT_EQ(notice(),
               "update_failed_even_with_brask SECRET0123456789abcdef - this is a web page, not a profile");
-    EXPECT_EQ(server.requests().size(), 3u);
+    EXPECT_EQ(server.requests().size(), 6u);
     EXPECT_EQ(home.read("profiles/R1.yaml"), with_node("old").body);
 
     std::string const refused = "proxies: [{name: a, type: direct}, {name: a, type: direct}]";
@@ -299,7 +373,7 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfNoRouteWorksButNotIfTheCoreRefuses) {
 
 TEST_F(SubscriptionsTest, FailWithAWordAboutTheChosenNodeIfItIsDead) {
     home.plan_core("dead: [a]");
-    start_with_subscription();
+    start_with_subscription("option: {self_proxy: true}");
     server.answer({{.body = "proxies: [{name: a, type: socks5, server: 127.0.0.1, port: 9}, {name: b, type: "
                             "socks5, server: 127.0.0.1, port: 9}]\n"
                             "proxy-groups: [{name: G, type: select, proxies: [a, b, DIRECT]}]\n"

@@ -76,6 +76,7 @@ struct PrfItem {
     std::optional<Text> file;  // in the profiles folder
     std::optional<Text> desc;
     std::optional<Text> url;
+    std::optional<bool> needs_core_agent;  // its server gave no configuration to this program's own
     std::optional<std::vector<PrfSelected>> selected;
     std::optional<PrfExtra> extra;
     std::optional<std::uint64_t> updated;  // Unix seconds
@@ -91,6 +92,7 @@ struct PrfItem {
         field<&PrfItem::file>("file"),
         field<&PrfItem::desc>("desc").omitted(),
         field<&PrfItem::url>("url").omitted(),
+        field<&PrfItem::needs_core_agent>("needs_core_agent").omitted(),
         field<&PrfItem::selected>("selected").omitted(),
         field<&PrfItem::extra>("extra").omitted(),
         field<&PrfItem::updated>("updated"),

@@ -62,7 +62,7 @@ Result<> check_configuration(std::string_view text) {
         return document.failure().context(
             RemoteProfileError(remote_profile::InvalidYaml{document.failure().full()}));
     return Failure(RemoteProfileError(remote_profile::MissingProviders()))
-        .with(Fault{FaultKind::NoConfiguration});
+        .with(Fault{is_blank(text) ? FaultKind::SubscriptionRefused : FaultKind::NoConfiguration});
 }
 
 // Cuts off the part before the next separator.

@@ -53,19 +53,13 @@ bool retry_until_done(RetryPolicy policy, Wait const& wait, Try once) {
     return false;
 }
 
-// Tries one alternative after the other, without a pause: the first success, or the last failure. After a
-// failure for which `is_final` returns true, no other is tried.
-template <class Alternatives, class Try, std::predicate<Failure const&> IsFinal>
-auto try_alternatives(Alternatives const& alternatives, Try once, IsFinal is_final) {
-    auto alternative = std::begin(alternatives);
-    auto result = once(*alternative);
-    while (!result && !is_final(result.failure()) && ++alternative != std::end(alternatives))
-        result = once(*alternative);
-    return result;
-}
+// Tries one alternative after the other, without a pause: the first success, or the last failure.
 template <class Alternatives, class Try>
 auto try_alternatives(Alternatives const& alternatives, Try once) {
-    return try_alternatives(alternatives, std::move(once), [](Failure const&) { return false; });
+    auto alternative = std::begin(alternatives);
+    auto result = once(*alternative);
+    while (!result && ++alternative != std::end(alternatives)) result = once(*alternative);
+    return result;
 }
 
 }  // namespace tolmo

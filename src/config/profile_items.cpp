@@ -52,6 +52,8 @@ void take_download(PrfItem& item, std::optional<PrfOption> const& requested, Rem
         .allow_auto_update = wanted.allow_auto_update.value_or(true)};
     for (auto const& row : companion_rows) lasting.*row.uid = wanted.*row.uid;
     item.option = merge_options(item.option, lasting);
+    if (!wanted.user_agent)
+        item.needs_core_agent = data.needs_core_agent ? std::optional(true) : std::nullopt;
     item.extra = data.extra;
     item.home = std::move(data.home);
     item.updated = unix_time();

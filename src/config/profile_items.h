@@ -22,6 +22,7 @@ struct RemoteProfileData {
     std::optional<std::uint64_t> update_interval = {};  // minutes
     std::optional<Text> home = {};
     std::optional<Text> file_name = {};
+    bool needs_core_agent = false;  // as in `PrfItem`
 };
 
 // Keeps the form's option, so that a refresh is made like the first download.

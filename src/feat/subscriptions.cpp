@@ -5,7 +5,6 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-profile/errors.h"
 #include "brask-tolmo-profile/subscription_response.h"
-#include "brask-tolmo-task/retry.h"
 #include "config/profile_list.h"
 #include "core/manager/changes.h"
 #include "core/notify/page_events.h"
@@ -29,6 +28,16 @@ namespace {
 // Real ones have up to 10 MB. The text is in memory several times while it is checked and stored.
 constexpr std::uint64_t largest_subscription = 32 << 20;
 
+// What a released core calls itself: the `global-ua` of its `GET /configs`. Providers' servers send a configuration to
+// the programs that they know by name, and leave out nodes that an old version couldn't use. It isn't asked of the
+// core, since none may be there yet, and a profile can change what a running one says.
+constexpr std::string_view core_user_agent = "clash.meta/v1.19.31";
+
+// What servers send in place of a configuration, the most telling first. Another User-Agent may bring one.
+constexpr std::array unusable_answers = {FaultKind::LinkList, FaultKind::BrokenYaml,
+                                         FaultKind::SubscriptionRefused, FaultKind::NoConfiguration,
+                                         FaultKind::WebPage};
+
 RequestProxyKind configured_route(PrfOption const& option) {
     if (option.self_proxy.value_or(false)) return RequestProxyKind::Localhost;
     return option.with_proxy.value_or(false) ? RequestProxyKind::System : RequestProxyKind::None;
@@ -39,6 +48,25 @@ bool is_gateway_failure(int status) { return status >= 502 && status <= 504; }
 
 bool is_cancelled(Failure const& failure) { return failure.find<Stopped>(); }
 
+std::optional<FaultKind> kind_of(Failure const& failure) {
+    auto const fault = fault_of(failure);
+    return fault ? fault->kind : std::nullopt;
+}
+
+bool is_unusable_answer(Failure const& failure) {
+    return std::ranges::count(unusable_answers, kind_of(failure)) > 0;
+}
+
+// The failure that tells the user more, else the later one. What a server has said counts more than that another way
+// doesn't lead there.
+Failure more_telling(std::optional<Failure> const& earlier, Failure const& later) {
+    auto const rank = [](Failure const& failure) {
+        return std::pair(failure.find<ServerNotReached>() != nullptr,
+                         std::ranges::find(unusable_answers, kind_of(failure)));
+    };
+    return !earlier || is_cancelled(later) || rank(later) <= rank(*earlier) ? later : *earlier;
+}
+
 std::string masked(Failure const& failure) { return mask_urls_in_text(failure.full()); }
 
 // The outermost text alone. If the downloaded text is at fault, all causes too: only they name the line.
@@ -48,12 +76,13 @@ std::string main_reason(Failure const& failure) {
 
 }  // namespace
 
-Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, PrfOption const& option,
-                                                      RequestProxyKind route, Wait const& wait) const {
+Result<RemoteProfileData> Subscriptions::fetch_as(UserAgent const& user_agent, std::string_view text,
+                                                  PrfOption const& option, RequestProxyKind route,
+                                                  Wait const& wait) const {
     auto const url = TRY(parse_subscription_url(text));
     HttpRequestOptions const request{
         .proxy_kind = route,
-        .user_agent = option.user_agent ? std::optional(option.user_agent->str()) : std::nullopt,
+        .user_agent = user_agent,
         .timeout_seconds = option.timeout_seconds.value_or(20),
         .danger_accept_invalid_certs = option.danger_accept_invalid_certs.value_or(false),
         .max_bytes = largest_subscription};
@@ -71,8 +100,10 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
         auto text =
             fmt::format("failed to fetch remote profile with status {}", http::status_text(reply->status));
         bool const is_proxys = route != RequestProxyKind::None && is_gateway_failure(reply->status);
-        return with_fault_of_status(is_proxys ? Failure(ServerNotReached{std::move(text)}) : Failure(text),
-                                    reply->status);
+        auto const failure = is_proxys ? Failure(ServerNotReached{std::move(text)}) : Failure(text);
+        bool const is_refusal = reply->status / 100 == 4 && reply->status != 429;
+        return is_refusal ? failure.with(Fault{FaultKind::SubscriptionRefused})
+                          : with_fault_of_status(failure, reply->status);
     }
     auto const parsed = TRY(parse_subscription_response(url, reply->headers, reply->body));
     return RemoteProfileData{.url = url.text(),
@@ -80,7 +111,26 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view text, Prf
                              .extra = parsed.extra,
                              .update_interval = parsed.update_interval,
                              .home = parsed.home,
-                             .file_name = parsed.file_name};
+                             .file_name = parsed.file_name,
+                             .needs_core_agent = user_agent == core_user_agent};
+}
+
+Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view url, PrfOption const& option,
+                                                      UserAgents& agents, RequestProxyKind route,
+                                                      Wait const& wait) const {
+    std::optional<Failure> failure;
+    for (auto agent = agents.begin(); agent != agents.end();) {
+        auto data = fetch_as(*agent, url, option, route, wait);
+        if (data) return data;
+        failure = more_telling(failure, data.failure());
+        if (!is_unusable_answer(data.failure())) break;
+        // A list of links is the provider's own answer, and the same by every route.
+        agent = kind_of(data.failure()) == FaultKind::LinkList ? agents.erase(agent) : agent + 1;
+        if (agent != agents.end())
+            log_info(LogCategory::Config, "asking with another User-Agent, after: {}",
+                     masked(data.failure()));
+    }
+    return *failure;
 }
 
 struct Subscriptions::Strategy {
@@ -91,11 +141,11 @@ struct Subscriptions::Strategy {
 };
 
 Result<RemoteProfileData> Subscriptions::fetch_with_strategy(std::string_view url, PrfOption const& option,
-                                                             Strategy const& strategy,
+                                                             UserAgents& agents, Strategy const& strategy,
                                                              Wait const& wait) const {
     record_in_span("strategy", strategy.name);
     auto const begin = Clock::now();
-    auto data = fetch_remote(url, option, strategy.route.value_or(configured_route(option)), wait);
+    auto data = fetch_remote(url, option, agents, strategy.route.value_or(configured_route(option)), wait);
     record_in_span(strategy.elapsed_field,
                    [&] { return fmt::format("{}ms", (Clock::now() - begin) / 1.0ms); });
     if (data)
@@ -107,7 +157,7 @@ Result<RemoteProfileData> Subscriptions::fetch_with_strategy(std::string_view ur
 }
 
 Subscriptions::Download Subscriptions::download(std::string_view url, PrfOption const& option,
-                                                Wait const& wait) const {
+                                                bool needs_core_agent, Wait const& wait) const {
     static constexpr Strategy strategies[] = {
         {"configured", std::nullopt, "configured_elapsed", "更新订阅配置成功", "直接更新失败",
          "尝试使用Brask代理更新"},
@@ -116,15 +166,17 @@ Subscriptions::Download Subscriptions::download(std::string_view url, PrfOption 
         {"system", RequestProxyKind::System, "system_elapsed", "使用 系统代理 更新订阅配置成功",
          "系统代理更新失败", "所有重试均已失败"},
     };
-    Download download{fail("not tried yet")};
-    auto const attempt = [&](Strategy const& strategy) {
-        download.used_fallback = strategy.route.has_value();
-        auto data = fetch_with_strategy(url, option, strategy, wait);
-        if (!data && !data.failure().find<ServerNotReached>()) download.answer = data.failure();
-        return data;
-    };
-    download.data = try_alternatives(strategies, attempt, is_cancelled);
-    return download;
+    UserAgents agents{std::nullopt, std::string(core_user_agent)};
+    if (needs_core_agent) std::ranges::reverse(agents);
+    if (option.user_agent) agents = {option.user_agent->str()};
+    std::optional<Failure> failure;
+    for (auto const& strategy : strategies) {
+        auto data = fetch_with_strategy(url, option, agents, strategy, wait);
+        if (data) return {std::move(data), strategy.route.has_value()};
+        failure = more_telling(failure, data.failure());
+        if (agents.empty() || is_cancelled(*failure)) break;
+    }
+    return {*failure};
 }
 
 // Adding
@@ -138,10 +190,8 @@ bool is_about_list(Failure const& failure) { return !failure.find<ProfileFileNot
 
 Result<PrfItem> Subscriptions::create_remote(ProfileCreate const& form, Wait const& wait) const {
     if (!form.url) return fail("url should not be null");
-    auto [data, _, answer] = download(*form.url, form.option.value_or(PrfOption()), wait);
-    // What the server has said tells more than that another way doesn't lead there.
-    if (!data) return answer && !is_cancelled(data.failure()) ? *answer : data.failure();
-    return new_remote_profile(form, data.take());
+    auto data = download(*form.url, form.option.value_or(PrfOption()), false, wait).data;
+    return new_remote_profile(form, TRY(std::move(data)));
 }
 
 // Returns the new profile's uid.
@@ -293,14 +343,14 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     span.record("uid", *item.uid);
     auto const option = merge_options(item.option, given).value_or(PrfOption());
     auto const name = item.name.value_or("UnKnown Profile");
-    auto [data, used_fallback, answer] = download(*item.url, option, wait);
+    auto [data, used_fallback] = download(*item.url, option, item.needs_core_agent.value_or(false), wait);
     if (!data) {
         auto message = main_reason(data.failure());
         auto failure = blamed_on(*item.uid, data.failure());
+        bool const was_reached = !failure.find<ServerNotReached>();
         if (kind == UpdateKind::Manual && !is_cancelled(data.failure())) {
             // In TUN mode the direct route leads through the core too.
-            if (data.failure().find<ServerNotReached>() &&
-                is_main_node_dead(needs_.config, needs_.core, wait)) {
+            if (!was_reached && is_main_node_dead(needs_.config, needs_.core, wait)) {
                 message += ": the chosen node doesn't answer";
                 failure = failure.with(Fault{FaultKind::NodeSilent});
             }
@@ -308,7 +358,7 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
                                       retold(saying(message, failure), "{} - {}", name, message));
         }
         auto const told = retold(failure, message);
-        return answer ? told : told.with(ServerNotReached{message});
+        return was_reached ? told : told.with(ServerNotReached{message});
     }
 
     if (auto const usable = require_use_of_nodes(item, given, *data, wait); !usable) {

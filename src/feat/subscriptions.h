@@ -3,8 +3,9 @@
 //     TRY(subscriptions.import_profile(wait, "https://provider.example/sub?token=x", std::nullopt));
 //     TRY(subscriptions.update_profile(wait, uid, std::nullopt, UpdateKind::Manual));
 //
-// Each download goes by the profile's own route, else through the core, else through the desktop's proxy. No lock
-// is held meanwhile. A failed download changes nothing. Addresses are masked in every failure, notice and log line.
+// Each download goes by the profile's own route, else through the core, else through the desktop's proxy. By each route,
+// a server that gives this program no configuration is asked once more, as the core would ask. No lock is held
+// meanwhile. A failed download changes nothing. Addresses are masked in every failure, notice and log line.
 #pragma once
 
 #include "config/profile_items.h"
@@ -55,16 +56,23 @@ public:
 private:
     struct Strategy;
     struct Download {
-        Result<RemoteProfileData> data;  // of the last attempt
+        Result<RemoteProfileData> data;
         bool used_fallback = false;
-        std::optional<Failure> answer = {};  // of an attempt that reached the server, though in vain
     };
+    using UserAgent = std::optional<std::string>;  // absent: this program's own
+    using UserAgents = std::vector<UserAgent>;     // in the order in which they are tried
 
-    Result<RemoteProfileData> fetch_remote(std::string_view url, PrfOption const& option,
+    Result<RemoteProfileData> fetch_as(UserAgent const& user_agent, std::string_view url,
+                                       PrfOption const& option, RequestProxyKind route,
+                                       Wait const& wait) const;
+    // Takes out of `agents` those that need not be tried again.
+    Result<RemoteProfileData> fetch_remote(std::string_view url, PrfOption const& option, UserAgents& agents,
                                            RequestProxyKind route, Wait const& wait) const;
     Result<RemoteProfileData> fetch_with_strategy(std::string_view url, PrfOption const& option,
-                                                  Strategy const& strategy, Wait const& wait) const;
-    Download download(std::string_view url, PrfOption const& option, Wait const& wait) const;
+                                                  UserAgents& agents, Strategy const& strategy,
+                                                  Wait const& wait) const;
+    Download download(std::string_view url, PrfOption const& option, bool needs_core_agent,
+                      Wait const& wait) const;
     Result<PrfItem> create_remote(ProfileCreate const& form, Wait const& wait) const;
     Result<Text> add(PrfItem profile, Wait const& wait);
     Result<ValidationOutcome> update_core(Wait const& wait);

@@ -80,10 +80,11 @@ const rows = {
     loginKindUnknown: { reason: "reason_login_kind", advice: "" },
     updateRefused: { reason: "reason_update_refused", advice: "advice_server_fault" },
     backupDamaged: { reason: "reason_backup_damaged", advice: "" },
+    subscriptionRefused: { reason: "reason_subscription_refused", advice: "advice_subscription_refused" },
     webPage: { reason: "reason_no_configuration", advice: "advice_profile_is_web_page" },
     linkList: { reason: "reason_no_configuration", advice: "advice_profile_is_link_list" },
-    brokenYaml: { reason: "reason_yaml_error", advice: "advice_profile_is_link_list" },
-    noConfiguration: { reason: "reason_no_configuration", advice: "advice_profile_is_link_list", isInText: true },
+    brokenYaml: { reason: "reason_yaml_error", advice: "advice_no_configuration" },
+    noConfiguration: { reason: "reason_no_configuration", advice: "advice_no_configuration", isInText: true },
     profileNotApplied: { isInText: true },
     nodesUnused: { reason: "reason_nodes_unused", advice: "advice_server_fault" },
 
@@ -123,7 +124,8 @@ export function explain(failure: unknown, fault = faultOf(failure)): Explanation
     const report = (failure instanceof Error ? failure.message : String(failure)).trim();
     const whole = said && report.endsWith(said) ? said : report; // what stands before it tells the user nothing
     const folder = dataFolder.value.answer ?? "";
-    const values: Record<string, string> = { version: oldestCore, folder, geoFolder: `${folder}/geo-data/shared`, ...fault?.values };
+    const names = { newProfile: t("new_profile"), details: t("details") };
+    const values: Record<string, string> = { version: oldestCore, folder, geoFolder: `${folder}/geo-data/shared`, ...names, ...fault?.values };
     const row = rowOf(values.package ? "coreNotDownloaded" : values.coreFolder ? "coreMissing" : fault?.kind);
     const advice = row.advice ?? rowOf(failure instanceof CallFailure ? failure.code : "").advice;
     const reason = row.reason

@@ -756,6 +756,7 @@ export type FaultKind =
     | "loginKindUnknown"
     | "updateRefused"
     | "backupDamaged"
+    | "subscriptionRefused"
     | "webPage"
     | "linkList"
     | "brokenYaml"
@@ -1149,6 +1150,7 @@ export interface PrfItem {
     file: string | null;
     desc?: string;
     url?: string;
+    needs_core_agent?: boolean;
     selected?: PrfSelected[];
     extra?: PrfExtra;
     updated: number | null;
