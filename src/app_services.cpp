@@ -155,9 +155,9 @@ void AppServices::follow_name_servers(Wait const& wait) {
     auto change = config.begin_change(wait);
     auto const update = needed();
     if (!change || update == None) return;
-    log_info(LogCategory::Core, "The network has other name servers, which the core is to read");
-    auto const read = changes.make(change.take(), wait,
-                                   [&](Change&) { return core_manager.apply_config_to_core(wait, update); });
+    auto const read = changes.make(change.take(), wait, [&](Change&) {
+        return core_manager.apply_config_to_core(wait, {update, "the network has other name servers"});
+    });
     if (!read) log_failure(LogCategory::Core, read.failure());
 }
 
@@ -231,8 +231,11 @@ InstanceServer::Needs AppServices::server_needs() {
                     if (own_program_has_changed() && !edits.exist()) return quit.restart_app(wait);
                     lightweight.show_window_from_second_instance(wait);
                     if (!sidecar.core_file_has_changed(wait)) return;
-                    if (auto const restarted = core_control.restart_core(wait); !restarted)
-                        log_failure(LogCategory::Core, restarted.failure());
+                    if (auto const restarted =
+                            core_control.restart_core(wait, "its program has been replaced");
+                        !restarted)
+                        log_error(LogCategory::Core, "the core could not be restarted: {}",
+                                  restarted.failure().full());
                 });
             },
         .open_link = [this](std::string link) { links.open(std::move(link)); },

@@ -40,6 +40,8 @@ TEST(SettingsEffects, RestartTheCoreOnlyWhereAReloadWouldNotDo) {
     auto const log = home.read("logs/latest.log");
     EXPECT_THAT(log, testing::HasSubstr(R"(Unregistered Brask configuration key String("ipv6"); reloading)"));
     EXPECT_EQ(log.find("Unregistered Brask"), log.rfind("Unregistered Brask"));
+    EXPECT_THAT(
+        log, testing::HasSubstr(R"(Restarting the core: its configuration has changed in "mode", "secret")"));
 }
 
 // Which it wouldn't, if the text that it took last were still there.

@@ -17,7 +17,7 @@ Result<RunStateView> get_runtime_state(RunState& run_state, Wait const& wait) {
 Result<> restart_core(CoreControl& control, Config& config, PageEvents& events, Wait const& wait) {
     if (auto saved = save_committed_profiles(config, wait); !saved)
         log_failure(LogCategory::Core, saved.failure());
-    TRY(control.restart_core(wait));
+    TRY(control.restart_core(wait, "the user wants it"));
     events.announce_refresh(TolmoEvent::RefreshBrask);
     return {};
 }

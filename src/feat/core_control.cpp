@@ -24,7 +24,7 @@ Result<bool> CoreControl::init(Wait const& wait) {
         TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
             // The first try has failed, mostly since the disk is full.
             if (!needs_.config.runtime.data()->config) TRY(needs_.usable_runtime.prepare(change, wait));
-            auto started = needs_.manager.start_core(wait, OthersCore::IsReplaced);
+            auto started = needs_.manager.start_core(wait, "the program starts", OthersCore::IsReplaced);
             for (int retry = 1; !started && !wait.ended() && retry <= max_retries; ++retry) {
                 bool const has_other_port = fallback.choose_free_mixed_port(change, wait);
                 // At a login the machine may have been too busy. By now the core's files are in memory.
@@ -37,7 +37,7 @@ Result<bool> CoreControl::init(Wait const& wait) {
                                         : "an unchecked configuration",
                          retry, max_retries, started.failure().full());
                 TRY(needs_.usable_runtime.prepare(change, wait));
-                started = needs_.manager.start_core(wait, OthersCore::IsReplaced);
+                started = needs_.manager.start_core(wait, "the first try has failed", OthersCore::IsReplaced);
             }
             if (started) started = needs_.reconciler.reconcile(change, false, wait);
             fallback.announce_mixed_port_fallback();
@@ -49,29 +49,31 @@ Result<bool> CoreControl::init(Wait const& wait) {
         });
 }
 
-Result<> CoreControl::restart_core(Wait const& wait) {
+Result<> CoreControl::restart_core(Wait const& wait, std::string_view reason) {
     Span span("restart_core");
     return needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait,
-                               [&](Change& change) { return restart_within(change, wait); });
+                               [&](Change& change) { return restart_within(change, reason, wait); });
 }
 
-Result<> CoreControl::restart_core_after_change(Wait const& wait, std::function<void()> const& undo) {
+Result<> CoreControl::restart_core_after_change(Wait const& wait, std::string_view reason,
+                                                std::function<void()> const& undo) {
     return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
-        auto const restarted = restart_within(change, wait);
+        auto const restarted = restart_within(change, reason, wait);
         if (!restarted) undo();
         return restarted;
     });
 }
 
-Result<> CoreControl::restart_within(Change& change, Wait const& wait) {
+Result<> CoreControl::restart_within(Change& change, std::string_view reason, Wait const& wait) {
     // What kept the profile out may have passed.
     if (!needs_.manager.core_is_ready() || needs_.config.runtime.data()->profile_problem)
         TRY(needs_.usable_runtime.prepare(change, wait));
     needs_.manager.ask_refusing_service_again(wait);
-    auto restarted = needs_.manager.restart_core_inner(wait, OthersCore::IsReplaced);
+    auto restarted = needs_.manager.restart_core_inner(wait, reason, OthersCore::IsReplaced);
     if (!restarted && may_be_refused(restarted.failure())) {
         TRY(needs_.usable_runtime.prepare(change, wait));
-        restarted = needs_.manager.restart_core_inner(wait, OthersCore::IsReplaced);
+        restarted =
+            needs_.manager.restart_core_inner(wait, "the first try has failed", OthersCore::IsReplaced);
     }
     return restarted ? needs_.reconciler.reconcile(change, true, wait) : restarted;
 }
@@ -91,7 +93,7 @@ Result<> CoreControl::change_core(std::string_view name, Wait const& wait) {
         auto const outcome = TRY(needs_.updater.prepare_core_config(change, wait));
         if (!outcome.is_valid()) return outcome.failure();
         needs_.manager.ask_refusing_service_again(wait);
-        TRY(needs_.manager.restart_core_inner(wait));
+        TRY(needs_.manager.restart_core_inner(wait, "the user has chosen another build of it"));
         return change.commit();
     });
 }

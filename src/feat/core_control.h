@@ -1,7 +1,7 @@
 // Whole acts on the core, each a change of its own.
 //
 //     TRY(control.init(wait));              // once, at the program's start
-//     TRY(control.restart_core(wait));      // refused while another update is under way
+//     TRY(control.restart_core(wait, "the user wants it"));      // refused while another update is under way
 #pragma once
 
 #include "core/manager/changes.h"
@@ -35,10 +35,12 @@ public:
     // Returns whether a core runs.
     Result<bool> init(Wait const& wait);
 
-    Result<> restart_core(Wait const& wait);
+    // The reason is for the log.
+    Result<> restart_core(Wait const& wait, std::string_view reason);
     // The same for what must not be refused: it waits for the change under way. After a failure `undo` is called before
     // the core is brought back.
-    Result<> restart_core_after_change(Wait const& wait, std::function<void()> const& undo = [] {});
+    Result<> restart_core_after_change(
+        Wait const& wait, std::string_view reason, std::function<void()> const& undo = [] {});
     // Goes over to another build, unless that doesn't run.
     Result<> change_core(std::string_view name, Wait const& wait);
 
@@ -47,7 +49,7 @@ public:
     Result<> uninstall_service_and_start_sidecar(Wait const& wait);
 
 private:
-    Result<> restart_within(Change& change, Wait const& wait);
+    Result<> restart_within(Change& change, std::string_view reason, Wait const& wait);
     bool may_be_refused(Failure const& start);
     Result<> settle_on_sidecar(Change& change, Wait const& wait);
     Result<> check_continuation(RunningMode mode, ServiceClassification const& status, Wait const& wait);

@@ -75,7 +75,7 @@ Result<> CoreControl::uninstall_service_and_start_sidecar(Wait const& wait) {
 Result<> CoreControl::start_ready_sidecar(Change& change, std::string_view if_not_ready, Wait const& wait) {
     needs_.reconciler.drop_impossible_tun(change);
     TRY(needs_.usable_runtime.prepare(change, wait));
-    TRY(needs_.manager.start_core(wait));
+    TRY(needs_.manager.start_core(wait, "the user goes on without the companion service"));
     if (needs_.run_state.get_running_mode() != RunningMode::Sidecar || !needs_.manager.core_is_ready())
         return fail("{}", if_not_ready);
     record_in_span("readiness_generation", needs_.run_state.readiness().word);

@@ -231,7 +231,8 @@ Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
         }
         swap.service_has_new_core = true;
     }
-    auto const restarted = needs_.control.restart_core_after_change(wait, [&] { roll_back(swap, wait); });
+    auto const restarted = needs_.control.restart_core_after_change(
+        wait, "another version of it is installed", [&] { roll_back(swap, wait); });
     if (restarted) return {};
     auto const failure = restarted.failure().context("core replaced but failed to restart");
     auto const fault = fault_of(failure);

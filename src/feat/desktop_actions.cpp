@@ -225,7 +225,7 @@ void Action::copy_env() const {
 }
 
 void Action::restart_brask_core() const {
-    auto const restarted = core_control.restart_core_after_change(wait_);
+    auto const restarted = core_control.restart_core_after_change(wait_, "the user wants it");
     if (restarted) return events.announce_refresh(TolmoEvent::RefreshBrask);
     events.post_notice(NoticeStatus::SetConfigError, restarted.failure());
     log_error(LogCategory::Core, "restart core failed: {}", restarted.failure().full());

@@ -96,7 +96,7 @@ Result<> Quit::interactive_exit_cleanup(Wait const& wait) {
         }
         stopped = needs_.core_manager.end_core(wait);
     } else {
-        stopped = needs_.core_manager.stop_core(wait);
+        stopped = needs_.core_manager.stop_core(wait, "the program ends");
         if (stopped && proxy_may_be_on()) clear_proxy(wait);
     }
     was_called_off_ = !stopped;
@@ -131,7 +131,7 @@ bool Quit::session_ending_cleanup() {
     Wait const for_stop(session_stop_limit);
     needs_.downloader.cancel_all();
     needs_.feeds.clear_all_ws_connections();
-    auto const stopped = needs_.core_manager.stop_core(for_stop);
+    auto const stopped = needs_.core_manager.stop_core(for_stop, "the session ends");
     if (!stopped && for_stop.timed_out())
         log_warn(
             LogCategory::Window,

@@ -1,10 +1,11 @@
 // Starts the core, under the service or as a sidecar, stops it, and brings a changed configuration to it. The
 // system proxy is cleared before every stop; setting it after a start is up to the Reconciler.
 //
-//     TRY(manager.start_core(wait));                     // succeeds without a core if the user must decide
+//     TRY(manager.start_core(wait, "the program starts"));   // succeeds without a core if the user must decide
 //     TRY(manager.apply_config_to_core(wait));
-//     TRY(manager.stop_core(wait));
+//     TRY(manager.stop_core(wait, "the program ends"));
 //
+// The log has a line for each start, stop, restart and reload, with the reason that is given here: grep "core: ".
 // In core_manager_start.cpp, _stop.cpp, _apply_config.cpp and _system_proxy.cpp.
 #pragma once
 
@@ -87,12 +88,14 @@ public:
     explicit CoreManager(Needs needs) : needs_(needs) {}
 
     // These take the lifecycle lock.
-    Result<> start_core(Wait const& wait, OthersCore others = OthersCore::Stays);
+    Result<> start_core(Wait const& wait, std::string_view reason, OthersCore others = OthersCore::Stays);
     // If the proxy can't be cleared, the core runs on.
-    Result<> stop_core(Wait const& wait);
+    Result<> stop_core(Wait const& wait, std::string_view reason);
     // For the end of the session, which can't be called off. The proxy is left to the caller.
     Result<> stop_core_leaving_proxy(Wait const& wait);
-    Result<> restart_core_inner(Wait const& wait, OthersCore others = OthersCore::Stays);  // within a change
+    // Within a change.
+    Result<> restart_core_inner(Wait const& wait, std::string_view reason,
+                                OthersCore others = OthersCore::Stays);
     // Installs, repairs or removes the companion service. The core runs on until that has succeeded, so it survives a
     // refused password; only an installation leaves a sidecar running even then.
     Result<> change_service(ServiceSetup& setup, Wait const& wait);
@@ -102,7 +105,7 @@ public:
     Result<CoreUpdate> needed_update() const;
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
     // More than that is needed where the core is to read something else anew.
-    Result<> apply_config_to_core(Wait const& wait, CoreUpdate at_least = CoreUpdate::None);
+    Result<> apply_config_to_core(Wait const& wait, NeededUpdate const& at_least = {});
     // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait for
     // each other share one request to the service.
     Result<> update_services_copy(Wait const& wait);
@@ -177,8 +180,8 @@ private:
     std::string_view selected_build() const;
     bool was_given_last(Mapping const& config) const;
     void record_running_config();
-    Result<> update_or_start_core(CoreUpdate at_least, Wait const& wait);
-    CoreUpdate choose_update(Mapping const& next) const;
+    Result<> update_or_start_core(NeededUpdate const& at_least, Wait const& wait);
+    NeededUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);
     Result<> reload_core(Mapping const& next, std::filesystem::path const& file, Wait const& wait);

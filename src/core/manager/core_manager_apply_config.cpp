@@ -108,22 +108,25 @@ void CoreManager::record_running_config() {
 }
 
 Result<CoreUpdate> CoreManager::needed_update() const {
-    return choose_update(TRY(needs_.generator.latest_config()));
+    return choose_update(TRY(needs_.generator.latest_config())).update;
 }
 
-CoreUpdate CoreManager::choose_update(Mapping const& next) const {
+NeededUpdate CoreManager::choose_update(Mapping const& next) const {
+    using enum CoreUpdate;
     auto const taken = taken_config();
-    if (!core_is_ready() || !taken.config || taken.stamp.readiness != needs_.run_state.readiness() ||
-        taken.build != selected_build())
-        return CoreUpdate::Restart;
-    auto const update = update_needed(*taken.config, next);
-    // Another order may have changed anything that a reload brings back.
-    return taken.stamp == core_stamp() ? update : std::max(update, CoreUpdate::Reload);
+    if (!core_is_ready()) return {Restart, "none runs with the new configuration"};
+    if (!taken.config || taken.stamp.readiness != needs_.run_state.readiness())
+        return {Restart, "it is unknown what it runs with"};
+    if (taken.build != selected_build()) return {Restart, "another build of it is set"};
+    auto needed = update_needed(*taken.config, next);
+    if (taken.stamp != core_stamp() && needed.update < Reload)
+        return {Reload, "another order may have changed anything that a reload brings back"};
+    return needed;
 }
 
 // Changing it
 
-Result<> CoreManager::apply_config_to_core(Wait const& wait, CoreUpdate at_least) {
+Result<> CoreManager::apply_config_to_core(Wait const& wait, NeededUpdate const& at_least) {
     needs_.owner_watch.check_service(wait);
     auto const applied = update_or_start_core(at_least, wait);
     // The core that the user starts next will have it.
@@ -131,18 +134,19 @@ Result<> CoreManager::apply_config_to_core(Wait const& wait, CoreUpdate at_least
     return applied;
 }
 
-Result<> CoreManager::update_or_start_core(CoreUpdate at_least, Wait const& wait) {
+Result<> CoreManager::update_or_start_core(NeededUpdate const& at_least, Wait const& wait) {
     Span span("apply_config_to_core");
     auto const next = TRY(needs_.generator.latest_config());
-    auto update = std::max(choose_update(next), at_least);
+    auto needed = std::ranges::max(choose_update(next), at_least, {}, &NeededUpdate::update);
+    auto& update = needed.update;
     bool const core_was_ready = core_is_ready();
     auto const running = taken_config().config;  // known if no restart is needed
     if (update == CoreUpdate::Patch && !try_patch(patch_between(*running, next), wait))
         update = CoreUpdate::Reload;
-    if (update == CoreUpdate::None && core_hangs(wait)) update = CoreUpdate::Restart;
+    if (update == CoreUpdate::None && core_hangs(wait)) needed = {CoreUpdate::Restart, "it doesn't answer"};
     if (update == CoreUpdate::Reload && !same_in_order((*running)["proxy-groups"], next["proxy-groups"]) &&
         is_lost_in_its_groups(wait))
-        update = CoreUpdate::Restart;
+        needed = {CoreUpdate::Restart, "its groups keep it busy"};
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
         needs_.selected_nodes.keep_choices_of_panels(wait);  // the file names them
@@ -150,11 +154,13 @@ Result<> CoreManager::update_or_start_core(CoreUpdate at_least, Wait const& wait
         auto const file = TRY(needs_.generator.write_runtime_file());
         if (update == CoreUpdate::Reload && tun_device_changes(*running, next))
             needs_.run_state.set_tun_active(false);  // until the core is known to have its next device
-        if (update == CoreUpdate::Restart)
-            TRY(restart_core_inner(wait).context("failed to apply the configuration"));
-        else
+        if (update == CoreUpdate::Restart) {
+            TRY(restart_core_inner(wait, needed.reason).context("failed to apply the configuration"));
+        } else {
+            log_info(category, "Reloading the core: {}", needed.reason);
             TRY(reload_core(next, file, wait));
-        if (update == CoreUpdate::Reload && tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait));
+            if (tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait, "its TUN device is still busy"));
+        }
     }
     // The files that the configuration names may have changed all the same. The service's core has copies of them.
     if (update == CoreUpdate::None && needs_.run_state.get_running_mode() == RunningMode::Service) {
@@ -257,7 +263,9 @@ Result<> CoreManager::reload_unless_core_hangs(Wait const& wait) {
     });
     constexpr bool and_ports = true;
     constexpr auto started_with = "";  // the core takes no other file from outside of its folder
-    return needs_.core.reload_config(and_ports, started_with, until_hang);
+    auto const reloaded = needs_.core.reload_config(and_ports, started_with, until_hang);
+    if (!reloaded && until_hang.ended() && !wait.ended()) return fail("the core doesn't answer");
+    return reloaded;
 }
 
 Result<> CoreManager::reload_or_restart(Wait const& wait) {
@@ -269,7 +277,7 @@ Result<> CoreManager::reload_or_restart(Wait const& wait) {
     }
     log_warn(category, "Failed to apply configuration by mihomo api, restart core to apply it, error msg: {}",
              reloaded.failure().message());
-    auto const restarted = restart_core_inner(wait);
+    auto const restarted = restart_core_inner(wait, "it has not loaded its configuration");
     if (restarted) {
         span.record("outcome", "restarted");
         return {};

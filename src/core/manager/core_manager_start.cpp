@@ -53,8 +53,10 @@ bool is_unanswering(Failure const& failure) {
     return failure.find<CoreUnanswering>() || refusal_code(failure) == service_code::core_unanswering;
 }
 
-Result<> CoreManager::start_core(Wait const& wait, OthersCore others) {
-    return start_core_while_locked(TRY(needs_.run_state.lifecycle_lock.lock(wait)), wait, others);
+Result<> CoreManager::start_core(Wait const& wait, std::string_view reason, OthersCore others) {
+    auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    if (!core_is_ready()) log_info(category, "Starting the core: {}", reason);
+    return start_core_while_locked(held, wait, others);
 }
 
 Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, Wait const& wait,

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "brask-tolmo-logging/core_log_buffer.h"
+#include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-service-ipc/execution.h"
 #include "brask-tolmo-service-ipc/registration.h"
 #include "brask-tolmo-task/retry.h"
@@ -29,13 +30,15 @@ std::optional<pid_t> running_service() {
 
 }  // namespace
 
-Result<> CoreManager::stop_core(Wait const& wait) {
+Result<> CoreManager::stop_core(Wait const& wait, std::string_view reason) {
     Span span("stop_core");
     span.record("mode", text_of(needs_.run_state.get_running_mode()));
     if (needs_.exiting) end_start_wait();
     // One that hangs must not hold up the end.
     needs_.selected_nodes.keep_choices_of_panels(Wait(wait, 500ms));
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
+    if (needs_.run_state.get_running_mode() != RunningMode::NotRunning)
+        log_info(LogCategory::Core, "Stopping the core: {}", reason);
     return stop_core_while_locked(held, wait);
 }
 
@@ -62,12 +65,13 @@ Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait co
     return {};
 }
 
-Result<> CoreManager::restart_core_inner(Wait const& wait, OthersCore others) {
+Result<> CoreManager::restart_core_inner(Wait const& wait, std::string_view reason, OthersCore others) {
     needs_.selected_nodes.keep_choices_of_panels(wait);
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     // The start needs this file. If it can't be written, the running core is better than none.
     if (core_is_ready()) TRY(needs_.generator.write_runtime_file());
     if (needs_.run_state.get_running_mode() == RunningMode::Service) TRY(check_service_answers(wait));
+    log_info(LogCategory::Core, "{} the core: {}", core_is_ready() ? "Restarting" : "Starting", reason);
     auto const start = needs_.run_state.begin_start();
     TRY(stop_core_while_locked(held, wait));
     TRY(start_core_while_locked(held, wait, others));
@@ -100,7 +104,10 @@ Result<> CoreManager::change_service(ServiceSetup& setup, Wait const& wait) {
     bool const is_same = service && running_service() == service;
     if (needs_.run_state.get_running_mode() == RunningMode::Service && !is_same)
         needs_.service_core.forget_ended_core(held, wait);
-    if (changed && setup.action != PendingAction::Install) TRY(stop_core_while_locked(held, wait));
+    if (changed && setup.action != PendingAction::Install) {
+        log_info(LogCategory::Core, "Stopping the core: the companion service has changed");
+        TRY(stop_core_while_locked(held, wait));
+    }
     return changed;
 }
 

@@ -1,6 +1,7 @@
 #include "core/manager/core_update.h"
 
 #include "base/ascii_lower.h"
+#include "base/shortened.h"
 #include "core/validate/validator.h"
 #include "data/yaml.h"
 #include "enhance/runtime_generator.h"
@@ -106,10 +107,13 @@ bool tun_device_changes(Mapping const& running, Mapping const& next) {
                                        fake_addresses(running) != fake_addresses(next));
 }
 
-CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
+NeededUpdate update_needed(Mapping const& running, Mapping const& next) {
     auto update = CoreUpdate::None;
+    std::string changed;
     bool const controller_counts = has_controller(running) || has_controller(next);
     for_each_difference(running, next, [&](Value const& name) {
+        if (auto const* text = name.text(); text && changed.size() < 200)
+            changed += fmt::format("{}{:?}", changed.empty() ? "" : ", ", shortened(*text, 40, 0));
         auto const needed = update_for(name, next);
         if (needed != CoreUpdate::Restart || controller_counts)
             update = std::max(update, needed);
@@ -119,8 +123,9 @@ CoreUpdate update_needed(Mapping const& running, Mapping const& next) {
     bool const device_is_busy =
         has_tun_device(next) && tun_device_changes(running, next) && !lets_go_of_device(running);
     bool const has_other_geo_data = running["geox-url"] != next["geox-url"];
-    return port_changes_hands(running, next) || device_is_busy || has_other_geo_data ? CoreUpdate::Restart
-                                                                                     : update;
+    if (port_changes_hands(running, next) || device_is_busy || has_other_geo_data)
+        update = CoreUpdate::Restart;
+    return {update, "its configuration has changed in " + changed};
 }
 
 Mapping patch_between(Mapping const& running, Mapping const& next) {

@@ -1,7 +1,7 @@
 // What it takes for a running core to go over to another configuration: as little as possible, since a reload
 // interrupts new connections and forgets all delay tests, and a restart cuts the open connections too.
 //
-//     if (update_needed(*running, next) == CoreUpdate::Patch) TRY(core.patch_base_config(patch_between(…), wait));
+//     if (update_needed(*running, next).update == CoreUpdate::Patch) TRY(core.patch_base_config(patch_between(…), wait));
 #pragma once
 
 #include "data/enumeration.h"
@@ -12,7 +12,11 @@ namespace tolmo {
 enum class CoreUpdate : std::uint8_t { None, Patch, Reload, Restart };
 constexpr auto words(CoreUpdate) { return words_as_named<CoreUpdate::Restart>(); }
 
-CoreUpdate update_needed(Mapping const& running, Mapping const& next);
+struct NeededUpdate {
+    CoreUpdate update = CoreUpdate::None;
+    std::string reason = {};  // for the log
+};
+NeededUpdate update_needed(Mapping const& running, Mapping const& next);
 
 bool has_tun_device(Mapping const& config);
 // Whether the core's TUN device goes or is replaced. Until there is another, all traffic leaves directly.

@@ -95,7 +95,7 @@ Result<> Reconciler::start_core(Change& change, Wait const& wait) {
         config && needs_.manager.was_unanswering_with(*config))
         return fail("the core has just been started with this configuration, and didn't answer");
     TRY(needs_.usable_runtime.prepare(change, wait));
-    return needs_.manager.start_core(wait);
+    return needs_.manager.start_core(wait, "one is wanted, and none runs");
 }
 
 // The mixed port
@@ -131,10 +131,10 @@ void Reconciler::bring_up_tun(Change& change, Wait const& wait) {
     if (tun == Missing &&
         (run_state.snapshot_run_state().view().tun_capable || needs_.manager.service_is_back(wait))) {
         // The previous device can stay busy for a minute, but it ends with its core.
-        log_warn(category, "The core has no TUN device; another core is started");
-        if (auto const restarted = needs_.manager.restart_core_inner(wait); !restarted) {
+        auto const restarted = needs_.manager.restart_core_inner(wait, "it has no TUN device");
+        if (!restarted) {
             // A service that hangs, for example. TunWatch has this tried again.
-            log_failure(category, restarted.failure());
+            log_error(category, "the core could not be restarted: {}", restarted.failure().full());
             return run_state.set_tun_active(false);
         }
         tun = needs_.core.wait_for_tun(wait);
@@ -202,7 +202,7 @@ void Reconciler::replace_hanging_core(Wait const& wait) {
     auto change = needs_.config.begin_change(wait);
     if (!change || needs_.exiting || !needs_.manager.core_is_ready()) return;
     if (auto const applied = needs_.manager.apply_config_to_core(wait); !applied)
-        log_failure(category, applied.failure());
+        log_error(category, "the hanging core could not be replaced: {}", applied.failure().full());
     (void)reconcile(*change, true, wait).ok();  // logs
 }
 

@@ -46,6 +46,7 @@ struct Sidecar::Process {
     Wait ended;               // stopped once the child is gone and the execution lock is free
     // To be read only after that.
     std::string last_line = "without output";
+    std::string how_ended = "unknown";
     core_failure::StartFailed report;  // the latest that it printed, and how it ended
 
     bool wait_for_end(Wait const& wait) const {
@@ -257,8 +258,9 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
     auto& [report, fault] = process.report;
     report = fmt::format("{}\n", fmt::join(needs_.output.snapshot(), "\n"));
     if (end) {
-        auto const how = end->code ? fmt::format("Process terminated with code: {}", *end->code)
-                                   : fmt::format("Process terminated by signal: {}", *end->signal);
+        auto const& how = process.how_ended =
+            end->code ? fmt::format("Process terminated with code: {}", *end->code)
+                      : fmt::format("Process terminated by signal: {}", *end->signal);
         needs_.logs.write_sidecar_line(how);
         // It can't have printed why a signal ended it.
         fault = end->code ? corelink::fault_in_last_words(report) : Fault{FaultKind::CoreEnded};
@@ -285,6 +287,8 @@ void Sidecar::cleanup_terminated_sidecar(Process const& process, Wait const& wai
     if (!held || process_.get() != &process) return;
     process_.reset();
     if (process.is_stopped || needs_.run_state.get_running_mode() == RunningMode::Service) return;
+    log_warn(category, "The core has ended by itself ({}); its last line: {}", process.how_ended,
+             process.last_line);
     // The desktop must not keep pointing at a dead port.
     if (auto cleared = needs_.proxy.clear_with_retry(wait); !cleared)
         log_error(category, "failed to clear the system proxy after the core ended: {}",
