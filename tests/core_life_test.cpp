@@ -18,6 +18,7 @@
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/geo_data.h"
 #include "tests/support/test_desktop.h"
 #include "tests/support/web_servers.h"
 
@@ -1319,7 +1320,7 @@ TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
     EXPECT_EQ(rules(), Value(List::of("MATCH,REJECT")));
     EXPECT_TRUE(eventually([&] { return missing()["fault"]["values"]["file"] == Value("GeoSite.dat"); }));
 
-    site.answer({{.body = "\n\4\n\2CN"}});
+    site.answer({{.body = some_lists()}});
     program->call("enhance_profiles");
     EXPECT_TRUE(eventually([&] { return missing() == Value(); }));
     EXPECT_EQ(rules(), Value(List::of("GEOSITE,cn,DIRECT", "MATCH,REJECT")));
@@ -1327,12 +1328,12 @@ TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
 }
 
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
-    std::string const china = "\n\4\n\2CN";
+    auto const china = some_lists();
     WebServer site({.body = china});
     home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,new,DIRECT', "
                                                "'GEOIP,cn,DIRECT', 'MATCH,REJECT']}}",
                                                site.url()));
-    home.write("geo-data/shared/geoip.metadb", "\xAB\xCD\xEFMaxMind.com");
+    home.write("geo-data/shared/geoip.metadb", some_database());
     start();
     auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
     auto const fault = [&] { return program->call("get_runtime_state")["missingGeoData"]["fault"]; };
@@ -1347,7 +1348,7 @@ TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
 }
 
 TEST_F(CoreLife, AMistakeInARuleCostsTheNewTextAndNotWhatNeedsGeoData) {
-    home.write("geo-data/shared/GeoSite.dat", "\n\4\n\2CN");
+    home.write("geo-data/shared/GeoSite.dat", some_lists());
     home.write("profiles/L1.yaml", "rules: ['GEOSITE,cn,DIRECT', 'MATCH,REJECT']");
     start();
     auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
@@ -1361,8 +1362,8 @@ TEST_F(CoreLife, AMistakeInARuleCostsTheNewTextAndNotWhatNeedsGeoData) {
 }
 
 TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {
-    WebServer site({.body = "\n\4\n\2CN\n\5\n\3OWN"});
-    home.write("geo-data/shared/GeoSite.dat", "\n\4\n\2CN");
+    WebServer site({.body = some_lists() + "\n\5\n\3OWN"});
+    home.write("geo-data/shared/GeoSite.dat", some_lists());
     home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,own,DIRECT', "
                                                "'MATCH,REJECT']}}",
                                                site.url()));
@@ -1371,7 +1372,7 @@ TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {
         return program->call("get_runtime_config")["rules"] ==
                Value(List::of("GEOSITE,own,DIRECT", "MATCH,REJECT"));
     }));
-    EXPECT_EQ(home.read("geo-data/shared/GeoSite.dat"), "\n\4\n\2CN");
+    EXPECT_EQ(home.read("geo-data/shared/GeoSite.dat"), some_lists());
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 

@@ -41,7 +41,8 @@ std::string address_of(std::string_view file, Mapping const& config, Mapping con
 bool may_be_users(std::string_view name, Mapping const& config) {
     auto const changed_in = [&](std::string const& folder) {
         auto const home = home_for_check(folder);
-        return home ? stamp_of(find_geo_data(*home, name)).value_or({}).changed : 0;
+        auto const file = home ? find_geo_data(*home, name) : "";
+        return look_at_geo_data(file) == GeoDataState::Usable ? stamp_of(file).value_or({}).changed : 0;
     };
     auto const folder = geo_data_folder(config), shared = geo_data_folder(Mapping());
     auto const changed = changed_in(folder);
@@ -57,24 +58,37 @@ GeoDataDownload::GeoDataDownload(Needs needs)
 
 void GeoDataDownload::check(Wait const& wait) {
     auto const runtime = needs_.config.runtime.data();
-    if (std::exchange(checked_, runtime) == runtime) return;
-    auto const& missing = runtime->missing_geo_data;
-    auto files = missing;
-    if (runtime->geo_data_fault)
-        std::erase_if(files, [&](auto const& file) { return may_be_users(file, *runtime->config); });
-    needs_.run_state.set_missing_geo_data(missing, files.empty() ? runtime->geo_data_fault : std::nullopt);
-    if (files.empty()) return;
+    if (std::exchange(checked_, runtime) == runtime || !runtime->config) return;
+    Files for_lists, files;
+    auto const look = [&] {
+        for_lists = geo_data_missing_for_lists(*runtime->config);
+        files = runtime->missing_geo_data;
+        if (runtime->geo_data_fault)
+            std::erase_if(files, [&](auto const& file) { return may_be_users(file, *runtime->config); });
+        auto missing = runtime->missing_geo_data;
+        for (auto* all : {&missing, &files}) all->insert(for_lists.begin(), for_lists.end());
+        needs_.run_state.set_missing_geo_data(missing,
+                                              files.empty() ? runtime->geo_data_fault : std::nullopt);
+        return missing;
+    };
+    auto missing = look();
+    if (files.empty() && !runtime->config->contains("rule-providers")) return;
 
     Wait const in_use(wait);
     LoopThread const watch("geo-data-use", [&](Wait const& watching) {
         while (needs_.config.runtime.data() == runtime && sleep_for(200ms, watching)) continue;
         in_use.stop();
     });
+    if (!wait_for_core(in_use)) return;
+    missing = look();  // also at the lists that have come by now
+    if (files.empty()) return;
+    NeededUpdate update;
+    if (!for_lists.empty()) update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
     for (Duration pause{}; wait_for_core(in_use);) {
         auto const begun = std::chrono::steady_clock::now();
         auto const downloaded = download(*runtime, files, in_use);
         if (in_use.ended()) return;
-        auto const used = downloaded ? needs_.rebuild(wait) : Result<>(downloaded.failure());
+        auto const used = downloaded ? needs_.rebuild(update, wait) : Result<>(downloaded.failure());
         if (used || wait.ended()) return;
         log_failure(category, used.failure());
         // A core that has just loaded its configuration may refuse the first connections.
@@ -146,10 +160,11 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
     }
     TRY(data);
     auto const place = find_geo_data(TRY(home_for_check(geo_data_folder(config))), name);
-    if (!is_usable_geo_data(place, *data)) return fail("what came from there is something else");
-    bool const is_new = read_bytes(place).value_or("") != *data;
+    if (look_at_geo_data(place, *data) != GeoDataState::Usable)
+        return fail("what came from there is something else");
+    if (read_bytes(place).value_or("") == *data) return false;
     TRY(save_file_atomically(place, *data));
-    return is_new;
+    return true;
 }
 
 // The core renews only what its configuration refers to, so not what was left out, and doesn't say if that was nothing.
@@ -164,7 +179,7 @@ Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
     bool is_new =
         !runtime->missing_geo_data.empty() && TRY(download(*runtime, runtime->missing_geo_data, wait));
     is_new |= describe_files(geo_data_files(home)) != before;
-    if (is_new && !runtime->missing_geo_data.empty()) TRY(needs_.rebuild(wait));
+    if (is_new && !runtime->missing_geo_data.empty()) TRY(needs_.rebuild({}, wait));
     return is_new;
 }
 

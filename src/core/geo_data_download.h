@@ -10,6 +10,7 @@
 #include "brask-tolmo-task/triggered_task.h"
 #include "config/config.h"
 #include "core/download.h"
+#include "core/manager/core_update.h"
 
 namespace tolmo {
 
@@ -25,7 +26,8 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         Downloader const& downloader;
-        std::function<Result<>(Wait const&)> rebuild;  // makes the core run with what has come
+        // Makes the core run with what has come. It keeps what it has read until a restart.
+        std::function<Result<>(NeededUpdate const& at_least, Wait const&)> rebuild;
     };
     explicit GeoDataDownload(Needs needs);
 

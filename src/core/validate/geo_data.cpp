@@ -4,6 +4,7 @@
 
 #include <unistd.h>
 
+#include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
 #include "base/system_error.h"
@@ -11,6 +12,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/core_home.h"
 #include "brask-tolmo-runtime-bundle/destination.h"
+#include "core/validate/geo_data_files.h"
 #include "data/yaml.h"
 #include "platform/digest.h"
 #include "platform/folders.h"
@@ -93,16 +95,39 @@ Result<fs::path> folder_in_use() {
     return folder;
 }
 
-// Also copies the shared files that the folder lacks. What can't be copied, as on a full disk, is downloaded.
+// Where a file is missing or damaged, the core would try to download another one at each rule that needs it, and carry no
+// traffic meanwhile, or end. So it gets the shared one, or one that holds nothing. A damaged one may be the user's, and is
+// kept beside it.
+Result<> provide_geo_data(fs::path const& folder, fs::path const& shared_folder, std::string_view name) {
+    std::error_code ignored;
+    auto file = find_geo_data(folder, name);
+    for (; !is_missing(file) && look_at_geo_data(file) == GeoDataState::Damaged;
+         file = find_geo_data(folder, name))
+        TRY(move_file(file, fs::path(file) += ".damaged"));
+    auto const source = find_geo_data(shared_folder, name);
+    if (look_at_geo_data(file) != GeoDataState::Usable && folder != shared_folder &&
+        look_at_geo_data(source) == GeoDataState::Usable) {
+        auto const copy = folder / source.filename();
+        TRY(copy_file_atomically(source, copy, IfTaken::replace));
+        last_write_time(copy, last_write_time(source, ignored), ignored);
+    } else if (is_missing(file)) {
+        // A shipped file takes its place, since it is newer, and one that the core or the user puts there comes before it.
+        auto const empty = folder / (name.ends_with(".dat") ? ascii_lower(name) : name);
+        TRY(save_file_atomically(empty, empty_geo_data(name), {.lasting = false}));
+        last_write_time(empty, fs::file_time_type::clock::from_sys(std::chrono::sys_seconds()), ignored);
+    }
+    return {};
+}
+
+// What can't be written, as on a full disk, is downloaded.
 Result<> add_usual_files(fs::path const& folder) {
     std::error_code ignored;
     TRY(make_private_folder(folder));
     copy_shipped_resources(TRY(app_resources_dir()), folder);
-    for (auto const& file : list_folder(TRY(home_path(HomeEntry::GeoData)) / shared).value_or({}))
-        if (auto const copy = folder / file.filename(); is_geo_data(copy.filename().native()) &&
-                                                        is_missing(copy) &&
-                                                        copy_file_atomically(file, copy, IfTaken::fail))
-            last_write_time(copy, last_write_time(file, ignored), ignored);
+    auto const source = TRY(home_path(HomeEntry::GeoData)) / shared;
+    for (auto const name : geo_data::all)
+        if (auto const provided = provide_geo_data(folder, source, name); !provided)
+            log_failure(LogCategory::Core, provided.failure());
     last_write_time(folder, fs::file_time_type::clock::now(), ignored);
     return {};
 }

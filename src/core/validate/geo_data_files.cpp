@@ -1,13 +1,18 @@
 #include "core/validate/geo_data_files.h"
 
 #include <algorithm>
-#include <fstream>
-#include <sstream>
+
+#include <sys/xattr.h>
 
 #include "base/ascii_lower.h"
+#include "base/files.h"
 #include "base/folder.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/geo_data.h"
+#include "core/validate/geo_database.h"
+#include "data/core_boolean.h"
+#include "enhance/file_cache.h"
+#include "utils/dirs.h"
 
 namespace tolmo {
 
@@ -15,43 +20,55 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string bytes_at(std::istream& file, std::uint64_t place, std::size_t size) {
-    std::string bytes(size, '\0');
-    file.clear();
-    file.seekg(static_cast<std::streamoff>(place));
-    file.read(bytes.data(), static_cast<std::streamsize>(size));
-    bytes.resize(static_cast<std::size_t>(file.gcount()));
-    return bytes;
-}
-
-// Such a database describes itself at its end.
-bool is_database(std::istream& file, std::uint64_t size) {
-    constexpr std::uint64_t longest_description = 128 << 10;
-    auto const begin = size - std::min(size, longest_description);
-    return bytes_at(file, begin, size - begin).contains("\xAB\xCD\xEFMaxMind.com");
-}
-
-// Protocol Buffers: one field 1 for each list, which itself begins with its name as field 1. The core wants to find "CN".
-bool is_list_of_lists(std::istream& file, std::uint64_t size) {
-    bool has_china = false;
-    std::uint64_t place = 0;
-    while (place < size) {
-        auto const head = bytes_at(file, place, 16);
-        if (!head.starts_with('\n')) return false;
-        std::uint64_t length = 0;
-        std::size_t i = 1;
-        for (; i < head.size() && i < 8; ++i) {
-            length |= std::uint64_t(head[i] & 0x7F) << (7 * (i - 1));
-            if (!(head[i] & 0x80)) break;
-        }
-        has_china |= ascii_lower(std::string_view(head).substr(std::min(i + 1, head.size()), 4)) == "\n\2cn";
-        place += i + 1 + length;
+// Takes a field 1 of Protocol Buffers from the beginning: its key, its length in groups of seven bits, and its content.
+std::optional<std::string_view> take_field(std::string_view& bytes) {
+    if (!bytes.starts_with('\n')) return std::nullopt;
+    std::uint64_t length = 0;
+    for (std::size_t i = 1; i < bytes.size() && i < 9; ++i) {
+        length |= std::uint64_t(bytes[i] & 0x7F) << (7 * (i - 1));
+        if (bytes[i] & 0x80) continue;
+        bytes.remove_prefix(i + 1);
+        if (length > bytes.size()) return std::nullopt;
+        auto const content = bytes.substr(0, length);
+        bytes.remove_prefix(length);
+        return content;
     }
-    return place == size && has_china;
+    return std::nullopt;
 }
 
-bool is_usable(fs::path const& path, std::istream& file, std::uint64_t size) {
-    return size > 0 && (path.extension() == ".dat" ? is_list_of_lists(file, size) : is_database(file, size));
+// One such field for each list, which itself begins with its name as field 1. The core wants to find "CN",
+// and reads the file from its beginning to each list that it needs.
+GeoDataState look_at_lists(std::string_view file) {
+    constexpr std::size_t most_lists = 100'000;  // the usual files have up to 2000
+    bool has_china = false, is_empty = true;
+    for (std::size_t lists = 0; !file.empty(); ++lists) {
+        auto entries = take_field(file).value_or("");
+        auto const name = take_field(entries);
+        if (!name || lists == most_lists) return GeoDataState::Damaged;
+        has_china |= ascii_lower(*name) == "cn";
+        is_empty &= entries.empty();
+    }
+    if (!has_china) return GeoDataState::Damaged;
+    return is_empty ? GeoDataState::Empty : GeoDataState::Usable;
+}
+
+// The file itself remembers what it was found to be, so that a start needn't read 30 MB. Where the file system has no such
+// attributes, each start does.
+constexpr char attribute[] = "user.brask-tolmo.geo-data";
+
+std::string describe_look(FileStamp const& stamp, GeoDataState state) {
+    return fmt::format("1 {} {} {}", stamp.size, stamp.changed, std::to_underlying(state));
+}
+
+std::optional<GeoDataState> remembered_state(fs::path const& file, FileStamp const& stamp) {
+    using enum GeoDataState;
+    std::array<char, 100> note;
+    auto const size = getxattr(file.c_str(), attribute, note.data(), note.size());
+    for (auto const state : {Usable, Empty, Damaged})
+        if (size > 0 &&
+            std::string_view(note.data(), static_cast<std::size_t>(size)) == describe_look(stamp, state))
+            return state;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -69,15 +86,47 @@ fs::path find_geo_data(fs::path const& folder, std::string_view name) {
     return files.empty() ? folder / name : std::ranges::min(files);
 }
 
-bool is_usable_geo_data(fs::path const& path) {
-    std::error_code failed;
-    auto const size = file_size(path, failed);
-    std::ifstream file(path, std::ios::binary);
-    return !failed && file && is_usable(path, file, size);
+GeoDataState look_at_geo_data(fs::path const& file, std::string_view content) {
+    return file.extension() == ".dat" ? look_at_lists(content) : look_at_geo_database(content);
 }
-bool is_usable_geo_data(fs::path const& path, std::string const& content) {
-    std::istringstream file(content);
-    return is_usable(path, file, content.size());
+GeoDataState look_at_geo_data(fs::path const& file) {
+    static FileCache<GeoDataState> looked_at{100};
+    auto const look = [](fs::path const& file) -> Result<GeoDataState> {
+        auto const stamp = TRY(stamp_of(file));
+        if (auto const state = remembered_state(file, stamp)) return *state;
+        auto const state = look_at_geo_data(file, TRY(read_bytes(file)));
+        auto const note = describe_look(stamp, state);
+        (void)setxattr(file.c_str(), attribute, note.data(), note.size(), 0);
+        return state;
+    };
+    return looked_at.get(file, look).value_or(GeoDataState::Damaged);
+}
+
+std::string empty_geo_data(std::string_view name) {
+    if (name.ends_with(".dat")) return "\n\4\n\2CN";
+    return empty_geo_database(name == geo_data::networks ? "GeoLite2-ASN" : "Meta-geoip0");
+}
+
+std::set<std::string> geo_data_missing_for_lists(Mapping const& config) {
+    bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
+    std::pair<std::string_view, std::string_view> const uses[] = {
+        {"GEOSITE,", geo_data::sites},
+        {"GEOIP,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
+        {"IP-ASN,", geo_data::networks}};
+    std::set<std::string> missing;
+    auto const core_home = core_home_dir(), folder = home_for_check(geo_data_folder(config));
+    if (!core_home || !folder) return missing;
+    auto const* lists = config["rule-providers"].untagged().mapping();
+    for (auto const& [name, list] : lists ? *lists : Mapping()) {
+        auto const* path = list.untagged()["path"].untagged().text();
+        if (!path || list.untagged()["behavior"].untagged() != Value("classical")) continue;
+        auto const rules = read_bytes(*core_home / path->view()).value_or("");
+        for (auto const& [rule, file] : uses)
+            if (!missing.contains(std::string(file)) && rules.contains(rule) &&
+                look_at_geo_data(find_geo_data(*folder, file)) != GeoDataState::Usable)
+                missing.emplace(file);
+    }
+    return missing;
 }
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config) {
@@ -88,7 +137,7 @@ std::set<std::string> leave_out_missing_geo_data(Mapping& config) {
     }
     std::set<std::string_view> missing;
     for (auto const name : geo_data::all)
-        if (!is_usable_geo_data(find_geo_data(*folder, name))) missing.insert(name);
+        if (look_at_geo_data(find_geo_data(*folder, name)) != GeoDataState::Usable) missing.insert(name);
     return leave_out_geo_data(config, missing);
 }
 

@@ -13,10 +13,20 @@ namespace tolmo {
 
 // Where the core looks for one of its geo data (missing_geo_data.h), or would put them.
 std::filesystem::path find_geo_data(std::filesystem::path const& folder, std::string_view name);
-// Whether the core would take the file. It replaces one that isn't usable, directly from the internet.
-bool is_usable_geo_data(std::filesystem::path const& file);
+// What a file is to the core.
+enum class GeoDataState : std::uint8_t {
+    Usable,
+    Empty,    // it finds nothing there
+    Damaged,  // it would download another one, directly from the internet, or end at some connection
+};
+// Looks at the whole file, but only once as long as it doesn't change. A missing one is damaged.
+GeoDataState look_at_geo_data(std::filesystem::path const& file);
 // The same for what is yet to be saved there.
-bool is_usable_geo_data(std::filesystem::path const& file, std::string const& content);
+GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_view content);
+std::string empty_geo_data(std::string_view name);
+
+// What is missing for the lists of rules that the core has downloaded for a configuration.
+std::set<std::string> geo_data_missing_for_lists(Mapping const& config);
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config);
 

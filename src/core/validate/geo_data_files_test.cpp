@@ -2,27 +2,38 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/support/geo_data.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {
 
-TEST(GeoDataFiles, AreUsableIfTheCoreCanReadThem) {
+using namespace std::string_literals;
+
+using enum GeoDataState;
+
+TEST(GeoDataFiles, AreListsThatBeginWithTheirNames) {
+    auto const lists = some_lists() + "\n\5\n\3GFW";
+    auto const state = [](std::string_view content) { return look_at_geo_data("geosite.dat", content); };
+    EXPECT_EQ(state(lists), Usable);
+    EXPECT_EQ(state(lists.substr(0, lists.size() - 1)), Damaged) << "half a download";
+    EXPECT_EQ(state("\n\5\n\3GFW"), Damaged) << "the core wants the list of China";
+    EXPECT_EQ(state("\n<html>"), Damaged);
+    EXPECT_EQ(state(""), Damaged);
+    EXPECT_EQ(state(empty_geo_data("GeoSite.dat")), Empty);
+    std::string many = lists;
+    for (int i = 0; i < 25'000'000; ++i) many += "\n\2\n"s + '\0';
+    EXPECT_EQ(state(many), Damaged) << "the core would read them all for each list";
+}
+
+TEST(GeoDataFiles, AreLookedAtAgainOnceTheyChange) {
     TemporaryHome home;
-    auto const is_usable = [&](std::string const& name, std::string_view content) {
-        home.write(name, content);
-        return is_usable_geo_data(home / name);
-    };
-    std::string const lists =
-        "\n\6\n\2CN\x12" + std::string(1, '\0') + "\n\7\n\3GFW\x12" + std::string(1, '\0');
-    EXPECT_TRUE(is_usable("geosite.dat", lists));
-    EXPECT_FALSE(is_usable("geosite.dat", lists.substr(0, lists.size() - 1))) << "half a download";
-    EXPECT_FALSE(is_usable("geosite.dat", lists.substr(8))) << "the core wants the list of China";
-    EXPECT_FALSE(is_usable("geosite.dat", "\n<html>"));
-    EXPECT_FALSE(is_usable("geosite.dat", ""));
-    EXPECT_TRUE(is_usable("ASN.mmdb", fmt::format("{:200000}{}", "", "\xAB\xCD\xEFMaxMind.com...")));
-    EXPECT_FALSE(is_usable("ASN.mmdb", "<html>"));
-    EXPECT_FALSE(is_usable_geo_data(home / "gone.dat"));
+    auto const file = home / "ASN.mmdb";
+    EXPECT_EQ(look_at_geo_data(file), Damaged);
+    home.write("ASN.mmdb", some_database());
+    EXPECT_EQ(look_at_geo_data(file), Usable);
+    home.write("ASN.mmdb", "<html>");
+    EXPECT_EQ(look_at_geo_data(file), Damaged);
 }
 
 TEST(GeoDataFiles, AreFoundAsTheCoreFindsThem) {

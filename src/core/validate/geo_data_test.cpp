@@ -5,13 +5,18 @@
 #include <set>
 
 #include "base/folder.h"
+#include "core/validate/geo_data_files.h"
 #include "data/yaml.h"
+#include "tests/support/geo_data.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {
 
 using namespace std::string_literals;
+
+std::string const ours = some_lists("ours"), theirs = some_lists("theirs"), mine = some_lists("mine");
+std::string const our_database = some_database("ours"), their_database = some_database("theirs");
 
 Mapping with_addresses(std::string const& host) {
     return {{"mode", "rule"},
@@ -36,56 +41,70 @@ TEST(GeoData, BelongToTheirAddresses) {
 
 TEST(GeoData, ServeNoOtherConfiguration) {
     TemporaryHome home;
-    home.write("core/geosite.dat", "ours");
+    home.write("core/geosite.dat", ours);
     home.write("core/cert.pem", "x");
     home.write("core/cache.db", "x");
     auto const use = [](Mapping const& config) { ASSERT_TRUE(use_geo_data(config)); };
     use({});
-    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
+    EXPECT_EQ(home.read("core/geosite.dat"), ours);
 
     use(with_addresses("a"));
-    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
-    std::ofstream(home / "core/geosite.dat") << "theirs";  // in place, as the core does
-    home.write("core/geoip.metadb", "theirs");
+    EXPECT_EQ(home.read("core/geosite.dat"), ours);
+    std::ofstream(home / "core/geosite.dat") << theirs;  // in place, as the core does
+    home.write("core/geoip.metadb", their_database);
     auto const check = home_for_check(geo_data_folder("")).take();
-    EXPECT_EQ(read_bytes(check / "geosite.dat").take(), "ours");
+    EXPECT_EQ(read_bytes(check / "geosite.dat").take(), ours);
     EXPECT_EQ(read_bytes(check / "cert.pem").take(), "x");
     EXPECT_TRUE(is_missing(check / "cache.db"));
-    std::ofstream(check / "ASN.mmdb") << "ours";
-    EXPECT_TRUE(is_missing(home / "core/ASN.mmdb"));
+    std::ofstream(check / "ASN.mmdb") << our_database;
+    EXPECT_EQ(home.read("core/ASN.mmdb"), empty_geo_data("ASN.mmdb"));
 
     use({});
-    EXPECT_TRUE(is_missing(home / "core/geoip.metadb"));
-    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), "oursours");
+    EXPECT_EQ(home.read("core/geoip.metadb"), empty_geo_data("geoip.metadb"));
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), ours + our_database);
     use(with_addresses("a"));
-    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.metadb"), "theirstheirs");
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.metadb"), theirs + their_database);
 }
 
 TEST(GeoData, MayLieWhereTheUserWantsThem) {
     TemporaryHome home;
-    home.write("elsewhere/core/geosite.dat", "ours");
-    home.write("mine", "mine");
+    home.write("elsewhere/core/geosite.dat", ours);
+    home.write("mine", mine);
     create_symlink("elsewhere/core", home / "core");
     create_symlink("../../mine", home / "core/geoip.dat");
     ASSERT_TRUE(use_geo_data(with_addresses("a")));
-    std::ofstream(home / "core/geoip.dat") << "theirs";
-    std::ofstream(home / "core/geosite.dat") << "theirs";
+    std::ofstream(home / "core/geoip.dat") << theirs;
+    std::ofstream(home / "core/geosite.dat") << theirs;
     ASSERT_TRUE(use_geo_data({}));
-    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.dat"), "oursmine");
-    EXPECT_EQ(read_bytes(home_for_check(geo_data_folder("")).take() / "geoip.dat").take(), "mine");
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/geoip.dat"), ours + mine);
+    EXPECT_EQ(read_bytes(home_for_check(geo_data_folder("")).take() / "geoip.dat").take(), mine);
     home.write("mine", "newer");
     EXPECT_EQ(home.read("core/geoip.dat"), "newer");
+}
+
+TEST(GeoData, AreEmptyWhereTheCoreCouldNotUseThem) {
+    TemporaryHome home;
+    home.write("geo-data/shared/ASN.mmdb", "<html>");
+    home.write("geo-data/shared/geosite.dat", ours);
+    auto const shared = home_for_check(geo_data_folder("")).take();
+    EXPECT_EQ(read_bytes(shared / "ASN.mmdb").take(), empty_geo_data("ASN.mmdb"));
+    EXPECT_EQ(read_bytes(shared / "ASN.mmdb.damaged").take(), "<html>") << "it may be the user's";
+    auto const folder = geo_data_folder(write_core_yaml(with_addresses("a")));
+    home.write("geo-data/" + folder + "/GeoSite.dat", "<html>");
+    EXPECT_EQ(read_bytes(home_for_check(folder).take() / "geosite.dat").take(), ours);
+    home.write("geo-data/shared/geoip.metadb", our_database);
+    EXPECT_EQ(read_bytes(home_for_check(folder).take() / "geoip.metadb").take(), our_database);
 }
 
 // As on some network drives.
 TEST(GeoData, AreSharedWhereThereAreNoLinks) {
     TemporaryHome home;
-    home.write("core/geosite.dat", "ours");
+    home.write("core/geosite.dat", ours);
     create_directories(home / "geo-data/in-use");
     ASSERT_TRUE(use_geo_data(with_addresses("a")));
-    home.write("geo-data/shared/ASN.mmdb", "ours");  // where users are told to put it
+    home.write("geo-data/shared/ASN.mmdb", our_database);  // where users are told to put it
     EXPECT_EQ(home_for_check(geo_data_folder("")).take(), home / "core");
-    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), "oursours");
+    EXPECT_EQ(home.read("core/geosite.dat") + home.read("core/ASN.mmdb"), ours + our_database);
 }
 
 TEST(GeoData, GoOnceTheyAreNoLongerUsed) {
@@ -106,11 +125,11 @@ TEST(GeoData, GoOnceTheyAreNoLongerUsed) {
 
 TEST(GeoData, AreCopiedOnceForRefusedProfiles) {
     TemporaryHome home;
-    home.write("core/geosite.dat", "ours");
+    home.write("core/geosite.dat", ours);
     ASSERT_TRUE(use_geo_data(with_addresses("used")));
     for (auto const* host : {"a", "used", "b", "c"}) {
         auto const check = home_for_check(geo_data_folder(write_core_yaml(with_addresses(host)))).take();
-        EXPECT_EQ(read_bytes(check / "geosite.dat").take(), "ours");
+        EXPECT_EQ(read_bytes(check / "geosite.dat").take(), ours);
         last_write_time(check, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
     }
     ASSERT_TRUE(use_geo_data(with_addresses("c")));
@@ -128,14 +147,14 @@ TEST(GeoData, AreMissedOnlyByThoseWhoNeedThemIfTheirFolderCannotBeMade) {
     create_symlink("gone", home / "geo-data");
     EXPECT_EQ(home_for_check(geo_data_folder("")).take(), home / "core");
     EXPECT_TRUE(use_geo_data({}));
-    std::ofstream(home / "core/geosite.dat") << "theirs";
+    std::ofstream(home / "core/geosite.dat") << theirs;
     EXPECT_TRUE(is_missing(home / "gone"));
     EXPECT_EQ(make_geo_data_folder().failure().full(),
               fmt::format("{} is a link to gone, which doesn't exist", (home / "geo-data").native()));
     create_directories(home / "gone");
-    home.write("gone/shared/geosite.dat", "ours");
+    home.write("gone/shared/geosite.dat", ours);
     EXPECT_TRUE(use_geo_data({}));
-    EXPECT_EQ(home.read("core/geosite.dat"), "ours");
+    EXPECT_EQ(home.read("core/geosite.dat"), ours);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "core/validate/geo_data.h"
 #include "core/validate/validator.h"
 #include "platform/child.h"
+#include "tests/support/geo_data.h"
 #include "tests/support/log_capture.h"
 #include "tests/support/temporary_environment.h"
 #include "tests/support/temporary_folder.h"
@@ -249,7 +250,7 @@ protected:
 
 TEST_F(RuntimeValidation, AsksTheCoreOnlyForNews) {
     core_notes_its_arguments_and("exit 0");
-    auto change_geodata = [&] { std::ofstream(core_home_ / "geoip.dat", std::ios::app) << "x"; };
+    auto change_geodata = [&] { std::ofstream(core_home_ / "geoip.dat") << some_lists(); };
     auto upgrade_core = [&] { core_notes_its_arguments_and("exit  0"); };
     struct Case {
         std::string_view yaml;
