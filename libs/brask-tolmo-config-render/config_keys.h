@@ -19,6 +19,12 @@ void lowercase_config_keys(Mapping& config);
 // find nor replace.
 void untag_section_keys(Mapping& config, std::string_view section);
 
+// Spells the keys of nodes, groups and providers as the program looks for them. The core takes "Payload" for "payload", and in
+// a node "state_dir" for "state-dir".
+void spell_item_keys(Mapping& config);
+// Whether it takes a key of a node for this name, which is in lowercase.
+bool is_node_key(Value const& key, std::string_view name);
+
 // Puts the keys into the order in which the core's file is written: listeners and switches first,
 // proxies and rules last.
 void sort_config_keys(Mapping& config);

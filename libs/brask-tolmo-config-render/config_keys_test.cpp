@@ -15,6 +15,21 @@ TEST(ConfigKeys, AreLowerCased) {
                 [](Mapping& config) { lowercase_config_keys(config); });
 }
 
+TEST(ConfigKeys, OfItemsAreSpelledAsTheProgramLooksForThem) {
+    expect_yaml(
+        {{"nodes", "{proxies: [{Name: a, State_Dir: b, alterId: 1, WS-Opts: 2}]}",
+          "{proxies: [{name: a, state-dir: b, alterId: 1, WS-Opts: 2}]}"},
+         {"letters that Unicode takes for others", "{proxies: [{\u017Ftate-dir: a, private-\u212Aey: b}]}",
+          "{proxies: [{state-dir: a, private-key: b}]}"},
+         {"groups, which have no underscores", "{proxy-groups: !t [!t {USE: [a], include_all: true}]}",
+          "{proxy-groups: !t [!t {use: [a], include_all: true}]}"},
+         {"the usual spelling counts", "{rule-providers: {a: {PATH: b, Path: c, path: d, !t url: e}}}",
+          "{rule-providers: {a: {path: d, url: e}}}"},
+         {"nodes of a provider", "{proxy-providers: {a: {Payload: [{Type: b}], Override: {UDP: false}}}}",
+          "{proxy-providers: {a: {payload: [{type: b}], override: {udp: false}}}}"}},
+        [](Mapping& config) { spell_item_keys(config); });
+}
+
 TEST(ConfigKeys, AreSorted) {
     expect_yaml({{"listeners first, lists last",
                   "{rules: [], dns: {}, mixed-port: 1, tun: {}, proxies: [], mode: rule, hosts: {}}",

@@ -1,7 +1,9 @@
 #include "brask-tolmo-config-render/profile_keys.h"
 
 #include <algorithm>
+#include <set>
 
+#include "base/base64.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "data/core_boolean.h"
@@ -96,6 +98,88 @@ Mapping remove_foreign_tun_keys(Mapping& profile) {
     return removed;
 }
 
+// Of type "file", and without another one that downloads what it reads. It would read a list of the user's, and could lead
+// the nodes in it over the subscription's own ("override: {dialer-proxy: …}"), which would get their logins.
+Mapping providers_of_users_files(Mapping const& providers) {
+    std::set<std::string_view> downloads;
+    auto const path_of = [](Value const& provider) { return provider.untagged()["path"].untagged().text(); };
+    for (auto const& [name, provider] : providers)
+        if (auto const* path = path_of(provider);
+            path && provider.untagged()["type"].untagged() == Value("http"))
+            downloads.insert(*path);
+    Mapping found;
+    for (auto const& [name, provider] : providers)
+        if (provider.untagged()["type"].untagged() == Value("file") &&
+            (!path_of(provider) || !downloads.contains(*path_of(provider))))
+            found.set(name, provider);
+    return found;
+}
+
+// The core goes on without a list, as if the user had no such file. But a group without any other node would connect
+// directly.
+void keep_from_lists(Mapping& profile, std::vector<std::string>& removed) {
+    for (std::string_view const section : {"proxy-providers", "rule-providers"}) {
+        auto const* given = profile[section].untagged().mapping();
+        auto const found = given ? providers_of_users_files(*given) : Mapping();
+        if (found.empty()) continue;
+        auto& providers = *profile.edit(section)->edit_untagged().mapping();
+        for (auto const& [name, provider] : found) {
+            auto changed = *provider.untagged().mapping();
+            removed.push_back(describe_setting(fmt::format("{}.path", section), changed["path"]));
+            changed.set("path", "downloads/none");
+            providers.set(name, std::move(changed));
+        }
+        auto const has_no_other = [&](Value const& group) {
+            auto const* used = group["use"].untagged().list();
+            return used &&
+                   std::ranges::all_of(*used, [&](Value const& name) { return found.contains(name); });
+        };
+        if (section == "rule-providers" || !profile["proxy-groups"].untagged().list()) continue;
+        for (auto& group : profile.edit("proxy-groups")->edit_untagged().list()->edit())
+            if (has_no_other(group.untagged()) && group.untagged()["empty-fallback"].is_null())
+                group.edit_untagged().mapping()->set("empty-fallback", "REJECT");
+    }
+}
+
+// A key or a certificate stands there itself, or the name of its file.
+bool names_file(Value const& value) {
+    auto const* text = value.untagged().text();
+    if (!text) return false;
+    bool const is_pem = text->view().contains("-----BEGIN ") && !text->view().contains("..");
+    return !is_pem && from_base64(*text).value_or("").size() < 32;
+}
+
+// The node's server would see whose they are.
+bool remove_users_keys(Value& node) {
+    auto const* given = node.untagged().mapping();
+    if (!given) return false;
+    auto rest = *given;
+    for (auto const& [key, value] : *given) {
+        bool const is_key = is_node_key(key, "certificate") || is_node_key(key, "private-key");
+        if (auto inner = value; is_key && names_file(value))
+            rest.remove_in_order(key);
+        else if (remove_users_keys(inner))  // such as "plugin-opts"
+            rest.set(key, std::move(inner));
+    }
+    if (rest == *given) return false;
+    node.edit_untagged() = std::move(rest);
+    return true;
+}
+
+void keep_from_keys(Mapping& parent, std::string_view list, std::vector<std::string>& removed) {
+    auto const* given = parent[list].untagged().list();
+    auto nodes = given ? *given : List();
+    bool is_changed = false;
+    for (std::size_t i = 0; i < nodes.size(); ++i)
+        if (auto node = nodes[i]; remove_users_keys(node)) {
+            nodes.edit()[i] = std::move(node);
+            is_changed = true;
+        }
+    if (!is_changed) return;
+    parent.set(list, std::move(nodes));
+    removed.push_back(fmt::format("{}.private-key", list));
+}
+
 }  // namespace
 
 std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
@@ -114,6 +198,12 @@ std::vector<std::string> remove_foreign_profile_keys(Mapping& profile) {
     }
     if (auto const tun = remove_foreign_tun_keys(profile); !tun.empty())
         removed.push_back(describe_setting("tun", tun));
+    keep_from_lists(profile, removed);
+    keep_from_keys(profile, "proxies", removed);
+    if (profile["proxy-providers"].untagged().mapping())
+        for (auto [name, provider] : profile.edit("proxy-providers")->edit_untagged().mapping()->edit())
+            if (auto* fields = provider.edit_untagged().mapping())
+                keep_from_keys(*fields, "payload", removed);
     return removed;
 }
 

@@ -32,17 +32,6 @@ Names provider_names(Mapping const& config) {
     return names;
 }
 
-// The core reads the keys of nodes and providers in any case.
-Value const& value_in_any_case(Value const& value, std::string_view name) {
-    auto const& found = value[name];
-    if (auto const* keys = value.mapping(); keys && !keys->contains(name))
-        for (auto const& [key, member] : *keys)
-            if (key.text() && ascii_lower(*key.text()) == name) return member;
-    return found;
-}
-
-Value const& name_of(Value const& proxy) { return value_in_any_case(proxy, "name"); }
-
 // Valid group members: proxies, other groups and the core's built-in targets.
 Names target_names(Mapping const& config) {
     Names names;
@@ -53,10 +42,10 @@ Names target_names(Mapping const& config) {
     if (auto* proxies = config["proxies"].untagged().list())
         for (auto const& item : *proxies) {
             auto const& proxy = item.untagged();
-            add(proxy.text() ? proxy : name_of(proxy));
+            add(proxy.text() ? proxy : proxy["name"]);
         }
     if (auto* groups = config["proxy-groups"].untagged().list())
-        for (auto const& group : *groups) add(name_of(group.untagged()));
+        for (auto const& group : *groups) add(group.untagged()["name"]);
     return names;
 }
 
@@ -76,8 +65,7 @@ constexpr std::string_view udp_types[] = {"ss",     "ssr",   "vmess",     "vless
 bool lacks_udp(Value const& proxy) {
     auto const& node = proxy.untagged();
     auto const* type = node["type"].untagged().text();
-    return type && std::ranges::count(udp_types, type->view()) > 0 &&
-           value_in_any_case(node, "udp").untagged().is_null();
+    return type && std::ranges::count(udp_types, type->view()) > 0 && node["udp"].untagged().is_null();
 }
 
 void set_missing_udp(Mapping& config, std::string_view key) {
@@ -111,9 +99,9 @@ void let_nodes_carry_udp(Mapping& config) {
             set_missing_udp(*provider, "payload");
             continue;
         }
-        auto override = value_in_any_case(*provider, "override").untagged();
+        auto override = (*provider)["override"].untagged();
         if (override.is_null()) override = Mapping();
-        if (!override.mapping() || !value_in_any_case(override, "udp").is_null()) continue;
+        if (!override.mapping() || !override["udp"].is_null()) continue;
         override.mapping()->set("udp", true);
         provider->set("override", std::move(override));
     }

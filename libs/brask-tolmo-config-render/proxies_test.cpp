@@ -18,15 +18,15 @@ TEST(Proxies, HysteriaGetsAListUnderAlpn) {
 TEST(Proxies, NodesCarryUdpUnlessTheySayNo) {
     expect_yaml(
         {{"only a missing key, and only where no server or core refuses it",
-          "{proxies: [{type: ss}, {type: vmess, udp: }, {type: ss, udp: false}, {type: trojan, UDP: 'no'}, "
+          "{proxies: [{type: ss}, {type: vmess, udp: }, {type: ss, udp: false}, {type: trojan, udp: 'no'}, "
           "{type: socks5}, {type: snell}, {type: http}, x]}",
           "{proxies: [{type: ss, udp: true}, {type: vmess, udp: true}, {type: ss, udp: false}, "
-          "{type: trojan, UDP: 'no'}, {type: socks5}, {type: snell}, {type: http}, x]}"},
+          "{type: trojan, udp: 'no'}, {type: socks5}, {type: snell}, {type: http}, x]}"},
          {"lists of providers",
-          "{proxy-providers: {a: {type: http}, b: {type: file, Override: {additional-prefix: b}}, "
+          "{proxy-providers: {a: {type: http}, b: {type: file, override: {additional-prefix: b}}, "
           "c: {type: http, override: {udp: false}}, d: {type: inline, payload: [{type: ss}]}, e: x}}",
-          "{proxy-providers: {a: {type: http, override: {udp: true}}, b: {type: file, Override: "
-          "{additional-prefix: b}, override: {additional-prefix: b, udp: true}}, "
+          "{proxy-providers: {a: {type: http, override: {udp: true}}, b: {type: file, "
+          "override: {additional-prefix: b, udp: true}}, "
           "c: {type: http, override: {udp: false}}, d: {type: inline, payload: [{type: ss, udp: true}]}, "
           "e: x}}"},
          {"none", "{proxies: , proxy-providers: }", "{proxies: , proxy-providers: }"}},
@@ -36,9 +36,9 @@ TEST(Proxies, NodesCarryUdpUnlessTheySayNo) {
 TEST(Proxies, GroupsLoseWhatNothingDefines) {
     expect_yaml(
         {{"proxies, groups and the core's own",
-          "{proxies: [a, {Name: b}], proxy-groups: ["
+          "{proxies: [a, {name: b}], proxy-groups: ["
           "{name: g, proxies: [DIRECT, PASS-RULE, a, gone, b, 5, h]}, {name: h}]}",
-          "{proxies: [a, {Name: b}], proxy-groups: [{name: g, proxies: [DIRECT, PASS-RULE, a, b, 5, h]}, "
+          "{proxies: [a, {name: b}], proxy-groups: [{name: g, proxies: [DIRECT, PASS-RULE, a, b, 5, h]}, "
           "{name: h}]}"},
          {"members may come from a provider",
           "{proxy-providers: {p: {}}, proxy-groups: ["

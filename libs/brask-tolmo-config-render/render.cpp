@@ -68,6 +68,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     auto config = std::move(inputs.profile.config);
     lowercase_config_keys(config);  // or a subscription's "Secret" would later replace the user's "secret"
     for (auto section : {"dns", "tun", "ntp", "tls"}) untag_section_keys(config, section);
+    spell_item_keys(config);
     RenderResult result;
     if (profile.is_subscription) result.left_out_keys = remove_foreign_profile_keys(config);
     apply_seq_edits(config, profile);
@@ -89,6 +90,7 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
                     *profile.profile_script, context);
     result.discarded_keys = collect_discarded_keys(guard, guard.own, snapshot_guarded_keys(guard, config));
     restore_guarded_keys(guard, config);
+    spell_item_keys(config);
 
     if (inputs.enable_tun_mode) make_tun_work(config, result.left_out_keys);
     ensure_tun_mtu(config);

@@ -155,6 +155,52 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
     EXPECT_FALSE(render_config(inputs, Wait()).config.contains("external-ui-name"));
 }
 
+TEST(Render, ASubscriptionReadsNoFileOfTheUsers) {
+    constexpr auto text = R"(
+proxies:
+- {name: a, type: ssh, Private_Key: id_rsa}
+- {name: b, type: ss, plugin-opts: {mode: tls, Certificate: "-----BEGIN /../me.pem", private-key: me.key}}
+- {name: c, type: trojan, private-key: "-----BEGIN PRIVATE KEY-----\nMC4C", certificate: "-----BEGIN CERTIFICATE-----\nMIIB"}
+- {name: d, type: wireguard, private-key: eCtXsJZ27+4PbhDkHnB923tkUn2Gj59wZw5wFA75MnU=}
+proxy-providers:
+  mine: {Type: file, path: mine.yaml, override: {dialer-proxy: a}}
+  down: {type: http, url: u, path: list.yaml}
+  again: {type: file, path: list.yaml}
+  given: {type: inline, Payload: [{name: e, type: ssh, private-key: id_rsa}]}
+rule-providers: {mine: {type: file, path: rules.yaml}}
+proxy-groups:
+- {name: G, type: select, use: [mine]}
+- {name: H, type: select, use: [mine, down]}
+)";
+    RenderInputs inputs;
+    inputs.profile.config = from_yaml(text);
+    auto const path = [](RenderResult const& result, std::string_view section, std::string_view provider) {
+        return result.config[section][provider]["path"];
+    };
+    EXPECT_EQ(path(render_config(inputs, Wait()), "proxy-providers", "mine"), Value("mine.yaml"));
+
+    inputs.profile.is_subscription = true;
+    auto result = render_config(inputs, Wait());
+    EXPECT_THAT(result.left_out_keys,
+                ElementsAre(R"(proxy-providers.path: "mine.yaml")", R"(rule-providers.path: "rules.yaml")",
+                            "proxies.private-key", "payload.private-key"));
+    EXPECT_EQ(path(result, "proxy-providers", "mine"), Value("downloads/none"));
+    EXPECT_EQ(path(result, "rule-providers", "mine"), Value("downloads/none"));
+    EXPECT_EQ(path(result, "proxy-providers", "again"), Value("list.yaml")) << "which is downloaded";
+    auto const& nodes = *result.config["proxies"].list();
+    EXPECT_EQ(nodes[0], Value(from_yaml("{name: a, type: ssh}")));
+    EXPECT_EQ(nodes[1]["plugin-opts"], Value(from_yaml("{mode: tls}")));
+    for (auto const i : {2, 3}) EXPECT_TRUE(nodes[i].mapping()->contains("private-key")) << i;
+    EXPECT_EQ(result.config["proxy-providers"]["given"]["payload"],
+              Value(List::of(from_yaml("{name: e, type: ssh}"))));
+    auto const& groups = *result.config["proxy-groups"].list();
+    EXPECT_EQ(groups[0]["empty-fallback"], Value("REJECT")) << "else it would connect directly";
+    EXPECT_TRUE(groups[1]["empty-fallback"].is_null());
+
+    inputs.profile.global_merge = merge_item("m", "proxy-providers: {mine: {path: mine.yaml}}");
+    EXPECT_EQ(path(render_config(inputs, Wait()), "proxy-providers", "mine"), Value("mine.yaml"));
+}
+
 TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     RenderInputs inputs;
     inputs.enable_tun_mode = true;

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "base/ascii_lower.h"
 #include "data/yaml.h"
 
 namespace tolmo {
@@ -29,13 +28,10 @@ TEST(RuntimeProviders, DownloadIntoTheirProfilesOwnPlace) {
     auto const place = download_folder("R1") + "/[0-9a-f]{64}";
     for (auto const* written :
          {"path: rules.yaml", "path: geosite.dat", "path: x/../geosite.dat", "path: /etc/passwd", "path: ..",
-          "path: 'x\\..\\cache.db'", "path: ''", "path: 5", "interval: 1", "Path: cache.db",
-          "PATH: unused, path: cache.db", "!t path: cache.db", "!!binary cGF0aA==: cache.db"}) {
-        auto const config = normalized(
-            fmt::format("{{Rule-Providers: !t {{a: !u {{Type: http, !t url: u, {}}}}}}}", written));
+          "path: 'x\\..\\cache.db'", "path: ''", "path: 5", "interval: 1", "!!binary cGF0aA==: cache.db"}) {
+        auto const config =
+            normalized(fmt::format("{{rule-providers: !t {{a: !u {{type: http, url: u, {}}}}}}}", written));
         EXPECT_THAT(path_of(config, "a"), MatchesRegex(place)) << written;
-        auto const& provider = *config["rule-providers"].untagged()["a"].untagged().mapping();
-        for (auto const& [key, _] : provider) EXPECT_EQ(key, Value(ascii_lower(*key.text()))) << written;
     }
 }
 

@@ -8,8 +8,7 @@
 
 namespace tolmo {
 
-// Gives these nodes folders that no other profile knows, also those of inline providers, whose keys must be normalized
-// (normalize.h).
+// Gives these nodes folders that no other profile knows, also those of inline providers.
 void set_tailscale_login_folders(Mapping& config, std::string_view profile);
 
 }  // namespace tolmo

@@ -30,7 +30,7 @@ TEST(TailscaleLogins, AreEachProfilesOwn) {
     EXPECT_EQ(login("R1", ""), login("R1", ", auth-key: used-up"));
     EXPECT_NE(login("R1", ""), login("R1", ", state-dir: second"));
     EXPECT_NE(login("R1", ", state-dir: x"), login("R2", ", state-dir: x"));
-    auto const inlined = with_logins("proxy-providers: {a: {type: inline, Payload: [{type: tailscale}]}}");
+    auto const inlined = with_logins("proxy-providers: {a: {type: inline, payload: [{type: tailscale}]}}");
     EXPECT_EQ((*inlined["proxy-providers"]["a"]["payload"].list())[0]["state-dir"], Value(login("R1", "")));
 }
 
