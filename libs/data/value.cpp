@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/work_limit.h"
 #include "data/hash.h"
 #include "data/position_index.h"
 
@@ -40,7 +41,10 @@ Value const& List::operator[](std::size_t position) const { return node_->items[
 void List::append(Value item) { edit().push_back(std::move(item)); }
 
 std::vector<Value>& List::edit() {
-    if (node_ && !is_only(node_->count)) *this = List(node_->items);
+    if (node_ && !is_only(node_->count)) {
+        spend_work(node_->items.size() / 8);
+        *this = List(node_->items);
+    }
     if (!node_) node_ = new Node;  // the copy of an empty list has none either
     return node_->items;
 }
@@ -78,6 +82,7 @@ struct Mapping::Node {
         auto position = static_cast<std::size_t>(entry - entries.data());
         auto last = entries.size() - 1;
         if (in_order) {
+            spend_work(entries.size());
             entries.erase(entries.begin() + static_cast<std::ptrdiff_t>(position));
             return index.rebuild(entries.size(), hashes());
         }
@@ -92,6 +97,7 @@ struct Mapping::Node {
 private:
     template <class Hash, class Equal>
     Entry* find(Hash hash, Equal equal) {
+        spend_work();
         if (index.is_used()) {
             auto found =
                 index.find(hash(), [&](std::size_t position) { return equal(entries[position].key); });
@@ -137,6 +143,7 @@ Mapping::Node& Mapping::own() {
     if (!node_) {
         node_ = new Node;
     } else if (!is_only(node_->count)) {
+        spend_work(node_->entries.size() / 8);
         Mapping copy;
         copy.node_ = new Node{.entries = node_->entries, .index = node_->index};
         std::swap(node_, copy.node_);

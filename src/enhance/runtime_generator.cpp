@@ -1,7 +1,9 @@
 #include "enhance/runtime_generator.h"
 
 #include "base/files.h"
+#include "base/work_limit.h"
 #include "brask-tolmo-config-render/chosen_nodes.h"
+#include "brask-tolmo-faults/fault.h"
 #include "config/profile_dns.h"
 #include "config/proxy_chain.h"
 #include "data/yaml.h"
@@ -42,16 +44,26 @@ Mapping without_tun(Mapping config) {
     return config;
 }
 
+// A text can be made so that a build takes very long.
+Result<IRuntime> in_time(Wait const& wait, auto const& build) {
+    constexpr auto longest_build = std::chrono::seconds(10);  // a hundred times what a large profile takes
+    auto built = limit_work(longest_build, wait, build);
+    if (built || wait.ended() || !built.failure().template find<TimedOut>()) return built;
+    return fail("it takes too long to build the configuration").with(Fault{FaultKind::CheckTimeExceeded});
+}
+
 }  // namespace
 
 Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
                                          Wait const& wait) const {
-    auto runtime =
-        TRY(chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait));
-    TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
-                              config_.runtime_mixed_port_override));
-    runtime.missing_geo_data = leave_out_geo_data_(*runtime.config);
-    return runtime;
+    return in_time(wait, [&]() -> Result<IRuntime> {
+        auto runtime =
+            TRY(chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait));
+        TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
+                                  config_.runtime_mixed_port_override));
+        runtime.missing_geo_data = leave_out_geo_data_(*runtime.config);
+        return runtime;
+    });
 }
 
 Result<> RuntimeGenerator::build_runtime_config(IProfiles const& profiles, Mapping const& base,
@@ -72,9 +84,11 @@ Result<std::string> RuntimeGenerator::preview(IProfiles const& profiles, Wait co
 
 Result<bool> RuntimeGenerator::leaves_nodes_unused(IProfiles const& profiles, Wait const& wait) const {
     EnhanceChain chain([](auto, auto const&) {});
-    return TRY(chain.enhance(profiles, config_.core_config.latest()->config,
-                             settings_for(*config_.settings.latest(), profiles), wait))
-        .leaves_nodes_unused;
+    auto const base = config_.core_config.latest()->config;
+    auto const enhance = [&] {
+        return chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait);
+    };
+    return TRY(in_time(wait, enhance)).leaves_nodes_unused;
 }
 
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {

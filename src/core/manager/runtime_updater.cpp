@@ -18,6 +18,16 @@ ProfileProblem why_unused(ValidationOutcome const& outcome) {
             outcome.fault()};
 }
 
+namespace {
+
+// What takes too long would do so with other values, too.
+bool may_suit_other_values(ProfileProblem const& problem) {
+    return problem.kind == ProfileProblemKind::Refused &&
+           (!problem.fault || problem.fault->kind != FaultKind::CheckTimeExceeded);
+}
+
+}  // namespace
+
 Result<ValidationOutcome> RuntimeUpdater::update_core(Change const& change, Wait const& wait) {
     return update_core_or_use(Substitutes::OfNewestText, change, wait);
 }
@@ -111,7 +121,7 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
     CurrentText const text(*config.profiles.latest());
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
     bool is_new = true;  // a configuration that hasn't just been refused
-    if (problem.kind == ProfileProblemKind::Refused) {
+    if (may_suit_other_values(problem)) {
         // The document may have been edited by hand, or have suited another profile.
         is_new = allowed == Substitutes::All && turn_refused_dns_override_off(config, needs_.validator, wait);
         auto const refused = config.runtime.latest()->config.value_or(Mapping());
@@ -137,7 +147,7 @@ std::vector<RuntimeUpdater::Substitute> RuntimeUpdater::substitutes_for(ProfileP
                                                                         Substitutes allowed) {
     using enum Substitute::Text;
     std::set<std::string_view> const all(geo_data::all.begin(), geo_data::all.end());
-    bool const is_refused = problem.kind == ProfileProblemKind::Refused;
+    bool const is_refused = may_suit_other_values(problem);
     auto const values = problem.fault.value_or(Fault()).values;
     auto const incomplete = values.find("file");  // mostly, one file lacks a list
     std::vector<Substitute> substitutes;
