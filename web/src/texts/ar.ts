@@ -160,7 +160,7 @@ export const ar: Words = {
     advice_service_silent: "إذا استمر ذلك، فأصلح الخدمة.",
     advice_profile_import_failed: "تحقق من العنوان ومن اتصالك.",
     advice_profile_is_web_page: "ربما انتهت الباقة، أو أن العنوان يتطلب تسجيل الدخول. افتحه في المتصفح.",
-    advice_profile_is_link_list: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML، أو اسأله عن قيمة User-Agent التي يتوقعها. يمكن ضبطها ضمن «{newProfile}» أو ضمن «{details}» لملف التعريف.",
+    advice_profile_is_link_list: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML، أو اسأله عن قيمة User-Agent التي يتوقعها. يمكن ضبطها ضمن «{newProfile}» أو ضمن «{details}» في قائمة ملف التعريف.",
     advice_no_configuration: "اطلب من مزوّد الخدمة عنوانًا يعطي إعدادات بصيغة YAML.",
     reason_subscription_refused: "لا يعطي الخادم أي إعدادات لهذا العنوان.",
     advice_subscription_refused: "تحقق من العنوان واسم المستخدم وكلمة المرور. ربما انتهت الباقة أو غيّر مزوّد الخدمة العنوان.",

@@ -160,7 +160,7 @@ export const de: Words = {
     advice_service_silent: "Reparieren Sie den Dienst, wenn das so bleibt.",
     advice_profile_import_failed: "Prüfen Sie die Adresse und Ihre Verbindung.",
     advice_profile_is_web_page: "Vielleicht ist der Tarif abgelaufen, oder die Adresse verlangt eine Anmeldung. Öffnen Sie sie im Browser.",
-    advice_profile_is_link_list: "Fragen Sie Ihren Anbieter nach einer Adresse, die eine YAML-Konfiguration liefert, oder welchen User-Agent er erwartet. Diesen stellen Sie unter „{newProfile}“ oder unter „{details}“ des Profils ein.",
+    advice_profile_is_link_list: "Fragen Sie Ihren Anbieter nach einer Adresse, die eine YAML-Konfiguration liefert, oder welchen User-Agent er erwartet. Diesen stellen Sie unter „{newProfile}“ ein, oder im Menü des Profils unter „{details}“.",
     advice_no_configuration: "Fragen Sie Ihren Anbieter nach einer Adresse, die eine YAML-Konfiguration liefert.",
     reason_subscription_refused: "Der Server gibt für diese Adresse keine Konfiguration heraus.",
     advice_subscription_refused: "Prüfen Sie Adresse, Benutzernamen und Passwort. Vielleicht ist der Tarif abgelaufen, oder der Anbieter hat die Adresse ersetzt.",

@@ -160,7 +160,7 @@ export const en = {
     advice_service_silent: "If that lasts, repair the service.",
     advice_profile_import_failed: "Check the address and your connection.",
     advice_profile_is_web_page: "The plan may have expired, or the address needs a login. Open it in a browser.",
-    advice_profile_is_link_list: "Ask your provider for an address that gives a YAML configuration, or which User-Agent it expects. That is set under “{newProfile}” or in the profile's “{details}”.",
+    advice_profile_is_link_list: "Ask your provider for an address that gives a YAML configuration, or which User-Agent it expects. That is set under “{newProfile}”, or in the profile's menu under “{details}”.",
     advice_no_configuration: "Ask your provider for an address that gives a YAML configuration.",
     reason_subscription_refused: "The server gives no configuration for this address.",
     advice_subscription_refused: "Check the address, the user name and the password. The plan may have ended, or the provider may have replaced the address.",

@@ -160,7 +160,7 @@ export const es: Words = {
     advice_service_silent: "Si continúa así, repara el servicio.",
     advice_profile_import_failed: "Comprueba la dirección y tu conexión.",
     advice_profile_is_web_page: "Puede que el plan haya caducado o que la dirección requiera iniciar sesión. Ábrela en un navegador.",
-    advice_profile_is_link_list: "Pide a tu proveedor una dirección que entregue una configuración YAML, o pregúntale qué User-Agent espera. Se indica en «{newProfile}» o en «{details}» del perfil.",
+    advice_profile_is_link_list: "Pide a tu proveedor una dirección que entregue una configuración YAML, o pregúntale qué User-Agent espera. Se indica en «{newProfile}» o, en el menú del perfil, en «{details}».",
     advice_no_configuration: "Pide a tu proveedor una dirección que entregue una configuración YAML.",
     reason_subscription_refused: "El servidor no entrega ninguna configuración para esta dirección.",
     advice_subscription_refused: "Comprueba la dirección, el nombre de usuario y la contraseña. Puede que el plan haya caducado o que el proveedor haya cambiado la dirección.",

@@ -160,7 +160,7 @@ export const fa: Words = {
     advice_service_silent: "اگر این وضع ادامه یافت، سرویس را تعمیر کنید.",
     advice_profile_import_failed: "نشانی و اتصال خود را بررسی کنید.",
     advice_profile_is_web_page: "شاید طرح منقضی شده باشد یا نشانی به ورود نیاز داشته باشد. آن را در مرورگر باز کنید.",
-    advice_profile_is_link_list: "از ارائه‌دهنده نشانی‌ای بخواهید که پیکربندی YAML بدهد، یا بپرسید کدام User-Agent لازم است. آن را می‌توان در «{newProfile}» یا در «{details}» پروفایل تنظیم کرد.",
+    advice_profile_is_link_list: "از ارائه‌دهنده نشانی‌ای بخواهید که پیکربندی YAML بدهد، یا بپرسید کدام User-Agent لازم است. آن را می‌توان در «{newProfile}» یا در «{details}» در منوی پروفایل تنظیم کرد.",
     advice_no_configuration: "از ارائه‌دهنده نشانی‌ای بخواهید که پیکربندی YAML بدهد.",
     reason_subscription_refused: "سرور برای این نشانی پیکربندی‌ای نمی‌دهد.",
     advice_subscription_refused: "نشانی، نام کاربری و گذرواژه را بررسی کنید. شاید طرح منقضی شده باشد یا ارائه‌دهنده نشانی را عوض کرده باشد.",

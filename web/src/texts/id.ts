@@ -160,7 +160,7 @@ export const id: Words = {
     advice_service_silent: "Jika terus begitu, perbaiki layanan.",
     advice_profile_import_failed: "Periksa alamat dan koneksi Anda.",
     advice_profile_is_web_page: "Paket mungkin sudah berakhir, atau alamatnya perlu login. Buka di peramban.",
-    advice_profile_is_link_list: "Minta penyedia Anda alamat yang memberikan konfigurasi YAML, atau tanyakan User-Agent yang diharapkannya. User-Agent diatur di “{newProfile}” atau di “{details}” profil.",
+    advice_profile_is_link_list: "Minta penyedia Anda alamat yang memberikan konfigurasi YAML, atau tanyakan User-Agent yang diharapkannya. User-Agent diatur di “{newProfile}” atau lewat “{details}” di menu profil.",
     advice_no_configuration: "Minta penyedia Anda alamat yang memberikan konfigurasi YAML.",
     reason_subscription_refused: "Server tidak memberikan konfigurasi untuk alamat ini.",
     advice_subscription_refused: "Periksa alamat, nama pengguna, dan kata sandi. Paket mungkin sudah berakhir, atau penyedia telah mengganti alamatnya.",

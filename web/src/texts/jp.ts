@@ -160,7 +160,7 @@ export const jp: Words = {
     advice_service_silent: "状況が続く場合は、サービスを修復してください。",
     advice_profile_import_failed: "アドレスとネットワーク接続を確認してください。",
     advice_profile_is_web_page: "プランの期限が切れているか、ログインが必要なアドレスかもしれません。ブラウザーで開いてください。",
-    advice_profile_is_link_list: "YAML 形式の設定を返すアドレス、または必要な User-Agent をプロバイダーに問い合わせてください。User-Agent は「{newProfile}」またはプロファイルの「{details}」で設定できます。",
+    advice_profile_is_link_list: "YAML 形式の設定を返すアドレス、または必要な User-Agent をプロバイダーに問い合わせてください。User-Agent は「{newProfile}」またはプロファイルのメニューの「{details}」で設定できます。",
     advice_no_configuration: "YAML 形式の設定を返すアドレスをプロバイダーに問い合わせてください。",
     reason_subscription_refused: "サーバーはこのアドレスの設定を返しませんでした。",
     advice_subscription_refused: "アドレス、ユーザー名、パスワードを確認してください。プランの期限が切れているか、プロバイダーがアドレスを変更した可能性があります。",

@@ -160,7 +160,7 @@ export const ko: Words = {
     advice_service_silent: "계속 그러면 서비스를 복구하세요.",
     advice_profile_import_failed: "주소와 네트워크 연결을 확인하세요.",
     advice_profile_is_web_page: "요금제가 만료되었거나 로그인이 필요한 주소일 수 있습니다. 브라우저에서 열어 보세요.",
-    advice_profile_is_link_list: "제공업체에 YAML 구성을 제공하는 주소를 요청하거나 어떤 User-Agent가 필요한지 문의하세요. User-Agent는 “{newProfile}” 또는 프로필의 “{details}”에서 설정할 수 있습니다.",
+    advice_profile_is_link_list: "제공업체에 YAML 구성을 제공하는 주소를 요청하거나 어떤 User-Agent가 필요한지 문의하세요. User-Agent는 “{newProfile}” 또는 프로필 메뉴의 “{details}”에서 설정할 수 있습니다.",
     advice_no_configuration: "제공업체에 YAML 구성을 제공하는 주소를 요청하세요.",
     reason_subscription_refused: "서버가 이 주소에 대한 구성을 제공하지 않습니다.",
     advice_subscription_refused: "주소, 사용자 이름, 비밀번호를 확인하세요. 요금제가 만료되었거나 제공업체가 주소를 변경했을 수 있습니다.",

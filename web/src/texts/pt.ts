@@ -160,7 +160,7 @@ export const pt: Words = {
     advice_service_silent: "Se isso persistir, repare o serviço.",
     advice_profile_import_failed: "Verifique o endereço e a sua conexão.",
     advice_profile_is_web_page: "O plano pode ter expirado ou o endereço exige login. Abra-o em um navegador.",
-    advice_profile_is_link_list: "Peça ao seu provedor um endereço que forneça uma configuração YAML ou pergunte qual User-Agent ele espera. Defina-o em “{newProfile}” ou em “{details}” do perfil.",
+    advice_profile_is_link_list: "Peça ao seu provedor um endereço que forneça uma configuração YAML ou pergunte qual User-Agent ele espera. Defina-o em “{newProfile}” ou, no menu do perfil, em “{details}”.",
     advice_no_configuration: "Peça ao seu provedor um endereço que forneça uma configuração YAML.",
     reason_subscription_refused: "O servidor não fornece nenhuma configuração para este endereço.",
     advice_subscription_refused: "Verifique o endereço, o nome de usuário e a senha. O plano pode ter expirado ou o provedor pode ter trocado o endereço.",

@@ -160,7 +160,7 @@ export const tr: Words = {
     advice_service_silent: "Bu sürerse hizmeti onarın.",
     advice_profile_import_failed: "Adresi ve bağlantınızı kontrol edin.",
     advice_profile_is_web_page: "Paketin süresi dolmuş olabilir veya adres oturum açmayı gerektiriyordur. Adresi tarayıcıda açın.",
-    advice_profile_is_link_list: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin ya da hangi User-Agent değerini beklediğini sorun. Bu değer “{newProfile}” penceresinde veya profilin “{details}” bölümünde ayarlanır.",
+    advice_profile_is_link_list: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin ya da hangi User-Agent değerini beklediğini sorun. Bu değer “{newProfile}” penceresinde veya profilin menüsünde “{details}” altında ayarlanır.",
     advice_no_configuration: "Sağlayıcınızdan YAML yapılandırması veren bir adres isteyin.",
     reason_subscription_refused: "Sunucu bu adres için yapılandırma vermiyor.",
     advice_subscription_refused: "Adresi, kullanıcı adını ve parolayı kontrol edin. Paketin süresi dolmuş veya sağlayıcı adresi değiştirmiş olabilir.",

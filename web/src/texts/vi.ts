@@ -160,7 +160,7 @@ export const vi: Words = {
     advice_service_silent: "Nếu tình trạng này kéo dài, hãy sửa chữa dịch vụ.",
     advice_profile_import_failed: "Hãy kiểm tra địa chỉ và kết nối mạng.",
     advice_profile_is_web_page: "Gói có thể đã hết hạn, hoặc địa chỉ cần đăng nhập. Hãy mở nó trong trình duyệt.",
-    advice_profile_is_link_list: "Hãy hỏi nhà cung cấp một địa chỉ trả về cấu hình YAML, hoặc User-Agent mà họ yêu cầu. Có thể đặt User-Agent trong “{newProfile}” hoặc trong “{details}” của hồ sơ.",
+    advice_profile_is_link_list: "Hãy hỏi nhà cung cấp một địa chỉ trả về cấu hình YAML, hoặc User-Agent mà họ yêu cầu. Có thể đặt User-Agent trong “{newProfile}” hoặc trong mục “{details}” ở menu của hồ sơ.",
     advice_no_configuration: "Hãy hỏi nhà cung cấp một địa chỉ trả về cấu hình YAML.",
     reason_subscription_refused: "Máy chủ không trả về cấu hình nào cho địa chỉ này.",
     advice_subscription_refused: "Hãy kiểm tra địa chỉ, tên người dùng và mật khẩu. Gói có thể đã hết hạn, hoặc nhà cung cấp đã đổi địa chỉ.",

@@ -160,7 +160,7 @@ export const zh: Words = {
     advice_service_silent: "如果一直如此，请修复服务。",
     advice_profile_import_failed: "请检查地址和网络连接。",
     advice_profile_is_web_page: "套餐可能已过期，或该地址需要登录。请在浏览器中打开它。",
-    advice_profile_is_link_list: "请向服务商索取提供 YAML 配置的地址，或询问其要求的 User-Agent。可在“{newProfile}”或订阅的“{details}”中设置。",
+    advice_profile_is_link_list: "请向服务商索取提供 YAML 配置的地址，或询问其要求的 User-Agent。可在“{newProfile}”或订阅菜单的“{details}”中设置。",
     advice_no_configuration: "请向服务商索取提供 YAML 配置的地址。",
     reason_subscription_refused: "服务器没有为此地址提供配置。",
     advice_subscription_refused: "请检查地址、用户名和密码。套餐可能已过期，或服务商已更换订阅地址。",

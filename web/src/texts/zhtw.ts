@@ -160,7 +160,7 @@ export const zhtw: Words = {
     advice_service_silent: "如果一直如此，請修復服務。",
     advice_profile_import_failed: "請檢查網址與網路連線。",
     advice_profile_is_web_page: "方案可能已過期，或該位址需要登入。請在瀏覽器中開啟它。",
-    advice_profile_is_link_list: "請向服務商索取提供 YAML 設定的位址，或詢問其要求的 User-Agent。可在「{newProfile}」或訂閱的「{details}」中設定。",
+    advice_profile_is_link_list: "請向服務商索取提供 YAML 設定的位址，或詢問其要求的 User-Agent。可在「{newProfile}」或訂閱選單的「{details}」中設定。",
     advice_no_configuration: "請向服務商索取提供 YAML 設定的位址。",
     reason_subscription_refused: "伺服器沒有為此網址提供設定。",
     advice_subscription_refused: "請檢查網址、使用者名稱與密碼。方案可能已過期，或服務商已更換訂閱網址。",
