@@ -413,6 +413,28 @@ scenario("the navigation follows the window's width", async () => {
     await until(() => processesNamed(/ brask-tolmo$/).length === 0);
 });
 
+// As it is by itself in Chinese, Japanese and Korean sessions without another one.
+scenario("with the input method XIM the window goes on showing what is typed", async () => {
+    const home = newHome();
+    const { inPage, begin } = await startWithDrivenPage({ ...home, env: { ...home.env, GTK_IM_MODULE: "xim" } });
+    const address = "document.querySelector('form input')";
+    await until(async () => {
+        const [x, y] = await inPage(`
+            document.querySelector('nav [href="/profile"]').click();
+            const { x, y } = ${address}.getBoundingClientRect();
+            return [x + 20, y + 10].map(Math.round)`);
+        xdotool(`mousemove --window ${windowNamed()} ${x} ${y} sleep .5 click 1 sleep 1`);
+        return (await inPage(`return document.activeElement === ${address}`)) === true;
+    });
+    const screen = () => readFileSync(join(HOME, "Xvfb_screen0"));
+    const before = screen();
+    xdotool("type abc");
+    await until(async () => (await inPage(`return ${address}.value`)) === "abc");
+    await until(() => !screen().equals(before));
+    await begin("exit_app", {}).catch(() => {});
+    await until(() => processesNamed(/ brask-tolmo$/).length === 0);
+});
+
 scenario("the page uses the clipboard and dialogs, which hold up neither other calls nor a quit", async () => {
     const home = newHome();
     const { inPage, call, begin } = await startWithDrivenPage(home);

@@ -77,6 +77,7 @@ PageView::PageView(GtkShell& shell, WindowSettings const& settings)
     guard_address();
     keep_menu_for_text();
     follow_leaving_pointer();
+    flush_drawings();
     auto address = std::string(own_page) + settings.page.substr(settings.page.starts_with('/'));
     webkit_web_view_load_uri(view_, address.c_str());
 }
@@ -205,6 +206,17 @@ void PageView::follow_leaving_pointer() {
         return false;
     };
     g_signal_connect(view_, "leave-notify-event", G_CALLBACK(+leaves), nullptr);
+}
+
+// The input method XIM makes GTK give the view an X11 window of its own. GTK draws directly on such a window and never
+// flushes it, so a page that is drawn without OpenGL would stay in cairo's buffer.
+void PageView::flush_drawings() {
+    auto drawn = [](GtkWidget* view, cairo_t* picture, void*) -> gboolean {
+        if (gdk_window_has_native(gtk_widget_get_window(view)))
+            cairo_surface_flush(cairo_get_target(picture));
+        return false;
+    };
+    g_signal_connect_after(view_, "draw", G_CALLBACK(+drawn), nullptr);
 }
 
 void PageView::begin_page() {

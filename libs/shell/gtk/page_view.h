@@ -29,6 +29,7 @@ private:
     void guard_address();
     void keep_menu_for_text();
     void follow_leaving_pointer();
+    void flush_drawings();
     void begin_page();
     void receive(_JSCValue* message, _WebKitScriptMessageReply* reply);
 
