@@ -236,7 +236,7 @@ struct AppServices {
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};
     Registered<CoreUpgrade> core_upgrade{
-        registry, {config, publisher, downloader, run_state, service_mode, core_control, events}};
+        registry, {config, publisher, downloader, run_state, service_mode, core_control, events, exiting}};
     Toggles toggles{{config, core, patcher, failures, events, outages, run_state}};
     Registered<DeepLinks> links{registry, links_needs()};
 

@@ -92,6 +92,27 @@ TEST_F(CoreUpgrade, PutsTheFirstCoreIntoItsOwnFolder) {
     EXPECT_TRUE(core_file() == stand_in);
 }
 
+TEST_F(CoreUpgrade, TheFirstCoreStaysIfTheProgramEndsBeforeItRuns) {
+    program.end();
+    for (int signal : {SIGTERM, SIGKILL}) {
+        sh(installed.path(), "rm -rf sidecar; mkdir sidecar");
+        publish("sleep 1; " + works);
+        DrivenProgram ending(home.path(), options);
+        ending.shell("started");
+        ending.send("upgrade_brask_core", {{"force", false}});
+        ASSERT_TRUE(eventually([&] { return !is_missing(installed.path() / "sidecar/tolmo-mihomo"); }));
+        kill(ending.pid(), signal);
+        ending.wait_for_end();
+
+        DrivenProgram next(home.path(), options);
+        next.shell("started");
+        next.call("plugin:mihomo|get_version");
+        EXPECT_EQ(sh(installed.path(), "ls -A sidecar; sidecar/tolmo-mihomo -v"),
+                  "tolmo-mihomo\nSome Core v9.0.0\n")
+            << signal;
+    }
+}
+
 TEST_F(CoreUpgrade, ASecondStartTakesACoreThatWasPutThereByHand) {
     create_directory(installed.path() / "sidecar");
     publish(works);

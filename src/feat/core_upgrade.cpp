@@ -64,12 +64,8 @@ path rollback_path(path const& core) {
     return core.parent_path() / fmt::format(".{}.rollback", core.filename().string());
 }
 
-// Also where there was no core at all. Returns whether there was anything to restore.
-bool restore_old_core(path const& core) {
-    if (rename(rollback_path(core).c_str(), core.c_str()) != 0) return false;
-    if (stamp_of(core).value_or({}).size == 0) unlink(core.c_str());
-    return true;
-}
+// Returns whether there was anything to restore.
+bool restore_old_core(path const& core) { return rename(rollback_path(core).c_str(), core.c_str()) == 0; }
 
 // Replaces the service's own copy. May wait for a password.
 Result<> submit_core_to_service(std::string const& name, Wait const& wait) {
@@ -84,17 +80,13 @@ struct CoreUpgrade::Release {
     RequestProxyKind route;  // that has delivered the version
 };
 
-// Keeps the old core under a second name until the new one runs, so that it can be rolled back. An empty file stands for
-// none.
+// Keeps the old core under a second name until the new one runs, so that it can be rolled back. A first core has nothing
+// to go back to: it stays if the program ends before it runs.
 struct CoreUpgrade::Swap {
     Swap(path managed_core, std::string installed)
         : core(std::move(managed_core)), old_version(std::move(installed)) {
         unlink(rollback.c_str());
-        if (is_missing(core)) {
-            (void)create_new_file(rollback).ok();
-            return;
-        }
-        if (old_version.empty() || link(core.c_str(), rollback.c_str()) == 0) return;
+        if (is_first || old_version.empty() || link(core.c_str(), rollback.c_str()) == 0) return;
         // Not every file system has hard links. Half a copy must not be rolled back to.
         auto const copy = path(rollback) += ".tmp";
         std::error_code failed;
@@ -107,6 +99,7 @@ struct CoreUpgrade::Swap {
     path const core;
     path const rollback = rollback_path(core);
     std::string const old_version;  // empty if the old core didn't run: then there is no rollback
+    bool const is_first = is_missing(core);
     bool service_has_new_core = false;
 };
 
@@ -243,7 +236,9 @@ Result<> CoreUpgrade::activate(Swap& swap, Wait const& wait) const {
 
 // Also where the old core still runs: its next start must not meet a file that has never been started.
 void CoreUpgrade::roll_back(Swap const& swap, Wait const& wait) const {
-    if (!restore_old_core(swap.core)) return;
+    bool const is_undone =
+        swap.is_first ? !needs_.exiting && unlink(swap.core.c_str()) == 0 : restore_old_core(swap.core);
+    if (!is_undone) return;
     log_warn(LogCategory::Core, "core upgrade: rolled back to {}", swap.old_version);
     if (swap.service_has_new_core) {
         if (auto restored = submit_core_to_service(swap.core.filename(), wait); !restored)

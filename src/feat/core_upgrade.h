@@ -6,6 +6,7 @@
 //     bool const upgraded = TRY(upgrade.upgrade_brask_core(wait, /*force=*/false)).upgraded;
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <optional>
 
@@ -56,6 +57,7 @@ public:
         ServiceMode& service;
         CoreControl& control;
         PageEvents& events;
+        std::atomic<bool> const& exiting;  // while it is set, a failed start says nothing about the core
     };
     explicit CoreUpgrade(Needs needs) : needs_(needs) {}
 

@@ -563,8 +563,6 @@ TEST_F(CoreTest, GivesWayToARealCore) {
     expect_core("downloaded");
     EXPECT_EQ(*read_bytes(home() / "both/resources/geosite.dat"), "data");
     EXPECT_EQ(*read_bytes(home() / "built/tolmo-mihomo"), "built");
-    write("sidecar/.tolmo-mihomo.rollback", "");
-    expect_core("built");
 }
 
 }  // namespace
