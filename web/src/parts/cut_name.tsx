@@ -1,8 +1,8 @@
-// A name of which, where it doesn't fit, the part shows that tells it from the others beside it, and the end, in which
-// nodes have their number and rate:
+// A name of which, where it doesn't fit, these parts show: its beginning, the word that tells it from the others beside it,
+// and the end, in which nodes have their number and rate.
 //
 //     const differences = differencesOf(names);
-//     <CutName name={name} differsAt={differences.get(name)} />       香港… 01 | IEPL
+//     <CutName name={name} differsAt={differences.get(name)} />       🇸🇬 Singapore 02 | Pre…GP | x2
 const characters = new Intl.Segmenter();
 const kept = 7;
 const joinsLetters = /[\p{Script=Arabic}\p{Script=Hebrew}]/u; // or runs from the right: parts would stand in the wrong order
@@ -18,20 +18,21 @@ const endOf = (name: string) => plainEnd.exec(name)?.[0]
 const wide = /[\u2E80-\uFFEF]/gu;
 const isShort = (part: string) => part.length <= 6 && part.replace(wide, "xx").length <= 6;
 
-// The first part gives way before the second, and that one before the last.
 export function CutName({ name, differsAt }: { name: string; differsAt?: number }) {
     return (
         <span class="cut-name" dir="auto">
-            {partsOf(name, differsAt).map((part, at) => <span key={at} class={isShort(part) ? "short" : undefined}>{part}</span>)}
+            {partsOf(name, differsAt).map(([part, text]) => text && <span key={part} class={isShort(text) ? "short" : part}>{text}</span>)}
         </span>
     );
 }
 
-export function partsOf(name: string, differsAt = name.length): string[] {
-    if (name.length <= 10 || joinsLetters.test(name)) return [name];
+export function partsOf(name: string, differsAt = name.length): ["beginning" | "difference" | "rest" | "end", string][] {
+    if (name.length <= 10 || joinsLetters.test(name)) return [["end", name]];
     const end = name.length - endOf(name).length;
     const difference = differsAt < end ? startOfWord(name, differsAt) : end;
-    return [name.slice(0, difference), name.slice(difference, end), name.slice(end)].filter(Boolean);
+    const [word = ""] = /^\s*\S*\s*/.exec(name.slice(difference, end)) ?? [];
+    const rest = difference + word.length;
+    return [["beginning", name.slice(0, difference)], ["difference", word], ["rest", name.slice(rest, end)], ["end", name.slice(end)]];
 }
 
 function startOfWord(name: string, at: number): number {
