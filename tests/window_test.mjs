@@ -299,6 +299,16 @@ test("a notice leaves the navigation free, from right to left too, and Escape di
     await window.has(".message", false);
 });
 
+test("a word typed into the settings' search doesn't hide them in another language", async () => {
+    for (const [word, language] of [["Language", "de"], ["Sprache", "en"]]) {
+        await window.press(keys.ctrl, "f");
+        await window.type(word);
+        await window.has("section + section", false);
+        await window.call("patch_tolmo_config", { payload: { language } });
+        await window.has("section + section");
+    }
+});
+
 test("notices that are too many for the window keep to their part of it, and the latest is in view", async () => {
     const longest = "could not reach the server ".repeat(20);
     const statuses = ["update_failed", "set_config::error", "config_core::change_error", "reactivate_profiles::error"];

@@ -3,12 +3,13 @@ import { signal } from "@preact/signals";
 import { matcher } from "../../matcher.ts";
 import { bind, FormRow, SearchField } from "../../parts/form.tsx";
 import { Empty, Page } from "../../parts/layout.tsx";
-import { isTextName, t, type TextName } from "../../texts.ts";
+import { isTextName, language, t, type TextName } from "../../texts.ts";
 import type { Row } from "./rows.tsx";
 import { sections } from "./sections.tsx";
 import "./settings.css";
 
 const filter = signal("");
+language.subscribe(() => void (filter.value = "")); // what was typed is a word of the language before
 
 function hintOf(row: Row): string | undefined {
     const hint = `${row.name}_hint`;
