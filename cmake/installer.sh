@@ -16,6 +16,12 @@ entry=$name.desktop
 # What isn't linked in, by the names that Debian and Ubuntu give it. All else comes with these.
 packages="libwebkit2gtk-4.1-0 libcurl4 libarchive13 libglib2.0-bin librsvg2-common"
 
+# What can't be drawn shows as an empty box: flags, as in the names of nodes, and Chinese characters.
+missing_fonts() {
+    [ -n "$(fc-list :charset=1f1ed 2>/dev/null)" ] || echo fonts-noto-color-emoji
+    [ -n "$(fc-list :charset=6e2f 2>/dev/null)" ] || echo fonts-noto-cjk
+}
+
 # Tells why nothing was installed on the terminal, and in a window, since a file manager shows no terminal.
 tell() {
     set -- "Nimbro couldn't be installed.
@@ -39,7 +45,7 @@ check_libraries() {
         *)
             echo "It needs packages that this system lacks. Install them in a terminal, then try again:"
             echo
-            if command -v apt-get >/dev/null; then echo "    sudo apt-get install $packages"
+            if command -v apt-get >/dev/null; then echo "    sudo apt-get install" $packages $(missing_fonts)
             else echo "$missing" | awk '{ print $1 }' | sort -u
             fi ;;
     esac >&2
@@ -133,6 +139,8 @@ mkdir -p "$entries"
 } >"$entries/$entry"
 
 echo "Nimbro is installed in $folder. To remove it, run $folder/$name-uninstall"
+fonts=$(missing_fonts)
+[ -z "$fonts" ] || echo "Some names will show as empty boxes without these fonts:" $fonts
 if [ "${1:-}" = --without-start ]; then
     echo "Start it from the desktop's menu, without sudo."
 else
