@@ -124,6 +124,17 @@ GVariant* array_of(std::vector<int> const& numbers) {
     return g_variant_new_fixed_array(G_VARIANT_TYPE_INT32, numbers.data(), numbers.size(), sizeof(int));
 }
 
+// Plasma 6 shows a menu that is higher than the screen with its first entries above the edge, where nobody can click them.
+// A heading and a separator take that place.
+void add_headings(std::vector<Item>& items) {
+    for (auto& item : items) {
+        add_headings(item.items);
+        if (item.items.size() <= most_at_once) continue;
+        item.items.insert(item.items.begin(), {{.enabled = false, .id = "heading", .text = item.text},
+                                               {.kind = Item::Kind::Separator}});
+    }
+}
+
 }  // namespace
 
 void BusMenu::export_on(GDBusConnection* connection) {
@@ -148,6 +159,8 @@ void BusMenu::export_on(GDBusConnection* connection) {
 }
 
 void BusMenu::replace(std::vector<Item> items) {
+    auto const* plasma = getenv("KDE_SESSION_VERSION");
+    if (plasma && plasma == std::string_view("6")) add_headings(items);
     Changes changes;
     update_children(root, std::move(items), true, changes);
     announce(changes);

@@ -5,6 +5,7 @@
 
 #include "shell/gtk/owned_variant.h"
 #include "shell/gtk/test_bus.h"
+#include "tests/support/temporary_environment.h"
 
 namespace tolmo {
 namespace {
@@ -162,6 +163,14 @@ TEST_F(BusMenuTest, ALongSubmenuThatOpensTooEarlyGetsTheRestOnceItIsClosed) {
     EXPECT_THAT(follow(), ElementsAre(0)) << "asked for before it opened, and refused now";
     send(group, "closed");
     EXPECT_THAT(follow(), ElementsAre(500));
+}
+
+TEST_F(BusMenuTest, OnPlasma6ALongSubmenuBeginsWithAHeading) {
+    TemporaryEnvironment const plasma{{"KDE_SESSION_VERSION", "6"}};
+    auto const groups = start_with(menu_of("A", 21));
+    EXPECT_EQ(fetch(fetch(groups).at(0)).size(), 23);
+    menu_.replace(menu_of("A", 20));
+    EXPECT_EQ(fetch(fetch(groups).at(0)).size(), 20);
 }
 
 }  // namespace
