@@ -23,8 +23,9 @@ bool may_begin_white_space(char c) {
 // 0 if the text doesn't begin with one.
 std::size_t size_of_white_space(std::string_view text) {
     if (text.empty() || !may_begin_white_space(text.front())) return 0;
-    auto const* const space =
-        std::ranges::find_if(white_space, [&](auto space) { return text.starts_with(space); });
+    auto const* const space = std::ranges::find_if(white_space, [&](auto space) {
+        return text.substr(0, space.size()).ends_with(space.back()) && text.starts_with(space);
+    });
     return space == white_space.end() ? 0 : space->size();
 }
 

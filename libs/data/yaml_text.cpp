@@ -19,6 +19,7 @@ enum Mark : std::uint8_t {
     maybe_special = 8,  // may begin one of the characters below
     indicator = 16,     // begins something else at the start of a text
     maybe_value = 32,   // may begin a number, null or a boolean
+    quoted = 64,        // must be escaped between double quotes
 };
 
 constexpr std::array<std::uint8_t, 256> marks = [] {
@@ -34,6 +35,7 @@ constexpr std::array<std::uint8_t, 256> marks = [] {
     mark("\xc2\xe2\xef", maybe_special);
     mark(" !&*|>%@`\"'#,[]{}", indicator);
     mark("0123456789+-.~nNtTfF<=?:", maybe_value);
+    mark("\"\\\t", quoted);
     return marks;
 }();
 
@@ -80,8 +82,7 @@ bool can_be_block(std::string_view text) {
 
 void put_escaped(Output& out, std::string_view text) {
     auto const may_need_escape = [](char c) {
-        constexpr auto special = control | line_break | maybe_special;
-        return marks[static_cast<std::uint8_t>(c)] & special || c == '"' || c == '\\' || c == '\t';
+        return marks[static_cast<std::uint8_t>(c)] & (control | line_break | maybe_special | quoted);
     };
     if (std::ranges::none_of(text, may_need_escape)) return out.put(text);
     for (std::size_t at = 0; at < text.size(); ++at) {

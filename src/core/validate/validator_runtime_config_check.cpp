@@ -21,17 +21,20 @@ namespace {
 
 constexpr auto category = LogCategory::Validate;
 
-// What the verdict depends on.
-std::string without_accepted_settings(std::string_view yaml) {
-    std::string rest;
-    rest.reserve(yaml.size());
-    while (!yaml.empty()) {
-        auto const line = yaml.substr(0, yaml.find('\n'));
-        auto const whole = yaml.substr(0, line.size() + 1);
-        if (!is_always_accepted(line)) rest += whole;
-        yaml.remove_prefix(whole.size());
+std::string digest_without_accepted_settings(std::string_view yaml) {
+    Sha256 digest;
+    std::size_t added = 0;
+    for (std::size_t begin = 0; begin < yaml.size();) {
+        auto const line = yaml.substr(begin, yaml.find('\n', begin) - begin);
+        auto const next = std::min(begin + line.size() + 1, yaml.size());
+        if (is_always_accepted(line)) {
+            digest.add(yaml.substr(added, begin - added));
+            added = next;
+        }
+        begin = next;
     }
-    return rest;
+    digest.add(yaml.substr(added));
+    return digest.finish_hex();
 }
 
 ValidationOutcome still_checking() {
@@ -66,17 +69,17 @@ bool is_always_accepted(std::string_view line) {
         {"socks-port", {}},
         {"port", {}},
     };
-    auto const colon = line.find(": ");
-    if (colon == line.npos) return false;
-    auto const setting = std::ranges::find(settings, line.substr(0, colon), &Setting::key);
+    auto const setting = std::ranges::find_if(settings, [&](Setting const& one) {
+        return line.starts_with(one.key) && line.substr(one.key.size()).starts_with(": ");
+    });
     if (setting == settings.end()) return false;
-    auto const value = line.substr(colon + 2);
+    auto const value = line.substr(setting->key.size() + 2);
     return setting->values.empty() ? parse_decimal<std::uint16_t>(value).has_value()
                                    : std::ranges::count(setting->values, value) > 0;
 }
 
 std::string Validator::runtime_fingerprint(std::string_view yaml, std::filesystem::path const& home) const {
-    return sha256_hex(sha256_hex(without_accepted_settings(yaml)) + '\n' +
+    return sha256_hex(digest_without_accepted_settings(yaml) + '\n' +
                       describe_files(core_files(needs_.core_name(), home)));
 }
 
