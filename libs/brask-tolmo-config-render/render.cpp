@@ -35,6 +35,17 @@ std::set<std::string> top_level_keys(Mapping const& config) {
     return keys;
 }
 
+// A program that has its own DNS, as browsers do, comes with an address alone, and rules by name would pass it by. The core
+// can read the name from what the program sends first.
+void let_rules_by_name_count(Mapping& config) {
+    if (config.contains("sniffer")) return;
+    config.set("sniffer",
+               Mapping{{"enable", true},
+                       {"parse-pure-ip", true},
+                       {"override-destination", false},
+                       {"sniff", Mapping{{"TLS", Mapping()}, {"HTTP", Mapping()}, {"QUIC", Mapping()}}}});
+}
+
 void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
     for (auto const& [key, _] : find_tun_faults(config)) {
         auto const value = edit_section(config, "tun").remove_in_order(key);
@@ -43,6 +54,7 @@ void make_tun_work(Mapping& config, std::vector<std::string>& left_out) {
     if (!ensure_dns_answers(config)) left_out.emplace_back("dns.enable");
     // Without IPv6, the device would let IPv6 connections pass by it.
     if (!core_boolean(config["ipv6"]).value_or(true)) edit_section(config, "tun").set("strict-route", true);
+    let_rules_by_name_count(config);
 }
 
 // While the controller is off, nobody sees the dashboard. Its download can hold up each start and reload by a

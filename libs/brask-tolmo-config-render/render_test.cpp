@@ -213,9 +213,16 @@ TEST(Render, TunModeWorksWhateverTheProfileAndItsItemsSay) {
     EXPECT_EQ(result.config["dns"]["enable"], Value(true));
     EXPECT_EQ(result.config["tun"],
               from_yaml("{enable: true, stack: gvisor, mtu: 9000, strict-route: true}"));
+    EXPECT_EQ(result.config["sniffer"]["enable"], Value(true));
 
     inputs.enable_tun_mode = false;
-    EXPECT_THAT(render_config(inputs, Wait()).left_out_keys, IsEmpty());
+    auto const without_tun = render_config(inputs, Wait());
+    EXPECT_THAT(without_tun.left_out_keys, IsEmpty());
+    EXPECT_TRUE(without_tun.config["sniffer"].is_null());
+
+    inputs.enable_tun_mode = true;
+    inputs.profile.config = from_yaml("{sniffer: {enable: false}}");
+    EXPECT_EQ(render_config(inputs, Wait()).config["sniffer"], from_yaml("{enable: false}"));
 }
 
 TEST(Render, ScriptsLeaveWhatTheyDoNotChangeAsItWasWritten) {
