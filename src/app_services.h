@@ -33,8 +33,8 @@
 #include "core/outage_notices.h"
 #include "core/profile_timer.h"
 #include "core/proxy_control/proxy_control.h"
+#include "core/selection/chosen_nodes.h"
 #include "core/selection/open_connections.h"
-#include "core/selection/selected_nodes.h"
 #include "core/service/owner_sessions.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
@@ -135,7 +135,7 @@ struct AppServices {
     // core/validate, core/selection
     Registered<Validator> validator{registry, validator_needs()};
     OpenConnections connections{config, core, pool};
-    Registered<SelectedNodes> selected_nodes{
+    Registered<ChosenNodes> chosen_nodes{
         registry, {config, core, run_state, events, connections, pool, [this](auto group, auto node) {
                        if (!exiting) tray.show_choice_soon(group, node);
                    }}};
@@ -168,18 +168,18 @@ struct AppServices {
     // core/manager
     Sidecar sidecar;
     DashboardDownload dashboard{{config, core}};
-    ProviderWatch providers{{config, run_state, core, events, dashboard, selected_nodes, refresh_tray}};
+    ProviderWatch providers{{config, run_state, core, events, dashboard, chosen_nodes, refresh_tray}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
-         owner_watch, service_core, service_files, proxy, selected_nodes, providers, events, failures,
-         notices, exiting}};
-    RuntimeUpdater updater{{config, generator, validator, discarded_keys, left_out_keys, run_state,
-                            selected_nodes, core_manager}};
+         owner_watch, service_core, service_files, proxy, chosen_nodes, providers, events, failures, notices,
+         exiting}};
+    RuntimeUpdater updater{
+        {config, generator, validator, discarded_keys, left_out_keys, run_state, chosen_nodes, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
     UsableRuntime usable_runtime{{config, run_state, generator, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,
-                           port_fallback, proxy, selected_nodes, core, events, exiting}};
+                           port_fallback, proxy, chosen_nodes, core, events, exiting}};
     // The core takes single settings without its file, which follows.
     TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
                                [] {}};
@@ -215,10 +215,10 @@ struct AppServices {
     Registered<ServiceCommands> service_commands{
         registry, {config, changes, core_manager, run_state, reconciler, core_control}};
     Registered<ProxyPorts> ports{registry, {config, run_state, changes, updater, events}};
-    Registered<NodeChoice> node_choice{registry, {config, core, selected_nodes, events, tray, connections}};
+    Registered<NodeChoice> node_choice{registry, {config, core, chosen_nodes, events, tray, connections}};
     Registered<NodeTests> node_tests{registry, config, core, tray, pool};
     Registered<BraskMode> mode{registry,
-                               {config, changes, core_manager, selected_nodes, connections, events, tray}};
+                               {config, changes, core_manager, chosen_nodes, connections, events, tray}};
     Registered<ConfigPatcher> patcher{
         registry,
         {config, changes, updater, events, logs, run_state, core_manager, service_core, updates, auto_backup,
@@ -231,7 +231,7 @@ struct AppServices {
         registry, {config, generator, downloader, changes, profile_timer, events, core}};
     Registered<BackupRestore> restore{registry,
                                       {config, changes, updater, usable_runtime, reconciler, patcher,
-                                       port_fallback, selected_nodes, profile_timer, events}};
+                                       port_fallback, chosen_nodes, profile_timer, events}};
     Registered<Icons> icons{registry, downloader};
     Registered<WebDavBackups> webdav_backups{registry, {config, restore, context.product}};
     Registered<UpdateInstall> update_install{registry, {config, updates, shell, pool}};

@@ -256,14 +256,14 @@ items:
     EXPECT_EQ(program.call("get_profiles")["current"], Value("L2"));
 }
 
-TEST_F(RunningProgram, ClosesOnlyWhatRanThroughTheFormerNodes) {
+TEST_F(RunningProgram, AnotherProfileClosesAllConnectionsAndAnotherNodeOnlyItsGroups) {
     home.write("profiles.yaml",
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
                "L2.yaml}]}");
     home.write(
         "profiles/L2.yaml",
         "{proxy-groups: [{name: Main, type: select, proxies: [DIRECT, REJECT]}], rules: ['MATCH,Main']}");
-    home.plan_core("connections: 3");  // which go directly
+    home.plan_core("connections: 3");  // which a rule has sent out directly
     DrivenProgram program(home.path());
     program.shell("started");
     WebServer server;
@@ -285,31 +285,24 @@ TEST_F(RunningProgram, ClosesOnlyWhatRanThroughTheFormerNodes) {
                       request["target"].text()->view().starts_with("/connections/");
         return closes;
     };
-    EXPECT_EQ(closes_a_download("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}}), 1u);
+    EXPECT_EQ(closes_a_download("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}}), 4u);
     EXPECT_EQ(closes_a_download("switch_proxy_node",
                                 {{"groupName", "Main"}, {"proxyName", "REJECT"}, {"unfix", false}}),
-              2u);
+              5u);
 }
 
 TEST_F(RunningProgram, AChoiceAmidASwitchSparesNoConnectionOfTheFormerProfile) {
     home.write("profiles.yaml",
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "
                "L2.yaml}]}");
-    for (std::string const uid : {"L1", "L2"})  // Main leads to DIRECT in both, but only L1 uses it
+    for (std::string const uid : {"L1", "L2"})
         home.write("profiles/" + uid + ".yaml",
                    "{proxies: [{name: a, type: direct}], proxy-groups: [{name: Main, type: select, proxies: "
                    "[DIRECT, a]}], rules: ['MATCH," +
                        std::string(uid == "L1" ? "Main" : "a") + "']}");
+    home.plan_core("connections: 1");  // which goes directly, as a new one may in either profile
     DrivenProgram program(home.path());
     program.shell("started");
-    WebServer server;
-    server.hold(true);
-    auto const download = std::async(std::launch::async, [&] {
-        (void)http::send({.url = server.url(), .proxy = "http://127.0.0.1:7897"},
-                         Wait(std::chrono::seconds(20)))
-            .ok();
-    });
-    server.requests(1);
     home.plan_core("answers: [{request: PUT /configs, after: 1000}]");
     auto const change = program.begin(
         {{"cmd", "patch_profiles_config"}, {"args", Mapping{{"profiles", Mapping{{"current", "L2"}}}}}});

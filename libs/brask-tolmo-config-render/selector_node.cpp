@@ -4,6 +4,7 @@
 
 #include "brask-tolmo-config-render/core_name.h"
 #include "data/core_boolean.h"
+#include "data/name_map.h"
 
 namespace tolmo {
 
@@ -17,11 +18,12 @@ Text node_of_selector(SelectorMembers const& members, std::optional<Text> const&
 }
 
 Text default_of_global(std::vector<Text> const& members, Mapping const& config) {
-    auto const is_member = [&](Text const& name) { return std::ranges::count(members, name) > 0; };
+    NameMap<bool> is_member;  // there can be thousands of groups
+    for (auto const& name : members) is_member[name] = true;
     auto const* groups = config["proxy-groups"].untagged().list();
     for (auto const& group : groups ? *groups : List())
         if (auto const name = core_name(group.untagged()["name"].untagged());
-            name && *name != "GLOBAL" && is_member(*name) &&
+            name && *name != "GLOBAL" && is_member.contains(*name) &&
             !core_boolean(group.untagged()["hidden"].untagged()).value_or(false))
             return *name;
     auto const is_node = [](Text const& name) { return name != "DIRECT" && name != "REJECT"; };

@@ -131,6 +131,10 @@ std::optional<std::size_t> line_in(std::string_view said) {
     return std::nullopt;
 }
 
+bool is_about_provider(std::string_view log_message) {
+    return log_message.contains(R"("payload":"[Provider] )");
+}
+
 bool is_newest_already(std::string_view answer) {
     return ascii_lower(answer).contains("already using latest version");
 }

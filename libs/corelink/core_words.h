@@ -26,6 +26,9 @@ std::string_view crash_reason(std::string_view errors);
 // other errors quote names, which may look the same.
 std::optional<std::size_t> line_in(std::string_view said);
 
+// Whether a message of the feed "/logs" is about a list that the core has downloaded, or tried to.
+bool is_about_provider(std::string_view log_message);
+
 // Whether the core refuses to replace itself because there is no newer one.
 bool is_newest_already(std::string_view answer);
 

@@ -84,18 +84,21 @@ Result<std::string> build_ws_url(MihomoConfig const& config, std::string_view ta
                        http::percent_encode(config.secret.value_or("")), query);
 }
 
+Result<http::WebSocket> open_feed(MihomoConfig const& config, std::string_view target, Wait const& wait) {
+    return connect(config, TRY(build_ws_url(config, target)), wait);
+}
+
 Result<std::string> Feeds::open(Endpoint const& endpoint, Mapping const& arguments, Channel const& page,
                                 Wait const& wait) {
     auto const config = core_.config();
     auto const id = random_uuid();
     auto path = fill_in(endpoint.request.substr(endpoint.request.find('/')),
                         [&](auto name) { return arguments[name].text()->str(); });
-    auto url = TRY(build_ws_url(config, path));
     log_event(debug, target, "connecting to websocket, id: {}", id);
 
     Wait as_long_as_page(wait);
     std::stop_callback with_page(page.gone(), [&] { as_long_as_page.stop(); });
-    auto feed = std::make_shared<Feed>(TRY(connect(config, url, as_long_as_page)));
+    auto feed = std::make_shared<Feed>(TRY(open_feed(config, path, as_long_as_page)));
     {
         std::lock_guard guard(mutex_);
         open_.emplace(id, feed);

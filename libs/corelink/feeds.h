@@ -47,6 +47,9 @@ private:
     Tasks tasks_;
 };
 
+// One that the program reads itself, such as "/logs?level=info".
+Result<http::WebSocket> open_feed(MihomoConfig const& config, std::string_view target, Wait const& wait);
+
 // A feed's URL. With Protocol::Http it contains the secret, so never log it.
 Result<std::string> build_ws_url(MihomoConfig const& config, std::string_view target);
 

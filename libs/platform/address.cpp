@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 
@@ -53,6 +54,19 @@ bool IpPrefix::holds(IpPrefix const& inner) const {
     for (unsigned i = 0; i < length; ++i)
         if (bit(i) != inner.bit(i)) return false;
     return true;
+}
+
+bool may_be_local_network(IpPrefix const& range) {
+    static constexpr char const* networks[] = {"10.0.0.0/8",    "100.64.0.0/10",  "169.254.0.0/16",
+                                               "172.16.0.0/12", "192.168.0.0/16", "fe80::/10"};
+    return std::ranges::any_of(networks,
+                               [&](auto const* text) { return IpPrefix::parse(text)->overlaps(range); });
+}
+
+bool is_local_address(IpAddress const& address) {
+    IpPrefix const alone{address, address.family == AF_INET ? 32U : 128U};
+    return may_be_local_network(alone) || IpPrefix::parse("127.0.0.0/8")->holds(alone) ||
+           IpPrefix::parse("::1/128")->holds(alone) || IpPrefix::parse("fc00::/7")->holds(alone);
 }
 
 std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {

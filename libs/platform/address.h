@@ -40,7 +40,13 @@ struct IpPrefix {
 
     bool bit(unsigned number) const { return ip.bytes.s6_addr[number / 8] >> (7 - number % 8) & 1; }
     bool holds(IpPrefix const& inner) const;
+    bool overlaps(IpPrefix const& other) const { return holds(other) || other.holds(*this); }
 };
+
+// Whether home and company networks, or the local link, have addresses of this range.
+bool may_be_local_network(IpPrefix const& range);
+// The same for a single address. Those of this machine alone count, too.
+bool is_local_address(IpAddress const& address);
 
 // "[::1]" becomes "::1"; any other host stays.
 inline std::string_view without_brackets(std::string_view host) {

@@ -54,14 +54,8 @@ std::optional<CoreRules> find_core_rules(std::vector<RoutingRule> const& all, st
 
 // Where a profile has the core make up addresses that local networks have, or a large part of all, a rule for them would
 // cut the machine off from its own network. There the core's rules do alone.
-bool may_be_local_network(IpPrefix const& range) {
-    if (range.length < (range.ip.family == AF_INET ? 8U : 16U)) return true;
-    static constexpr char const* networks[] = {"10.0.0.0/8",    "100.64.0.0/10",  "169.254.0.0/16",
-                                               "172.16.0.0/12", "192.168.0.0/16", "fe80::/10"};
-    return std::ranges::any_of(networks, [&](auto const* text) {
-        auto const network = *IpPrefix::parse(text);
-        return network.holds(range) || range.holds(network);
-    });
+bool would_cut_off_network(IpPrefix const& range) {
+    return range.length < (range.ip.family == AF_INET ? 8U : 16U) || may_be_local_network(range);
 }
 
 // Such a machine drops a packet if the answer would leave through another device. For UDP that would be the TUN device,
@@ -162,7 +156,7 @@ void TunRoutes::look() {
             devices[core.family] = if_nametoindex(core.device.c_str());
     if (!found.empty())
         for (auto const& range : fake_addresses_())
-            if (!may_be_local_network(range) && made_up_.size() < most_ranges)
+            if (!would_cut_off_network(range) && made_up_.size() < most_ranges)
                 made_up_.try_emplace(range.text(), range);
     bool const others_have_traffic = devices.size() < found.size();
     set_rules(found.empty() ? std::vector<std::string>()

@@ -5,7 +5,7 @@
 #include "cmd/commands.h"
 #include "config/config.h"
 #include "core/manager/core_manager.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 #include "core/tray/tray.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
@@ -129,7 +129,7 @@ Result<Payload> run_row(CommandCall const& call) {
         TRY(hand_over_list(call, "rule-providers", arguments["providerName"]));
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
     if (row.command == "update_proxy_provider")  // a chosen node may have gone or come
-        call.services.get<SelectedNodes>().look_soon();
+        call.services.get<ChosenNodes>().look_soon();
     if (changes_groups(row.command)) call.services.get<Tray>().refresh_soon();
     if (!row.for_page.convert) return Payload();
     return Payload{TRY(row.for_page.convert(answer).context("error decoding response body"))};
@@ -141,8 +141,7 @@ Command command_for(corelink::Endpoint const& row, std::string_view name) {
                     .check =
                         [](Services const& services) {
                             services.get<Mihomo>(), services.get<Feeds>(), services.get<Tray>();
-                            services.get<Config>(), services.get<CoreManager>(),
-                                services.get<SelectedNodes>();
+                            services.get<Config>(), services.get<CoreManager>(), services.get<ChosenNodes>();
                         },
                     .is_task = true};
     auto arguments = row.arguments();

@@ -1,7 +1,7 @@
 #include "cmd/commands.h"
 #include "config/layer.h"
 #include "config/runtime.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 #include "feat/brask_mode.h"
 #include "feat/core_lists.h"
 #include "feat/node_choice.h"
@@ -26,7 +26,7 @@ std::span<Command const> proxy_commands() {
         command<get_group_choices>("get_group_choices"),
         command<&NodeTests::test_nodes>("test_nodes", {"nodes", "test_url", "timeout", "on_delays"}),
         command<&NodeChoice::choose>("switch_proxy_node", {"group_name", "proxy_name", "unfix"}),
-        command<&SelectedNodes::save_selected_node>("record_selected_node", {"group_name", "node"})
+        command<&ChosenNodes::save_chosen_node>("record_selected_node", {"group_name", "node"})
             .doc(" Merges one selection pair into fresh backend state to avoid stale-list overwrites."),
         command<&BraskMode::change_brask_mode>("patch_brask_mode", {"payload"})
             .fails_briefly("BRASK_MODE_UPDATE_FAILED"),

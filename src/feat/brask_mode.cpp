@@ -3,8 +3,8 @@
 #include "brask-tolmo-logging/log.h"
 #include "core/manager/changes.h"
 #include "core/manager/core_manager.h"
+#include "core/selection/chosen_nodes.h"
 #include "core/selection/open_connections.h"
-#include "core/selection/selected_nodes.h"
 #include "core/tray/tray.h"
 
 namespace tolmo {
@@ -26,8 +26,8 @@ Result<> BraskMode::change_brask_mode(Wait const& wait, std::string const& mode)
         log_error(LogCategory::Core, "change brask mode failed: {}", changed.failure().message());
         return changed;
     }
-    needs_.connections.end(OpenConnections::AfterSwitch);
-    needs_.selected_nodes.look_soon();  // GLOBAL's node may be gone, which counts only in its mode
+    needs_.connections.end(OpenConnections::AllButLocal);
+    needs_.chosen_nodes.look_soon();  // GLOBAL's node may be gone, which counts only in its mode
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
     needs_.tray.update_menu_and_icon(wait);
     return {};

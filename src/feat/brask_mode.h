@@ -11,7 +11,7 @@ class Changes;
 class Config;
 class CoreManager;
 class OpenConnections;
-class SelectedNodes;
+class ChosenNodes;
 class Tray;
 
 class BraskMode {
@@ -20,7 +20,7 @@ public:
         Config& config;
         Changes& changes;
         CoreManager& manager;
-        SelectedNodes& selected_nodes;
+        ChosenNodes& chosen_nodes;
         OpenConnections& connections;
         PageEvents& events;
         Tray& tray;

@@ -10,10 +10,10 @@
 namespace tolmo {
 
 Result<> NodeChoice::choose(Wait const& wait, std::string const& group, std::string const& node, bool unfix) {
-    TRY(needs_.selected_nodes.choose(wait, group, unfix ? "" : node));
+    TRY(needs_.chosen_nodes.choose(wait, group, unfix ? "" : node));
     if (!unfix) point_parent_selector(group, wait);
     needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
-    needs_.connections.end(OpenConnections::Lost, group);
+    needs_.connections.end(OpenConnections::Misrouted, group);
     if (unfix)
         needs_.tray.refresh_soon();
     else
@@ -24,7 +24,7 @@ Result<> NodeChoice::choose(Wait const& wait, std::string const& group, std::str
 // A group that no rule leads to would be chosen for nothing. So the selector that lists it uses it from now
 // on.
 void NodeChoice::point_parent_selector(std::string const& group, Wait const& wait) const {
-    auto const& [config, core, selected_nodes, events, tray, connections] = needs_;
+    auto const& [config, core, chosen_nodes, events, tray, connections] = needs_;
     if (!value_of<&ITolmo::auto_switch_selector_group>(*config.settings.data())) return;
     if (config.core_config.data()->get_mode().value_or("rule") != "rule") return;
     auto const runtime = config.runtime.latest();
@@ -41,7 +41,7 @@ void NodeChoice::point_parent_selector(std::string const& group, Wait const& wai
     auto rules = core.get_rules(wait);
     if (!rules || find_group_selection(groups->proxies, *rules, group)) return;
 
-    if (auto const pointed = selected_nodes.choose(wait, parent->str(), group); !pointed)
+    if (auto const pointed = chosen_nodes.choose(wait, parent->str(), group); !pointed)
         return log_warn(LogCategory::Core, "Failed to point {} at {}: {}", *parent, group,
                         pointed.failure().message());
     tray.show_choice_soon(*parent, group);

@@ -5,7 +5,7 @@
 
 #include "config/config.h"
 #include "core/notify/page_events.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
@@ -18,7 +18,7 @@ public:
     struct Needs {
         Config& config;
         corelink::Mihomo const& core;
-        SelectedNodes& selected_nodes;
+        ChosenNodes& chosen_nodes;
         PageEvents& events;
         Tray& tray;
         OpenConnections& connections;

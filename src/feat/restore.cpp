@@ -9,7 +9,7 @@
 #include "core/manager/usable_runtime.h"
 #include "core/notify/page_events.h"
 #include "core/profile_timer.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 #include "feat/backup.h"
 #include "feat/config_patcher.h"
 #include "ipc/system_proxy_error.h"
@@ -50,7 +50,7 @@ Result<> BackupRestore::restore_backup_archive(std::filesystem::path const& arch
 Result<> BackupRestore::restore_within(Change& change, StagedArchive const& staged, Wait const& wait) {
     auto const earlier = needs_.config.settings.data();
     TRY(replace_store(change, staged, wait));
-    needs_.selected_nodes.forget_profile();
+    needs_.chosen_nodes.forget_profile();
     needs_.timer.refresh();
     needs_.reconciler.drop_impossible_tun(change);
     needs_.port_fallback.choose_free_mixed_port(change, wait);

@@ -23,7 +23,7 @@ class PageEvents;
 class ProfileTimer;
 class Reconciler;
 class RuntimeUpdater;
-class SelectedNodes;
+class ChosenNodes;
 class StagedArchive;
 class UsableRuntime;
 
@@ -37,7 +37,7 @@ public:
         Reconciler& reconciler;
         ConfigPatcher& patcher;
         MixedPortFallback& port_fallback;
-        SelectedNodes& selected_nodes;
+        ChosenNodes& chosen_nodes;
         ProfileTimer& timer;
         PageEvents& events;
     };

@@ -29,7 +29,7 @@ class ProviderWatch;
 class ProxyControl;
 enum class ProxyReach : std::uint8_t;
 class RuntimeGenerator;
-class SelectedNodes;
+class ChosenNodes;
 class ServiceClient;
 class ServiceCore;
 class ServiceFiles;
@@ -78,7 +78,7 @@ public:
         ServiceCore& service_core;
         ServiceFiles& service_files;
         ProxyControl& proxy;
-        SelectedNodes& selected_nodes;
+        ChosenNodes& chosen_nodes;
         ProviderWatch& providers;
         PageEvents& events;
         PendingFailures& failures;
@@ -188,7 +188,7 @@ private:
     Result<> reload_running_core(Wait const& wait);
     Duration reload_limit() const;
     bool core_hangs(Wait const& wait) const;
-    bool is_lost_in_its_groups(Wait const& wait) const;
+    bool hangs_over_its_groups(Wait const& wait) const;
     Result<> reload_unless_core_hangs(Wait const& wait);
     Result<> reload_or_restart(Wait const& wait);
     Result<> check_service_answers(Wait const& wait) const;

@@ -7,7 +7,7 @@
 #include "config/selected_core.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/provider_watch.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 #include "core/service/owner_watch.h"
 #include "core/service/service_core.h"
 #include "core/service/service_files.h"
@@ -145,11 +145,11 @@ Result<> CoreManager::update_or_start_core(NeededUpdate const& at_least, Wait co
         update = CoreUpdate::Reload;
     if (update == CoreUpdate::None && core_hangs(wait)) needed = {CoreUpdate::Restart, "it doesn't answer"};
     if (update == CoreUpdate::Reload && !same_in_order((*running)["proxy-groups"], next["proxy-groups"]) &&
-        is_lost_in_its_groups(wait))
+        hangs_over_its_groups(wait))
         needed = {CoreUpdate::Restart, "its groups keep it busy"};
     span.record("update", text_of(update));
     if (update >= CoreUpdate::Reload) {
-        needs_.selected_nodes.keep_choices_of_panels(wait);  // the file names them
+        needs_.chosen_nodes.keep_choices_of_panels(wait);  // the file names them
         // Before the core is touched: a full disk must not cost a working one.
         auto const file = TRY(needs_.generator.write_runtime_file());
         if (update == CoreUpdate::Reload && tun_device_changes(*running, next))
@@ -245,7 +245,7 @@ bool CoreManager::core_hangs(Wait const& wait) const {
 }
 
 // The pattern by which a group chooses its nodes can keep the core busy for ever. A reload doesn't end that.
-bool CoreManager::is_lost_in_its_groups(Wait const& wait) const {
+bool CoreManager::hangs_over_its_groups(Wait const& wait) const {
     Wait const soon(wait, std::chrono::seconds(2));
     return !needs_.core.get_groups(soon) && soon.timed_out();
 }

@@ -10,7 +10,7 @@
 #include "core/manager/core_manager.h"
 #include "core/manager/sidecar.h"
 #include "core/proxy_control/proxy_control.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 #include "core/service/privileged_actions.h"
 #include "core/service/service_core.h"
 #include "core/service/service_mode.h"
@@ -35,7 +35,7 @@ Result<> CoreManager::stop_core(Wait const& wait, std::string_view reason) {
     span.record("mode", text_of(needs_.run_state.get_running_mode()));
     if (needs_.exiting) end_start_wait();
     // One that hangs must not hold up the end.
-    needs_.selected_nodes.keep_choices_of_panels(Wait(wait, 500ms));
+    needs_.chosen_nodes.keep_choices_of_panels(Wait(wait, 500ms));
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     if (needs_.run_state.get_running_mode() != RunningMode::NotRunning)
         log_info(LogCategory::Core, "Stopping the core: {}", reason);
@@ -66,7 +66,7 @@ Result<> CoreManager::stop_current_core(LifecycleLock::Held const& held, Wait co
 }
 
 Result<> CoreManager::restart_core_inner(Wait const& wait, std::string_view reason, OthersCore others) {
-    needs_.selected_nodes.keep_choices_of_panels(wait);
+    needs_.chosen_nodes.keep_choices_of_panels(wait);
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     // The start needs this file. If it can't be written, the running core is better than none.
     if (core_is_ready()) TRY(needs_.generator.write_runtime_file());

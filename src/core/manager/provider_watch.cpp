@@ -9,7 +9,9 @@
 #include "core/manager/dashboard_download.h"
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
+#include "corelink/core_words.h"
+#include "corelink/feeds.h"
 #include "corelink/mihomo.h"
 
 namespace tolmo {
@@ -21,8 +23,7 @@ namespace {
 // Most loads end sooner, and nobody needs to hear of those.
 constexpr auto usual_reload = 500ms;
 constexpr Duration first_look = 100ms, longest_between_looks = 500ms;
-// The core itself tries a provider again after 10 seconds, and then ever later.
-constexpr Duration first_pause = 2s, longest_pause = 60s;
+constexpr Duration between_later_looks = 1min;
 
 // Those that the core must load: neither those within the configuration nor a section that is none.
 Mapping providers_to_load(Mapping const& runtime, std::string_view section) {
@@ -72,13 +73,15 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
     } else if (!loads_something || wait_until_loaded(load.core, current)) {
         bool const was_shown = run_state.set_loading_providers(load.core, false);
         needs_.dashboard.on_core_loaded();
-        needs_.selected_nodes.look_soon();
-        auto missing = tell_of_missing(find_providers(), current);
-        // Not before tell_of_missing(). Otherwise nodes that come in between would count as loaded there, and the tray
-        // would never show them.
+        auto const providers = find_providers();
+        // The log is opened before the groups are looked at, and they are after the providers. Otherwise a list that comes in
+        // between would go unnoticed.
+        auto log = providers.empty() ? std::nullopt : open_log(current);
+        auto missing = tell_of_missing(providers, current);
+        needs_.chosen_nodes.look_soon();
         if (was_shown || loads_something) needs_.refresh_tray();
-        if (!find_providers().empty() || (runtime->config && has_fallback_group(*runtime->config)))
-            follow_nodes(load.core, std::move(missing), current);
+        if (!providers.empty() || (runtime->config && has_fallback_group(*runtime->config)))
+            follow_nodes(load.core, std::move(missing), std::move(log), current);
     }
 }
 
@@ -101,10 +104,19 @@ bool ProviderWatch::tells_when_loaded() const {
     return !runtime->config || (*runtime->config)["geo-update-interval"].untagged() != Value(0);
 }
 
-void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing, Wait const& current) {
-    for (auto pause = first_pause; sleep_for(missing.empty() ? longest_pause : pause, current);
-         pause = std::min(pause + pause / 4, longest_pause)) {
-        if (needs_.run_state.readiness() != core) return;
+std::optional<http::WebSocket> ProviderWatch::open_log(Wait const& current) const {
+    auto log = corelink::open_feed(needs_.core.config(), "/logs?level=info", current);
+    return log ? std::optional(log.take()) : std::nullopt;
+}
+
+// The log has a line for each connection, so it is read only while lists are missing.
+void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing,
+                                 std::optional<http::WebSocket> log, Wait const& current) {
+    for (;;) {
+        if (missing.empty()) log.reset();
+        Wait const pause(current, between_later_looks);
+        if (!log || !wait_for_list(*log, pause)) sleep_for(between_later_looks, pause);
+        if (current.ended() || needs_.run_state.readiness() != core) return;
         auto still_missing = tell_of_missing(missing, current);
         if (still_missing.size() < missing.size()) {
             needs_.refresh_tray();
@@ -113,7 +125,16 @@ void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing, 
         missing = std::move(still_missing);
         // The core updates the others by itself, too, and a node that the user has chosen may go or come. A Fallback
         // group drops it during an outage.
-        needs_.selected_nodes.look_soon();
+        needs_.chosen_nodes.look_soon();
+    }
+}
+
+// False if the log ends before.
+bool ProviderWatch::wait_for_list(http::WebSocket& log, Wait const& wait) {
+    for (;;) {
+        auto const event = log.next(wait);
+        if (event.kind != http::WebSocket::Event::message) return false;
+        if (corelink::is_about_provider(event.text)) return true;
     }
 }
 

@@ -6,12 +6,14 @@
 //     providers.on_reload_ended();
 //
 // Groups whose providers could not be loaded connect directly. So a desktop notification tells of each such provider,
-// once until it has been loaded. As soon as its nodes are there, tray and page are refreshed. Every minute the chosen nodes
-// are looked at, since the core updates its providers by itself, and Fallback groups drop nodes.
+// once until it has been loaded. As soon as the core's log tells of its nodes, the groups get them, and tray and page are
+// refreshed. Every minute the chosen nodes are looked at, since the core updates its providers by itself, and Fallback groups
+// drop nodes.
 #pragma once
 
 #include "brask-tolmo-task/watch_task.h"
 #include "core/runstate/health.h"
+#include "http/websocket.h"
 
 namespace tolmo {
 
@@ -19,7 +21,7 @@ class Config;
 class DashboardDownload;
 class PageEvents;
 class RunState;
-class SelectedNodes;
+class ChosenNodes;
 namespace corelink {
 class Mihomo;
 }
@@ -35,7 +37,7 @@ public:
         corelink::Mihomo const& core;
         PageEvents& events;
         DashboardDownload& dashboard;
-        SelectedNodes& selected_nodes;
+        ChosenNodes& chosen_nodes;
         std::function<void()> refresh_tray;  // must not wait
     };
     explicit ProviderWatch(Needs needs);
@@ -61,7 +63,10 @@ private:
     void run(Load const& load, Wait const& current);
     bool wait_until_loaded(Readiness core, Wait const& current) const;
     bool tells_when_loaded() const;
-    void follow_nodes(Readiness core, std::vector<Provider> missing, Wait const& current);
+    std::optional<http::WebSocket> open_log(Wait const& current) const;
+    void follow_nodes(Readiness core, std::vector<Provider> missing, std::optional<http::WebSocket> log,
+                      Wait const& current);
+    static bool wait_for_list(http::WebSocket& log, Wait const& wait);
     std::vector<Provider> find_providers() const;
     std::vector<Provider> tell_of_missing(std::vector<Provider> const& providers, Wait const& wait);
 

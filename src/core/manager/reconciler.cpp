@@ -7,7 +7,7 @@
 #include "core/manager/mixed_port_fallback.h"
 #include "core/manager/usable_runtime.h"
 #include "core/proxy_control/proxy_control.h"
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 #include "core/service/owner_watch.h"
 #include "corelink/mihomo.h"
 #include "tracing-marlow/span.h"
@@ -50,7 +50,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
     watch_.take_back_changes(wait);
     auto const running = run_committed_config(change, core_is_wanted, wait);
     if (!running) log_error(category, "the core could not be brought back: {}", running.failure().full());
-    needs_.selected_nodes.put_in_place(wait);
+    needs_.chosen_nodes.put_in_place(wait);
     if (needs_.manager.core_is_ready()) {
         open_mixed_port(change, wait);
         bring_up_tun(change, wait);
@@ -58,7 +58,7 @@ Result<> Reconciler::reconcile(Change& change, bool core_is_wanted, Wait const& 
     if (needs_.manager.misses_service()) missed_service_.trigger();
     if (watch_.may_have_restarted()) {
         needs_.proxy.outdate_script();
-        needs_.selected_nodes.look_soon();
+        needs_.chosen_nodes.look_soon();
     }
     watch_.follow_core();
     auto const desktop = needs_.manager.follow_proxy_setting(wait);
@@ -280,7 +280,7 @@ RunState::Start Reconciler::take_replacement() {
 void Reconciler::check_soon() {
     keeps_mode_ = true;
     look_at_core();
-    needs_.selected_nodes.look_soon();
+    needs_.chosen_nodes.look_soon();
 }
 
 void Reconciler::look_at_core() {

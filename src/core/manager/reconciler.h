@@ -31,7 +31,7 @@ class PageEvents;
 class ProxyControl;
 class RuntimeGenerator;
 class RuntimeUpdater;
-class SelectedNodes;
+class ChosenNodes;
 class UsableRuntime;
 namespace corelink {
 class Mihomo;
@@ -49,7 +49,7 @@ public:
         OwnerWatch& owner_watch;
         MixedPortFallback& port_fallback;
         ProxyControl& proxy;
-        SelectedNodes& selected_nodes;
+        ChosenNodes& chosen_nodes;
         corelink::Mihomo const& core;
         PageEvents& events;
         std::atomic<bool> const& exiting;  // while it is set, nothing is mended any more

@@ -18,7 +18,7 @@ namespace tolmo {
 
 class CoreManager;
 class RunState;
-class SelectedNodes;
+class ChosenNodes;
 
 // Of a profile that the core hasn't accepted, and so runs without.
 ProfileProblem why_unused(ValidationOutcome const& outcome);
@@ -32,7 +32,7 @@ public:
         DiscardedKeysNotice& discarded_keys;
         LeftOutKeysNotice& left_out_keys;
         RunState& run_state;
-        SelectedNodes& selected_nodes;
+        ChosenNodes& chosen_nodes;
         CoreManager& manager;
     };
     explicit RuntimeUpdater(Needs needs) : needs_(needs) {}

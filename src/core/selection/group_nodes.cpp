@@ -17,29 +17,36 @@ using corelink::ProxyType;
 // The core puts this node into a group whose providers haven't been loaded.
 constexpr std::string_view stand_in = "COMPATIBLE";
 
-std::optional<Text> default_of(Proxy const& group, Mapping const& config) {
-    if (group.name == "GLOBAL") return default_of_global(*group.all, config);
-    auto const* configured = config["proxy-groups"].untagged().list();
-    for (auto const& one : configured ? *configured : List())
-        if (core_name(one.untagged()["name"].untagged()) == group.name)
-            return core_name(one.untagged()["default-selected"].untagged());
-    return std::nullopt;
-}
-
 }  // namespace
 
-std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chosen, Mapping const& config) {
+GroupDefaults::GroupDefaults(Mapping config) : config_(std::move(config)) {
+    auto const* groups = config_["proxy-groups"].untagged().list();
+    for (auto const& group : groups ? *groups : List())
+        if (auto node = core_name(group.untagged()["default-selected"].untagged()))
+            if (auto name = core_name(group.untagged()["name"].untagged()))
+                named_[*std::move(name)] = *std::move(node);
+}
+
+std::optional<Text> GroupDefaults::of(Proxy const& group) const {
+    if (group.name == "GLOBAL") return default_of_global(*group.all, config_);
+    auto const* node = named_.find(group.name);
+    return node ? std::optional(*node) : std::nullopt;
+}
+
+std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chosen,
+                             GroupDefaults const& defaults) {
     if (!group.all || group.all->empty() || (group.all->size() == 1 && group.all->front() == stand_in))
         return std::nullopt;
-    bool const is_selector = group.type == ProxyType::Selector;
-    if (!is_selector && group.type != ProxyType::URLTest && group.type != ProxyType::Fallback)
-        return std::nullopt;
-    if (is_selector) return node_of_selector({*group.all}, chosen, default_of(group, config));
+    if (group.type == ProxyType::Selector) return node_of_selector({*group.all}, chosen, defaults.of(group));
     return chosen && has_member(group, *chosen) ? chosen : "";
 }
 
 Text choice_in(Proxy const& group) {
     return (group.type == ProxyType::Selector ? group.now : group.fixed).value_or("");
+}
+
+bool uses_former_node(Proxy const& group) {
+    return group.type == ProxyType::URLTest && group.now && !has_member(group, *group.now);
 }
 
 bool has_member(Proxy const& group, Text const& name) {

@@ -1,21 +1,36 @@
 // Which node each group of the core shall have: the one that the user has chosen in this profile, else the default.
 //
+//     GroupDefaults const defaults(config);            // of what the core runs with
 //     for (auto const& group : groups.proxies)
-//         if (auto const node = node_for(group, chosen, config)) …
+//         if (auto const node = node_for(group, chosen, defaults)) …
 #pragma once
 
 #include "corelink/proxy.h"
+#include "data/name_map.h"
 #include "data/value.h"
 
 namespace tolmo {
 
-// An empty text if the group shall choose by itself, and nothing if there is nothing to choose: the group spreads its load,
-// or its nodes are yet to be loaded. `config` is what the core runs with.
+class GroupDefaults {
+public:
+    explicit GroupDefaults(Mapping config);
+    std::optional<Text> of(corelink::Proxy const& group) const;
+
+private:
+    Mapping config_;
+    NameMap<Text> named_;
+};
+
+// An empty text if the group shall choose by itself, and nothing while its nodes are yet to be loaded.
 std::optional<Text> node_for(corelink::Proxy const& group, std::optional<Text> const& chosen,
-                             Mapping const& config);
+                             GroupDefaults const& defaults);
 
 // What is chosen in a group now. Empty if it chooses by itself.
 Text choice_in(corelink::Proxy const& group);
+
+// Whether the group goes on with a node that its list no longer has. For 10 seconds, a URLTest group keeps what it has
+// found, and before its first list comes that is a direct connection.
+bool uses_former_node(corelink::Proxy const& group);
 
 bool has_member(corelink::Proxy const& group, Text const& name);
 corelink::Proxy const* find_group(corelink::Groups const& groups, Text const& name);

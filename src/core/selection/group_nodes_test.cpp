@@ -12,13 +12,13 @@ corelink::Groups groups(std::string_view yaml) {
 }
 
 TEST(GroupNodes, AreTheChosenOnesElseTheDefaults) {
-    auto const config = *read_yaml(R"(
+    GroupDefaults const defaults(*read_yaml(R"(
 proxy-groups:
 - {name: Plain, type: select, default-selected: '', proxies: [a, b]}
 - {name: Named, type: select, default-selected: b, proxies: [a, b]}
 - {name: Late, type: select, default-selected: later, use: [p]}
 )")
-                             ->mapping();
+                                      ->mapping());
     auto const all = groups(R"(
 - {name: Plain, type: Selector, all: [a, b], now: b}
 - {name: Named, type: Selector, all: [a, b], now: a}
@@ -44,11 +44,11 @@ proxy-groups:
              {"Fast", "a", "a"},
              {"Fast", "gone", ""},
              {"Safe", std::nullopt, ""},
-             {"Spread", "a", "-"},
+             {"Spread", std::nullopt, ""},
              {"GLOBAL", std::nullopt, "Named"},
              {"GLOBAL", "DIRECT", "DIRECT"},
          })
-        EXPECT_EQ(node_for(*find_group(all, name), chosen, config).value_or("-"), node) << name;
+        EXPECT_EQ(node_for(*find_group(all, name), chosen, defaults).value_or("-"), node) << name;
 }
 
 }  // namespace

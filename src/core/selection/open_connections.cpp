@@ -5,6 +5,7 @@
 #include "config/config.h"
 #include "core/selection/group_nodes.h"
 #include "corelink/mihomo.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -27,6 +28,11 @@ bool leads_to(Proxy const& group, Text const& member, std::string_view chosen_gr
     return chooses_itself && member != "DIRECT" && has_member(group, member);
 }
 
+bool is_tun_udp(Connection const& connection) {
+    return connection.metadata.type == corelink::InboundType::Tun &&
+           connection.metadata.network == corelink::NetworkType::udp;
+}
+
 bool is_of_other_mode(Connection const& connection, std::string_view mode) {
     auto const& first = connection.chains.back();
     if (!connection.metadata.special_proxy.empty()) return false;  // a listener's own
@@ -35,15 +41,10 @@ bool is_of_other_mode(Connection const& connection, std::string_view mode) {
     return first == "GLOBAL" && connection.rule.empty();
 }
 
-// Not by a group in which the user has chosen that: the next profile may not use the group.
-bool is_direct_by_rule(Connection const& connection) {
-    return connection.chains.size() == 1 && connection.chains.front() == "DIRECT" && !connection.rule.empty();
-}
-
 }  // namespace
 
-bool has_lost_its_way(Connection const& connection, Groups const& groups, std::string_view mode,
-                      std::string_view chosen_group) {
+bool is_misrouted(Connection const& connection, Groups const& groups, std::string_view mode,
+                  std::string_view chosen_group) {
     if (is_of_other_mode(connection, mode)) return true;
     auto const& chain = connection.chains;  // from the node to the outermost group
     for (std::size_t i = 1; i < chain.size(); ++i)
@@ -53,12 +54,22 @@ bool has_lost_its_way(Connection const& connection, Groups const& groups, std::s
     return false;
 }
 
+bool is_local(Connection const& connection) {
+    auto const& [host, remote, destination] = std::tie(
+        connection.metadata.host, connection.metadata.remote_destination, connection.metadata.destination_ip);
+    bool const is_site =
+        host.view().contains('.') && !host.view().ends_with(".local") && !IpAddress::parse(host);
+    auto address = IpAddress::parse(remote);
+    if (!address) address = IpAddress::parse(destination);  // of UDP
+    return connection.chains.front() == "DIRECT" && !is_site && address && is_local_address(*address);
+}
+
 void OpenConnections::end(Which which, std::string chosen_group) {
     if (!value_of<&ITolmo::auto_close_connection>(*config_.settings.data())) return;
     tasks_.run([this, which, chosen_group = std::move(chosen_group)](Wait const& wait) {
         end_now(which, chosen_group, wait);
         // One that was being made meanwhile shows only now.
-        if (sleep_for(longest_dial, wait)) end_now(Lost, "", wait);
+        if (sleep_for(longest_dial, wait)) end_now(Misrouted, "", wait);
     });
 }
 
@@ -73,8 +84,8 @@ void OpenConnections::end_now(Which which, std::string_view chosen_group, Wait c
     for (auto const& one : open->connections.value_or(std::vector<Connection>())) {
         // The core's own requests go on: it may be loading rules, and would go without for long.
         if (one.metadata.type == corelink::InboundType::Inner || one.chains.empty()) continue;
-        if ((which == AfterSwitch && !is_direct_by_rule(one)) ||
-            has_lost_its_way(one, *groups, mode, chosen_group))
+        if ((which == AllButLocal && !is_local(one)) || (which == TunUdp && is_tun_udp(one)) ||
+            is_misrouted(one, *groups, mode, chosen_group))
             ids.push_back(one.id);
     }
     for_each_in_parallel(pool_, ids, [&](Text const& id) {

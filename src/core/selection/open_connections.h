@@ -1,6 +1,6 @@
-// Ends open connections that have lost their way: a new one would leave by another node. The core itself lets them go on.
+// Ends misrouted connections: a new one would leave by another node. The core itself lets them go on.
 //
-//     connections.end(OpenConnections::Lost);       // once the groups have their nodes
+//     connections.end(OpenConnections::Misrouted);       // once the groups have their nodes
 //
 // Never waits. If the user wants connections left alone, nothing is ended.
 #pragma once
@@ -19,16 +19,17 @@ class Mihomo;
 class OpenConnections {
 public:
     enum Which : std::uint8_t {
-        Lost,
-        // For a switch of the profile or mode. Equal names may now be other servers, so all end but those that a rule sends
-        // out directly.
-        AfterSwitch,
+        Misrouted,
+        // For another profile or mode. Equal names may now be other servers, and other rules hold.
+        AllButLocal,
+        // For another network: the core binds these to a device, and doesn't notice that they are dead.
+        TunUdp,
     };
 
     OpenConnections(Config const& config, corelink::Mihomo const& core, ThreadPool& pool)
         : config_(config), core_(core), pool_(pool), tasks_(pool) {}
 
-    // In `chosen_group` the user has just chosen, so those through its earlier node are lost in any case.
+    // In `chosen_group` the user has just chosen, so those through its earlier node end in any case.
     void end(Which which, std::string chosen_group = "");
 
 private:
@@ -41,8 +42,12 @@ private:
 };
 
 // Whether the mode or one of the groups that led to the connection's node no longer leads there. An earlier node of a group
-// that chooses by itself isn't lost, unless the connection goes out directly.
-bool has_lost_its_way(corelink::Connection const& connection, corelink::Groups const& groups,
-                      std::string_view mode, std::string_view chosen_group = "");
+// that chooses by itself still counts, unless the connection goes out directly.
+bool is_misrouted(corelink::Connection const& connection, corelink::Groups const& groups,
+                  std::string_view mode, std::string_view chosen_group = "");
+
+// Whether it goes directly to a printer, a shared folder or the like, as it would with any profile. A site's name can lead
+// to a local address too, but other profiles may have a node for it.
+bool is_local(corelink::Connection const& connection);
 
 }  // namespace tolmo

@@ -7,7 +7,7 @@
 namespace tolmo {
 namespace {
 
-TEST(OpenConnections, AreLostIfTheirGroupsLeadElsewhere) {
+TEST(OpenConnections, AreMisroutedIfTheirGroupsLeadElsewhere) {
     auto const groups = from_value<corelink::Groups>(Mapping{{"proxies", read_yaml(R"(
 - {name: GLOBAL, type: Selector, all: [DIRECT, Main], now: Main}
 - {name: Main, type: Selector, all: [DIRECT, a, b, Fast, Spread], now: a}
@@ -22,9 +22,9 @@ TEST(OpenConnections, AreLostIfTheirGroupsLeadElsewhere) {
         std::string_view mode;
         std::vector<Text> way;  // from the node to the outermost group
         std::string_view rule;
-        bool is_lost;
+        bool is_misrouted;
     };
-    for (auto const& [mode, way, rule, is_lost] : std::initializer_list<Case>{
+    for (auto const& [mode, way, rule, expected] : std::initializer_list<Case>{
              {"rule", {"DIRECT"}, "Domain", false},
              {"rule", {"a", "Main"}, "Match", false},
              {"rule", {"b", "Main"}, "Match", true},
@@ -46,9 +46,30 @@ TEST(OpenConnections, AreLostIfTheirGroupsLeadElsewhere) {
              {"direct", {"DIRECT"}, "", false},
              {"direct", {"a", "Main"}, "Match", true},
          })
-        EXPECT_EQ(has_lost_its_way({.chains = way, .rule = rule}, groups, mode), is_lost)
+        EXPECT_EQ(is_misrouted({.chains = way, .rule = rule}, groups, mode), expected)
             << mode << " " << fmt::format("{}", fmt::join(way, " "));
-    EXPECT_TRUE(has_lost_its_way({.chains = {"a", "Fast"}}, groups, "rule", "Fast")) << "was just chosen in";
+    EXPECT_TRUE(is_misrouted({.chains = {"a", "Fast"}}, groups, "rule", "Fast")) << "was just chosen in";
+}
+
+TEST(OpenConnections, WithinTheLocalNetworkAreThoseThatEachProfileSendsThere) {
+    struct Case {
+        Text way, host, remote, destination;
+        bool is_local;
+    };
+    for (auto const& [way, host, remote, destination, expected] : std::initializer_list<Case>{
+             {"DIRECT", "", "192.168.1.5", "192.168.1.5", true},
+             {"DIRECT", "printer", "192.168.1.5", "", true},
+             {"DIRECT", "nas.local", "fd00::5", "", true},
+             {"DIRECT", "", "", "10.0.0.5", true},
+             {"DIRECT", "", "93.184.215.14", "93.184.215.14", false},
+             {"DIRECT", "site.example", "10.0.0.5", "", false},
+             {"Tokyo", "", "192.168.1.5", "93.184.215.14", false},
+         })
+        EXPECT_EQ(
+            is_local({.metadata = {.destination_ip = destination, .host = host, .remote_destination = remote},
+                      .chains = {way}}),
+            expected)
+            << host.view() << " " << remote.view();
 }
 
 }  // namespace

@@ -1,9 +1,9 @@
 // Makes the core's groups use the nodes that the user has chosen, as the current profile remembers them. The list of
 // profiles says which node a group shall have; the core is only told.
 //
-//     TRY(selected_nodes.choose(wait, "Auto", "Tokyo"));
+//     TRY(chosen_nodes.choose(wait, "Auto", "Tokyo"));
 //     …
-//     selected_nodes.put_in_place(wait);      // once the core may have loaded a configuration
+//     chosen_nodes.put_in_place(wait);      // once the core may have loaded a configuration
 //
 // Most groups begin with the right node, as the core's file names it (chosen_nodes.h). The others are told after each load.
 // What the user chooses in a panel is kept as soon as it is noticed. A node that the profile no longer has stays chosen:
@@ -28,7 +28,7 @@ namespace corelink {
 class Mihomo;
 }
 
-class SelectedNodes {
+class ChosenNodes {
 public:
     struct Needs {
         Config& config;
@@ -40,13 +40,13 @@ public:
         // For the tray, which needn't ask the core for all nodes because of these. Must not wait.
         std::function<void(std::string_view group, std::string_view node)> show_choice;
     };
-    explicit SelectedNodes(Needs needs);
+    explicit ChosenNodes(Needs needs);
 
     // Without a node, the group chooses by itself again. While the core restarts, the choice is only remembered, and the
     // core is told once it is there. Fails if the core refuses or drops the node.
     Result<> choose(Wait const& wait, std::string const& group, std::string const& node);
     // For a choice that the core has been told already.
-    Result<> save_selected_node(Wait const& wait, std::string const& group, std::string const& node);
+    Result<> save_chosen_node(Wait const& wait, std::string const& group, std::string const& node);
 
     // Within a change. Costs nothing if the core has loaded nothing since.
     void put_in_place(Wait const& wait);

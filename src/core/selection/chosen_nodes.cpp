@@ -1,4 +1,4 @@
-#include "core/selection/selected_nodes.h"
+#include "core/selection/chosen_nodes.h"
 
 #include <algorithm>
 #include <functional>
@@ -11,6 +11,7 @@
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/group_nodes.h"
+#include "core/selection/lost_nodes.h"
 #include "core/selection/open_connections.h"
 #include "corelink/mihomo.h"
 
@@ -61,38 +62,26 @@ std::optional<Text> node_in(std::map<Text, Text> const& nodes, Text const& group
     return found == nodes.end() ? std::nullopt : std::optional(found->second);
 }
 
-// What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
-Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
-                      std::string_view mode) {
-    auto name = mode == "global" ? Text("GLOBAL") : target_of_match(config["rules"]).value_or("DIRECT");
-    for (std::size_t depth = 0; depth < groups.proxies.size(); ++depth) {
-        auto const* group = find_group(groups, name);
-        if (name == node || !group || !group->now) break;
-        name = *group->now;
-    }
-    return name;
-}
-
 }  // namespace
 
-SelectedNodes::SelectedNodes(Needs needs)
-    : needs_(std::move(needs)), look_("selected-nodes", std::bind_front(&SelectedNodes::look, this), [] {
+ChosenNodes::ChosenNodes(Needs needs)
+    : needs_(std::move(needs)), look_("chosen-nodes", std::bind_front(&ChosenNodes::look, this), [] {
           log_error(category, "selected nodes activation panicked");
       }) {}
 
-SelectedNodes::Load SelectedNodes::current_load() const {
+ChosenNodes::Load ChosenNodes::current_load() const {
     return {needs_.config.profiles.latest()->current.value_or(""), needs_.run_state.readiness(),
             needs_.core.configuration_loads()};
 }
 
-Text SelectedNodes::id_of_load(Wait const& wait) const {
+Text ChosenNodes::id_of_load(Wait const& wait) const {
     auto const direct = needs_.core.get_proxy_by_name("DIRECT", wait);
     return direct ? direct->id.value_or("") : "";
 }
 
 // The user's choice
 
-Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::string const& node) {
+Result<> ChosenNodes::choose(Wait const& wait, std::string const& group, std::string const& node) {
     Result<> told = Failure(Stopped());  // if the wait ends before the list is free
     auto const saved = edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
         told = tell(group, node, wait);
@@ -118,8 +107,8 @@ Result<> SelectedNodes::choose(Wait const& wait, std::string const& group, std::
 }
 
 // A Fallback group accepts any member, but drops it again at once if the node doesn't answer.
-Result<> SelectedNodes::check_is_kept(std::string const& group, std::string const& node,
-                                      Wait const& wait) const {
+Result<> ChosenNodes::check_is_kept(std::string const& group, std::string const& node,
+                                    Wait const& wait) const {
     auto const runtime = needs_.config.runtime.latest();
     auto const* groups = runtime->config ? (*runtime->config)["proxy-groups"].untagged().list() : nullptr;
     auto const is_this_fallback = [&](Value const& one) {
@@ -131,8 +120,7 @@ Result<> SelectedNodes::check_is_kept(std::string const& group, std::string cons
     return fail("{} doesn't answer, so the group {} goes on choosing by itself", node, group);
 }
 
-Result<> SelectedNodes::save_selected_node(Wait const& wait, std::string const& group,
-                                           std::string const& node) {
+Result<> ChosenNodes::save_chosen_node(Wait const& wait, std::string const& group, std::string const& node) {
     if (TRY(edit_profiles(needs_.config, wait, [&](IProfiles& profiles) -> Result<bool> {
             return remember(profiles, profile_in_core(wait), group, node);
         })))
@@ -141,13 +129,13 @@ Result<> SelectedNodes::save_selected_node(Wait const& wait, std::string const& 
 }
 
 // Amid a switch, the core may have loaded the next one already, and the switch only waits for its providers.
-Text SelectedNodes::profile_in_core(Wait const& wait) const {
+Text ChosenNodes::profile_in_core(Wait const& wait) const {
     auto const id = id_of_load(wait);
     return id.empty() || id == told_id_ ? told_for_.profile : current_load().profile;
 }
 
-bool SelectedNodes::remember(IProfiles& profiles, Text const& profile, std::string_view group,
-                             std::string_view node) const {
+bool ChosenNodes::remember(IProfiles& profiles, Text const& profile, std::string_view group,
+                           std::string_view node) const {
     auto* item = profiles.edit_item(profile.empty() ? profiles.current.value_or("") : profile);
     if (!item || !set_choice(item->selected, group, node)) return false;
     if (profile != told_for_.profile) return true;
@@ -157,7 +145,7 @@ bool SelectedNodes::remember(IProfiles& profiles, Text const& profile, std::stri
     return true;
 }
 
-void SelectedNodes::keep_choices_of_panels(Wait const& wait) {
+void ChosenNodes::keep_choices_of_panels(Wait const& wait) {
     Wait const soon(wait, 2s);
     auto const kept = edit_profiles(needs_.config, soon, [&](IProfiles& profiles) -> Result<bool> {
         auto load = current_load();
@@ -187,7 +175,7 @@ void SelectedNodes::keep_choices_of_panels(Wait const& wait) {
 
 // The core's groups
 
-void SelectedNodes::put_in_place(Wait const& wait) {
+void ChosenNodes::put_in_place(Wait const& wait) {
     Wait const soon(wait, longest_wait);
     auto const edits = needs_.config.profiles.lock_edits(soon);
     if (edits && told_for_ != current_load()) tell_groups(*edits, soon);
@@ -196,7 +184,7 @@ void SelectedNodes::put_in_place(Wait const& wait) {
     look_soon();
 }
 
-void SelectedNodes::look(Wait const& wait) {
+void ChosenNodes::look(Wait const& wait) {
     // Not within a change: a server that stays silent can hold up the core for a minute.
     retry_until_done({.attempts = 900, .delay = 100ms}, wait,
                      [&] { return !needs_.run_state.readiness().is_ready() || core_has_loaded(wait); });
@@ -206,11 +194,11 @@ void SelectedNodes::look(Wait const& wait) {
     if (auto const edits = needs_.config.profiles.lock_edits(wait)) tell_groups(*edits, wait);
 }
 
-void SelectedNodes::forget_profile() {
+void ChosenNodes::forget_profile() {
     if (auto const edits = needs_.config.profiles.lock_edits(Wait())) told_for_.profile = "";
 }
 
-bool SelectedNodes::core_has_loaded(Wait const& wait) const {
+bool ChosenNodes::core_has_loaded(Wait const& wait) const {
     auto const runtime = needs_.config.runtime.latest();
     // It can't be told then.
     bool const is_hidden =
@@ -218,7 +206,7 @@ bool SelectedNodes::core_has_loaded(Wait const& wait) const {
     return is_hidden || needs_.core.has_loaded(wait).value_or(false);
 }
 
-void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
+void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
     auto const load = current_load();
     auto const runtime = needs_.config.runtime.latest();
     auto const& problem = runtime->profile_problem;
@@ -231,6 +219,7 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
         return;
     auto id = id_of_load(wait);
     bool const is_new = load != told_for_ || id != told_id_;
+    bool has_changed = is_new;
     auto groups = needs_.core.get_groups(Wait(wait, request_limit));
     if (!groups)
         return log_debug(category, "mihomo proxies are not ready yet: {}", groups.failure().message());
@@ -242,14 +231,21 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     };
     std::vector<Order> orders;
     auto const choices = choices_of(*needs_.config.profiles.data(), load.profile);
-    auto const config = runtime->config.value_or(Mapping());
+    GroupDefaults const defaults(runtime->config.value_or(Mapping()));
     for (auto const& group : groups->proxies) {
-        auto const node = node_for(group, node_in(choices, group.name), config);
-        if (!node || (node_in(told_, group.name) == node && !has_dropped(group, *node, wait))) continue;
-        if (choice_in(group) == *node)
-            told_[group.name] = *node;
-        else
+        auto const node = node_for(group, node_in(choices, group.name), defaults);
+        if (!node) {
+            told_.erase(group.name);
+            continue;
+        }
+        bool const is_known = node_in(told_, group.name) == node;
+        if (uses_former_node(group) ||
+            (choice_in(group) != *node && (!is_known || has_dropped(group, *node, wait)))) {
             orders.push_back({group.name, *node});
+        } else if (!is_known) {  // its nodes have come only now, for example
+            told_[group.name] = *node;
+            has_changed = true;
+        }
     }
     // A Fallback group answers only once it has tested the node.
     for_each_in_parallel(needs_.pool, orders,
@@ -273,14 +269,14 @@ void SelectedNodes::tell_groups(Edits const&, Wait const& wait) {
     told_for_ = load;
     told_id_ = std::move(id);
     report_lost_nodes(*groups);
-    if (!is_new && orders.empty()) return;
-    needs_.connections.end(is_other_profile ? OpenConnections::AfterSwitch : OpenConnections::Lost);
+    if (!has_changed && orders.empty()) return;
+    needs_.connections.end(is_other_profile ? OpenConnections::AllButLocal : OpenConnections::Misrouted);
     needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
 }
 
 // A group drops its fixed node for good when a panel tests the group, and a Fallback group also once a test of the node fails,
 // as without a network.
-bool SelectedNodes::has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const {
+bool ChosenNodes::has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const {
     if (group.type == corelink::ProxyType::Selector || node.empty() || choice_in(group) == node) return false;
     auto const now = needs_.core.get_proxy_by_name(node, wait);
     if (!now) return false;
@@ -289,25 +285,16 @@ bool SelectedNodes::has_dropped(corelink::Proxy const& group, Text const& node, 
     return tested ? tested->alive : now->alive;
 }
 
-Result<> SelectedNodes::tell(std::string_view group, std::string_view node, Wait const& wait) const {
+Result<> ChosenNodes::tell(std::string_view group, std::string_view node, Wait const& wait) const {
     Wait const soon(wait, request_limit);
     return node.empty() ? needs_.core.unfixed_proxy(group, soon)
                         : needs_.core.select_node_for_group(group, node, soon);
 }
 
-void SelectedNodes::report_lost_nodes(corelink::Groups const& groups) {
-    auto const mode = needs_.config.core_config.latest()->get_mode().value_or("rule");
+void ChosenNodes::report_lost_nodes(corelink::Groups const& groups) {
     auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
-    std::vector<LostNode> lost;
-    for (auto const& [name, node] : choices_of(*needs_.config.profiles.data(), told_for_.profile)) {
-        if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
-        auto const* group = find_group(groups, name);
-        if (group && node_for(*group, node, config).value_or(node) == node) continue;
-        auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, groups, mode);
-        if (used != node) lost.push_back({name.str(), node.str(), used.str()});
-    }
-    // Those whose traffic now goes out directly come first: of a long list, a user may read only the beginning.
-    std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
+    auto lost = find_lost_nodes(choices_of(*needs_.config.profiles.data(), told_for_.profile), groups, config,
+                                needs_.config.core_config.latest()->get_mode().value_or("rule").view());
     if (lost != needs_.run_state.snapshot_run_state().lost_nodes)
         for (auto const& [group, node, used] : lost)
             log_warn(category, "the group {} has no node {} any more and uses {}", group, node, used);

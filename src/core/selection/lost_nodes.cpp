@@ -1,0 +1,40 @@
+#include "core/selection/lost_nodes.h"
+
+#include <algorithm>
+
+#include "core/selection/group_nodes.h"
+
+namespace tolmo {
+
+namespace {
+
+// What takes the traffic of a group that is gone. That is the group's own `node` if the traffic still passes it.
+Text node_of_the_rest(Text const& node, Mapping const& config, corelink::Groups const& groups,
+                      std::string_view mode) {
+    auto name = mode == "global" ? Text("GLOBAL") : target_of_match(config["rules"]).value_or("DIRECT");
+    for (std::size_t depth = 0; depth < groups.proxies.size(); ++depth) {
+        auto const* group = find_group(groups, name);
+        if (name == node || !group || !group->now) break;
+        name = *group->now;
+    }
+    return name;
+}
+
+}  // namespace
+
+std::vector<LostNode> find_lost_nodes(std::map<Text, Text> const& chosen, corelink::Groups const& groups,
+                                      Mapping const& config, std::string_view mode) {
+    GroupDefaults const defaults(config);
+    std::vector<LostNode> lost;
+    for (auto const& [name, node] : chosen) {
+        if (name == "GLOBAL" && mode != "global") continue;  // it decides over nothing then
+        auto const* group = find_group(groups, name);
+        if (group && node_for(*group, node, defaults).value_or(node) == node) continue;
+        auto const used = group ? group->now.value_or(node) : node_of_the_rest(node, config, groups, mode);
+        if (used != node) lost.push_back({name.str(), node.str(), used.str()});
+    }
+    std::ranges::stable_partition(lost, [](LostNode const& one) { return one.used == "DIRECT"; });
+    return lost;
+}
+
+}  // namespace tolmo
