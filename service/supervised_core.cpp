@@ -9,6 +9,7 @@
 #include "base/unix_time.h"
 #include "platform/core_command.h"
 #include "platform/sockets.h"
+#include "platform/stale_connections.h"
 #include "platform/tun_name_server.h"
 #include "platform/tun_routes.h"
 #include "service/denial.h"
@@ -123,13 +124,16 @@ void SupervisedCore::supervise(Result<std::shared_ptr<Child>> core, Wait const& 
     for (;; core = launch()) {
         std::optional<TunRoutes> routes;
         std::optional<TunNameServer> dns;
+        std::optional<StaleConnections> stale;
         if (core) {
+            stale.emplace((*core)->pid(), report);
             routes.emplace((*core)->pid(), current_fake_addresses, report);
             dns.emplace((*core)->pid(), report);
         }
         auto const reason = describe(core ? core.take()->follow(keep, wait) : core.failure());
         routes.reset();  // tidies up after the core
         dns.reset();
+        stale.reset();
         print_error("the core of user {} ended: {}\n", user_.uid, reason);
         if (!record_end(reason)) return;
         if (recent_ends_.size() > 1 && !sleep_for(restart_delay, wait)) return;

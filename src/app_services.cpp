@@ -2,8 +2,6 @@
 
 #include "brask-tolmo-logging/log.h"
 #include "config/selected_core.h"
-#include "data/core_boolean.h"
-#include "data/json.h"
 #include "platform/folders.h"
 #include "platform/sockets.h"
 
@@ -137,28 +135,6 @@ void AppServices::finish_late_check(std::string const& yaml, std::string const& 
     if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
     if (is_refused() && why_unused(*outcome).kind != ProfileProblemKind::BeingChecked)
         events.post_notice(NoticeStatus::ConfigValidateError, blamed_on(profile, outcome->failure()));
-}
-
-// The core reads the system's name servers only at its start and every five minutes. Until then it would find no host in
-// the new network, the nodes' servers included. With DNS settings it also reads them with its configuration. That ends no
-// connection and leaves the TUN device, without which all traffic would go out directly.
-void AppServices::follow_name_servers(Wait const& wait) {
-    using enum CoreUpdate;
-    auto const needed = [&] {
-        auto const runtime = config.runtime.data();
-        if (!core_manager.core_is_ready() || exiting || !runtime->config) return None;
-        auto const dns = (*runtime->config)["dns"].untagged();
-        if (!core_boolean(dns["enable"]).value_or(false)) return Restart;
-        return write_json(dns).contains(R"("system)") ? Reload : None;
-    };
-    if (needed() == None) return;
-    auto change = config.begin_change(wait);
-    auto const update = needed();
-    if (!change || update == None) return;
-    auto const read = changes.make(change.take(), wait, [&](Change&) {
-        return core_manager.apply_config_to_core(wait, {update, "the network has other name servers"});
-    });
-    if (!read) log_failure(LogCategory::Core, read.failure());
 }
 
 void AppServices::update_runtime_file(Wait const& wait) {

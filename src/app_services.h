@@ -21,6 +21,7 @@
 #include "core/manager/core_manager.h"
 #include "core/manager/dashboard_download.h"
 #include "core/manager/mixed_port_fallback.h"
+#include "core/manager/network_follower.h"
 #include "core/manager/provider_watch.h"
 #include "core/manager/reconciler.h"
 #include "core/manager/runtime_updater.h"
@@ -69,7 +70,6 @@
 #include "feat/webdav_backup.h"
 #include "ipc/services.h"
 #include "platform/memory.h"
-#include "platform/name_servers.h"
 #include "shell/shell.h"
 #include "utils/home_entries.h"
 
@@ -185,7 +185,7 @@ struct AppServices {
                                [] {}};
     Registered<Changes> changes{registry, changes_needs()};
     TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
-    NameServerWatch name_servers{std::bind_front(&AppServices::follow_name_servers, this)};
+    NetworkFollower network_follower{{config, core_manager, changes, connections, exiting}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
     Tasks late_checks{pool};  // for which neither the start nor a change has waited
 
@@ -253,7 +253,6 @@ struct AppServices {
 private:
     void finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait);
     void update_runtime_file(Wait const& wait);
-    void follow_name_servers(Wait const& wait);
 
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();

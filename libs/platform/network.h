@@ -30,6 +30,8 @@ Result<std::vector<NetworkInterface>> connected_interfaces();
 
 bool has_network_interface(std::string const& name);
 std::set<std::string> addresses_of_interface(std::string const& name);
+// Of all interfaces that are switched on.
+std::set<std::string> own_addresses();
 // False for one that is switched off, which has no routes.
 bool is_network_interface_up(std::string const& name);
 

@@ -1,6 +1,7 @@
 #include "platform/network.h"
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -37,6 +38,18 @@ std::optional<NetworkInterface::Address> ip_address(sockaddr const& address) {
     return std::nullopt;
 }
 
+std::set<std::string> addresses_if(std::function<bool(ifaddrs const&)> const& counts) {
+    std::set<std::string> addresses;
+    ifaddrs* list = nullptr;
+    if (getifaddrs(&list) != 0) return addresses;
+    std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> const owner(list, freeifaddrs);
+    for (auto const* entry = list; entry; entry = entry->ifa_next)
+        if (auto const address = entry->ifa_addr ? ip_address(*entry->ifa_addr) : std::nullopt;
+            address && counts(*entry))
+            addresses.insert(address->text);
+    return addresses;
+}
+
 std::string hardware_address(sockaddr_ll const& device) {
     return fmt::format("{:02x}", fmt::join(std::span(device.sll_addr, device.sll_halen), ":"));
 }
@@ -71,15 +84,11 @@ Result<std::vector<NetworkInterface>> connected_interfaces() {
 bool has_network_interface(std::string const& name) { return if_nametoindex(name.c_str()) != 0; }
 
 std::set<std::string> addresses_of_interface(std::string const& name) {
-    std::set<std::string> addresses;
-    ifaddrs* list = nullptr;
-    if (getifaddrs(&list) != 0) return addresses;
-    std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> const owner(list, freeifaddrs);
-    for (auto const* entry = list; entry; entry = entry->ifa_next)
-        if (auto const address = entry->ifa_addr ? ip_address(*entry->ifa_addr) : std::nullopt;
-            address && entry->ifa_name == name)
-            addresses.insert(address->text);
-    return addresses;
+    return addresses_if([&](ifaddrs const& entry) { return entry.ifa_name == name; });
+}
+
+std::set<std::string> own_addresses() {
+    return addresses_if([](ifaddrs const& entry) { return (entry.ifa_flags & IFF_UP) != 0; });
 }
 
 bool is_network_interface_up(std::string const& name) {

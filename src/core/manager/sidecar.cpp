@@ -27,6 +27,7 @@
 #include "platform/core_output.h"
 #include "platform/processes.h"
 #include "platform/sockets.h"
+#include "platform/stale_connections.h"
 #include "platform/tun_leftovers.h"
 #include "platform/tun_name_server.h"
 #include "platform/tun_routes.h"
@@ -242,14 +243,15 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
     };
     std::optional<TunRoutes> routes;
     std::optional<TunNameServer> dns;
+    auto const warn = [](std::string const& text) { log_warn(category, "{}", text); };
+    StaleConnections const stale(process.child->pid(), warn);
     if (needs_.run_state.snapshot_run_state().is_admin) {
-        auto const report = [](std::string const& text) { log_warn(category, "{}", text); };
         auto const current_fake_addresses = [&] {
             auto const config = needs_.generator.latest_config();
             return config ? fake_addresses(*config) : std::vector<IpPrefix>();
         };
-        routes.emplace(process.child->pid(), current_fake_addresses, report);
-        dns.emplace(process.child->pid(), report);
+        routes.emplace(process.child->pid(), current_fake_addresses, warn);
+        dns.emplace(process.child->pid(), warn);
     }
     auto const end = process.child->follow(keep, wait);
     routes.reset();

@@ -1,0 +1,41 @@
+// Brings the running core along when the machine moves to another network. By itself, it would go on with the earlier name
+// servers for up to five minutes, and in TUN mode with dead UDP connections for one.
+//
+//     NetworkFollower network_follower{{config, core_manager, changes, connections, exiting}};
+//
+// Its TCP connections are ended where its process is known (platform/stale_connections.h).
+#pragma once
+
+#include "platform/name_servers.h"
+#include "platform/network_moves.h"
+
+namespace tolmo {
+
+class Changes;
+class Config;
+class CoreManager;
+enum class CoreUpdate : std::uint8_t;
+class OpenConnections;
+
+class NetworkFollower {
+public:
+    struct Needs {
+        Config& config;
+        CoreManager& manager;
+        Changes& changes;
+        OpenConnections& connections;
+        std::atomic<bool> const& exiting;
+    };
+    explicit NetworkFollower(Needs needs);
+
+private:
+    void follow_name_servers(Wait const& wait);
+    void follow_move(Wait const& wait);
+    CoreUpdate update_for_name_servers() const;
+
+    Needs const needs_;
+    NameServerWatch name_servers_;
+    NetworkMoveWatch moves_;
+};
+
+}  // namespace tolmo
