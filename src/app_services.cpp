@@ -234,15 +234,14 @@ ProfileTimer::Needs AppServices::profile_timer_needs() {
 }
 
 GeoDataDownload::Needs AppServices::geo_data_needs() {
-    return {config, run_state, core, downloader,
-            [this](NeededUpdate const& at_least, Wait const& wait) -> Result<> {
-                return changes.make(TRY(config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
-                    TRY(updater.follow_settings(change, wait));
-                    if (at_least.update != CoreUpdate::None)
-                        TRY(core_manager.apply_config_to_core(wait, at_least));
-                    return change.commit();
-                });
-            }};
+    auto const rebuild = [this](NeededUpdate const& at_least, Wait const& wait) -> Result<> {
+        return changes.make(TRY(config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
+            TRY(updater.follow_settings(change, wait));
+            if (at_least.update != CoreUpdate::None) TRY(core_manager.apply_config_to_core(wait, at_least));
+            return change.commit();
+        });
+    };
+    return {config, run_state, core, downloader, rebuild, [this] { chosen_nodes.look_soon(); }};
 }
 
 Tray::Needs AppServices::tray_needs() {

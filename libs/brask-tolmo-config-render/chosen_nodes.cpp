@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/selector_node.h"
 
@@ -26,7 +27,7 @@ std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chos
         for (auto const& item : items_in(config, key)) {
             auto name = name_of(item);
             if (!name || *name == "GLOBAL") return std::nullopt;
-            members.push_back(*std::move(name));
+            if (!is_stand_in_group(*name)) members.push_back(*std::move(name));
         }
     auto const* providers = config["proxy-providers"].untagged().mapping();
     if (members.size() == 2 || (providers && providers->contains("GLOBAL"))) return std::nullopt;

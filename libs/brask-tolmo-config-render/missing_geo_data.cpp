@@ -9,6 +9,7 @@
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
 #include "data/core_boolean.h"
+#include "platform/address.h"
 
 namespace tolmo {
 
@@ -16,11 +17,11 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// The second one is for names that aren't public, as long as they lead into the own network.
-constexpr std::string_view local_rules[] = {
-    "GEOIP,LAN,DIRECT,no-resolve",
+// Names that aren't public, as long as they lead into the own network. The data call both "private".
+constexpr std::string_view local_names = "*,+.lan,+.local,+.home.arpa,+.internal";
+constexpr std::string_view rule_for_local_names =
     "AND,((OR,((DOMAIN-REGEX,^[^.]+$),(DOMAIN-SUFFIX,lan),(DOMAIN-SUFFIX,local),(DOMAIN-SUFFIX,home.arpa),"
-    "(DOMAIN-SUFFIX,internal))),(GEOIP,LAN)),DIRECT"};
+    "(DOMAIN-SUFFIX,internal))),(GEOIP,LAN)),{}";
 
 Mapping mapping_in(Value const& value) {
     return value.untagged().mapping() ? *value.untagged().mapping() : Mapping();
@@ -29,6 +30,14 @@ List list_in(Value const& value) { return value.untagged().list() ? *value.untag
 std::string_view text_in(Value const& value) {
     auto const* text = value.untagged().text();
     return text ? text->view() : "";
+}
+
+List servers_in(Value const& servers) {
+    return servers.untagged().list() ? *servers.untagged().list() : List::of(servers);
+}
+bool is_in_own_network(Value const& server) {
+    auto const address = IpAddress::parse(text_in(server));
+    return address && is_local_address(*address);
 }
 
 class GeoDataRemoval {
@@ -126,16 +135,24 @@ private:
         if (!any_lacks_data(rules) && !sub_rules_are_lost_) return rules;
         List kept, last;
         bool is_behind = false;
+        std::optional<bool> resolves_names;  // the first lost rule; those behind it may then do so too
         for (auto const& line : rules) {
-            auto const rule = parse_rule(text_in(line), true);
+            auto rule = parse_rule(text_in(line), true);
             bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
-            if (lacks_data(line) || (is_sub_rule && sub_rules_are_lost_))
+            if (lacks_data(line) || (is_sub_rule && sub_rules_are_lost_)) {
+                if (!resolves_names) resolves_names = rule.type == "GEOIP" && rule.options.empty();
                 is_behind |= has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
-            else if (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target)))
+                if (ascii_lower(rule.payload) != "private") continue;
+                rule.payload = "LAN";
+                kept.append(rule.type == "GEOSITE" ? fmt::format(rule_for_local_names, rule.target)
+                                                   : rule.text());
+            } else if (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target))) {
                 (is_behind && rule.type == "MATCH" ? last : kept).append(line);
+            }
         }
         if (!is_behind) return kept;
-        for (auto const rule : local_rules) kept.append(rule);
+        kept.append(*resolves_names ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
+        kept.append(fmt::format(rule_for_local_names, "DIRECT"));
         for (auto const& line : last) kept.append(line);
         kept.append(fmt::format("MATCH,{}", stand_in()));
         kept.append("MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
@@ -147,15 +164,22 @@ private:
         return *targets_;
     }
 
-    // The name of a group that has nodes only.
+    // The name of a group that has all nodes, and the groups that always use one.
     std::string const& stand_in() {
         if (!stand_in_.empty()) return stand_in_;
         stand_in_ = stand_in_name;
-        while (targets().is_taken(stand_in_)) stand_in_ += '\'';
+        while (targets().is_taken(stand_in_) || mapping_in(whole_["proxy-providers"]).contains(stand_in_))
+            stand_in_ += '\'';
         auto groups = list_in(whole_["proxy-groups"]);
+        List members;
+        for (auto const& group : groups)
+            if (auto const name = core_name(group.untagged()["name"].untagged());
+                name && targets().always_uses_node(*name))
+                members.append(*name);
         groups.append(Mapping{{"name", stand_in_},
-                              {"type", "fallback"},
+                              {"type", "select"},
                               {"hidden", true},
+                              {"proxies", members},
                               {"include-all", true},
                               {"exclude-type", "direct|reject|dns|rematch"}});
         config_.set("proxy-groups", groups);
@@ -175,7 +199,7 @@ private:
     // The same servers, asked through the stand-in group. Without those that are asked directly in any case.
     List through_stand_in(Value const& servers, bool follow_rules) {
         List found;
-        for (auto const& server : servers.untagged().list() ? list_in(servers) : List::of(servers)) {
+        for (auto const& server : servers_in(servers)) {
             // "https://dns.example/dns-query#Node&h3=true"
             auto const text = text_in(server);
             auto const address = text.substr(0, text.find('#'));
@@ -191,7 +215,7 @@ private:
         return found;
     }
 
-    // Behind the first lost entry that may ask through a node, all names are asked for through one.
+    // Behind the first lost entry that may ask through a node, only servers in the own network are asked directly.
     Mapping without_lost_names(Mapping dns) {
         bool const follow_rules = core_boolean(dns["respect-rules"]).value_or(false);
         List through_node;
@@ -199,8 +223,11 @@ private:
             Mapping kept;
             for (auto const& [name, servers] : mapping_in(dns[key])) {
                 bool const is_lost = lacks_data_for_name(name);
+                if (is_lost && ascii_lower(text_in(name)).contains("private")) kept.set(local_names, servers);
                 if (is_lost && through_node.empty()) through_node = through_stand_in(servers, follow_rules);
-                if (through_node.empty() && !is_lost) kept.set(name, servers);
+                if (!is_lost &&
+                    (through_node.empty() || std::ranges::all_of(servers_in(servers), is_in_own_network)))
+                    kept.set(name, servers);
             }
             if (dns.contains(key)) dns.set(key, kept);
         }
@@ -216,10 +243,13 @@ private:
             if (!filter.empty()) dns.set("fallback-filter", filter);
         }
         if (!through_node.empty()) {
+            auto policy = mapping_in(dns["nameserver-policy"]);
+            if (!policy.contains(local_names)) policy.set(local_names, dns["nameserver"]);
+            dns.set("nameserver-policy", policy);
             // The nodes' own names can't wait for a node.
             if (list_in(dns["proxy-server-nameserver"]).empty()) {
                 dns.set("proxy-server-nameserver", dns["nameserver"]);
-                dns.set("proxy-server-nameserver-policy", mapping_in(dns["nameserver-policy"]));
+                dns.set("proxy-server-nameserver-policy", policy);
             }
             dns.set("nameserver", through_node);
             dns.remove_in_order("fallback");

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <ranges>
 
+#include "base/white_space.h"
 #include "tests/support/yaml_cases.h"
 
 namespace tolmo {
@@ -17,6 +18,7 @@ proxies: [{name: N, type: ss}, {name: home, type: direct}, {name: again, type: r
 proxy-groups:
 - {name: Nodes, type: select, proxies: [Inner, N]}
 - {name: Inner, type: url-test, proxies: [N, REJECT]}
+- {name: Always, type: select, proxies: [N]}
 - {name: Both, type: select, proxies: [N, DIRECT]}
 - {name: Deep, type: select, proxies: [Nodes, Both]}
 - {name: Home, type: select, proxies: [DIRECT, home]}
@@ -25,25 +27,23 @@ proxy-groups:
 - {name: Empty, type: select, proxies: [N], exclude-filter: N}
 )";
 
-// One rule a line. "local" stands for the rules that lead local addresses out, and "rest" for the stand-in group.
-std::string without_geo_data(std::string_view section, std::string_view rules) {
+// "rest" stands for the rules that end each list behind a lost rule that may lead to a node.
+std::string without_geo_data(std::string_view rules, std::string_view lists = "{}") {
     auto config = from_yaml(groups);
+    for (auto const& [name, value] : from_yaml(lists)) config.set(name, value);
     List lines;
-    for (auto const line : std::views::split(rules, '\n')) lines.append(std::string_view(line));
+    for (auto const line : std::views::split(rules, '|')) lines.append(trimmed(std::string_view(line)));
     config.set("rules", lines);
-    config.set("sub-rules", from_yaml(section)["sub-rules"]);
-    config.set("rule-providers", from_yaml(section)["rule-providers"]);
     (void)leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()});
-    std::string kept;
+    std::vector<std::string> kept;
     for (auto const& rule : *config["rules"].list()) {
         auto const text = rule.text()->view();
-        if (text.contains("home.arpa")) continue;
-        auto const is_rest = text.starts_with("MATCH,") && is_stand_in_group(text.substr(6));
-        kept += fmt::format("\n{}", is_rest                                 ? "rest"
-                                    : text == "GEOIP,LAN,DIRECT,no-resolve" ? "local"
-                                                                            : text);
+        if (text.ends_with("(GEOIP,LAN)),DIRECT"))
+            kept.emplace_back("names");
+        else
+            kept.emplace_back(text == "MATCH,Until the geo data are there" ? "rest" : text);
     }
-    return kept;
+    return fmt::format("{}", fmt::join(kept, " | "));
 }
 
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
@@ -52,79 +52,95 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     };
     for (auto const& [name, rules, kept] : std::initializer_list<Case>{
              {"what can't use a node is just left out",
-              "GEOSITE,cn,DIRECT\nGEOIP, CN "
-              ",Home,no-resolve\ngeoip,lan,DIRECT\nSRC-IP-ASN,1,Ads\nDOMAIN,a,Both\n"
-              "AND,((NETWORK,udp),(NOT,((geosite,x)))),REJECT\nDOMAIN-REGEX,(a,b),N\nMATCH,DIRECT",
-              "\ngeoip,lan,DIRECT\nDOMAIN,a,Both\nDOMAIN-REGEX,(a,b),N\nMATCH,DIRECT"},
+              "GEOSITE,cn,DIRECT | GEOIP, CN ,Home,no-resolve | geoip,lan,DIRECT | SRC-IP-ASN,1,Ads | "
+              "DOMAIN,a,Both | "
+              "AND,((NETWORK,udp),(NOT,((geosite,x)))),REJECT | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
+              "geoip,lan,DIRECT | DOMAIN,a,Both | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
              {"behind the others, only what never connects directly stays",
-              "DOMAIN,a,DIRECT\nGEOSITE,x,Both\nDOMAIN,b,DIRECT\nDOMAIN,c,Both\nDOMAIN,d,Deep\nDOMAIN,e,"
-              "home\n"
-              "DOMAIN,f,Many\nDOMAIN,g,Empty\nDOMAIN,h,GLOBAL\nDOMAIN,i,again\nDOMAIN,j,N\nDOMAIN,k,Nodes\n"
-              "DOMAIN,l,REJECT\nMATCH,DIRECT",
-              "\nDOMAIN,a,DIRECT\nDOMAIN,j,N\nDOMAIN,k,Nodes\nDOMAIN,l,REJECT\nlocal\nrest\nMATCH,REJECT"},
-             {"without MATCH", "OR,((DOMAIN,a),(GEOIP,CN)),N", "\nlocal\nrest\nMATCH,REJECT"},
-             {"with a safe one", "GEOIP,CN,GLOBAL\nMATCH,Nodes", "\nlocal\nMATCH,Nodes\nrest\nMATCH,REJECT"},
-             {"by a node that applies all rules anew", "GEOIP,CN,again", "\nlocal\nrest\nMATCH,REJECT"},
-             {"by nodes that only the core knows", "GEOIP,CN,Many", "\nlocal\nrest\nMATCH,REJECT"},
+              "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT | DOMAIN,c,Both | DOMAIN,d,Deep | "
+              "DOMAIN,e,home | "
+              "DOMAIN,f,Many | DOMAIN,g,Empty | DOMAIN,h,GLOBAL | DOMAIN,i,again | DOMAIN,j,N | "
+              "DOMAIN,k,Nodes | "
+              "DOMAIN,l,REJECT | MATCH,DIRECT",
+              "DOMAIN,a,DIRECT | DOMAIN,j,N | DOMAIN,k,Nodes | DOMAIN,l,REJECT | GEOIP,LAN,DIRECT,no-resolve "
+              "| "
+              "names | rest | MATCH,REJECT"},
+             {"without MATCH", "OR,((DOMAIN,a),(GEOIP,CN)),N",
+              "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
+             {"with a safe one, behind a rule that looks up all names", "GEOIP,CN,GLOBAL | MATCH,Nodes",
+              "GEOIP,LAN,DIRECT | names | MATCH,Nodes | rest | MATCH,REJECT"},
+             {"by a node that applies all rules anew", "GEOIP,CN,again,no-resolve",
+              "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
+             {"by nodes that only the core knows", "GEOSITE,x,Many",
+              "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
+             {"the own network", "GEOSITE,private,DIRECT | GEOIP,private,Home,no-resolve | MATCH,Nodes",
+              "names | GEOIP,LAN,Home,no-resolve | MATCH,Nodes"},
          })
-        EXPECT_EQ(without_geo_data("{}", rules), kept) << name;
+        EXPECT_EQ(without_geo_data(rules), kept) << name;
 }
 
 TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     constexpr std::string_view lists =
         "{rule-providers: {s: {payload: ['DOMAIN,a', 'GEOSITE,x']}, t: {payload: [b]}},"
         "sub-rules: {l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}";
-    EXPECT_EQ(
-        without_geo_data(lists, "RULE-SET,t,DIRECT\nRULE-SET,s,DIRECT\nNOT,((RULE-SET,s)),N\nRULE-SET,t,N"),
-        "\nRULE-SET,t,DIRECT\nRULE-SET,t,N\nlocal\nrest\nMATCH,REJECT");
-    EXPECT_EQ(without_geo_data(lists, "DOMAIN,a,DIRECT\nSUB-RULE,(NETWORK,tcp),l\nMATCH,DIRECT"),
-              "\nDOMAIN,a,DIRECT\nlocal\nrest\nMATCH,REJECT");
+    constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT";
+    EXPECT_EQ(without_geo_data("RULE-SET,t,DIRECT | RULE-SET,s,DIRECT | NOT,((RULE-SET,s)),N | RULE-SET,t,N",
+                               lists),
+              fmt::format("RULE-SET,t,DIRECT | RULE-SET,t,N | {}", end));
+    EXPECT_EQ(without_geo_data("DOMAIN,a,DIRECT | SUB-RULE,(NETWORK,tcp),l | MATCH,DIRECT", lists),
+              fmt::format("DOMAIN,a,DIRECT | {}", end));
     // Ports may lead to such a list past the rules.
     auto config = from_yaml(fmt::format("{}sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}", groups));
     (void)leave_out_geo_data(config, {geo_data::sites});
-    EXPECT_TRUE(is_stand_in_group((*config["sub-rules"]["l"].list())[2].text()->view().substr(6)));
+    EXPECT_EQ((*config["sub-rules"]["l"].list())[2], Value("MATCH,Until the geo data are there"));
 }
 
-TEST(MissingGeoData, LeaveTheRestToAGroupThatHasNodesOnly) {
-    auto config = from_yaml(
-        "{proxies: [{name: N, type: ss}, {name: Until the geo data are there, type: ss}],"
-        "rules: ['GEOIP,CN,N']}");
+TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
+    auto config =
+        from_yaml(fmt::format("{}- {{name: Until the geo data are there, type: select, proxies: [DIRECT]}}\n"
+                              "rules: ['GEOIP,CN,N']",
+                              groups));
     (void)leave_out_geo_data(config, {geo_data::addresses});
-    EXPECT_EQ(write_yaml(config["proxy-groups"]),
-              write_yaml(*read_yaml("[{name: \"Until the geo data are there'\", type: fallback, hidden: true,"
-                                    "include-all: true, exclude-type: direct|reject|dns|rematch}]")));
+    auto const& all = *config["proxy-groups"].list();
+    EXPECT_EQ(
+        all[all.size() - 1],
+        Value(from_yaml("{name: \"Until the geo data are there'\", type: select, hidden: true,"
+                        "proxies: [Always], include-all: true, exclude-type: direct|reject|dns|rematch}")));
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
 }
 
-TEST(MissingGeoData, NamesThatANodeWasMeantForAreAskedForThroughOne) {
-    auto const expect = [](std::string_view before, std::string_view after) {
-        auto config = from_yaml(fmt::format("{}dns: {}", groups, before));
+TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
+    auto const without_sites = [](std::string_view dns) {
+        auto config = from_yaml(fmt::format("{}dns: {{nameserver: [1.1.1.1], {}}}", groups, dns));
         (void)leave_out_geo_data(config, {geo_data::sites});
-        auto expected = std::string(after);
-        for (auto at = expected.find("REST"); at != expected.npos; at = expected.find("REST"))
-            expected.replace(at, 4, "Until the geo data are there");
-        EXPECT_EQ(write_yaml(config["dns"]), same_yaml(expected)) << before;
+        return config["dns"];
     };
-    expect("{nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn': 2.2.2.2, a: 3.3.3.3}}",
-           "{nameserver: [1.1.1.1], nameserver-policy: {a: 3.3.3.3}}");
-    expect(
-        "{nameserver: [1.1.1.1], nameserver-policy: {a: 4.4.4.4, 'a,geosite:x': ['tls://d#h3=true&Both', "
-        "2.2.2.2],"
-        "b: 3.3.3.3}, fallback: [5.5.5.5], fallback-filter: {geoip: false}}",
-        "{nameserver: ['tls://d#REST&h3=true'], nameserver-policy: {a: 4.4.4.4}, fallback-filter: {geoip: "
-        "false},"
-        "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {a: 4.4.4.4}}");
-    expect(
-        "{nameserver: [1.1.1.1], respect-rules: true, proxy-server-nameserver: [3.3.3.3],"
-        "nameserver-policy: {'geosite:x': 2.2.2.2}}",
-        "{nameserver: ['2.2.2.2#REST'], respect-rules: true, proxy-server-nameserver: [3.3.3.3],"
-        "nameserver-policy: {}}");
-    expect(
-        "{nameserver: [1.1.1.1], fallback: ['2.2.2.2#N'], fallback-filter: {geoip: false, geosite: [gfw]}}",
-        "{nameserver: ['2.2.2.2#REST'], fallback-filter: {geoip: false}, proxy-server-nameserver: [1.1.1.1],"
-        "proxy-server-nameserver-policy: {}}");
+    auto dns =
+        without_sites("nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 3.3.3.3, a: 4.4.4.4}");
+    EXPECT_EQ(dns["nameserver"], Value(List::of("1.1.1.1")));
+    EXPECT_EQ(dns["nameserver-policy"],
+              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': 3.3.3.3, a: 4.4.4.4}")));
+
+    dns = without_sites(
+        "nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': ['tls://d#h3=true&Both', 2.2.2.2], c: 3.3.3.3, d: "
+        "10.0.0.1},"
+        "fallback: [5.5.5.5], fallback-filter: {geoip: false}");
+    auto const policy =
+        Value(from_yaml("{a: 4.4.4.4, d: 10.0.0.1, '*,+.lan,+.local,+.home.arpa,+.internal': [1.1.1.1]}"));
+    EXPECT_EQ(dns["nameserver"], Value(List::of("tls://d#Until the geo data are there&h3=true")));
+    EXPECT_EQ(dns["nameserver-policy"], policy);
+    EXPECT_TRUE(dns["fallback"].is_null());
+    EXPECT_EQ(dns["proxy-server-nameserver"], Value(List::of("1.1.1.1"))) << "nodes are needed first";
+    EXPECT_EQ(dns["proxy-server-nameserver-policy"], policy);
+
+    for (std::string_view const lost :
+         {"respect-rules: true, nameserver-policy: {'geosite:x': 2.2.2.2}",
+          "nameserver-policy: {'geosite:x': '2.2.2.2#RULES'}",
+          "fallback: ['2.2.2.2#N'], fallback-filter: {geoip: false, geosite: [gfw]}"})
+        EXPECT_EQ(without_sites(lost)["nameserver"], Value(List::of("2.2.2.2#Until the geo data are there")))
+            << lost;
 }
 
 TEST(MissingGeoData, CostTheirSettingsAlone) {

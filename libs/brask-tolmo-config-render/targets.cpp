@@ -92,7 +92,9 @@ Targets::Targets(Mapping const& config) {
         return found;
     };
     leading_to_nodes_ = add_parents(std::move(with_nodes));
-    maybe_direct_ = add_parents(std::move(direct));
+    maybe_direct_ = add_parents(direct);
+    for (auto const& [name, _] : dead_ends_) direct.push_back(name);
+    maybe_without_node_ = add_parents(std::move(direct));
 }
 
 std::vector<Text> Targets::nodes() const {
@@ -102,6 +104,10 @@ std::vector<Text> Targets::nodes() const {
 }
 
 bool Targets::leads_to_node(std::string_view name) const { return leading_to_nodes_.contains(name); }
+
+bool Targets::always_uses_node(std::string_view name) const {
+    return is_known(name) && !maybe_without_node_.contains(name);
+}
 
 // What isn't known may be anything.
 bool Targets::is_known(std::string_view name) const {

@@ -95,6 +95,7 @@ void GeoDataDownload::check(Wait const& wait) {
         bool const may_be_loading = pause == 0s && std::chrono::steady_clock::now() - begun < 5s;
         if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing, fault_of(used.failure()));
         pause = std::clamp<Duration>(4 * pause, 2s, 10min);
+        needs_.follow_nodes();  // the profile's groups may have found a node that answers
         if (!sleep_for(pause, in_use)) return;
     }
 }

@@ -4,6 +4,7 @@
 
 #include <fmt/ranges.h>
 
+#include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/manager/dashboard_download.h"
@@ -39,10 +40,13 @@ bool has_providers_to_load(Mapping const& runtime) {
     return longest_provider_load(runtime) > Duration::zero();
 }
 
-bool has_fallback_group(Mapping const& runtime) {
+// A Fallback group drops the user's node during an outage, and the stand-in group follows the others.
+bool has_group_to_follow(Mapping const& runtime) {
     auto const* groups = runtime["proxy-groups"].untagged().list();
     return groups && std::ranges::any_of(*groups, [](Value const& group) {
-               return group.untagged()["type"].untagged() == Value("fallback");
+               auto const* name = group.untagged()["name"].untagged().text();
+               return group.untagged()["type"].untagged() == Value("fallback") ||
+                      (name && is_stand_in_group(*name));
            });
 }
 
@@ -80,7 +84,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         auto missing = tell_of_missing(providers, current);
         needs_.chosen_nodes.look_soon();
         if (was_shown || loads_something) needs_.refresh_tray();
-        if (!providers.empty() || (runtime->config && has_fallback_group(*runtime->config)))
+        if (!providers.empty() || (runtime->config && has_group_to_follow(*runtime->config)))
             follow_nodes(load.core, std::move(missing), std::move(log), current);
     }
 }

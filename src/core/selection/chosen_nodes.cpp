@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "base/parallel.h"
+#include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
@@ -91,6 +92,8 @@ Result<> ChosenNodes::choose(Wait const& wait, std::string const& group, std::st
             if (!told) return told.failure();
             told_[Text(group)] = node;
             profile = profile_in_core(wait);
+            if (!needs_.config.runtime.latest()->missing_geo_data.empty())
+                look_soon();  // the stand-in group follows
         } else {
             bool const is_there = told_for_ == current_load() && !is_unanswered(told.failure());
             if (is_there || wait.ended()) return told.failure();
@@ -156,6 +159,7 @@ void ChosenNodes::keep_choices_of_panels(Wait const& wait) {
         bool const has_begun_anew = is_settled && id_of_load(soon) != told_id_;
         bool has_changed = false;
         for (auto const& group : groups.proxies) {
+            if (is_stand_in_group(group.name)) continue;
             auto const told = node_in(told_, group.name);
             auto const node = choice_in(group);
             // It may also have lost its node, or dropped a dead one. In older cores, groups begin with their first.
@@ -230,8 +234,13 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
         Result<> told = {};
     };
     std::vector<Order> orders;
-    auto const choices = choices_of(*needs_.config.profiles.data(), load.profile);
-    GroupDefaults const defaults(runtime->config.value_or(Mapping()));
+    auto choices = choices_of(*needs_.config.profiles.data(), load.profile);
+    auto const config = runtime->config.value_or(Mapping());
+    for (auto const& group : groups->proxies)
+        if (is_stand_in_group(group.name))
+            if (auto node = node_for_stand_in(group, *groups, choices, config))
+                choices[group.name] = *std::move(node);
+    GroupDefaults const defaults(config);
     for (auto const& group : groups->proxies) {
         auto const node = node_for(group, node_in(choices, group.name), defaults);
         if (!node) {

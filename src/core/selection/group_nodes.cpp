@@ -41,6 +41,27 @@ std::optional<Text> node_for(Proxy const& group, std::optional<Text> const& chos
     return chosen && has_member(group, *chosen) ? chosen : "";
 }
 
+std::optional<Text> node_for_stand_in(Proxy const& stand_in, Groups const& groups,
+                                      std::map<Text, Text> const& chosen, Mapping const& config) {
+    NameMap<bool> has;
+    for (auto const& member : stand_in.all.value_or(std::vector<Text>())) has[member] = true;
+    NameMap<std::optional<Text>> now;
+    for (auto const& group : groups.proxies) now[group.name] = group.now;
+    auto const* configured = config["proxy-groups"].untagged().list();
+    for (bool const is_chosen : {true, false})
+        for (auto const& group : configured ? *configured : List()) {
+            auto name = core_name(group.untagged()["name"].untagged());
+            if (!name || name == stand_in.name || chosen.contains(*name) != is_chosen) continue;
+            // Each is followed once: the second time, it would lead to the same.
+            while (name && !has.contains(*name)) {
+                auto* next = now.find(*name);
+                name = next ? std::exchange(*next, std::nullopt) : std::nullopt;
+            }
+            if (name) return name;
+        }
+    return std::nullopt;
+}
+
 Text choice_in(Proxy const& group) {
     return (group.type == ProxyType::Selector ? group.now : group.fixed).value_or("");
 }

@@ -5,6 +5,8 @@
 //         if (auto const node = node_for(group, chosen, defaults)) …
 #pragma once
 
+#include <map>
+
 #include "corelink/proxy.h"
 #include "data/name_map.h"
 #include "data/value.h"
@@ -24,6 +26,11 @@ private:
 // An empty text if the group shall choose by itself, and nothing while its nodes are yet to be loaded.
 std::optional<Text> node_for(corelink::Proxy const& group, std::optional<Text> const& chosen,
                              GroupDefaults const& defaults);
+
+// To which node the groups lead now, for the one that stands in while geo data are missing (missing_geo_data.h): those in
+// which the user has chosen come first, and what that group doesn't have is passed over, such as DIRECT.
+std::optional<Text> node_for_stand_in(corelink::Proxy const& stand_in, corelink::Groups const& groups,
+                                      std::map<Text, Text> const& chosen, Mapping const& config);
 
 // What is chosen in a group now. Empty if it chooses by itself.
 Text choice_in(corelink::Proxy const& group);

@@ -51,5 +51,29 @@ proxy-groups:
         EXPECT_EQ(node_for(*find_group(all, name), chosen, defaults).value_or("-"), node) << name;
 }
 
+TEST(GroupNodes, TheStandInFollowsTheUsersChoice) {
+    auto const config =
+        *read_yaml("proxy-groups: [{name: Ads}, {name: Auto}, {name: Main}, {name: Video}]")->mapping();
+    auto const all = groups(R"(
+- {name: Ads, type: Selector, all: [REJECT, DIRECT], now: REJECT}
+- {name: Auto, type: URLTest, all: [a, b, DIRECT], now: a}
+- {name: Main, type: Selector, all: [Auto, b, DIRECT, Safe], now: b}
+- {name: Video, type: Selector, all: [Main, DIRECT], now: DIRECT}
+- {name: Safe, type: Fallback, all: [a, b], now: a}
+- {name: Loop, type: Selector, all: [Loop], now: Loop}
+- {name: Own, type: Selector, all: [Safe, a, b], now: Safe}
+)");
+    auto const node = [&](std::map<Text, Text> const& chosen, std::string_view main) {
+        auto now = all;
+        now.proxies[2].now = main;
+        return node_for_stand_in(*find_group(now, "Own"), now, chosen, config);
+    };
+    EXPECT_EQ(node({}, "b"), "a") << "the first group that leads to a node";
+    EXPECT_EQ(node({{"Main", "b"}}, "b"), "b");
+    EXPECT_EQ(node({{"Main", "Safe"}}, "Safe"), "Safe");
+    EXPECT_EQ(node({{"Main", "DIRECT"}}, "DIRECT"), "a");
+    EXPECT_EQ(node({{"Video", "Main"}, {"Main", "Auto"}}, "Auto"), "a");
+}
+
 }  // namespace
 }  // namespace tolmo

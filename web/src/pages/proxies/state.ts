@@ -118,6 +118,8 @@ const nodeNamed = (name: string) => Object.values(proxyView.value.answer?.record
 export const nodeWithoutUdp = computed(() => {
     if (mode.value !== "rule" || connectsDirectly.value) return undefined;
     const rest = restGroup.value.answer ?? "";
+    // Without geo data, the rest goes to a group of the program's own, and no UDP past it.
+    if (runState.value.answer?.missingGeoData && groupsByName.value.get(rest)?.hidden) return undefined;
     const target = ["", "DIRECT"].includes(usualNode.value) ? mainGroup.value?.name ?? "" : rest;
     const carriesUdp = reported.value.get(target)?.udp ?? nodeNamed(target)?.udp ?? true;
     return carriesUdp ? undefined : endOf(target);
