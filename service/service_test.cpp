@@ -3,6 +3,8 @@
 #include <csignal>
 #include <fstream>
 #include <future>
+#include <set>
+#include <sstream>
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -573,7 +575,17 @@ echo $* >>/run/test/asked
 
     write(stage / "vanishing", "");  // resolvectl fails if a device vanishes while it lists them
     EXPECT_EQ(owner.ask(routes::stop).code, 0);
-    is_asked(taken + given_back + taken + given_back);
+    // The core's end can interrupt an order, which is then given again.
+    auto const orders_in = [](std::string const& text) {
+        std::istringstream lines(text);
+        std::set<std::string> orders;
+        for (std::string line; std::getline(lines, line);) orders.insert(line);
+        return orders;
+    };
+    auto const last_orders = [&] {
+        return orders_in(content(stage / "asked").substr((taken + given_back + taken).size()));
+    };
+    EXPECT_TRUE(eventually([&] { return last_orders() == orders_in(given_back); }));
     EXPECT_EQ(if_nametoindex("tolmo0"), 0);
     umount2("/usr/sbin", MNT_DETACH);
     fs::remove_all("/run/systemd");

@@ -53,7 +53,7 @@ private:
     // The session, if the caller owns it and presents its credential.
     Result<std::shared_ptr<Session>> proven_by(
         Caller const& caller, std::uint16_t if_wrong_token = service_code::not_active_owner) const;
-    // The same, but the owner may come without a credential.
+    // The session, if the caller owns it, with or without its credential.
     Result<std::shared_ptr<Session>> owned_by(Caller const& caller) const;
     Result<std::uint64_t> open_session(ChangeLock::Held const&, Caller const&, StartBraskRequest const&,
                                        ApprovedCore const&, Wait const&);

@@ -9,6 +9,7 @@
 #include "data/json.h"
 #include "tests/driven_program.h"
 #include "tests/program_home.h"
+#include "tests/support/file_facts.h"
 
 namespace tolmo {
 namespace {
@@ -21,10 +22,11 @@ protected:
     // Without what follows in the background.
     std::map<std::string, std::string> documents() const {
         std::map<std::string, std::string> all;
-        for (auto const& entry : std::filesystem::directory_iterator(home / ""))
-            if (entry.is_regular_file() && entry.path().stem() != "singleton-instance" &&
-                entry.path().filename() != ".early-core")
-                all[entry.path().filename()] = home.read(entry.path().filename().string());
+        for (auto const& name : names_in(home / "")) {
+            if (name.starts_with("singleton-instance") || name == ".early-core" || name.contains(".tmp-"))
+                continue;
+            if (auto content = read_bytes(home / name)) all[name] = content.take();
+        }
         return all;
     }
     void start_and_quit() const {

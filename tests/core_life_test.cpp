@@ -339,7 +339,7 @@ TEST_F(CoreLife, NoCoreStartsBesideAForeignOne) {
     EXPECT_EQ(program->call("get_core_startup_error"), Value());
 }
 
-// One that a panel has had restart itself isn't killed with its parent any more.
+// A core that a panel has had restart itself isn't killed with its parent any more.
 TEST_F(CoreLife, ACoreThatAKilledRunHasLeftIsEndedAndItsPortUsedAgain) {
     home.write("brask-tolmo.yaml", "mixed-port: 7897");
     auto const file = home / "brask-tolmo.yaml";

@@ -42,7 +42,7 @@ public:
     Value shell(std::string_view request, Mapping members = {});
     // Any line; gives the whole answer, which has "ok" or "err".
     Value ask(Mapping request) { return wait_for_answer(begin(std::move(request))); }
-    // The same in two steps, for several requests at once. `begin` returns the id.
+    // A request in two steps, for several requests at once. `begin` returns the id.
     std::uint64_t begin(Mapping request);
     Value wait_for_answer(std::uint64_t id);
     // A call whose answer isn't awaited.
@@ -60,7 +60,7 @@ public:
 
     // Ends its input and gives the exit code; 128 and the signal if one ended it.
     int end();
-    // The same for a program that ends by itself.
+    // Gives the exit code of a program that ends by itself.
     int wait_for_end();
     // What it has written and no function here has returned yet.
     std::vector<Value> other_lines();

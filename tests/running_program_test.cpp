@@ -291,6 +291,28 @@ TEST_F(RunningProgram, AnotherProfileClosesAllConnectionsAndAnotherNodeOnlyItsGr
               5u);
 }
 
+TEST_F(RunningProgram, ClosesWhatWentOutDirectlyBeforeItsGroupHadNodes) {
+    WebServer list({.status = 503}), site;
+    home.write("profiles/L1.yaml", fmt::format(R"(
+proxy-providers: {{Late: {{type: http, url: "{}", path: late.yaml}}}}
+proxy-groups: [{{name: Main, type: select, use: [Late]}}]
+rules: ['MATCH,Main']
+)",
+                                               list.url("/late")));
+    DrivenProgram program(home.path());
+    program.shell("started");
+    site.hold(true);
+    auto const download = std::async(std::launch::async, [&] {
+        return http::send({.url = site.url(), .proxy = "http://127.0.0.1:7897"},
+                          Wait(std::chrono::minutes(1)))
+            .ok();
+    });
+    site.requests(1);
+    list.answer({{.body = "proxies: [{name: a, type: direct}]"}});
+    program.call("plugin:mihomo|update_proxy_provider", {{"providerName", "Late"}});
+    EXPECT_EQ(download.wait_for(std::chrono::seconds(40)), std::future_status::ready);
+}
+
 TEST_F(RunningProgram, AChoiceAmidASwitchSparesNoConnectionOfTheFormerProfile) {
     home.write("profiles.yaml",
                "{current: L1, items: [{uid: L1, type: local, file: L1.yaml}, {uid: L2, type: local, file: "

@@ -1081,7 +1081,7 @@ TEST_F(ServiceModeOfAUser, AServiceThatHangsCanBeReplacedAndLeft) {
         if (state() == "Service ready") freeze(the_service());
         auto const asked = Clock::now();
         program->call(command);
-        // One that is starting is waited for thirty.
+        // A service that is starting is waited for thirty.
         EXPECT_LT(Clock::now() - asked, 25s * slowness) << command;
         call("restart_core");
     }

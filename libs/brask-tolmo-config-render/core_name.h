@@ -13,7 +13,7 @@ namespace tolmo {
 // None for what can't be a name, such as a tagged value.
 std::optional<Text> core_name(Value const& value);
 
-// The same for a key, such as a provider's: the core keeps its spelling, as in `007: {…}`.
+// The name of a key, such as a provider's: the core keeps its spelling, as in `007: {…}`.
 std::optional<Text> core_key_name(Value const& key);
 
 }  // namespace tolmo

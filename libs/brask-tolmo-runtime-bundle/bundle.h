@@ -34,7 +34,7 @@ struct ServiceRuntimeBundle {
 // Of a normalized configuration (normalize.h). Unavailable local files are left to the core, with a warning in the log.
 Result<ServiceRuntimeBundle> build_service_runtime_bundle(Mapping config,
                                                           std::filesystem::path const& config_root);
-// The same for a runtime configuration file.
+// The bundle of a runtime configuration file.
 Result<ServiceRuntimeBundle> load_service_runtime_bundle(std::filesystem::path const& file,
                                                          std::filesystem::path const& config_root);
 

@@ -11,7 +11,7 @@ namespace tolmo {
 
 std::vector<IpPrefix> fake_addresses(Mapping const& config);
 
-// The same for the text of a configuration, as write_core_yaml() writes it. Reads the section "dns" alone: the rest can
+// Those of a configuration's text, as write_core_yaml() writes it. Reads the section "dns" alone: the rest can
 // be large, and this runs as root.
 std::vector<IpPrefix> fake_addresses(std::string_view yaml);
 

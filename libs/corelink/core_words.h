@@ -13,7 +13,7 @@ namespace tolmo::corelink {
 // or why it crashed. That stands in the value "said", if there is one.
 Fault fault_in(std::string_view output, FaultKind otherwise = FaultKind::CoreRejected);
 
-// The same for a core that has ended. One that can't run at all says why in no log line: "This program can only be run on
+// The fault of a core that has ended. A core that can't run at all says why in no log line: "This program can only be run on
 // AMD64 processors with v3 microarchitecture support."
 Fault fault_in_last_words(std::string_view output);
 

@@ -104,7 +104,7 @@ public:
 
     // Moves on with each request that may have changed the core's configuration, at its beginning and its end.
     std::uint64_t configuration_orders() const { return configuration_orders_; }
-    // The same for those after which it may have other groups: single settings don't count.
+    // Moves on only with those after which the core may have other groups: single settings don't count.
     std::uint64_t configuration_loads() const { return configuration_loads_; }
     // For a core that another program has started anew: it may have forgotten earlier requests.
     void count_configuration_order() {

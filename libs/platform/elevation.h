@@ -29,7 +29,7 @@ Result<ProgramResult> run_program_elevated(Program program, Wait const& wait);
 Program elevated(Program program);
 ProgramResult with_elevation_code(ProgramResult run);
 
-// The same for a program without arguments whose output doesn't matter; returns the exit code.
+// Runs a program elevated without arguments, whose output doesn't matter; returns the exit code.
 Result<int> run_elevated(std::filesystem::path const& program, Wait const& wait);
 
 }  // namespace tolmo

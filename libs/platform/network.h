@@ -25,7 +25,7 @@ struct NetworkInterface {
     std::optional<std::string> hardware_address;  // "52:54:00:12:34:56"
 };
 
-// Those that lead out of the machine through a device, and are connected.
+// The interfaces that lead out of the machine through a device, and are connected.
 Result<std::vector<NetworkInterface>> connected_interfaces();
 
 bool has_network_interface(std::string const& name);

@@ -143,6 +143,7 @@ Result<> TunNameServer::tell_resolver(Servers const& servers, Wait const& wait) 
     };
     auto const answers = [](auto const& server) { return !server.second.empty(); };
     bool const core_answers = std::ranges::any_of(servers, answers);
+    auto told = servers;
     // Other devices lose their claims before the core's device gets its servers. A core that runs as root has set those
     // itself by now, so names go to it alone as soon as nothing else claims them.
     for (auto const& [device, names] : domains) {
@@ -151,10 +152,9 @@ Result<> TunNameServer::tell_resolver(Servers const& servers, Wait const& wait) 
         if (own == servers.end() && !told_.contains(device))
             go_on_after(core_answers ? take_claims(device, names, wait)
                                      : give_back_claims(device, names, wait));
-        else if (own == servers.end() || !names.empty())
-            go_on_after(revert(device, wait));
+        else if ((own == servers.end() || !names.empty()) && !go_on_after(revert(device, wait)))
+            told.try_emplace(device);  // so that it is reverted the next time
     }
-    auto told = servers;
     for (auto const& [device, addresses] : servers)
         if (!addresses.empty() &&
             (std::ranges::count(domains[device], all_names) == 0 || told_[device] != addresses) &&

@@ -28,7 +28,7 @@ public:
     virtual Result<std::optional<StoredKeys>> read(std::vector<ProxyKey> const& wanted,
                                                    Wait const& wait) const = 0;
     virtual Result<> write(ProxyKey const& key, Wait const& wait) const = 0;
-    // The same without the session, whose end may have come first.
+    // Writes without the session, whose end may have come first.
     virtual Result<> write_without_session(ProxyKey const& key, Wait const& wait) const {
         return write(key, wait);
     }

@@ -38,7 +38,7 @@ Result<> add_shared_items(Config& config, Wait const& wait);
 Result<std::filesystem::path> profile_file_path(std::string_view name);
 
 Result<std::string> read_profile_file(PrfItem const& item);
-// Those that can't be removed stay, and are logged.
+// Files that can't be removed stay, and are logged.
 void remove_profile_files(std::vector<Text> const& names);
 
 // The text of the current profile, which the core is about to check. What the core has taken stays in a file beside the

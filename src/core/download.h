@@ -68,7 +68,7 @@ public:
     // Any status is a success. The body is unpacked and decoded to valid UTF-8.
     Result<http::Reply> http_get(std::string_view url, HttpRequestOptions const& options,
                                  Wait const& wait) const;
-    // The same with the body as it came.
+    // Like http_get, but with the body as it came.
     Result<http::Reply> http_get_raw(std::string_view url, HttpRequestOptions const& options,
                                      Wait const& wait) const;
     // The body as it came. Fails for a status outside 2xx.

@@ -39,11 +39,11 @@ public:
 
     // The draft if there is one.
     Result<Mapping> latest_config() const;
-    // The same as text. While a caller holds it, the same configuration, with its keys in the same order, is not
-    // serialised again. It isn't kept for longer, since it can take megabytes.
+    // The latest configuration as text. While a caller holds it, the same configuration, with its keys in the same order,
+    // is not serialised again. It isn't kept for longer, since it can take megabytes.
     Result<std::shared_ptr<std::string const>> render_runtime_yaml();
-    // Whatever has become of the file, it holds the latest configuration again, with the nodes that the user has chosen. A
-    // core without the right to TUN gets it with TUN off; the store keeps what the user wants.
+    // Whatever has become of the file, it holds the latest configuration again, with the nodes that the user has chosen.
+    // A core without the right to TUN gets it with TUN off; the store keeps what the user wants.
     Result<std::filesystem::path> write_runtime_file(bool may_have_tun = true);
 
 private:

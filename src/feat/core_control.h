@@ -37,7 +37,7 @@ public:
 
     // The reason is for the log.
     Result<> restart_core(Wait const& wait, std::string_view reason);
-    // The same for what must not be refused: it waits for the change under way. After a failure `undo` is called before
+    // A restart that must not be refused: it waits for the change under way. After a failure `undo` is called before
     // the core is brought back.
     Result<> restart_core_after_change(
         Wait const& wait, std::string_view reason, std::function<void()> const& undo = [] {});

@@ -28,7 +28,7 @@ public:
     // Makes the core run with the profile, and stores the choice once it does. If it can't, all stays as it
     // was, the page is told why, and the outcome says so too. Refused while another update is under way.
     Result<ValidationOutcome> patch_profiles_config(Wait const& wait, ProfileSelection const& selection);
-    // The same for a choice in the tray, which waits.
+    // Switches for a choice in the tray, and so waits for an update under way.
     Result<ValidationOutcome> switch_profile(Wait const& wait, std::string_view uid);
 
 private:

@@ -29,7 +29,7 @@ Result<> save_yaml(std::filesystem::path const& file, T const& record, std::stri
     return save_behind_link(file, TRY(std::move(text)), {.header = header});
 }
 
-// The same for a file that may exist by now: then it stays as it is.
+// Saves the record only if there is no such file by now; else that stays as it is.
 template <class T>
 Result<> create_yaml(std::filesystem::path const& file, T const& record, std::string_view header) {
     Result<std::string> text = write_yaml(record);

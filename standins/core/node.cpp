@@ -46,7 +46,7 @@ std::string shown_type(std::string const& type) {
     return found == node_types.end() ? type : found->second;
 }
 
-// The same for the same text in every run.
+// A number that depends on the text alone, and so is the same in every run.
 std::uint32_t number_for(std::string_view text) {
     std::uint32_t number = 2166136261;
     for (unsigned char c : text) number = (number ^ c) * 16777619;

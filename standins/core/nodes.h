@@ -44,7 +44,7 @@ public:
     // Waits for a test first, if a Fallback group's member doesn't answer.
     Result<> select(std::string const& group, std::string const& member, Wait const& wait);
     Result<> unfix(std::string const& group);
-    // One that isn't a member of its group has no effect.
+    // A choice that isn't a member of its group has no effect.
     void put_back(Choices::ByGroup const& earlier);
 
     // Tests take as long as the delays that they find.

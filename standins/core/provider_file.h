@@ -56,7 +56,7 @@ Result<> update_file(std::map<std::string, Provider>& providers, std::mutex& mut
     return {};
 }
 
-// Those whose lists aren't on the disk yet.
+// The providers whose lists aren't on the disk yet.
 template <class Provider>
 std::vector<std::string> without_file(std::map<std::string, Provider> const& providers, std::mutex& mutex) {
     std::vector<std::string> names;

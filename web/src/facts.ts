@@ -16,7 +16,7 @@ export const coreStandsIn = computed(() => coreVersion.value.answer === "stand-i
 // Another than the stored one if that was taken. A core that has only just started reports 0.
 export const mixedPort = live(async () => (await call("plugin:mihomo|get_base_config")).mixedPort || (await call("get_brask_info")).mixed_port, ...coreChanges);
 
-// Those that have an address.
+// The network interfaces that have an address.
 export const interfaces = live(async () => (await call("get_network_interfaces_info"))
     .map(({ name, addr }) => ({ name, addresses: addr.map((address) => "V4" in address ? address.V4.ip : address.V6.ip) }))
     .filter(({ addresses }) => addresses.length > 0));

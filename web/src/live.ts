@@ -24,7 +24,7 @@ export interface Live<T> {
 export interface LiveSignal<T> extends ReadonlySignal<Live<T>> {
     // Resolves once the signal holds an answer, or a failure, that is newer than this call.
     refresh(): Promise<void>;
-    // The same for a list that has changed although its version hasn't.
+    // Refreshes a list that has changed although its version hasn't.
     reload(): Promise<void>;
 }
 

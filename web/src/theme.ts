@@ -19,9 +19,9 @@ export type ThemeColor = keyof typeof themeColors;
 
 // A style sheet that is tried before it is stored: it may hide the whole page.
 export const triedStyleSheet = signal<string | undefined>(undefined);
-// One that hides the page, and is left out until it is another.
+// The style sheet that hides the page, and is left out until it is another.
 export const refusedStyleSheet = signal<string | undefined>(undefined);
-// The one that the page has now.
+// The style sheet that the page has now.
 export const usedStyleSheet = signal("");
 
 // The colour, or the nearest one that can be read: it is chosen in one theme and used in both. Text stands on the page's

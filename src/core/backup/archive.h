@@ -35,8 +35,7 @@ Result<std::string> store_local_backup(Config& config,
                                        std::function<std::string(std::string)> const& name_for,
                                        Wait const& wait);
 
-// The text of a settings file without its WebDAV keys and without entries that aren't valid YAML, with all keys
-// sorted.
+// The text of a settings file without its WebDAV keys and without entries that aren't valid YAML.
 Result<std::string> settings_without_webdav(std::string_view yaml, std::vector<LostValue>& lost);
 
 }  // namespace tolmo

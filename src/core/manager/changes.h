@@ -51,7 +51,7 @@ public:
     // Without names, the chain before ends.
     Result<ValidationOutcome> set_proxy_chain(List const& names, Wait const& wait);
 
-    // The same as `update_config`, for what must not be refused.
+    // Like `update_config`, for what must not be refused.
     Result<ValidationOutcome> update_config_after(Change change, Wait const& wait);
 
 private:

@@ -106,8 +106,8 @@ public:
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
     // More than that is needed where the core is to read something else anew.
     Result<> apply_config_to_core(Wait const& wait, NeededUpdate const& at_least = {});
-    // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait for
-    // each other share one request to the service.
+    // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait
+    // for each other share one request to the service.
     Result<> update_services_copy(Wait const& wait);
     // The desktop follows the latest proxy settings. Turning it on needs a core that is ready.
     Result<> apply_proxy_settings(ProxyReach reach, Wait const& wait,

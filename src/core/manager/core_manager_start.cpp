@@ -68,7 +68,7 @@ Result<> CoreManager::start_core_while_locked(LifecycleLock::Held const& held, W
         return {};
     }
     auto const start = needs_.run_state.begin_start();
-    // One that has just ended by itself may not have been cleared away yet.
+    // A core that has just ended by itself may not have been cleared away yet.
     TRY(stop_core_while_locked(held, wait));
     auto const started = start_by_decision(held, others, span, wait);
     if (core_is_ready()) {

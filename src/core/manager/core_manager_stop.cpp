@@ -34,7 +34,7 @@ Result<> CoreManager::stop_core(Wait const& wait, std::string_view reason) {
     Span span("stop_core");
     span.record("mode", text_of(needs_.run_state.get_running_mode()));
     if (needs_.exiting) end_start_wait();
-    // One that hangs must not hold up the end.
+    // A core that hangs must not hold up the end.
     needs_.chosen_nodes.keep_choices_of_panels(Wait(wait, 500ms));
     auto const held = TRY(needs_.run_state.lifecycle_lock.lock(wait));
     if (needs_.run_state.get_running_mode() != RunningMode::NotRunning)

@@ -25,7 +25,7 @@ bool tun_device_changes(Mapping const& running, Mapping const& next);
 // The body of a PATCH request, where that is all it takes.
 Mapping patch_between(Mapping const& running, Mapping const& next);
 
-// The same for a core that reports these settings, though it was given the wanted ones. Only for settings that it takes
+// The patch for a core that reports these settings, though it was given the wanted ones. Only for settings that it takes
 // singly.
 Mapping patch_to_restore(Mapping const& reported, Mapping const& wanted);
 

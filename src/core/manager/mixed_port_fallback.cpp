@@ -14,7 +14,7 @@ namespace tolmo {
 
 namespace {
 
-// Those that other listeners of the core have, or may get with one switch.
+// The ports that other listeners of the core have, or may get with one switch.
 std::set<std::uint16_t> collect_fallback_excluded_ports(Mapping const& config, ITolmo const& settings) {
     std::set<std::uint16_t> ports;
     if (auto controller = SocketAddress::parse(BraskInfo::from_config(config).server))

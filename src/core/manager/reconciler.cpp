@@ -227,7 +227,7 @@ void Reconciler::start_replacement(Wait const& wait) {
     });
     auto change = needs_.config.begin_change(wait);
     if (!change) return;
-    // One that answers again may still run our core, and a start replaces that.
+    // A service that answers again may still run our core, and a start replaces that.
     if (!is_taken && !free && !needs_.manager.core_is_ready()) {
         needs_.manager.note_silent_service(wait);
         if (needs_.manager.misses_service()) {

@@ -75,7 +75,8 @@ public:
 
     // Has what other programs have changed about the core taken back in the background. Never waits.
     void look_at_core();
-    // The same when the user turns to the program, since not every change is told. A mode that was chosen is kept.
+    // Looks at the core when the user turns to the program, since not every change is told. A mode that was chosen is
+    // kept.
     void check_soon();
     // Has TUN mode switched off in the background, if it has turned out that it can't work. Never waits.
     void on_run_state_changed();

@@ -41,12 +41,14 @@ public:
     // stays too: then the page must say what the core runs with.
     Result<> mark_unused_profile(Change& change, ValidationOutcome const& outcome);
 
-    // If the core refuses values of the base configuration, or a profile for what its geo data hold, it goes without these.
+    // If the core refuses values of the base configuration, or a profile for what its geo data hold, it goes without
+    // these.
     Result<ValidationOutcome> update_core(Change const& change, Wait const& wait);
-    // The same. If need be, the core also goes without the user's DNS settings, or with the text of the profile that it
-    // accepted before.
+    // Like update_core, but if need be the core also goes without the user's DNS settings, or with the text of the
+    // profile that it accepted before.
     Result<ValidationOutcome> update_core_to_usable_text(Change const& change, Wait const& wait);
-    // The same for a configuration that is known to be refused. Returns whether anything of the profile is in use.
+    // Like update_core_to_usable_text, for a configuration that is known to be refused. Returns whether anything of the
+    // profile is in use.
     Result<bool> update_core_after_refusal(Change const& change, ProfileProblem const& problem,
                                            Wait const& wait);
     // For a change that leaves the profile alone. A core that runs without its text, since that can't be used, goes on
@@ -59,7 +61,8 @@ public:
 
     // Only builds, checks and writes, for a core that is yet to start.
     Result<ValidationOutcome> prepare_core_config(Change const& change, Wait const& wait);
-    // The same for a configuration that has this problem: as much of it as the core accepts, or else without the profile.
+    // Like prepare_core_config, for a configuration that has this problem: as much of it as the core accepts, or else
+    // without the profile.
     Result<> prepare_fallback(Change const& change, ProfileProblem const& problem, Wait const& wait);
 
     // A port that the draft asks for beyond those of the running core, and that another program has.

@@ -20,7 +20,7 @@ bool cleans_up_after(std::string const& data_folder, RunningProcess const& proce
            process.arguments.front() == data_folder;
 }
 
-// One whose desktop refuses or hangs would go on for minutes.
+// A cleanup process whose desktop refuses or hangs would go on for minutes.
 Result<> end_earlier_cleanup(std::string const& data_folder, Wait const& wait) {
     Wait const usual_end(wait, std::chrono::seconds(3)), limited(wait, std::chrono::seconds(5));
     for (;;) {

@@ -116,7 +116,7 @@ private:
             groups_ = collect_tray_groups(*proxies, needs_.config.runtime.latest()->config);
         else if (!proxies && !needs_.run_state.snapshot_run_state().is_starting)
             groups_.clear();
-        // One that hangs is asked again later.
+        // A core that hangs is asked again later.
         if (hangs_since_ || (has_loaded && !groups_.empty())) groups_of_ = load;
     }
 

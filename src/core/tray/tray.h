@@ -52,7 +52,7 @@ public:
 
     // All three, after a short time in which further requests gather.
     void repaint_soon();
-    // The same, with groups that are asked for in any case: nodes were chosen or tested, or the menu opens.
+    // Repaints soon, with groups that are asked for in any case: nodes were chosen or tested, or the menu opens.
     void refresh_soon();
     // Repaints soon, with another node for this group.
     void show_choice_soon(std::string_view group, std::string_view node);

@@ -21,7 +21,7 @@ enum class GeoDataState : std::uint8_t {
 };
 // Looks at the whole file, but only once as long as it doesn't change. A missing one is damaged.
 GeoDataState look_at_geo_data(std::filesystem::path const& file);
-// The same for what is yet to be saved there.
+// Looks at a content that is yet to be saved there.
 GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_view content);
 std::string empty_geo_data(std::string_view name);
 

@@ -14,7 +14,7 @@ namespace tolmo {
 // Takes no longer than the file's size allows, whatever it holds.
 GeoDataState look_at_geo_database(std::string_view file);
 
-// One that the core takes, and in which it finds no address.
+// A database that the core takes, and in which it finds no address.
 std::string empty_geo_database(std::string_view kind);
 
 }  // namespace tolmo

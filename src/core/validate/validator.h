@@ -16,8 +16,8 @@
 
 namespace tolmo {
 
-// Whether a top-level line, such as "mode: rule", is a setting that a running core changes by itself, with a value that it
-// never refuses.
+// Whether a top-level line, such as "mode: rule", is a setting that a running core changes by itself, with a value that
+// it never refuses.
 bool is_always_accepted(std::string_view line);
 
 class Validator {
@@ -57,12 +57,12 @@ public:
     // skipped. More can have changed than is looked at, such as a certificate's file.
     bool must_check_again();
 
-    // The same without a limit, and without keeping other checks waiting. What it says is not remembered.
+    // A check without a time limit, and without keeping other checks waiting. What it says is not remembered.
     Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait) const;
-    // The same for a part of a configuration, but for what needs missing geo data. What the core says names its keys, since
-    // nobody sees the lines.
+    // Such a check of a part of a configuration, but for what needs missing geo data. What the core says names its keys,
+    // since nobody sees the lines.
     Result<ValidationOutcome> check_part(Mapping config, Wait const& wait) const;
-    // The same as check_aside for a check that has taken too long before. It is remembered, so that the core's change to this
+    // Like check_aside, for a check that has taken too long before. It is remembered, so that the core's change to this
     // configuration needs no further one.
     Result<ValidationOutcome> finish_late_check(std::string_view yaml, Wait const& wait);
 
