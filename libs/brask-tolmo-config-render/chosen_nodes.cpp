@@ -7,6 +7,7 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/selector_node.h"
+#include "brask-tolmo-config-render/targets.h"
 
 namespace tolmo {
 
@@ -38,14 +39,6 @@ std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chos
                    {"default-selected", node}};
 }
 
-SelectorMembers members_of(Value const& group) {
-    SelectorMembers members{.names = {}, .more_may_come = has_unnamed_members(group)};
-    if (auto const* list = group["proxies"].untagged().list())
-        for (auto const& one : *list)
-            if (auto name = core_name(one.untagged())) members.names.push_back(*std::move(name));
-    return members;
-}
-
 }  // namespace
 
 void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
@@ -62,9 +55,10 @@ void begin_with_chosen_nodes(Mapping& config, ChosenNode const& chosen_node) {
             auto const name = name_of(group);
             auto const node = name ? chosen_node(*name) : std::nullopt;
             if (!node) continue;
+            SelectorMembers const members{names_in(group.untagged()["proxies"]),
+                                          has_unnamed_members(group.untagged())};
             auto const preset = core_name(group.untagged()["default-selected"].untagged());
-            group.edit_untagged().mapping()->set(
-                "default-selected", node_of_selector(members_of(group.untagged()), node, preset));
+            group.edit_untagged().mapping()->set("default-selected", node_of_selector(members, node, preset));
         }
     if (global && list) list->append(*std::move(global));
     if (global && !list) config.set("proxy-groups", List::of(*std::move(global)));

@@ -5,6 +5,7 @@
 
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/selector_node.h"
 
 namespace tolmo {
 
@@ -53,8 +54,7 @@ std::vector<Text> first_members(Value const& group) {
     auto members = names_in(group["proxies"]);
     auto const& type = group["type"].untagged();
     if (members.empty() || (type != "select" && type != "fallback")) return members;
-    auto const preset = core_name(group["default-selected"].untagged());
-    return {preset && std::ranges::count(members, *preset) ? *preset : members.front()};
+    return {node_of_selector({members}, std::nullopt, core_name(group["default-selected"].untagged()))};
 }
 
 }  // namespace
