@@ -102,6 +102,7 @@ void IProfiles::push_item(PrfItem item) {
 Result<> IProfiles::patch_item(std::string_view uid, ProfilePatch const& patch) {
     auto* item = edit_item(uid);
     if (!item) return fail("failed to find the profile item \"uid:{}\"", uid);
+    if (patch.url && patch.url != item->url) item->needs_core_agent.reset();
     merge<PrfItem>(*item, patch);
     return {};
 }

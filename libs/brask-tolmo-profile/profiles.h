@@ -76,7 +76,7 @@ struct PrfItem {
     std::optional<Text> file;  // in the profiles folder
     std::optional<Text> desc;
     std::optional<Text> url;
-    std::optional<bool> needs_core_agent;  // its server gave no configuration to this program's own
+    std::optional<bool> needs_core_agent;  // the server at `url` gave no configuration to this program's own
     std::optional<std::vector<PrfSelected>> selected;
     std::optional<PrfExtra> extra;
     std::optional<std::uint64_t> updated;  // Unix seconds

@@ -110,6 +110,12 @@ items: [{uid: R1, name: new, desc: b, home: h, option: {merge: m2}}]
               "failed to find the profile item \"uid:R2\"");
     EXPECT_FALSE(read_json<ProfilePatch>(R"({"updated": -1})"));
 
+    profiles = read("items: [{uid: R1, url: 'http://a', needs_core_agent: true}]");
+    for (auto const& [url, needs_core_agent] : {std::pair("http://a", true), std::pair("http://b", false)}) {
+        EXPECT_TRUE(profiles.patch_item("R1", {{.url = url}}));
+        EXPECT_EQ(profiles.items->front().needs_core_agent.value_or(false), needs_core_agent);
+    }
+
     PrfOption base{.user_agent = "U", .update_interval = 60},
         overlay{.with_proxy = true, .update_interval = 30};
     EXPECT_EQ(write_json(*merge_options(base, overlay)),
