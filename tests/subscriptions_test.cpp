@@ -180,7 +180,7 @@ TEST_F(SubscriptionsTest, TellTheAnswerThatSaysMostIfNoneIsAConfiguration) {
          std::vector<std::tuple<std::deque<http::Answer>, std::string_view, std::size_t>>{
              {{list}, "linkList", 2},
              {{refusal, list, page}, "linkList", 4},
-             {{list, {.status = 429}}, "linkList", 4},
+             {{list, {.status = 429}}, "serverFault", 4},
              {{refusal, page}, "subscriptionRefused", 6},
              {{{.status = 429}}, "serverFault", 3},
              {{{.body = "\n"}}, "subscriptionRefused", 6},

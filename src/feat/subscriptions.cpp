@@ -121,9 +121,9 @@ Result<RemoteProfileData> Subscriptions::fetch_remote(std::string_view url, PrfO
     std::optional<Failure> failure;
     for (auto agent = agents.begin(); agent != agents.end();) {
         auto data = fetch_as(*agent, url, option, route, wait);
-        if (data) return data;
+        // A silent or busy server may have a configuration later, whatever it has said to another User-Agent.
+        if (data || !is_unusable_answer(data.failure())) return data;
         failure = more_telling(failure, data.failure());
-        if (!is_unusable_answer(data.failure())) break;
         // A list of links is the provider's own answer, and the same by every route.
         agent = kind_of(data.failure()) == FaultKind::LinkList ? agents.erase(agent) : agent + 1;
         if (agent != agents.end())
