@@ -22,7 +22,7 @@ TEST(GeoDataFiles, AreListsThatBeginWithTheirNames) {
     EXPECT_EQ(state(""), Damaged);
     EXPECT_EQ(state(empty_geo_data("GeoSite.dat")), Empty);
     std::string many = lists;
-    for (int i = 0; i < 25'000'000; ++i) many += "\n\2\n"s + '\0';
+    for (int i = 0; i < 200'000; ++i) many += "\n\2\n"s + '\0';
     EXPECT_EQ(state(many), Damaged) << "the core would read them all for each list";
 }
 
@@ -34,6 +34,25 @@ TEST(GeoDataFiles, AreLookedAtAgainOnceTheyChange) {
     EXPECT_EQ(look_at_geo_data(file), Usable);
     home.write("ASN.mmdb", "<html>");
     EXPECT_EQ(look_at_geo_data(file), Damaged);
+}
+
+TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
+    TemporaryHome home;
+    home.write("core/downloads/a", "payload:\n- IP-ASN,13335,no-resolve\n- GEOSITE,cn\n");
+    home.write("core/downloads/b", "GEOIP.example");
+    home.write("geo-data/shared/geosite.dat", some_lists());
+    auto const list = [](char const* behavior, char const* path) {
+        return Value(Mapping{{"type", "http"}, {"behavior", behavior}, {"path", path}});
+    };
+    Mapping const lists{{"a", list("classical", "downloads/a")},
+                        {"b", list("classical", "downloads/b")},
+                        {"gone", list("classical", "downloads/gone")}};
+    EXPECT_EQ(geo_data_missing_for_lists({{"rule-providers", lists}}), std::set<std::string>{"ASN.mmdb"});
+    EXPECT_TRUE(
+        geo_data_missing_for_lists({{"rule-providers", Mapping{{"a", list("domain", "downloads/a")}}}})
+            .empty());
+    home.write("geo-data/shared/ASN.mmdb", some_database());
+    EXPECT_TRUE(geo_data_missing_for_lists({{"rule-providers", lists}}).empty());
 }
 
 TEST(GeoDataFiles, AreFoundAsTheCoreFindsThem) {

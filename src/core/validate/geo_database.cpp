@@ -14,7 +14,8 @@ namespace {
 
 constexpr std::string_view mark = "\xAB\xCD\xEFMaxMind.com";
 constexpr std::size_t gap_before_records = 16;
-constexpr int most_levels = 16;  // of values in each other; the usual databases have four
+constexpr std::size_t longest_record = 1 << 20;  // in bytes and values
+constexpr int most_levels = 16;                  // of values in each other; the usual databases have four
 
 std::uint64_t big_endian(std::string_view bytes) {
     std::uint64_t number = 0;
@@ -25,13 +26,18 @@ std::uint64_t big_endian(std::string_view bytes) {
 // Each value begins with its type and size. A pointer stands for the value at another place.
 class Records {
 public:
-    Records(std::string_view bytes, std::size_t most_values) : bytes_(bytes), values_left_(most_values) {}
+    // Pointers can make a few bytes stand for any number of long values, so the work that all of them take is limited.
+    Records(std::string_view bytes, std::size_t most_work) : bytes_(bytes), work_left_(most_work) {}
 
     std::size_t size() const { return bytes_.size(); }
 
     std::optional<Value> at(std::size_t place) {
         place_ = place;
-        return read(0);
+        auto const most = std::min(work_left_, longest_record);
+        record_left_ = most;
+        auto record = read(0);
+        work_left_ -= most - record_left_;
+        return record;
     }
 
 private:
@@ -52,7 +58,9 @@ private:
     };
 
     std::optional<std::string_view> take(std::size_t size) {
-        if (place_ > bytes_.size() || size > bytes_.size() - place_) return std::nullopt;
+        if (size >= record_left_ || place_ > bytes_.size() || size > bytes_.size() - place_)
+            return std::nullopt;
+        record_left_ -= 1 + size;
         auto const taken = bytes_.substr(place_, size);
         place_ += size;
         return taken;
@@ -64,8 +72,7 @@ private:
 
     std::optional<Value> read(int level) {
         auto const head = take_number(1);
-        if (!head || level > most_levels || values_left_ == 0) return std::nullopt;
-        --values_left_;
+        if (!head || level > most_levels) return std::nullopt;
         auto const low = *head & 31;
         auto type = *head >> 5;
         if (type == pointer) return read_pointed(low, level);
@@ -149,7 +156,8 @@ private:
     }
 
     std::string_view const bytes_;
-    std::size_t values_left_;
+    std::size_t work_left_;
+    std::size_t record_left_ = 0;
     std::size_t place_ = 0;
 };
 
@@ -218,7 +226,8 @@ GeoDataState look_at_geo_database(std::string_view file) {
     using enum GeoDataState;
     auto const end = file.rfind(mark);
     if (end == file.npos) return Damaged;
-    auto const about = Records(file.substr(end + mark.size()), file.size()).at(0).value_or(Value());
+    auto const most_work = 16 * file.size();
+    auto const about = Records(file.substr(end + mark.size()), most_work).at(0).value_or(Value());
     auto const nodes = about["node_count"].integer<std::uint32_t>().value_or(0);
     auto const bits = about["record_size"].integer<std::uint32_t>().value_or(0);
     auto const tree_size = std::size_t(nodes) * bits / 4;
@@ -226,8 +235,7 @@ GeoDataState look_at_geo_database(std::string_view file) {
         tree_size + gap_before_records > end)
         return Damaged;
 
-    // No more values than bytes: pointers can make a few bytes stand for any number.
-    Records records(file.substr(0, end).substr(tree_size + gap_before_records), file.size());
+    Records records(file.substr(0, end).substr(tree_size + gap_before_records), most_work);
     std::vector<bool> seen(records.size());
     bool has_records = false;
     // Nodes may lead back to each other: the core follows no more of them than an address has bits.

@@ -55,6 +55,10 @@ TEST(GeoDatabase, TakesNoLongerThanItsSizeAllows) {
         for (int n = 0; n < 8; ++n) lists += "\x20"s + static_cast<char>(18 * i);
     }
     EXPECT_EQ(with_record(lists + "\x41x"), Damaged);
+    // A list of a thousand pointers to a text of 16 MB.
+    std::string pointers = "\x1E\4\x02\xCB"s;
+    for (int n = 0; n < 1000; ++n) pointers += "\x38\0\0\x13\x8C"s;
+    EXPECT_EQ(with_record(pointers + "\x5F\xFE\0\0"s + std::string(65821 + 0xFE0000, 'x')), Damaged);
 }
 
 }  // namespace
