@@ -33,6 +33,9 @@ std::size_t first_line_with_content(std::string_view text) {
     }
 }
 
+// A few aliases can stand for gigabytes of text. The core has no memory for this much.
+Result<Value> read_bounded_yaml(std::string_view text) { return read_core_yaml_within(250 << 20, text); }
+
 Result<fs::path> file_of(PrfItem const& item) {
     if (!item.file) return fail("failed to get the file field");
     return profile_file_path(*item.file);
@@ -67,9 +70,9 @@ Result<Mapping> ProfileFiles::read_current_profile(IProfiles const& profiles) {
     auto item = profiles.get_item(*profiles.current);
     if (!item) return fail("failed to find the current profile \"uid:{}\"", *profiles.current);
     if (auto const& text = (*item)->file_data)
-        return parse_yaml_mapping(*text, TRY(file_of(**item)), notices_about(**item), read_core_yaml);
+        return parse_yaml_mapping(*text, TRY(file_of(**item)), notices_about(**item), read_bounded_yaml);
     return profiles_.get(TRY(file_of(**item)), [&](fs::path const& file) -> Result<Mapping> {
-        auto profile = read_mapping(file, notices_about(**item), read_core_yaml);
+        auto profile = read_mapping(file, notices_about(**item), read_bounded_yaml);
         if (profile) return profile;
         auto const foreign = recognise_foreign_text(read_text(file).value_or(""));
         return foreign ? Failure(std::string(describe(*foreign))).with(fault_of(*foreign))
@@ -90,7 +93,7 @@ Result<ChainItemHandle> ProfileFiles::load_chain_item(PrfItem const& item) {
         if (!type) return fail("a profile item of type {:?} changes no configuration", item.itype->view());
         ChainItem loaded{.uid = item.uid.value_or("").str(), .type = *type};
         if (type == ChainType::Merge)
-            loaded.merge = TRY(read_mapping(file, notices_about(item), read_core_yaml));
+            loaded.merge = TRY(read_mapping(file, notices_about(item), read_bounded_yaml));
         else if (type == ChainType::Script)
             loaded.script = TRY(read_text(file));
         else
