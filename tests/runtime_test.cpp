@@ -9,6 +9,7 @@
 #include "tests/running_core.h"
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
+#include "tests/support/geo_data.h"
 
 namespace tolmo {
 namespace {
@@ -121,7 +122,7 @@ TEST_F(RuntimeConfig, IsCheckedByTheCoreOnceForEachThatIsNew) {
     EXPECT_THAT(checks(), ElementsAre(check));
     EXPECT_EQ(program.call("enhance_profiles"), valid);
     EXPECT_THAT(checks(), SizeIs(1));
-    home.write("core/geoip.dat", "new");
+    home.write("core/geoip.dat", some_lists());
     EXPECT_EQ(program.call("enhance_profiles"), valid);
     EXPECT_THAT(checks(), ElementsAre(check, check));
     EXPECT_FALSE(exists(copy));

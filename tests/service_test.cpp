@@ -16,6 +16,7 @@
 #include "tests/support/core_processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/file_facts.h"
+#include "tests/support/geo_data.h"
 #include "tests/support/scripted_service.h"
 #include "tests/support/test_desktop.h"
 
@@ -677,7 +678,7 @@ TEST_F(ServiceModeOfAUser, GetsItsDataFolderBackFromRoot) {
 
 TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
     auto const now = fs::file_time_type::clock::now();
-    home.write("core/geoip.dat", "old");
+    home.write("core/geoip.dat", some_lists("old"));
     last_write_time(home / "core/geoip.dat", now - 2h);
     launch_in_service_mode();
     auto const download = [&](std::string const& bytes, auto time) {
@@ -686,7 +687,7 @@ TEST_F(ServiceModeOfAUser, TakesNewerGeodataFromTheServiceOnceItHasSettled) {
         call("patch_brask_config", {{"payload", Mapping{{"ipv6", false}}}});
     };
 
-    std::string const large(2'500'000, 'n');
+    auto const large = some_lists(std::string(2'500'000, 'n'));
     download(large, now - 1h);
     EXPECT_TRUE(home.read("core/geoip.dat") == large);
     EXPECT_EQ(last_write_time(home / "core/geoip.dat"), now - 1h);

@@ -216,7 +216,7 @@ TEST_F(CoreTest, DownloadsGeoDataAndItsPageFromNamedAddresses) {
     http::Server site(
         *http::Listener::tcp("127.0.0.1", 17891), [&](http::Incoming const& request, Wait const&) {
             page_requests += request.target == "/page";
-            return http::Answer{.status = request.target == "/none" ? 404 : 200, .body = "data"};
+            return http::Answer{.status = request.target == "/none" ? 404 : 200, .body = "data of cn"};
         });
     auto check = [&](std::string_view name) {
         write("config.yaml",
@@ -230,7 +230,7 @@ TEST_F(CoreTest, DownloadsGeoDataAndItsPageFromNamedAddresses) {
                 HasSubstr("rules[0] [GEOSITE,cn,DIRECT] error: can't download GeoSite.dat: Get"));
     EXPECT_THAT(check("data"), HasSubstr("successful"));
     EXPECT_THAT(check("none"), HasSubstr("successful")) << "it is there now";
-    EXPECT_EQ(*read_bytes(home() / "geosite.dat"), "data");
+    EXPECT_EQ(*read_bytes(home() / "geosite.dat"), "data of cn");
 
     start();
     wait_until_ready();

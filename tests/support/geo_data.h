@@ -8,7 +8,10 @@ namespace tolmo {
 // The list "CN" has one entry.
 inline std::string some_lists(std::string const& entry = "x") {
     auto const field = [](char key, std::string const& content) {
-        return std::string(1, key) + static_cast<char>(content.size()) + content;
+        std::string head(1, key);
+        for (auto size = content.size(); size > 0; size /= 128)
+            head += static_cast<char>(size % 128 + (size < 128 ? 0 : 128));
+        return head + content;
     };
     return field('\n', field('\n', "CN") + field('\x12', entry));
 }
