@@ -44,10 +44,8 @@ Mapping without_tun(Mapping config) {
     return config;
 }
 
-// A text can be made so that a build takes very long.
-Result<IRuntime> in_time(Wait const& wait, auto const& build) {
-    constexpr auto longest_build = std::chrono::seconds(10);  // a hundred times what a large profile takes
-    auto built = limit_work(longest_build, wait, build);
+Result<IRuntime> in_time(Duration limit, Wait const& wait, auto const& build) {
+    auto built = limit_work(limit, wait, build);
     if (built || wait.ended() || !built.failure().template find<TimedOut>()) return built;
     return fail("it takes too long to build the configuration").with(Fault{FaultKind::CheckTimeExceeded});
 }
@@ -56,7 +54,7 @@ Result<IRuntime> in_time(Wait const& wait, auto const& build) {
 
 Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
                                          Wait const& wait) const {
-    return in_time(wait, [&]() -> Result<IRuntime> {
+    return in_time(longest_build, wait, [&]() -> Result<IRuntime> {
         auto runtime =
             TRY(chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait));
         TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
@@ -88,7 +86,7 @@ Result<bool> RuntimeGenerator::leaves_nodes_unused(IProfiles const& profiles, Wa
     auto const enhance = [&] {
         return chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait);
     };
-    return TRY(in_time(wait, enhance)).leaves_nodes_unused;
+    return TRY(in_time(longest_build, wait, enhance)).leaves_nodes_unused;
 }
 
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {

@@ -26,6 +26,10 @@ public:
         std::function<LeaveOutGeoData> leave_out_geo_data = [](auto&) { return std::set<std::string>(); })
         : config_(config), chain_(chain), leave_out_geo_data_(std::move(leave_out_geo_data)) {}
 
+    // Of processor time. A text can be made so that a build takes for ever; it counts as refused, like one that the core
+    // checks for too long.
+    Duration longest_build = std::chrono::seconds(10);
+
     // A failure leaves the layer as it was. The first one is for a list that isn't stored yet, or for other values than
     // the base configuration has.
     Result<> build_runtime_config(IProfiles const& profiles, Mapping const& base, Wait const& wait);

@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include "brask-tolmo-faults/fault.h"
 #include "tests/support/temporary_home.h"
 
 namespace tolmo {
 namespace {
+
+using namespace std::chrono_literals;
 
 class Generator : public testing::Test {
 protected:
@@ -41,6 +44,18 @@ TEST_F(Generator, BuildsWhatTheSettingsSay) {
     profiles.current = "gone";
     EXPECT_FALSE(generator.build_runtime_config(profiles, config.core_config.data()->config, wait));
     EXPECT_EQ(config.runtime.latest(), draft);
+}
+
+TEST_F(Generator, RefusesWhatTakesTooLong) {
+    RuntimeGenerator slow(config, chain, [](Mapping const& config) {
+        for (;;) (void)config.contains("mode");
+        return std::set<std::string>();
+    });
+    slow.longest_build = 10ms;
+    auto const built = slow.generate_runtime_config(wait);
+    ASSERT_FALSE(built);
+    EXPECT_EQ(fault_of(built.failure()), Fault{FaultKind::CheckTimeExceeded});
+    EXPECT_FALSE(config.runtime.latest()->config);
 }
 
 TEST_F(Generator, PutsInThePortThatReplacesATakenOne) {
