@@ -12,6 +12,7 @@
 #include "core/service/owner_sessions.h"
 #include "core/service/provider_snapshot.h"
 #include "core/service/runtime_files.h"
+#include "core/validate/geo_data_files.h"
 #include "tracing-marlow/span.h"
 #include "utils/dirs.h"
 
@@ -25,11 +26,11 @@ using Outcome = RuntimeFileCopy::Outcome;
 // The precision in which the times of two copies are compared.
 constexpr std::int64_t time_step_ns = 100;
 
-// A file that the data folder doesn't hold is never fetched.
+// A file that the data folder doesn't hold, or only as an empty one in its place, is never fetched.
 Result<> sync_geodata_file(RuntimeFiles const& files, std::string const& name, path const& local,
                            Wait const& wait) {
     auto const ours = stamp_of(local);
-    if (!ours) return {};
+    if (!ours || look_at_geo_data(local) != GeoDataState::Usable) return {};
     auto const theirs = TRY(files.fetch_runtime_file_chunk({name, UINT64_MAX}, wait)).chunk;
     if (!theirs || !theirs->mtime_ns) return {};
     if (std::cmp_less_equal(*theirs->mtime_ns / time_step_ns, ours->changed / time_step_ns)) return {};
@@ -129,9 +130,10 @@ void ServiceFiles::prepare_validation_files_by_service(Wait const& wait) {
     for (auto const name : runtime_geodata_files) {
         auto const synced = sync_geodata_file(files, std::string(name), behind_links(*home / name), wait);
         if (wait.ended()) return;
+        // A service that hangs would take as long for each of the others.
         if (!synced)
-            log_warn(LogCategory::Service, "failed to sync geo database {}: {}", name,
-                     synced.failure().full());
+            return log_warn(LogCategory::Service, "failed to sync geo database {}: {}", name,
+                            synced.failure().full());
     }
 }
 
