@@ -24,7 +24,8 @@ namespace {
 // Most loads end sooner, and nobody needs to hear of those.
 constexpr auto usual_reload = 500ms;
 constexpr Duration first_look = 100ms, longest_between_looks = 500ms;
-constexpr Duration between_later_looks = 1min;
+// While lists are missing, other things may have happened too: without a network, a Fallback group drops its fixed node.
+constexpr Duration first_pause = 2s, longest_pause = 60s;
 
 // Those that the core must load: neither those within the configuration nor a section that is none.
 Mapping providers_to_load(Mapping const& runtime, std::string_view section) {
@@ -116,10 +117,10 @@ std::optional<http::WebSocket> ProviderWatch::open_log(Wait const& current) cons
 // The log has a line for each connection, so it is read only while lists are missing.
 void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing,
                                  std::optional<http::WebSocket> log, Wait const& current) {
-    for (;;) {
+    for (auto pause = first_pause;; pause = std::min(pause + pause / 4, longest_pause)) {
         if (missing.empty()) log.reset();
-        Wait const pause(current, between_later_looks);
-        if (!log || !wait_for_list(*log, pause)) sleep_for(between_later_looks, pause);
+        Wait const next_look(current, missing.empty() ? longest_pause : pause);
+        if (!log || !wait_for_list(*log, next_look)) sleep_for(longest_pause, next_look);
         if (current.ended() || needs_.run_state.readiness() != core) return;
         auto still_missing = tell_of_missing(missing, current);
         if (still_missing.size() < missing.size()) {
