@@ -78,5 +78,11 @@ TEST(CoreWords, OnlyTheReaderOfYamlNamesLines) {
     for (auto const& [said, line] : cases) EXPECT_EQ(line_in(said), line) << said;
 }
 
+TEST(CoreWords, AListOfNodesIsToldInTheLogAsNoConnectionIs) {
+    EXPECT_TRUE(is_about_provider(R"({"type":"info","payload":"[Provider] Nodes's content update"})"));
+    EXPECT_FALSE(is_about_provider(
+        R"({"type":"info","payload":"[TCP] 127.0.0.1:5 --> a.example:443 match Match using [Provider] 1"})"));
+}
+
 }  // namespace
 }  // namespace tolmo::corelink
