@@ -1327,6 +1327,29 @@ TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, WithoutGeoDataTheRestUsesTheNodeThatTheUserHasChosen) {
+    home.write("profiles/L1.yaml", R"(
+geox-url: {geosite: 'http://127.0.0.1:1/'}
+proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]
+proxy-groups: [{name: Main, type: select, proxies: [DIRECT, a, b]}]
+rules: ['GEOSITE,x,Main', 'MATCH,DIRECT']
+)");
+    start();
+    auto const rest = program->call("get_lists_revision")["rest"].text()->str();
+    auto const group = [&](std::string_view name) {
+        return program->call("plugin:mihomo|get_proxies")["proxies"][name];
+    };
+    for (auto const& [chosen, used] : {std::pair("b", "b"), std::pair("DIRECT", "a"), std::pair("b", "b")}) {
+        program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", chosen}, {"unfix", false}});
+        EXPECT_TRUE(eventually([&] { return group(rest)["now"] == Value(used); })) << chosen;
+    }
+    program->call("restart_core");
+    EXPECT_TRUE(eventually([&] { return group(rest)["now"] == Value("b"); }));
+    EXPECT_EQ(group("GLOBAL")["all"], Value(List::of("DIRECT", "REJECT", "a", "b", "Main")));
+    EXPECT_EQ(program->end(), 0);
+    EXPECT_THAT(home.read("profiles.yaml"), Not(HasSubstr(rest)));
+}
+
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     auto const china = some_lists();
     WebServer site({.body = china});
