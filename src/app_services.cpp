@@ -47,7 +47,7 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
         if (!exiting) {
             auto const runtime = config.runtime.data();
             run_state.set<&RunFacts::profile_problem>(runtime->profile_problem);
-            run_state.set<&RunFacts::nodes_unused>(runtime->leaves_nodes_unused);
+            run_state.set<&RunFacts::nodes_unused>(runtime->node_use.leaves_nodes_unused);
             run_state.set<&RunFacts::missing_chain_node>(runtime->chain ? runtime->chain->missing
                                                                         : std::nullopt);
             geo_data.check_soon();

@@ -485,7 +485,15 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfAnUpdateWouldLeaveTheNodesUnused) {
     EXPECT_THAT(notice(), StartsWith("update_failed "));
     EXPECT_EQ(home.read("profiles/R1.yaml"), whole);
 
-    // Rules may come from a document. Without it, the user is told.
+    // As once a plan has ended.
+    server.answer({{.body = "proxies: []\nrules: ['MATCH,DIRECT']"}});
+    EXPECT_EQ(program->call_in_vain("update_profile", {{"index", "R1"}})["fault"]["kind"],
+              Value("nodesGone"));
+    EXPECT_THAT(notice(), StartsWith("update_failed "));
+    EXPECT_EQ(home.read("profiles/R1.yaml"), whole);
+    server.answer({{.body = nodes}});
+
+    // Rules may come from a document. Without it, all that is left goes through the nodes.
     auto const save_merge = [&](std::string_view text) {
         program->call("save_profile_file", {{"index", "m1"}, {"fileData", text}});
     };
@@ -494,8 +502,11 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfAnUpdateWouldLeaveTheNodesUnused) {
     EXPECT_EQ(home.read("profiles/R1.yaml"), nodes);
     EXPECT_FALSE(is_told());
     save_merge("{}");
-    EXPECT_TRUE(is_told());
+    EXPECT_FALSE(is_told());
+    EXPECT_TRUE(core_has("PROXY"));
     program->call("update_profile", {{"index", "R1"}});  // which makes it no worse
+    save_merge("rules: ['MATCH,DIRECT']");
+    EXPECT_TRUE(is_told());
 }
 
 TEST_F(SubscriptionsTest, MayBeChangedWhileTheyDownload) {

@@ -5,6 +5,7 @@
 #include "brask-tolmo-config-render/own_access.h"
 #include "brask-tolmo-config-render/profile_keys.h"
 #include "brask-tolmo-config-render/proxies.h"
+#include "brask-tolmo-config-render/targets.h"
 #include "brask-tolmo-config-render/tun_check.h"
 #include "brask-tolmo-config-render/tun_dns.h"
 #include "data/core_boolean.h"
@@ -82,6 +83,9 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     for (auto section : {"dns", "tun", "ntp", "tls"}) untag_section_keys(config, section);
     spell_item_keys(config);
     RenderResult result;
+    result.node_use.has_nodes = has_nodes(config);
+    auto const* own_rules = config["rules"].untagged().list();
+    bool const lacks_rules = profile.is_subscription && (!own_rules || own_rules->empty());
     if (profile.is_subscription) result.left_out_keys = remove_foreign_profile_keys(config);
     apply_seq_edits(config, profile);
     result.present_keys = top_level_keys(config);
@@ -111,6 +115,8 @@ RenderResult render_config(RenderInputs inputs, Wait const& wait) {
     remove_unused_dashboard(config);
     let_nodes_carry_udp(config);
     prune_proxy_group_references(config);
+    result.node_use.lacks_rules = lacks_rules && lead_rest_to_nodes(config);
+    result.node_use.leaves_nodes_unused = leaves_nodes_unused(config);
     sort_config_keys(config);
     result.config = std::move(config);
     return result;

@@ -3,6 +3,7 @@
 
 #include "brask-tolmo-config-render/apply_items.h"
 #include "brask-tolmo-config-render/settings_overlay.h"
+#include "brask-tolmo-config-render/unused_nodes.h"
 
 namespace tolmo {
 
@@ -29,6 +30,7 @@ struct RenderInputs {
 
 struct RenderResult {
     Mapping config;
+    NodeUse node_use;
     // Keys of the settings that the user's items tried to change, such as "mixed-port" or "tun.stack".
     std::vector<std::string> discarded_keys;
     // Keys that a subscription may not set, and values that can't work here: "listeners", "tun.device: \"a name\"".

@@ -1,79 +1,42 @@
 #include "brask-tolmo-config-render/unused_nodes.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
+#include <optional>
+#include <ranges>
 
+#include <fmt/format.h>
+
+#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
-#include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/rule.h"
-#include "data/name_map.h"
+#include "brask-tolmo-config-render/targets.h"
+#include "data/core_boolean.h"
 
 namespace tolmo {
 
 namespace {
 
-bool any_in(Value const& list, auto const& matches) {
-    auto const* items = list.untagged().list();
-    return items && std::ranges::any_of(*items, matches);
+List const& items_in(Value const& value) {
+    static List const none;
+    auto const* items = value.untagged().list();
+    return items ? *items : none;
 }
 
-class Targets {
-public:
-    explicit Targets(Mapping const& config) {
-        for_each_named(config["proxies"], [&](Text name, Value const& node) {
-            constexpr std::string_view without_server[] = {"direct", "reject", "dns", "rematch"};
-            auto const* type = node["type"].untagged().text();
-            if (type && std::ranges::count(without_server, type->view()) == 0) nodes_[std::move(name)] = true;
-        });
-        for_each_named(config["proxy-groups"],
-                       [&](Text name, Value const& group) { groups_[std::move(name)] = &group; });
-        auto const* providers = config["proxy-providers"].untagged().mapping();
-        has_nodes_ = !nodes_.empty() || (providers && !providers->empty());
-    }
+bool any_in(Value const& list, auto const& matches) { return std::ranges::any_of(items_in(list), matches); }
 
-    bool has_nodes() const { return has_nodes_; }
-
-    // Whether this is a node that has a server, or a group that may choose one.
-    bool leads_to_node(std::string_view target) {
-        for (std::vector<Text> open{Text(target)}; !open.empty();) {
-            auto const name = std::move(open.back());
-            open.pop_back();
-            if (nodes_.contains(name)) return true;
-            auto* known = groups_.find(name);
-            auto const* group = known ? std::exchange(*known, nullptr) : nullptr;
-            if (!group) continue;
-            if (has_unnamed_members(*group)) return true;
-            if (auto const* members = (*group)["proxies"].untagged().list())
-                for (auto const& member : *members)
-                    if (auto member_name = core_name(member.untagged()))
-                        open.push_back(*std::move(member_name));
-        }
-        return false;
-    }
-
-private:
-    static void for_each_named(Value const& list, auto const& add) {
-        if (auto const* items = list.untagged().list())
-            for (auto const& item : *items)
-                if (auto name = core_name(item.untagged()["name"].untagged()))
-                    add(*std::move(name), item.untagged());
-    }
-
-    NameMap<bool> nodes_;
-    NameMap<Value const*> groups_;  // null once it was looked at: groups may name each other
-    bool has_nodes_;
-};
+Rule rule_in(Value const& line) {
+    auto const* text = line.untagged().text();
+    return text ? parse_rule(*text, true) : Rule();
+}
 
 }  // namespace
 
 bool leaves_nodes_unused(Mapping const& config) {
-    Targets targets(config);
-    if (!targets.has_nodes()) return false;
-    auto const uses_node = [&](Value const& rule) {
-        auto const* text = rule.untagged().text();
-        auto const parts = text ? parse_rule(*text, true) : Rule();
-        return parts.type != "SUB-RULE" && targets.leads_to_node(parts.target);
+    if (!has_nodes(config)) return false;
+    Targets const targets(config);
+    auto const uses_node = [&](Value const& line) {
+        auto const rule = rule_in(line);
+        return rule.type != "SUB-RULE" && targets.leads_to_node(rule.target);
     };
     if (any_in(config["rules"], uses_node)) return false;
     if (auto const* lists = config["sub-rules"].untagged().mapping())
@@ -85,6 +48,56 @@ bool leaves_nodes_unused(Mapping const& config) {
         return name && targets.leads_to_node(*name);
     };
     return !any_in(config["listeners"], has_node) && !any_in(config["tunnels"], has_node);
+}
+
+namespace {
+
+// Whether a rule can lead to this group, and the user sees it.
+std::optional<Text> usable_target(Value const& group) {
+    auto const name = core_name(group.untagged()["name"].untagged());
+    bool const is_hidden = core_boolean(group.untagged()["hidden"].untagged()).value_or(false);
+    bool const is_usable = name && !name->empty() && !is_hidden && !name->view().contains(',') &&
+                           trimmed(*name).size() == name->size();
+    return is_usable ? name : std::nullopt;
+}
+
+Mapping group_of_all_nodes(Mapping const& config, Targets const& targets) {
+    std::string name = "PROXY";
+    while (targets.is_taken(name)) name += '+';
+    List nodes, providers;
+    for (auto& node : targets.nodes()) nodes.append(std::move(node));
+    if (auto const* all = config["proxy-providers"].untagged().mapping())
+        for (auto const& [key, _] : *all)
+            if (auto provider = core_key_name(key.untagged())) providers.append(*std::move(provider));
+    Mapping group{{"name", name}, {"type", "select"}};
+    if (!nodes.empty()) group.set("proxies", std::move(nodes));
+    if (!providers.empty()) group.set("use", std::move(providers));
+    return group;
+}
+
+}  // namespace
+
+bool lead_rest_to_nodes(Mapping& config) {
+    constexpr int most_groups = 20;  // to look at, since each may lead through many others
+    if (!has_nodes(config) ||
+        any_in(config["rules"], [](Value const& line) { return rule_in(line).type == "MATCH"; }))
+        return false;
+    Targets const targets(config);
+    std::optional<Text> target;
+    for (auto const& group : items_in(config["proxy-groups"]) | std::views::take(most_groups))
+        if (auto name = usable_target(group); !target && name && targets.begins_with_node(*name))
+            target = std::move(name);
+    if (!target) {
+        auto group = group_of_all_nodes(config, targets);
+        target = *group["name"].text();
+        auto groups = items_in(config["proxy-groups"]);
+        groups.edit().insert(groups.edit().begin(), std::move(group));
+        config.set("proxy-groups", std::move(groups));
+    }
+    auto rules = items_in(config["rules"]);
+    rules.append(fmt::format("MATCH,{}", *target));
+    config.set("rules", std::move(rules));
+    return true;
 }
 
 }  // namespace tolmo

@@ -1,14 +1,26 @@
-// Whether a configuration has nodes, but sends nothing through them in the mode "rule". So does a subscription without
-// rules, as a server may send by mistake, or one that was cut off before them: then everything connects directly.
+// Whether a configuration sends anything through its nodes in the mode "rule". Without rules, the core connects everything
+// directly.
 //
 //     leaves_nodes_unused({proxies: [{name: hk, type: ss}], rules: ["MATCH,DIRECT"]})     // true
+//
+// These functions expect lowercase keys.
 #pragma once
 
 #include "data/value.h"
 
 namespace tolmo {
 
-// Expects lowercase keys.
+// What a build tells of a profile.
+struct NodeUse {
+    bool has_nodes = false;            // in the profile's own text
+    bool lacks_rules = false;          // so that lead_rest_to_nodes() has added one
+    bool leaves_nodes_unused = false;  // whatever the user's documents add
+};
+
 bool leaves_nodes_unused(Mapping const& config);
+
+// For a subscription without rules, as servers send it for the mode "global". What no rule of the user's takes goes through
+// the first group that begins with a node, or else through a new group of all nodes. Returns whether it has added that.
+bool lead_rest_to_nodes(Mapping& config);
 
 }  // namespace tolmo

@@ -32,5 +32,42 @@ TEST(UnusedNodes, AreThoseThatNoRuleLeadsTo) {
         << "no nodes";
 }
 
+TEST(ProfilesWithoutRules, LeadAllToTheirNodes) {
+    struct Case {
+        std::string_view config, last_rule;
+    };
+    for (auto const& [config, last_rule] : {
+             Case{"proxy-groups: [{name: G, type: select, proxies: [n, DIRECT]}]", "MATCH,G"},
+             {"proxy-groups: [{name: D, type: select, proxies: [DIRECT, n]}, {name: H, hidden: true, "
+              "proxies: [n]}, "
+              "{name: 'x,y', proxies: [n]}, {name: U, type: url-test, proxies: [n, DIRECT]}, "
+              "{name: G, type: select, proxies: [D, U, A], default-selected: A}, "
+              "{name: A, type: url-test, proxies: [n]}], rules: ['DOMAIN,x,DIRECT']",
+              "MATCH,G"},
+             {"proxy-groups: [{name: R, type: select, proxies: [R]}, {name: PROXY, proxies: []}]",
+              "MATCH,PROXY+"},
+             {"rules: []", "MATCH,PROXY"},
+         }) {
+        auto with_nodes = from_yaml(
+            fmt::format("{{proxies: [{{name: d, type: direct}}, {{name: n, type: ss}}], {}}}", config));
+        EXPECT_TRUE(lead_rest_to_nodes(with_nodes)) << config;
+        auto const& rules = *with_nodes["rules"].list();
+        EXPECT_EQ(rules[rules.size() - 1], Value(last_rule)) << config;
+        EXPECT_FALSE(leaves_nodes_unused(with_nodes)) << config;
+    }
+    auto all = from_yaml(
+        "{proxies: [{name: d, type: direct}, {name: b, type: ss}, {name: a, type: ss}], proxy-providers: {1: "
+        "{}}}");
+    EXPECT_TRUE(lead_rest_to_nodes(all));
+    EXPECT_EQ(all["proxy-groups"],
+              Value(from_yaml("{g: [{name: PROXY, type: select, proxies: [b, a], use: ['1']}]}")["g"]));
+    for (std::string_view const config :
+         {"{proxies: []}", "{proxies: [{name: n, type: ss}], rules: ['MATCH,DIRECT']}"}) {
+        auto unchanged = from_yaml(config);
+        EXPECT_FALSE(lead_rest_to_nodes(unchanged));
+        EXPECT_EQ(unchanged, from_yaml(config));
+    }
+}
+
 }  // namespace
 }  // namespace tolmo

@@ -60,6 +60,7 @@ enum class FaultKind : std::uint8_t {
     NoConfiguration,
     ProfileNotApplied,
     NodesUnused,
+    NodesGone,
     // This program and computer
     ChangeUnderWay,
     DiskFull,
@@ -113,6 +114,7 @@ constexpr auto words(FaultKind) {
         word(NoConfiguration, "noConfiguration"),
         word(ProfileNotApplied, "profileNotApplied"),
         word(NodesUnused, "nodesUnused"),
+        word(NodesGone, "nodesGone"),
         word(ChangeUnderWay, "changeUnderWay"),
         word(DiskFull, "diskFull"),
         word(FolderNotWritable, "folderNotWritable"),

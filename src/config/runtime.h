@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "brask-tolmo-config-render/unused_nodes.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-profile-script/script_run.h"
 #include "data/enumeration.h"
@@ -64,8 +65,8 @@ struct IRuntime {
     ItemLogs item_logs;
     // What KeysNotice tells of, once this configuration is used.
     std::vector<std::string> discarded_keys, left_out_keys;
-    bool leaves_nodes_unused = false;  // no rule leads to any
-    bool has_script = false;           // of the user's, so another build may give something else
+    NodeUse node_use;
+    bool has_script = false;  // of the user's, so another build may give something else
     std::optional<DnsOverrideState> dns_override;
     std::optional<ProxyChain> chain;
     std::optional<ProfileProblem> profile_problem;

@@ -1,6 +1,5 @@
 #include "enhance/enhance.h"
 
-#include "brask-tolmo-config-render/unused_nodes.h"
 #include "brask-tolmo-faults/fault.h"
 #include "brask-tolmo-logging/log.h"
 #include "enhance/dns_override.h"
@@ -88,13 +87,12 @@ Result<IRuntime> EnhanceChain::enhance(IProfiles const& profiles, Mapping const&
                 if (level == "exception") failures.push_back({script, reason});
     report_script_failures(std::move(failures));
     auto const is_users = [](ChainItemHandle const& script) { return script->script != default_script; };
-    bool const is_without_use = leaves_nodes_unused(rendered.config);
     return IRuntime{.config = std::move(rendered.config),
                     .present_keys = std::move(rendered.present_keys),
                     .item_logs = std::move(rendered.item_logs),
                     .discarded_keys = std::move(rendered.discarded_keys),
                     .left_out_keys = std::move(rendered.left_out_keys),
-                    .leaves_nodes_unused = is_without_use,
+                    .node_use = rendered.node_use,
                     .has_script = std::ranges::any_of(scripts, is_users),
                     .dns_override = std::move(dns),
                     .sources = files_.sources()};

@@ -80,13 +80,13 @@ Result<std::string> RuntimeGenerator::preview(IProfiles const& profiles, Wait co
     return write_core_yaml(*TRY(build(chain, profiles, config_.core_config.latest()->config, wait)).config);
 }
 
-Result<bool> RuntimeGenerator::leaves_nodes_unused(IProfiles const& profiles, Wait const& wait) const {
+Result<NodeUse> RuntimeGenerator::node_use(IProfiles const& profiles, Wait const& wait) const {
     EnhanceChain chain([](auto, auto const&) {});
     auto const base = config_.core_config.latest()->config;
     auto const enhance = [&] {
         return chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait);
     };
-    return TRY(in_time(longest_build, wait, enhance)).leaves_nodes_unused;
+    return TRY(in_time(longest_build, wait, enhance)).node_use;
 }
 
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {

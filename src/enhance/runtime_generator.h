@@ -38,8 +38,8 @@ public:
     // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
     Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;
 
-    // Whether this list's current profile would send nothing through its nodes.
-    Result<bool> leaves_nodes_unused(IProfiles const& profiles, Wait const& wait) const;
+    // The same for what becomes of its nodes.
+    Result<NodeUse> node_use(IProfiles const& profiles, Wait const& wait) const;
 
     // The draft if there is one.
     Result<Mapping> latest_config() const;

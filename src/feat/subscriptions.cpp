@@ -376,23 +376,36 @@ Result<> Subscriptions::perform_profile_update(PrfItem const& item, std::optiona
     return {};
 }
 
-// A server may leave the rules out by mistake, and of an answer without a length nobody can tell whether it is whole.
+namespace {
+
+// A server may leave the rules out by mistake, and of an answer without a length nobody can tell whether it is whole. Without
+// nodes, as once a plan has ended, everything would go out directly.
+Result<> require_no_loss(NodeUse const& earlier, NodeUse const& updated) {
+    if (earlier.has_nodes && !updated.has_nodes)
+        return fail("the update has no nodes any more").with(Fault{FaultKind::NodesGone});
+    auto const rank = [](NodeUse const& use) {
+        return use.leaves_nodes_unused ? 0 : use.lacks_rules ? 1 : 2;
+    };
+    if (rank(updated) < rank(earlier))
+        return fail("the update has nodes, but no rule that leads to one")
+            .with(Fault{FaultKind::NodesUnused});
+    return {};
+}
+
+}  // namespace
+
 Result<> Subscriptions::require_use_of_nodes(PrfItem const& item, std::optional<PrfOption> const& given,
                                              RemoteProfileData const& data, Wait const& wait) const {
-    auto const leaves_unused = [&](IProfiles const& profiles) {
-        return needs_.generator.leaves_nodes_unused(profiles, wait);
-    };
-    auto earlier = *needs_.config.profiles.data();
-    earlier.current = item.uid;
-    auto updated = earlier;
-    if (!take_refresh(updated, *item.uid, *item.url, given, data))
+    auto profiles = *needs_.config.profiles.data();
+    profiles.current = item.uid;
+    auto const earlier = needs_.generator.node_use(profiles, wait);
+    if (!take_refresh(profiles, *item.uid, *item.url, given, data))
         return {};  // the edit of the list fails so, too
-    bool const loses_rules = leaves_unused(updated).value_or(false) && !leaves_unused(earlier).value_or(true);
+    auto const updated = needs_.generator.node_use(profiles, wait);
     if (wait.ended()) return wait.failure();
-    if (!loses_rules) return {};
-    return blamed_on(
-        *item.uid,
-        fail("the update has nodes, but no rule that leads to one").with(Fault{FaultKind::NodesUnused}));
+    if (!earlier || !updated) return {};
+    auto const kept = require_no_loss(*earlier, *updated);
+    return kept ? kept : blamed_on(*item.uid, kept.failure());
 }
 
 Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait const& wait) {

@@ -87,6 +87,7 @@ const rows = {
     noConfiguration: { reason: "reason_no_configuration", advice: "advice_no_configuration", isInText: true },
     profileNotApplied: { isInText: true },
     nodesUnused: { reason: "reason_nodes_unused", advice: "advice_server_fault" },
+    nodesGone: { reason: "reason_nodes_gone", advice: "" },
 
     changeUnderWay: { reason: "busy", advice: "" },
     diskFull: { reason: "reason_disk_full", advice: "advice_disk_full", page: null },
