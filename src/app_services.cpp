@@ -1,7 +1,6 @@
 #include "app_services.h"
 
 #include "brask-tolmo-logging/log.h"
-#include "config/selected_core.h"
 #include "platform/folders.h"
 #include "platform/sockets.h"
 

@@ -10,6 +10,7 @@
 #include "brask-tolmo-sysinfo/platform.h"
 #include "brask-tolmo-task/triggered_task.h"
 #include "config/app_home.h"
+#include "config/selected_core.h"
 #include "context/app_context.h"
 #include "core/backup/auto_backup.h"
 #include "core/download.h"
@@ -43,6 +44,7 @@
 #include "core/tray/tray.h"
 #include "core/update/update_control.h"
 #include "core/validate/geo_data_files.h"
+#include "core/validate/refused_nodes.h"
 #include "core/validate/validator.h"
 #include "core/window/window_manager.h"
 #include "corelink/feeds.h"
@@ -116,12 +118,18 @@ struct AppServices {
     Registered<LeftOutKeysNotice> left_out_keys{
         registry, [this] { announce_keys_notice(NoticeStatus::EnhanceLeftOutKeys); },
         home_path(HomeEntry::ToldLeftOutKeys).value_or("")};
+    Registered<LeftOutNodesNotice> left_out_nodes{
+        registry, [this] { announce_keys_notice(NoticeStatus::EnhanceLeftOutNodes); },
+        home_path(HomeEntry::ToldLeftOutNodes).value_or("")};
 
     // config, enhance: the store, and what builds the core's configuration from it.
     Result<> const home_is_ready = init_app_home();  // before the store reads its files there
     Registered<Config> config{registry, notice_poster()};
     EnhanceChain chain{notice_poster()};
-    RuntimeGenerator generator{config, chain, leave_out_missing_geo_data};
+    RefusedNodes refused_nodes{
+        {[this] { return std::string(selected_core(*config.settings.latest())); }, pool}};
+    RuntimeGenerator generator{config, chain, leave_out_missing_geo_data,
+                               std::bind_front(&RefusedNodes::leave_out, &refused_nodes)};
     DnsOverrideSync dns_override{config, events, notices};
 
     // corelink: the core's interface and its output.
@@ -174,8 +182,8 @@ struct AppServices {
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,
          owner_watch, service_core, service_files, proxy, chosen_nodes, providers, events, failures, notices,
          exiting}};
-    RuntimeUpdater updater{
-        {config, generator, validator, discarded_keys, left_out_keys, run_state, chosen_nodes, core_manager}};
+    RuntimeUpdater updater{{config, generator, validator, refused_nodes, discarded_keys, left_out_keys,
+                            left_out_nodes, run_state, chosen_nodes, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
     UsableRuntime usable_runtime{{config, run_state, generator, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,

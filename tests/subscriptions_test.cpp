@@ -509,6 +509,42 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfAnUpdateWouldLeaveTheNodesUnused) {
     EXPECT_TRUE(is_told());
 }
 
+TEST_F(SubscriptionsTest, AreUsedWithoutNodesThatTheCoreRefuses) {
+    home.write("profiles/p1.yaml", "{}");
+    start_with_subscription("option: {proxies: p1}}, {uid: p1, type: proxies, file: p1.yaml");
+    auto const node = [](std::string_view name, std::string_view cipher) {
+        return fmt::format("{{name: {}, type: ss, server: a, port: 1, cipher: {}, password: x}}", name,
+                           cipher);
+    };
+    auto const good = node("good", "aes-128-gcm"), bad = node("bad", "none-such");
+    auto const update = [&](std::string_view nodes) {
+        server.answer({{.body = fmt::format("proxies: [{}]\nrules: ['DOMAIN,x,bad', 'MATCH,good']", nodes)}});
+        program->ask({{"cmd", "update_profile"}, {"args", Mapping{{"index", "R1"}}}});
+    };
+    auto const nodes_in_use = [&] { return program->call("get_runtime_config")["proxies"].list()->size(); };
+    update(bad + ", " + good);
+    EXPECT_EQ(nodes_in_use(), 1);
+    EXPECT_THAT(notice(), StartsWith("enhance::left_out_nodes"));
+    EXPECT_EQ(program->call("take_left_out_nodes_notice"), Value("bad"));
+    EXPECT_EQ(program->call("get_runtime_state")["profileProblem"], Value());
+
+    // A new start knows it, and doesn't tell it again.
+    program.reset();
+    start();
+    EXPECT_EQ(nodes_in_use(), 1);
+    EXPECT_EQ(program->call("take_left_out_nodes_notice"), Value());
+
+    // What is left must have a node, and what the user adds isn't left out.
+    update(bad);
+    EXPECT_EQ(program->call("get_runtime_state")["profileProblem"]["kind"], Value("updateRefused"));
+    EXPECT_EQ(nodes_in_use(), 1);
+    update(good);
+    auto const saved =
+        program->call("save_profile_file",
+                      {{"index", "p1"}, {"fileData", fmt::format("prepend: [{}]", node("mine", "no"))}});
+    EXPECT_EQ(saved["status"], Value("invalid"));
+}
+
 TEST_F(SubscriptionsTest, MayBeChangedWhileTheyDownload) {
     start_with_subscription("option: {update_interval: 60}");
     std::size_t downloads = 0;

@@ -36,7 +36,7 @@ bool leaves_nodes_unused(Mapping const& config) {
     Targets const targets(config);
     auto const uses_node = [&](Value const& line) {
         auto const rule = rule_in(line);
-        return rule.type != "SUB-RULE" && targets.leads_to_node(rule.target);
+        return rule.type != "SUB-RULE" && !rule.target.empty() && targets.leads_to_node(rule.target);
     };
     if (any_in(config["rules"], uses_node)) return false;
     if (auto const* lists = config["sub-rules"].untagged().mapping())

@@ -135,6 +135,13 @@ bool is_about_provider(std::string_view log_message) {
     return log_message.contains(R"("payload":"[Provider] )");
 }
 
+std::optional<std::size_t> refused_node_in(std::string_view said) {
+    constexpr std::string_view opening = "proxy ";
+    if (!said.starts_with(opening)) return std::nullopt;
+    said.remove_prefix(opening.size());
+    return parse_decimal<std::size_t>(said.substr(0, said.find(": ")));
+}
+
 bool is_newest_already(std::string_view answer) {
     return ascii_lower(answer).contains("already using latest version");
 }

@@ -29,6 +29,10 @@ std::optional<std::size_t> line_in(std::string_view said);
 // Whether a message of the feed "/logs" is about a list that the core has downloaded, or tried to.
 bool is_about_provider(std::string_view log_message);
 
+// Which node the core refuses, counted from 0: "proxy 12: …". Takes what a fault has as "said", too, and holds only for a
+// configuration without names that may look the same.
+std::optional<std::size_t> refused_node_in(std::string_view said);
+
 // Whether the core refuses to replace itself because there is no newer one.
 bool is_newest_already(std::string_view answer);
 

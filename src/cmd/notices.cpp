@@ -17,6 +17,7 @@ std::vector<PendingFailure> get_pending_failures(PendingFailures& failures, Wait
 
 std::optional<std::string> take_discarded_keys_notice(DiscardedKeysNotice& notice) { return notice.take(); }
 std::optional<std::string> take_left_out_keys_notice(LeftOutKeysNotice& notice) { return notice.take(); }
+std::optional<std::string> take_left_out_nodes_notice(LeftOutNodesNotice& notice) { return notice.take(); }
 
 // Whether the page is to offer the service's update: once for each version of the program.
 bool take_service_update_offer(Platform& platform, Wait const&) {
@@ -37,6 +38,7 @@ std::span<Command const> notice_commands() {
         command<take_document_notices>("take_document_notices"),
         command<take_discarded_keys_notice>("take_discarded_keys_notice"),
         command<take_left_out_keys_notice>("take_left_out_keys_notice"),
+        command<take_left_out_nodes_notice>("take_left_out_nodes_notice"),
         command<&PendingNotices::take_service_owner_notice>("take_service_owner_notice"),
         command<&PendingNotices::take_service_repair_notice>("take_service_repair_notice"),
         command<&PendingNotices::take_service_fallback_notice>("take_service_fallback_notice"),

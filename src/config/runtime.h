@@ -64,7 +64,7 @@ struct IRuntime {
     std::set<std::string> present_keys;
     ItemLogs item_logs;
     // What KeysNotice tells of, once this configuration is used.
-    std::vector<std::string> discarded_keys, left_out_keys;
+    std::vector<std::string> discarded_keys, left_out_keys, left_out_nodes;
     NodeUse node_use;
     bool has_script = false;  // of the user's, so another build may give something else
     std::optional<DnsOverrideState> dns_override;

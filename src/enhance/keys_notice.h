@@ -48,4 +48,9 @@ struct LeftOutKeysNotice : KeysNotice {
     using KeysNotice::KeysNotice;
 };
 
+// The names of a subscription's nodes that the core refuses.
+struct LeftOutNodesNotice : KeysNotice {
+    using KeysNotice::KeysNotice;
+};
+
 }  // namespace tolmo

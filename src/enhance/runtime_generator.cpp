@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/work_limit.h"
 #include "brask-tolmo-config-render/chosen_nodes.h"
+#include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-faults/fault.h"
 #include "config/profile_dns.h"
 #include "config/proxy_chain.h"
@@ -59,6 +60,7 @@ Result<IRuntime> RuntimeGenerator::build(EnhanceChain& chain, IProfiles const& p
             TRY(chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait));
         TRY(finish_runtime_config(*runtime.config, profiles.current.value_or(""),
                                   config_.runtime_mixed_port_override));
+        runtime.left_out_nodes = leave_out_nodes_(*runtime.config, profiles);
         runtime.missing_geo_data = leave_out_geo_data_(*runtime.config);
         return runtime;
     });
@@ -87,6 +89,15 @@ Result<NodeUse> RuntimeGenerator::node_use(IProfiles const& profiles, Wait const
         return chain.enhance(profiles, base, settings_for(*config_.settings.latest(), profiles), wait);
     };
     return TRY(in_time(longest_build, wait, enhance)).node_use;
+}
+
+List RuntimeGenerator::nodes_of_subscription(IProfiles const& profiles) const {
+    auto const profile = profiles.get_item(profiles.current.value_or(""));
+    if (!profile || (*profile)->itype == "local") return {};
+    auto config = chain_.files().read_current_profile(profiles).value_or({});
+    lowercase_config_keys(config);
+    auto const* nodes = config["proxies"].untagged().list();
+    return nodes ? *nodes : List();
 }
 
 Result<> RuntimeGenerator::generate_runtime_config(Wait const& wait) {

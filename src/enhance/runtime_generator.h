@@ -20,11 +20,18 @@ class RuntimeGenerator {
 public:
     // Takes out what needs geo data that aren't there, and returns which.
     using LeaveOutGeoData = std::set<std::string>(Mapping& config);
+    // The same for the nodes of a subscription that the core refuses. Returns their names.
+    using LeaveOutNodes = std::vector<std::string>(Mapping& config, IProfiles const& profiles);
 
     RuntimeGenerator(
         Config& config, EnhanceChain& chain,
-        std::function<LeaveOutGeoData> leave_out_geo_data = [](auto&) { return std::set<std::string>(); })
-        : config_(config), chain_(chain), leave_out_geo_data_(std::move(leave_out_geo_data)) {}
+        std::function<LeaveOutGeoData> leave_out_geo_data = [](auto&) { return std::set<std::string>(); },
+        std::function<LeaveOutNodes> leave_out_nodes = [](auto&,
+                                                          auto&) { return std::vector<std::string>(); })
+        : config_(config),
+          chain_(chain),
+          leave_out_geo_data_(std::move(leave_out_geo_data)),
+          leave_out_nodes_(std::move(leave_out_nodes)) {}
 
     // Of processor time. A text can be made so that a build takes for ever; it counts as refused, like one that the core
     // checks for too long.
@@ -41,6 +48,9 @@ public:
     // The same for what becomes of its nodes.
     Result<NodeUse> node_use(IProfiles const& profiles, Wait const& wait) const;
 
+    // The nodes in the current profile's own text; none if that isn't a subscription.
+    List nodes_of_subscription(IProfiles const& profiles) const;
+
     // The draft if there is one.
     Result<Mapping> latest_config() const;
     // The latest configuration as text. While a caller holds it, the same configuration, with its keys in the same order,
@@ -54,6 +64,7 @@ private:
     Config& config_;
     EnhanceChain& chain_;
     std::function<LeaveOutGeoData> const leave_out_geo_data_;
+    std::function<LeaveOutNodes> const leave_out_nodes_;
 
     Result<IRuntime> build(EnhanceChain& chain, IProfiles const& profiles, Mapping const& base,
                            Wait const& wait) const;

@@ -161,6 +161,7 @@ export interface Commands {
     take_dns_override_notice(): boolean;
     take_document_notices(): DocumentNotice[];
     take_left_out_keys_notice(): string | null;
+    take_left_out_nodes_notice(): string | null;
     take_picked_group(): string | null;
     take_service_fallback_notice(): ServiceFallbackNotice | null;
     take_service_owner_notice(): string | null;
@@ -763,6 +764,7 @@ export type FaultKind =
     | "noConfiguration"
     | "profileNotApplied"
     | "nodesUnused"
+    | "nodesGone"
     | "changeUnderWay"
     | "diskFull"
     | "folderNotWritable"
@@ -1094,6 +1096,7 @@ export type NoticeStatus =
     | "document::not_taken_over"
     | "enhance::discarded_keys"
     | "enhance::left_out_keys"
+    | "enhance::left_out_nodes"
     | "tun_mode::auto_disabled"
     | "tun_mode::auto_disable_failed"
     | "app_restart::core_stop_failed"

@@ -7,6 +7,7 @@
 #include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/chosen_nodes.h"
+#include "core/validate/refused_nodes.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -119,6 +120,15 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
                                             Attempt const& is_usable, Wait const& wait) {
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
+    if (problem.kind == ProfileProblemKind::Refused &&
+        needs_.refused_nodes.find(config.runtime.latest()->config.value_or(Mapping()),
+                                  needs_.generator.nodes_of_subscription(*config.profiles.latest()),
+                                  needs_.validator, wait) &&
+        TRY(build(*config.profiles.latest(), config.core_config.latest()->config, wait)) &&
+        TRY(is_usable())) {
+        text.keep_as_accepted();
+        return true;
+    }
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
     bool is_new = true;  // a configuration that hasn't just been refused
     if (may_suit_other_values(problem)) {
@@ -235,6 +245,7 @@ void RuntimeUpdater::tell_of_unused_keys() const {
     if (profile.empty()) return;
     needs_.discarded_keys.report(profile, runtime->discarded_keys);
     needs_.left_out_keys.report(profile, runtime->left_out_keys);
+    needs_.left_out_nodes.report(profile, runtime->left_out_nodes);
 }
 
 Result<ValidationOutcome> RuntimeUpdater::check(Wait const& wait) {

@@ -17,6 +17,7 @@
 namespace tolmo {
 
 class CoreManager;
+class RefusedNodes;
 class RunState;
 class ChosenNodes;
 
@@ -29,8 +30,10 @@ public:
         Config& config;
         RuntimeGenerator& generator;
         Validator& validator;
+        RefusedNodes& refused_nodes;
         DiscardedKeysNotice& discarded_keys;
         LeftOutKeysNotice& left_out_keys;
+        LeftOutNodesNotice& left_out_nodes;
         RunState& run_state;
         ChosenNodes& chosen_nodes;
         CoreManager& manager;

@@ -12,6 +12,7 @@
 
 #include "base/files.h"
 #include "base/locks.h"
+#include "brask-tolmo-logging/log.h"
 #include "core/validate/outcome.h"
 
 namespace tolmo {
@@ -38,8 +39,8 @@ public:
     // Asks the core whether it accepts a configuration, in one of the folders for that (geo_data.h). Takes as long as the
     // core does.
     Result<ValidationOutcome> run_core_config_check(std::string const& file,
-                                                    std::filesystem::path const& home,
-                                                    Wait const& wait) const;
+                                                    std::filesystem::path const& home, Wait const& wait,
+                                                    LogLevel level = LogLevel::Info) const;
 
     // Checks a file that the user has edited, each kind in its way: scripts by running their top level,
     // whole configurations by asking the core. Merge documents and other parts of a configuration, which
@@ -58,7 +59,8 @@ public:
     bool must_check_again();
 
     // A check without a time limit, and without keeping other checks waiting. What it says is not remembered.
-    Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait) const;
+    Result<ValidationOutcome> check_aside(std::string_view yaml, Wait const& wait,
+                                          LogLevel level = LogLevel::Info) const;
     // Such a check of a part of a configuration, but for what needs missing geo data. What the core says names its keys,
     // since nobody sees the lines.
     Result<ValidationOutcome> check_part(Mapping config, Wait const& wait) const;

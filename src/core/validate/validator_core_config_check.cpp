@@ -46,18 +46,18 @@ ValidationOutcome rejection(ProgramResult run) {
 
 Result<ValidationOutcome> Validator::run_core_config_check(std::string const& file,
                                                            std::filesystem::path const& home,
-                                                           Wait const& wait) const {
+                                                           Wait const& wait, LogLevel level) const {
     constexpr auto category = LogCategory::Validate;
     if (needs_.exiting) {
-        log_info(category, "应用正在退出，跳过验证");
+        log_tagged(level, category, "应用正在退出，跳过验证");
         return ValidationOutcome(validation::Skipped{ValidationSkipReason::Exiting});
     }
-    log_info(category, "开始验证配置文件: {}", file);
+    log_tagged(level, category, "开始验证配置文件: {}", file);
     auto core = needs_.core_name();
-    log_info(category, "使用内核: {}", core);
+    log_tagged(level, category, "使用内核: {}", core);
     remove_misplaced_folders(home);
     auto folder = TRY(path_to_string(home));
-    log_info(category, "验证目录: {}", folder);
+    log_tagged(level, category, "验证目录: {}", folder);
 
     // Profiles may name files in the core's own folder by their full paths.
     auto const usual_folder = TRY(path_to_string(TRY(core_home_dir())));
@@ -84,16 +84,16 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
 
     for (auto* output : {&run->out, &run->err})
         *output = replace_all(std::move(*output), folder, usual_folder);
-    log_info(category, "-------- 验证结果 --------");
+    log_tagged(level, category, "-------- 验证结果 --------");
     // As a decimal number for each byte: scripts that read the log may rely on this form.
     if (!run->err.empty()) {
         auto const errors = readable_core_output(run->err);
         auto const bytes = std::span(reinterpret_cast<unsigned char const*>(errors.data()), errors.size());
-        log_info(category, "stderr输出:\n[{}]", fmt::join(bytes, ", "));
+        log_tagged(level, category, "stderr输出:\n[{}]", fmt::join(bytes, ", "));
     }
     auto accepted = run->code == 0 && !corelink::reports_failure(run->err);
-    log_info(category, "{}", accepted ? "验证成功" : "发现错误，开始处理错误信息");
-    log_info(category, "-------- 验证结束 --------");
+    log_tagged(level, category, "{}", accepted ? "验证成功" : "发现错误，开始处理错误信息");
+    log_tagged(level, category, "-------- 验证结束 --------");
     return accepted ? ValidationOutcome() : rejection(run.take());
 }
 

@@ -153,13 +153,14 @@ bool Validator::must_check_again() {
     return accepted && remove_file_if_exists(*accepted).ok();
 }
 
-Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait const& wait) const {
+Result<ValidationOutcome> Validator::check_aside(std::string_view yaml, Wait const& wait,
+                                                 LogLevel level) const {
     auto const home = TRY(home_for_check(geo_data_folder(yaml)));
     // Named like an unfinished save, so that the next start removes what a killed program leaves.
     auto const copy = fmt::format("{}.tmp-{}-{}", TRY(home_path(HomeEntry::CheckedConfig)).native(), getpid(),
                                   random_text(21, "0123456789"));
     TRY(save_file_atomically(copy, yaml, {.lasting = false}));
-    auto outcome = run_core_config_check(copy, home, wait);
+    auto outcome = run_core_config_check(copy, home, wait, level);
     (void)remove_file_if_exists(copy).ok();
     return outcome;
 }

@@ -119,6 +119,7 @@ const kinds: Record<Told, Kind> = {
     "document::not_taken_over": { ...warning("document_unreadable", () => undefined), take: async () => (await tellOfDocuments(), null) },
     "enhance::discarded_keys": { ...warning("keys_discarded", page("/settings")), take: () => call("take_discarded_keys_notice") },
     "enhance::left_out_keys": { ...warning("keys_left_out", page("/profile")), take: () => call("take_left_out_keys_notice") },
+    "enhance::left_out_nodes": { ...warning("nodes_left_out", page("/profile")), take: () => call("take_left_out_nodes_notice") },
     "mixed_port::fallback": {
         ...warning("port_moved", ports),
         values: (message) => ({ old: message.split(",")[0] ?? "", new: message.split(",")[1] ?? "" }),

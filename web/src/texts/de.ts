@@ -194,7 +194,6 @@ export const de: Words = {
     geo_data_missing: "Das Profil ist ohne seine Länderregeln in Gebrauch.",
     profile_update_refused: "Die neueste Fassung von „{name}“ kann nicht verwendet werden, daher ist die vorige in Gebrauch.",
     nodes_unused: "„{name}“ schickt nichts über seine Knoten, weil keine seiner Regeln zu einem führt.",
-    nodes_refused: "„{name}“ wird ohne Knoten verwendet, die der Kern ablehnt.",
     port_unavailable: "Port {port} ist nicht verfügbar, daher ist „{name}“ ohne Wirkung.",
     failed_systemProxyEnable: "Der Systemproxy konnte nicht eingeschaltet werden.",
     failed_systemProxyDisable: "Der Systemproxy konnte nicht ausgeschaltet werden.",
@@ -266,6 +265,7 @@ export const de: Words = {
     dns_override_was_disabled: "Das Überschreiben des DNS wurde ausgeschaltet, weil sich die DNS-Einstellungen des Profils geändert haben.",
     keys_discarded: "Ein Merge-Dokument oder Skript ändert Schlüssel, die zu den Einstellungen gehören. Sie wurden ignoriert.",
     keys_left_out: "Schlüssel des Profils wurden weggelassen, weil sie Ports für andere öffnen, den Datenverkehr anhalten oder diesen Computer verändern würden. Ein Merge-Dokument kann sie setzen.",
+    nodes_left_out: "Knoten des Profils wurden weggelassen, weil der Kern sie ablehnt.",
     port_moved: "Port {old} ist nicht verfügbar, daher verwendet der Proxy jetzt Port {new}.",
     no_free_port: "Der Port des Proxys ist belegt, und kein anderer war verfügbar.",
 

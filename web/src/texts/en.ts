@@ -194,7 +194,6 @@ export const en = {
     geo_data_missing: "The profile is in use without its rules by country.",
     profile_update_refused: "The latest version of “{name}” cannot be used, so the earlier one is in use.",
     nodes_unused: "“{name}” sends nothing through its nodes, because none of its rules leads to one.",
-    nodes_refused: "“{name}” is used without nodes that the core refuses.",
     port_unavailable: "Port {port} isn't available, so “{name}” has no effect.",
     failed_systemProxyEnable: "The system proxy could not be switched on.",
     failed_systemProxyDisable: "The system proxy could not be switched off.",
@@ -266,6 +265,7 @@ export const en = {
     dns_override_was_disabled: "The DNS override was switched off, because the profile's own DNS settings have changed.",
     keys_discarded: "A merge document or script changes keys that belong to the settings. These were ignored.",
     keys_left_out: "Keys of the profile were left out, since they would open ports to others, stop traffic or change this computer. A merge document can set them.",
+    nodes_left_out: "Nodes of the profile were left out, since the core refuses them.",
     port_moved: "Port {old} isn't available, so the proxy now uses port {new}.",
     no_free_port: "The proxy's port is taken, and no other could be used.",
 

@@ -194,7 +194,6 @@ export const es: Words = {
     geo_data_missing: "El perfil está en uso sin sus reglas por país.",
     profile_update_refused: "No se puede usar la última versión de «{name}», así que está en uso la anterior.",
     nodes_unused: "«{name}» no envía nada a través de sus nodos, porque ninguna de sus reglas lleva a uno.",
-    nodes_refused: "«{name}» se usa sin los nodos que el núcleo rechaza.",
     port_unavailable: "El puerto {port} no está disponible, así que «{name}» no tiene efecto.",
     failed_systemProxyEnable: "No se pudo activar el proxy del sistema.",
     failed_systemProxyDisable: "No se pudo desactivar el proxy del sistema.",
@@ -266,6 +265,7 @@ export const es: Words = {
     dns_override_was_disabled: "Se desactivó la sustitución del DNS porque cambiaron los ajustes de DNS del perfil.",
     keys_discarded: "Un documento de fusión o un script cambia claves que pertenecen a los ajustes. Se han ignorado.",
     keys_left_out: "Se han omitido claves del perfil porque abrirían puertos a otros, detendrían el tráfico o cambiarían este equipo. Un documento de fusión puede definirlas.",
+    nodes_left_out: "Se han omitido nodos del perfil porque el núcleo los rechaza.",
     port_moved: "El puerto {old} no está disponible, así que el proxy usa ahora el puerto {new}.",
     no_free_port: "El puerto del proxy está ocupado y no se pudo usar ningún otro.",
 

@@ -194,7 +194,6 @@ export const id: Words = {
     geo_data_missing: "Profil digunakan tanpa aturan per negaranya.",
     profile_update_refused: "Versi terbaru “{name}” tidak dapat digunakan, jadi versi sebelumnya yang dipakai.",
     nodes_unused: "“{name}” tidak mengirim apa pun melalui node-nya, karena tidak ada aturannya yang menuju ke node.",
-    nodes_refused: "“{name}” dipakai tanpa node yang ditolak oleh inti.",
     port_unavailable: "Port {port} tidak tersedia, jadi “{name}” tidak berpengaruh.",
     failed_systemProxyEnable: "Proxy sistem tidak dapat diaktifkan.",
     failed_systemProxyDisable: "Proxy sistem tidak dapat dinonaktifkan.",
@@ -266,6 +265,7 @@ export const id: Words = {
     dns_override_was_disabled: "Penimpaan DNS dinonaktifkan karena pengaturan DNS milik profil telah berubah.",
     keys_discarded: "Dokumen penggabungan atau skrip mengubah kunci yang dikelola oleh pengaturan. Kunci tersebut diabaikan.",
     keys_left_out: "Beberapa kunci profil dilewati karena akan membuka port bagi orang lain, menghentikan lalu lintas, atau mengubah komputer ini. Dokumen penggabungan dapat mengaturnya.",
+    nodes_left_out: "Beberapa node profil dilewati karena ditolak oleh inti.",
     port_moved: "Port {old} tidak tersedia, jadi proxy kini menggunakan port {new}.",
     no_free_port: "Port proxy sudah dipakai, dan tidak ada port lain yang dapat digunakan.",
 

@@ -194,7 +194,6 @@ export const jp: Words = {
     geo_data_missing: "プロファイルは国別ルールなしで使用されています。",
     profile_update_refused: "「{name}」の最新バージョンは使用できないため、以前のバージョンを使用しています。",
     nodes_unused: "「{name}」のどのルールもノードにつながっていないため、ノード経由では何も送信されません。",
-    nodes_refused: "コアが拒否したノードを除いて「{name}」を使用しています。",
     port_unavailable: "ポート {port} は利用できないため、「{name}」は機能していません。",
     failed_systemProxyEnable: "システムプロキシをオンにできませんでした。",
     failed_systemProxyDisable: "システムプロキシをオフにできませんでした。",
@@ -266,6 +265,7 @@ export const jp: Words = {
     dns_override_was_disabled: "プロファイル自体の DNS 設定が変更されたため、DNS の上書きをオフにしました。",
     keys_discarded: "マージ設定またはスクリプトが、設定画面で管理するキーを変更しています。これらの変更は無視されました。",
     keys_left_out: "プロファイルの一部のキーを除外しました。他者にポートを開放する、通信を止める、またはこのコンピューターを変更するおそれがあるためです。マージ設定で指定できます。",
+    nodes_left_out: "コアが拒否したため、プロファイルの一部のノードを除外しました。",
     port_moved: "ポート {old} は利用できないため、プロキシはポート {new} を使用します。",
     no_free_port: "プロキシのポートは使用中で、他のポートも使用できませんでした。",
 

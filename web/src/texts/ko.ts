@@ -194,7 +194,6 @@ export const ko: Words = {
     geo_data_missing: "프로필이 국가별 규칙 없이 사용되고 있습니다.",
     profile_update_refused: "“{name}” 프로필의 최신 버전을 사용할 수 없어 이전 버전을 사용합니다.",
     nodes_unused: "“{name}” 프로필에는 노드로 이어지는 규칙이 없어 노드를 통해 아무것도 보내지 않습니다.",
-    nodes_refused: "코어가 거부한 노드를 제외하고 “{name}” 프로필을 사용합니다.",
     port_unavailable: "{port} 포트를 사용할 수 없어서 “{name}” 설정이 효과가 없습니다.",
     failed_systemProxyEnable: "시스템 프록시를 켜지 못했습니다.",
     failed_systemProxyDisable: "시스템 프록시를 끄지 못했습니다.",
@@ -266,6 +265,7 @@ export const ko: Words = {
     dns_override_was_disabled: "프로필 자체의 DNS 설정이 변경되어 DNS 덮어쓰기를 껐습니다.",
     keys_discarded: "병합 문서나 스크립트가 설정에서 관리하는 키를 변경합니다. 해당 변경은 무시되었습니다.",
     keys_left_out: "프로필의 일부 키가 제외되었습니다. 다른 사람에게 포트를 열거나, 트래픽을 멈추거나, 이 컴퓨터를 변경할 수 있기 때문입니다. 병합 문서에서 설정할 수 있습니다.",
+    nodes_left_out: "코어가 거부하여 프로필의 일부 노드가 제외되었습니다.",
     port_moved: "{old} 포트를 사용할 수 없어서 프록시가 이제 {new} 포트를 사용합니다.",
     no_free_port: "프록시 포트가 사용 중이며 다른 포트도 사용할 수 없습니다.",
 

@@ -194,7 +194,6 @@ export const pt: Words = {
     geo_data_missing: "O perfil está em uso sem suas regras por país.",
     profile_update_refused: "Não é possível usar a versão mais recente de “{name}”, por isso a anterior está em uso.",
     nodes_unused: "“{name}” não envia nada pelos seus nós, porque nenhuma das suas regras leva a um deles.",
-    nodes_refused: "“{name}” está em uso sem os nós que o núcleo recusa.",
     port_unavailable: "A porta {port} não está disponível, por isso “{name}” não tem efeito.",
     failed_systemProxyEnable: "Não foi possível ativar o proxy do sistema.",
     failed_systemProxyDisable: "Não foi possível desativar o proxy do sistema.",
@@ -266,6 +265,7 @@ export const pt: Words = {
     dns_override_was_disabled: "A substituição do DNS foi desativada porque as configurações de DNS do perfil mudaram.",
     keys_discarded: "Um documento de mesclagem ou script altera chaves que pertencem às configurações. Elas foram ignoradas.",
     keys_left_out: "Chaves do perfil foram omitidas porque abririam portas a outros, interromperiam o tráfego ou alterariam este computador. Um documento de mesclagem pode defini-las.",
+    nodes_left_out: "Nós do perfil foram omitidos porque o núcleo os recusa.",
     port_moved: "A porta {old} não está disponível, por isso o proxy agora usa a porta {new}.",
     no_free_port: "A porta do proxy está ocupada e nenhuma outra pôde ser usada.",
 

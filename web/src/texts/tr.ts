@@ -194,7 +194,6 @@ export const tr: Words = {
     geo_data_missing: "Profil, ülke kuralları olmadan kullanılıyor.",
     profile_update_refused: "“{name}” profilinin son sürümü kullanılamıyor, bu yüzden önceki sürüm kullanılıyor.",
     nodes_unused: "“{name}” düğümleri üzerinden hiçbir şey göndermiyor, çünkü kurallarının hiçbiri bir düğüme götürmüyor.",
-    nodes_refused: "“{name}”, çekirdeğin reddettiği düğümler olmadan kullanılıyor.",
     port_unavailable: "{port} numaralı port kullanılamadığından “{name}” etkisiz.",
     failed_systemProxyEnable: "Sistem proxy'si açılamadı.",
     failed_systemProxyDisable: "Sistem proxy'si kapatılamadı.",
@@ -266,6 +265,7 @@ export const tr: Words = {
     dns_override_was_disabled: "Profilin kendi DNS ayarları değiştiği için DNS'i geçersiz kılma kapatıldı.",
     keys_discarded: "Bir birleştirme belgesi veya betik, ayarlara ait anahtarları değiştiriyor. Bunlar yok sayıldı.",
     keys_left_out: "Profilin bazı anahtarları atlandı; çünkü başkalarına bağlantı noktası açar, trafiği durdurur veya bu bilgisayarı değiştirirlerdi. Bir birleştirme belgesi bunları ayarlayabilir.",
+    nodes_left_out: "Profilin bazı düğümleri atlandı; çünkü çekirdek bunları reddediyor.",
     port_moved: "{old} numaralı port kullanılamadığından proxy artık {new} numaralı portu kullanıyor.",
     no_free_port: "Proxy'nin portu dolu ve başka bir port kullanılamadı.",
 

@@ -194,7 +194,6 @@ export const vi: Words = {
     geo_data_missing: "Hồ sơ đang được dùng mà không có các quy tắc theo quốc gia.",
     profile_update_refused: "Không thể dùng phiên bản mới nhất của “{name}” nên đang dùng bản trước.",
     nodes_unused: "“{name}” không gửi gì qua các nút của nó, vì không có quy tắc nào dẫn đến một nút.",
-    nodes_refused: "“{name}” được dùng mà không có các nút bị lõi từ chối.",
     port_unavailable: "Không dùng được cổng {port} nên “{name}” không có tác dụng.",
     failed_systemProxyEnable: "Không thể bật proxy hệ thống.",
     failed_systemProxyDisable: "Không thể tắt proxy hệ thống.",
@@ -266,6 +265,7 @@ export const vi: Words = {
     dns_override_was_disabled: "Ghi đè DNS đã bị tắt vì cài đặt DNS riêng của hồ sơ đã thay đổi.",
     keys_discarded: "Một tài liệu hợp nhất hoặc tập lệnh thay đổi các khóa thuộc phần cài đặt. Các khóa này đã bị bỏ qua.",
     keys_left_out: "Một số khóa của hồ sơ đã bị bỏ qua vì chúng sẽ mở cổng cho người khác, làm ngừng lưu lượng hoặc thay đổi máy tính này. Một tài liệu hợp nhất có thể đặt chúng.",
+    nodes_left_out: "Một số nút của hồ sơ đã bị bỏ qua vì lõi từ chối chúng.",
     port_moved: "Không dùng được cổng {old} nên proxy hiện dùng cổng {new}.",
     no_free_port: "Cổng của proxy đã bị chiếm và không dùng được cổng nào khác.",
 

@@ -194,7 +194,6 @@ export const zh: Words = {
     geo_data_missing: "订阅正在使用中，但其中按国家/地区划分的规则未生效。",
     profile_update_refused: "无法使用“{name}”的最新版本，因此正在使用之前的版本。",
     nodes_unused: "“{name}”不会通过其节点发送任何流量，因为没有规则指向节点。",
-    nodes_refused: "正在使用“{name}”，但不包括被内核拒绝的节点。",
     port_unavailable: "端口 {port} 不可用，因此“{name}”不起作用。",
     failed_systemProxyEnable: "无法开启系统代理。",
     failed_systemProxyDisable: "无法关闭系统代理。",
@@ -266,6 +265,7 @@ export const zh: Words = {
     dns_override_was_disabled: "订阅自带的 DNS 设置已更改，DNS 覆写已关闭。",
     keys_discarded: "合并配置或脚本更改了由设置管理的键，这些更改已被忽略。",
     keys_left_out: "订阅中的部分键已被略去：它们会向他人开放端口、中断流量或更改本机。可以在合并配置中设置它们。",
+    nodes_left_out: "订阅中的部分节点已被略去，因为内核拒绝了它们。",
     port_moved: "端口 {old} 不可用，代理改用端口 {new}。",
     no_free_port: "代理端口已被占用，且没有其他可用端口。",
 

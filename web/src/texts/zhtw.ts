@@ -194,7 +194,6 @@ export const zhtw: Words = {
     geo_data_missing: "訂閱正在使用中，但其中依國家/地區劃分的規則未生效。",
     profile_update_refused: "無法使用「{name}」的最新版本，因此正在使用先前的版本。",
     nodes_unused: "「{name}」不會透過其節點傳送任何流量，因為沒有規則指向節點。",
-    nodes_refused: "正在使用「{name}」，但不包括被核心拒絕的節點。",
     port_unavailable: "連接埠 {port} 無法使用，因此「{name}」不起作用。",
     failed_systemProxyEnable: "無法開啟系統代理。",
     failed_systemProxyDisable: "無法關閉系統代理。",
@@ -266,6 +265,7 @@ export const zhtw: Words = {
     dns_override_was_disabled: "訂閱本身的 DNS 設定已變更，因此已關閉 DNS 覆寫。",
     keys_discarded: "合併設定或指令碼變更了由設定頁管理的鍵，這些變更已被忽略。",
     keys_left_out: "訂閱中的部分鍵已略去：它們會向他人開放連接埠、中斷流量或更改本機。可以在合併設定中設定它們。",
+    nodes_left_out: "訂閱中的部分節點已略去，因為核心拒絕了它們。",
     port_moved: "連接埠 {old} 無法使用，代理改用連接埠 {new}。",
     no_free_port: "代理的連接埠已被佔用，且沒有其他可用的連接埠。",
 

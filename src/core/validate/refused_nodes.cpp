@@ -1,0 +1,186 @@
+#include "core/validate/refused_nodes.h"
+
+#include <atomic>
+#include <set>
+
+#include "base/files.h"
+#include "base/parallel.h"
+#include "base/shortened.h"
+#include "brask-tolmo-config-render/core_name.h"
+#include "brask-tolmo-config-render/leave_out_nodes.h"
+#include "brask-tolmo-logging/log.h"
+#include "core/validate/core_files.h"
+#include "core/validate/validator.h"
+#include "corelink/core_words.h"
+#include "data/json.h"
+#include "data/yaml.h"
+#include "platform/digest.h"
+#include "utils/core_program.h"
+#include "utils/home_entries.h"
+
+namespace tolmo {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto category = LogCategory::Validate;
+constexpr auto longest_search = 20s;
+constexpr std::size_t most_known = 20'000;
+constexpr int most_names = 20;         // to be told
+constexpr std::size_t together = 100;  // a check of one node takes as long as one of so many
+
+struct Saved {
+    std::string core;
+    std::vector<std::string> nodes;  // their digests
+    static constexpr auto fields = std::array{field<&Saved::core>("core"), field<&Saved::nodes>("nodes")};
+};
+
+// Tells a node from all others, without what the program itself changes in it.
+std::string digest_of(Value const& node) {
+    auto const* keys = node.untagged().mapping();
+    if (!keys) return sha256_hex(write_json(node));
+    auto own = *keys;
+    for (std::string_view const key : {"udp", "alpn", "dialer-proxy", "state-dir"}) own.remove_in_order(key);
+    return sha256_hex(write_json(own));
+}
+
+std::string name_of(Value const& node) {
+    auto const name = core_name(node.untagged()["name"].untagged());
+    return shortened(name.value_or(""), 50, 50);
+}
+
+List const& nodes_in(Mapping const& config) {
+    static List const none;
+    auto const* nodes = config["proxies"].untagged().list();
+    return nodes ? *nodes : none;
+}
+
+struct Candidate {
+    Value node;
+    std::string digest;
+    std::optional<std::string> reason = {};  // why the core refuses it
+};
+
+// The core looks at nodes in their order, and stops at the first that it refuses.
+class Search {
+public:
+    Search(Validator const& validator, Wait const& wait) : validator_(validator), wait_(wait) {}
+
+    void run(std::span<Candidate> nodes) const {
+        while (!nodes.empty() && !wait_.ended()) {
+            auto const refusal = refusal_of(nodes);
+            if (!refusal) return;
+            auto const place = corelink::refused_node_in(*refusal);
+            if (nodes.size() == 1 || (place && *place < nodes.size())) {
+                auto const refused = nodes.size() == 1 ? 0 : *place;
+                nodes[refused].reason = refusal->substr(place ? refusal->find(": ") + 2 : 0);
+                nodes = nodes.subspan(refused + 1);
+            } else {  // it has crashed, for example
+                run(nodes.first(nodes.size() / 2));
+                nodes = nodes.subspan(nodes.size() / 2);
+            }
+        }
+    }
+
+    // None if the core accepts them, or can't tell.
+    std::optional<std::string> refusal_of(std::span<Candidate const> nodes) const {
+        List named;
+        for (std::size_t i = 0; i < nodes.size(); ++i) {
+            auto node = nodes[i].node;
+            // Their own names may be long, taken twice or look like the core's words.
+            if (auto* keys = node.edit_untagged().mapping(); keys && core_name((*keys)["name"].untagged()))
+                keys->set("name", std::to_string(i));
+            named.append(std::move(node));
+        }
+        auto const outcome =
+            validator_.check_aside(write_core_yaml(Mapping{{"proxies", named}}), wait_, LogLevel::Debug);
+        if (!outcome || !std::holds_alternative<validation::Invalid>(*outcome)) return std::nullopt;
+        auto const fault = outcome->fault();
+        auto const said = fault->values.find("said");
+        return said == fault->values.end() ? outcome->text() : said->second;
+    }
+
+private:
+    Validator const& validator_;
+    Wait const& wait_;
+};
+
+}  // namespace
+
+bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription, Validator const& validator,
+                        Wait const& wait) {
+    std::set<std::string> own;
+    for (auto const& node : nodes_of_subscription) own.insert(digest_of(node));
+    std::vector<Candidate> nodes;
+    {
+        std::lock_guard guard(mutex_);
+        auto const& known = known_for_this_core();
+        for (auto const& node : nodes_in(config))
+            if (auto digest = digest_of(node); own.contains(digest) && !known.contains(digest))
+                nodes.push_back({node, std::move(digest)});
+    }
+    Wait const limit(wait, longest_search);
+    Search const search(validator, limit);
+    if (nodes.empty() || !search.refusal_of(nodes)) return false;
+    log_info(category, "The core refuses nodes of the profile, so it is asked about each of them");
+    std::vector<std::span<Candidate>> parts;
+    for (std::span rest = nodes; !rest.empty(); rest = rest.subspan(parts.back().size()))
+        parts.push_back(rest.first(std::min(rest.size(), together)));
+    for_each_in_parallel(needs_.pool, parts, [&](std::span<Candidate> part) { search.run(part); });
+
+    std::lock_guard guard(mutex_);
+    auto& known = known_for_this_core();
+    if (known.size() > most_known) known.clear();
+    int found = 0;
+    for (auto const& [node, digest, reason] : nodes)
+        if (reason && known.insert(digest).second && ++found <= most_names)
+            log_warn(category, "The core refuses the node {}: {}", name_of(node), *reason);
+    log_info(category, "It refuses {} of {} nodes", found, nodes.size());
+    if (found > 0) save();
+    return found > 0 && !limit.ended();
+}
+
+std::vector<std::string> RefusedNodes::leave_out(Mapping& config, IProfiles const& profiles) {
+    auto const profile = profiles.get_item(profiles.current.value_or(""));
+    if (!profile || (*profile)->itype == "local") return {};
+    std::vector<std::string> names;
+    std::set<std::size_t> places;
+    {
+        std::lock_guard guard(mutex_);
+        auto const& known = known_for_this_core();
+        auto const& nodes = nodes_in(config);
+        for (std::size_t i = 0; i < nodes.size() && !known.empty(); ++i)
+            if (known.contains(digest_of(nodes[i]))) {
+                places.insert(i);
+                if (std::ssize(names) < most_names) names.push_back(name_of(nodes[i]));
+            }
+    }
+    if (!leave_out_nodes(config, places)) return {};
+    if (places.size() > names.size()) names.push_back(fmt::format("+{}", places.size() - names.size()));
+    return names;
+}
+
+// The mutex must be held.
+RefusedNodes::Digests& RefusedNodes::known_for_this_core() {
+    std::vector<std::filesystem::path> files;
+    if (auto program = core_program(needs_.core_name())) files.push_back(program.take());
+    auto core = describe_files(files);
+    if (core == core_) return known_;
+    auto const file = home_path(HomeEntry::RefusedNodes);
+    auto const saved = read_json<Saved>(file ? read_text(*file).value_or("") : "");
+    known_.clear();
+    if (saved && saved->core == core) known_.insert(saved->nodes.begin(), saved->nodes.end());
+    core_ = std::move(core);
+    return known_;
+}
+
+// A failure only costs another search.
+void RefusedNodes::save() const {
+    if (auto const file = home_path(HomeEntry::RefusedNodes))
+        (void)save_file_atomically(*file, write_json(Saved{core_, {known_.begin(), known_.end()}}),
+                                   {.lasting = false})
+            .ok();
+}
+
+}  // namespace tolmo
