@@ -522,10 +522,10 @@ TEST_F(SubscriptionsTest, AreUsedWithoutNodesThatTheCoreRefuses) {
         program->ask({{"cmd", "update_profile"}, {"args", Mapping{{"index", "R1"}}}});
     };
     auto const nodes_in_use = [&] { return program->call("get_runtime_config")["proxies"].list()->size(); };
-    update(bad + ", " + good);
+    update(bad + ", " + good + ", " + good);
     EXPECT_EQ(nodes_in_use(), 1);
     EXPECT_THAT(notice(), StartsWith("enhance::left_out_nodes"));
-    EXPECT_EQ(program->call("take_left_out_nodes_notice"), Value("bad"));
+    EXPECT_EQ(program->call("take_left_out_nodes_notice"), Value("bad, good"));
     EXPECT_EQ(program->call("get_runtime_state")["profileProblem"], Value());
 
     // A new start knows it, and doesn't tell it again.

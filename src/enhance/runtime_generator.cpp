@@ -96,6 +96,7 @@ List RuntimeGenerator::nodes_of_subscription(IProfiles const& profiles) const {
     if (!profile || (*profile)->itype == "local") return {};
     auto config = chain_.files().read_current_profile(profiles).value_or({});
     lowercase_config_keys(config);
+    spell_item_keys(config);
     auto const* nodes = config["proxies"].untagged().list();
     return nodes ? *nodes : List();
 }

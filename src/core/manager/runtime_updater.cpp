@@ -120,7 +120,7 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
                                             Attempt const& is_usable, Wait const& wait) {
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
-    if (problem.kind == ProfileProblemKind::Refused &&
+    if (may_suit_other_values(problem) &&
         needs_.refused_nodes.find(config.runtime.latest()->config.value_or(Mapping()),
                                   needs_.generator.nodes_of_subscription(*config.profiles.latest()),
                                   needs_.validator, wait) &&

@@ -50,6 +50,9 @@ std::string name_of(Value const& node) {
     return shortened(name.value_or(""), 50, 50);
 }
 
+// For a name that several nodes have. The core refuses all but the first.
+std::string digest_of_name(Text const& name) { return sha256_hex(name); }
+
 List const& nodes_in(Mapping const& config) {
     static List const none;
     auto const* nodes = config["proxies"].untagged().list();
@@ -113,16 +116,24 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
     std::set<std::string> own;
     for (auto const& node : nodes_of_subscription) own.insert(digest_of(node));
     std::vector<Candidate> nodes;
+    bool repeats_name = false;
     {
         std::lock_guard guard(mutex_);
-        auto const& known = known_for_this_core();
-        for (auto const& node : nodes_in(config))
-            if (auto digest = digest_of(node); own.contains(digest) && !known.contains(digest))
-                nodes.push_back({node, std::move(digest)});
+        auto& known = known_for_this_core();
+        std::set<Text> names;
+        for (auto const& node : nodes_in(config)) {
+            auto digest = digest_of(node);
+            if (!own.contains(digest) || known.contains(digest)) continue;
+            if (auto name = core_name(node.untagged()["name"].untagged());
+                name && !names.insert(*name).second)
+                repeats_name |= known.insert(digest_of_name(*name)).second;
+            nodes.push_back({node, std::move(digest)});
+        }
+        if (repeats_name) save();
     }
     Wait const limit(wait, longest_search);
     Search const search(validator, limit);
-    if (nodes.empty() || !search.refusal_of(nodes)) return false;
+    if (nodes.empty() || !search.refusal_of(nodes)) return repeats_name;
     log_info(category, "The core refuses nodes of the profile, so it is asked about each of them");
     std::vector<std::span<Candidate>> parts;
     for (std::span rest = nodes; !rest.empty(); rest = rest.subspan(parts.back().size()))
@@ -138,7 +149,7 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
             log_warn(category, "The core refuses the node {}: {}", name_of(node), *reason);
     log_info(category, "It refuses {} of {} nodes", found, nodes.size());
     if (found > 0) save();
-    return found > 0 && !limit.ended();
+    return (found > 0 || repeats_name) && !limit.ended();
 }
 
 std::vector<std::string> RefusedNodes::leave_out(Mapping& config, IProfiles const& profiles) {
@@ -150,11 +161,15 @@ std::vector<std::string> RefusedNodes::leave_out(Mapping& config, IProfiles cons
         std::lock_guard guard(mutex_);
         auto const& known = known_for_this_core();
         auto const& nodes = nodes_in(config);
-        for (std::size_t i = 0; i < nodes.size() && !known.empty(); ++i)
-            if (known.contains(digest_of(nodes[i]))) {
-                places.insert(i);
-                if (std::ssize(names) < most_names) names.push_back(name_of(nodes[i]));
-            }
+        std::set<Text> taken;
+        for (std::size_t i = 0; i < nodes.size() && !known.empty(); ++i) {
+            auto const name = core_name(nodes[i].untagged()["name"].untagged());
+            if (!known.contains(digest_of(nodes[i])) &&
+                (!name || taken.insert(*name).second || !known.contains(digest_of_name(*name))))
+                continue;
+            places.insert(i);
+            if (std::ssize(names) < most_names) names.push_back(name_of(nodes[i]));
+        }
     }
     if (!leave_out_nodes(config, places)) return {};
     if (places.size() > names.size()) names.push_back(fmt::format("+{}", places.size() - names.size()));
