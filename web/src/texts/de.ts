@@ -264,7 +264,7 @@ export const de: Words = {
     switch_tun_off: "TUN ausschalten",
     dns_override_was_disabled: "Das Überschreiben des DNS wurde ausgeschaltet, weil sich die DNS-Einstellungen des Profils geändert haben.",
     keys_discarded: "Ein Merge-Dokument oder Skript ändert Schlüssel, die zu den Einstellungen gehören. Sie wurden ignoriert.",
-    keys_left_out: "Schlüssel des Profils wurden weggelassen, weil sie Ports für andere öffnen, den Datenverkehr anhalten oder diesen Computer verändern würden. Ein Merge-Dokument kann sie setzen.",
+    keys_left_out: "Schlüssel des Profils wurden weggelassen, weil sie Ports für andere öffnen, den Datenverkehr anhalten, Ihre Dateien lesen oder diesen Computer verändern würden. Ein Merge-Dokument kann sie setzen.",
     nodes_left_out: "Knoten des Profils wurden weggelassen, weil der Kern sie ablehnt.",
     port_moved: "Port {old} ist nicht verfügbar, daher verwendet der Proxy jetzt Port {new}.",
     no_free_port: "Der Port des Proxys ist belegt, und kein anderer war verfügbar.",

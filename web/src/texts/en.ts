@@ -264,7 +264,7 @@ export const en = {
     switch_tun_off: "Switch TUN off",
     dns_override_was_disabled: "The DNS override was switched off, because the profile's own DNS settings have changed.",
     keys_discarded: "A merge document or script changes keys that belong to the settings. These were ignored.",
-    keys_left_out: "Keys of the profile were left out, since they would open ports to others, stop traffic or change this computer. A merge document can set them.",
+    keys_left_out: "Keys of the profile were left out, since they would open ports to others, stop traffic, read your files or change this computer. A merge document can set them.",
     nodes_left_out: "Nodes of the profile were left out, since the core refuses them.",
     port_moved: "Port {old} isn't available, so the proxy now uses port {new}.",
     no_free_port: "The proxy's port is taken, and no other could be used.",

@@ -264,7 +264,7 @@ export const es: Words = {
     switch_tun_off: "Desactivar TUN",
     dns_override_was_disabled: "Se desactivó la sustitución del DNS porque cambiaron los ajustes de DNS del perfil.",
     keys_discarded: "Un documento de fusión o un script cambia claves que pertenecen a los ajustes. Se han ignorado.",
-    keys_left_out: "Se han omitido claves del perfil porque abrirían puertos a otros, detendrían el tráfico o cambiarían este equipo. Un documento de fusión puede definirlas.",
+    keys_left_out: "Se han omitido claves del perfil porque abrirían puertos a otros, detendrían el tráfico, leerían sus archivos o cambiarían este equipo. Un documento de fusión puede definirlas.",
     nodes_left_out: "Se han omitido nodos del perfil porque el núcleo los rechaza.",
     port_moved: "El puerto {old} no está disponible, así que el proxy usa ahora el puerto {new}.",
     no_free_port: "El puerto del proxy está ocupado y no se pudo usar ningún otro.",

@@ -264,7 +264,7 @@ export const id: Words = {
     switch_tun_off: "Nonaktifkan TUN",
     dns_override_was_disabled: "Penimpaan DNS dinonaktifkan karena pengaturan DNS milik profil telah berubah.",
     keys_discarded: "Dokumen penggabungan atau skrip mengubah kunci yang dikelola oleh pengaturan. Kunci tersebut diabaikan.",
-    keys_left_out: "Beberapa kunci profil dilewati karena akan membuka port bagi orang lain, menghentikan lalu lintas, atau mengubah komputer ini. Dokumen penggabungan dapat mengaturnya.",
+    keys_left_out: "Beberapa kunci profil dilewati karena akan membuka port bagi orang lain, menghentikan lalu lintas, membaca berkas Anda, atau mengubah komputer ini. Dokumen penggabungan dapat mengaturnya.",
     nodes_left_out: "Beberapa node profil dilewati karena ditolak oleh inti.",
     port_moved: "Port {old} tidak tersedia, jadi proxy kini menggunakan port {new}.",
     no_free_port: "Port proxy sudah dipakai, dan tidak ada port lain yang dapat digunakan.",

@@ -264,7 +264,7 @@ export const pt: Words = {
     switch_tun_off: "Desativar TUN",
     dns_override_was_disabled: "A substituição do DNS foi desativada porque as configurações de DNS do perfil mudaram.",
     keys_discarded: "Um documento de mesclagem ou script altera chaves que pertencem às configurações. Elas foram ignoradas.",
-    keys_left_out: "Chaves do perfil foram omitidas porque abririam portas a outros, interromperiam o tráfego ou alterariam este computador. Um documento de mesclagem pode defini-las.",
+    keys_left_out: "Chaves do perfil foram omitidas porque abririam portas a outros, interromperiam o tráfego, leriam os seus arquivos ou alterariam este computador. Um documento de mesclagem pode defini-las.",
     nodes_left_out: "Nós do perfil foram omitidos porque o núcleo os recusa.",
     port_moved: "A porta {old} não está disponível, por isso o proxy agora usa a porta {new}.",
     no_free_port: "A porta do proxy está ocupada e nenhuma outra pôde ser usada.",

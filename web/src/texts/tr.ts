@@ -264,7 +264,7 @@ export const tr: Words = {
     switch_tun_off: "TUN'u kapat",
     dns_override_was_disabled: "Profilin kendi DNS ayarları değiştiği için DNS'i geçersiz kılma kapatıldı.",
     keys_discarded: "Bir birleştirme belgesi veya betik, ayarlara ait anahtarları değiştiriyor. Bunlar yok sayıldı.",
-    keys_left_out: "Profilin bazı anahtarları atlandı; çünkü başkalarına bağlantı noktası açar, trafiği durdurur veya bu bilgisayarı değiştirirlerdi. Bir birleştirme belgesi bunları ayarlayabilir.",
+    keys_left_out: "Profilin bazı anahtarları atlandı; çünkü başkalarına bağlantı noktası açar, trafiği durdurur, dosyalarınızı okur veya bu bilgisayarı değiştirirlerdi. Bir birleştirme belgesi bunları ayarlayabilir.",
     nodes_left_out: "Profilin bazı düğümleri atlandı; çünkü çekirdek bunları reddediyor.",
     port_moved: "{old} numaralı port kullanılamadığından proxy artık {new} numaralı portu kullanıyor.",
     no_free_port: "Proxy'nin portu dolu ve başka bir port kullanılamadı.",

@@ -264,7 +264,7 @@ export const vi: Words = {
     switch_tun_off: "Tắt TUN",
     dns_override_was_disabled: "Ghi đè DNS đã bị tắt vì cài đặt DNS riêng của hồ sơ đã thay đổi.",
     keys_discarded: "Một tài liệu hợp nhất hoặc tập lệnh thay đổi các khóa thuộc phần cài đặt. Các khóa này đã bị bỏ qua.",
-    keys_left_out: "Một số khóa của hồ sơ đã bị bỏ qua vì chúng sẽ mở cổng cho người khác, làm ngừng lưu lượng hoặc thay đổi máy tính này. Một tài liệu hợp nhất có thể đặt chúng.",
+    keys_left_out: "Một số khóa của hồ sơ đã bị bỏ qua vì chúng sẽ mở cổng cho người khác, làm ngừng lưu lượng, đọc tệp của bạn hoặc thay đổi máy tính này. Một tài liệu hợp nhất có thể đặt chúng.",
     nodes_left_out: "Một số nút của hồ sơ đã bị bỏ qua vì lõi từ chối chúng.",
     port_moved: "Không dùng được cổng {old} nên proxy hiện dùng cổng {new}.",
     no_free_port: "Cổng của proxy đã bị chiếm và không dùng được cổng nào khác.",

@@ -264,7 +264,7 @@ export const zh: Words = {
     switch_tun_off: "关闭 TUN",
     dns_override_was_disabled: "订阅自带的 DNS 设置已更改，DNS 覆写已关闭。",
     keys_discarded: "合并配置或脚本更改了由设置管理的键，这些更改已被忽略。",
-    keys_left_out: "订阅中的部分键已被略去：它们会向他人开放端口、中断流量或更改本机。可以在合并配置中设置它们。",
+    keys_left_out: "订阅中的部分键已被略去：它们会向他人开放端口、中断流量、读取您的文件或更改本机。可以在合并配置中设置它们。",
     nodes_left_out: "订阅中的部分节点已被略去，因为内核拒绝了它们。",
     port_moved: "端口 {old} 不可用，代理改用端口 {new}。",
     no_free_port: "代理端口已被占用，且没有其他可用端口。",
