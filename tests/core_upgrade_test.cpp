@@ -113,6 +113,19 @@ TEST_F(CoreUpgrade, TheFirstCoreStaysIfTheProgramEndsBeforeItRuns) {
     }
 }
 
+TEST_F(CoreUpgrade, ADesktopThatRefusesItsProxySettingCostsNoCore) {
+    program.end();
+    home.write("tolmo.yaml", "enable_system_proxy: true");
+    publish(works);
+    auto refusing = options;
+    refusing.environment.insert({{"GSETTINGS_BACKEND", "memory"}, {"XDG_CURRENT_DESKTOP", "GNOME"}});
+    DrivenProgram upgrading(home.path(), refusing);
+    upgrading.shell("started");
+    EXPECT_EQ(upgrading.call("upgrade_brask_core", {{"force", true}}), Mapping({{"upgraded", true}}));
+    EXPECT_THAT(core_file(), HasSubstr("Some Core"));
+    EXPECT_NE(upgrading.call("get_pending_failures"), Value(List()));
+}
+
 TEST_F(CoreUpgrade, ASecondStartTakesACoreThatWasPutThereByHand) {
     create_directory(installed.path() / "sidecar");
     publish(works);

@@ -51,20 +51,27 @@ Result<bool> CoreControl::init(Wait const& wait) {
 
 Result<> CoreControl::restart_core(Wait const& wait, std::string_view reason) {
     Span span("restart_core");
-    return needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait,
-                               [&](Change& change) { return restart_within(change, reason, wait); });
+    return needs_.changes.make(TRY(needs_.config.begin_update(wait)), wait, [&](Change& change) -> Result<> {
+        TRY(start_anew(change, reason, wait));
+        return needs_.reconciler.reconcile(change, true, wait);
+    });
 }
 
 Result<> CoreControl::restart_core_after_change(Wait const& wait, std::string_view reason,
                                                 std::function<void()> const& undo) {
-    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) {
-        auto const restarted = restart_within(change, reason, wait);
-        if (!restarted) undo();
+    return needs_.changes.make(TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
+        auto restarted = start_anew(change, reason, wait);
+        if (restarted) {
+            restarted = needs_.reconciler.reconcile(change, true, wait);
+            if (restarted || needs_.manager.core_is_ready())
+                return {};  // what the desktop refuses has a banner
+        }
+        undo();
         return restarted;
     });
 }
 
-Result<> CoreControl::restart_within(Change& change, std::string_view reason, Wait const& wait) {
+Result<> CoreControl::start_anew(Change& change, std::string_view reason, Wait const& wait) {
     // What kept the profile out may have passed.
     if (!needs_.manager.core_is_ready() || needs_.config.runtime.data()->profile_problem)
         TRY(needs_.usable_runtime.prepare(change, wait));
@@ -75,7 +82,7 @@ Result<> CoreControl::restart_within(Change& change, std::string_view reason, Wa
         restarted =
             needs_.manager.restart_core_inner(wait, "the first try has failed", OthersCore::IsReplaced);
     }
-    return restarted ? needs_.reconciler.reconcile(change, true, wait) : restarted;
+    return restarted;
 }
 
 // The core may refuse a configuration that it has accepted before.

@@ -37,8 +37,8 @@ public:
 
     // The reason is for the log.
     Result<> restart_core(Wait const& wait, std::string_view reason);
-    // A restart that must not be refused: it waits for the change under way. After a failure `undo` is called before
-    // the core is brought back.
+    // A restart that must not be refused: it waits for the change under way. If no core runs after it, `undo` is called
+    // before the old one is brought back. It doesn't fail because the desktop refuses its proxy setting.
     Result<> restart_core_after_change(
         Wait const& wait, std::string_view reason, std::function<void()> const& undo = [] {});
     // Goes over to another build, unless that doesn't run.
@@ -49,7 +49,7 @@ public:
     Result<> uninstall_service_and_start_sidecar(Wait const& wait);
 
 private:
-    Result<> restart_within(Change& change, std::string_view reason, Wait const& wait);
+    Result<> start_anew(Change& change, std::string_view reason, Wait const& wait);
     bool may_be_refused(Failure const& start);
     Result<> settle_on_sidecar(Change& change, Wait const& wait);
     Result<> check_continuation(RunningMode mode, ServiceClassification const& status, Wait const& wait);
