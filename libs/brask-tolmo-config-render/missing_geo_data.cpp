@@ -141,7 +141,10 @@ private:
             bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
             if (lacks_data(line) || (is_sub_rule && sub_rules_are_lost_)) {
                 if (!resolves_names) resolves_names = rule.type == "GEOIP" && rule.options.empty();
-                is_behind |= has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
+                bool const may_use_node =
+                    has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
+                if (may_use_node && !is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
+                is_behind |= may_use_node;
                 if (ascii_lower(rule.payload) != "private") continue;
                 rule.payload = "LAN";
                 kept.append(rule.type == "GEOSITE" ? fmt::format(rule_for_local_names, rule.target)
@@ -171,10 +174,11 @@ private:
         while (targets().is_taken(stand_in_) || mapping_in(whole_["proxy-providers"]).contains(stand_in_))
             stand_in_ += '\'';
         auto groups = list_in(whole_["proxy-groups"]);
-        List members;
+        List members;  // the first one is used if the user has chosen nothing
+        if (targets().always_uses_node(lost_target_)) members.append(lost_target_);
         for (auto const& group : groups)
             if (auto const name = core_name(group.untagged()["name"].untagged());
-                name && targets().always_uses_node(*name))
+                name && *name != lost_target_ && targets().always_uses_node(*name))
                 members.append(*name);
         groups.append(Mapping{{"name", stand_in_},
                               {"type", "select"},
@@ -274,6 +278,7 @@ private:
     NameMap<bool> lost_sets_;
     bool sub_rules_are_lost_ = false;
     std::optional<Targets> targets_;
+    std::string lost_target_;  // of the first lost rule that may lead to a node
     std::string stand_in_;
 };
 

@@ -102,10 +102,10 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                               groups));
     (void)leave_out_geo_data(config, {geo_data::addresses});
     auto const& all = *config["proxy-groups"].list();
-    EXPECT_EQ(
-        all[all.size() - 1],
-        Value(from_yaml("{name: \"Until the geo data are there'\", type: select, hidden: true,"
-                        "proxies: [Always], include-all: true, exclude-type: direct|reject|dns|rematch}")));
+    EXPECT_EQ(all[all.size() - 1],
+              Value(from_yaml(
+                  "{name: \"Until the geo data are there'\", type: select, hidden: true,"
+                  "proxies: [N, Always], include-all: true, exclude-type: direct|reject|dns|rematch}")));
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
