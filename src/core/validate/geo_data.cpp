@@ -101,8 +101,7 @@ Result<fs::path> folder_in_use() {
 Result<> provide_geo_data(fs::path const& folder, fs::path const& shared_folder, std::string_view name) {
     std::error_code ignored;
     auto file = find_geo_data(folder, name);
-    for (; !is_missing(file) && look_at_geo_data(file) == GeoDataState::Damaged;
-         file = find_geo_data(folder, name))
+    for (; look_at_geo_data(file) == GeoDataState::Damaged; file = find_geo_data(folder, name))
         TRY(move_file(file, fs::path(file) += ".damaged"));
     auto const source = find_geo_data(shared_folder, name);
     if (look_at_geo_data(file) != GeoDataState::Usable && folder != shared_folder &&

@@ -7,8 +7,8 @@
 //     geo-data/DIGEST/       from those of a "geox-url"
 //     geo-data/untried       a link to the latest that only a check has used yet; it goes with a later such one
 //
-// Each folder begins with the shipped files and the shared ones. GeoDataDownload adds what a configuration lacks, and the
-// running core replaces the files when the user updates them.
+// Each folder begins with the shipped files and the shared ones. Empty ones stand in for what is missing or damaged, until
+// GeoDataDownload brings it. The running core replaces the files when the user updates them.
 #pragma once
 
 #include <filesystem>

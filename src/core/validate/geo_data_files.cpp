@@ -99,7 +99,7 @@ GeoDataState look_at_geo_data(fs::path const& file) {
         (void)setxattr(file.c_str(), attribute, note.data(), note.size(), 0);
         return state;
     };
-    return looked_at.get(file, look).value_or(GeoDataState::Damaged);
+    return looked_at.get(file, look).value_or(GeoDataState::Empty);
 }
 
 std::string empty_geo_data(std::string_view name) {

@@ -13,16 +13,18 @@ namespace tolmo {
 
 // Where the core looks for one of its geo data (missing_geo_data.h), or would put them.
 std::filesystem::path find_geo_data(std::filesystem::path const& folder, std::string_view name);
+
 // What a file is to the core.
 enum class GeoDataState : std::uint8_t {
     Usable,
     Empty,    // it finds nothing there
     Damaged,  // it would download another one, directly from the internet, or end at some connection
 };
-// Looks at the whole file, but only once as long as it doesn't change. A missing one is damaged.
+// Looks at the whole file, but only once as long as it doesn't change. One that is missing or can't be read counts as empty.
 GeoDataState look_at_geo_data(std::filesystem::path const& file);
 // Looks at a content that is yet to be saved there.
 GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_view content);
+// What stands in for a missing file.
 std::string empty_geo_data(std::string_view name);
 
 // What is missing for the lists of rules that the core has downloaded for a configuration.

@@ -29,7 +29,7 @@ TEST(GeoDataFiles, AreListsThatBeginWithTheirNames) {
 TEST(GeoDataFiles, AreLookedAtAgainOnceTheyChange) {
     TemporaryHome home;
     auto const file = home / "ASN.mmdb";
-    EXPECT_EQ(look_at_geo_data(file), Damaged);
+    EXPECT_EQ(look_at_geo_data(file), Empty);
     home.write("ASN.mmdb", some_database());
     EXPECT_EQ(look_at_geo_data(file), Usable);
     home.write("ASN.mmdb", "<html>");
