@@ -29,7 +29,7 @@ AppServices::AppServices(Shell& shell, Instance& instance, AppContext context,
     registry.add(shell);
     registry.add(config.runtime);
     auto const on_settled = [this] {
-        if (!exiting) runtime_file.trigger();
+        if (!exiting) runtime_file.update_soon();
         repaint_tray();
     };
     config.core_config.on_settled(on_settled);
@@ -98,60 +98,8 @@ Validator::Needs AppServices::validator_needs() {
         .prepare_files =
             [this](Wait const& wait) { service_files.prepare_validation_files_by_service(wait); },
         .time_limit = [this] { return resolve_done ? longest_check : longest_check_at_start; },
-        .on_late_check =
-            [this](std::shared_ptr<std::string const> yaml) {
-                auto const profile = config.profiles.latest()->current;
-                late_checks.run([this, yaml, profile](Wait const& wait) {
-                    finish_late_check(*yaml, profile.value_or("").str(), wait);
-                });
-            },
+        .on_late_check = [this](std::shared_ptr<std::string const> yaml) { late_checks.finish(yaml); },
     };
-}
-
-// If the core runs without the current profile's text meanwhile, it now goes over to it. What else was refused for now,
-// such as a switch to another profile, the user tries again.
-void AppServices::finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait) {
-    auto outcome = validator.finish_late_check(yaml, wait);
-    while (!resolve_done && sleep_for(std::chrono::milliseconds(100), wait)) continue;
-    auto change = config.begin_change(wait);
-    if (!change) return;
-    bool const is_awaited =
-        config.profiles.data()->current == profile && usable_runtime.awaits_check_of_profile();
-    auto const is_refused = [&] { return outcome && std::holds_alternative<validation::Invalid>(*outcome); };
-    if (is_awaited && is_refused()) {
-        ProfileProblem const problem{.reason = outcome->text(), .fault = outcome->fault()};
-        auto const followed = changes.make(change.take(), wait, [&](Change& change) {
-            return usable_runtime.follow_late_refusal(change, yaml, problem, wait);
-        });
-        events.announce_refresh(TolmoEvent::RefreshBrask);
-        if (!followed) log_failure(LogCategory::Config, followed.failure());
-        return;
-    }
-    if (is_awaited && outcome) {
-        outcome = changes.update_config_after(change.take(), wait);
-        events.announce_refresh(TolmoEvent::RefreshBrask);
-    }
-    if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
-    if (is_refused() && why_unused(*outcome).kind != ProfileProblemKind::BeingChecked)
-        events.post_notice(NoticeStatus::ConfigValidateError, blamed_on(profile, outcome->failure()));
-}
-
-void AppServices::update_runtime_file(Wait const& wait) {
-    auto change = config.begin_change(wait);  // waits for one under way, whose draft would be written
-    auto const mode = run_state.get_running_mode();
-    if (!change || exiting || !config.runtime.data()->config) return;
-    auto const file = runtime_config_path();
-    auto const before = file ? stamp_of(*file).value_or({}) : FileStamp();
-    auto const written = generator.write_runtime_file();
-    if (!written) return log_failure(LogCategory::Config, written.failure());
-    if (mode != RunningMode::NotRunning) remember_run(config, mode);
-    bool const is_new = stamp_of(*written).value_or({}) != before;
-    {
-        auto const released = change.take();  // ends the change, since the service may be slow
-    }
-    if (is_new)
-        if (auto const updated = core_manager.update_services_copy(wait); !updated)
-            log_failure(LogCategory::Service, updated.failure());
 }
 
 Changes::Needs AppServices::changes_needs() {
@@ -164,7 +112,7 @@ Changes::Needs AppServices::changes_needs() {
         .on_end =
             [this] {
                 dns_override.trigger();
-                runtime_file.trigger();
+                runtime_file.update_soon();
                 memory_trim.trigger();  // the previous configuration may have been large
             },
     };

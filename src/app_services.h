@@ -21,10 +21,12 @@
 #include "core/manager/changes.h"
 #include "core/manager/core_manager.h"
 #include "core/manager/dashboard_download.h"
+#include "core/manager/late_checks.h"
 #include "core/manager/mixed_port_fallback.h"
 #include "core/manager/network_follower.h"
 #include "core/manager/provider_watch.h"
 #include "core/manager/reconciler.h"
+#include "core/manager/runtime_file.h"
 #include "core/manager/runtime_updater.h"
 #include "core/manager/sidecar.h"
 #include "core/manager/tun_watch.h"
@@ -188,14 +190,12 @@ struct AppServices {
     UsableRuntime usable_runtime{{config, run_state, generator, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,
                            port_fallback, proxy, chosen_nodes, core, events, exiting}};
-    // The core takes single settings without its file, which follows.
-    TriggeredTask runtime_file{"runtime-file", std::bind_front(&AppServices::update_runtime_file, this),
-                               [] {}};
+    RuntimeFile runtime_file{{config, run_state, generator, core_manager, exiting}};
     Registered<Changes> changes{registry, changes_needs()};
     TunWatch tun_watch{{config, run_state, core, events, owner_watch, reconciler}};
     NetworkFollower network_follower{{config, core_manager, changes, connections, exiting}};
     OutageNotices outages{{config, run_state, failures, events, [this] { return resolve_done && !exiting; }}};
-    Tasks late_checks{pool};  // for which neither the start nor a change has waited
+    LateChecks late_checks{{config, validator, usable_runtime, changes, events, pool, resolve_done}};
 
     // core/download, core/profile_timer
     Registered<Downloader> downloader{registry, downloader_needs()};
@@ -259,9 +259,6 @@ struct AppServices {
     DesktopActions actions{actions_needs()};
 
 private:
-    void finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait);
-    void update_runtime_file(Wait const& wait);
-
     // Needs with callbacks are built in app_services.cpp.
     PostNotice notice_poster();
     static corelink::MihomoConfig core_settings();

@@ -1,7 +1,7 @@
 // The configuration for a core that is about to start: the current profile's, or one without it if it can't be used.
 //
 //     TRY(usable_runtime.prepare(change, wait));
-//     TRY(core_manager.start_core(wait));
+//     TRY(core_manager.start_core(wait, "the program starts"));
 #pragma once
 
 #include "core/manager/runtime_updater.h"

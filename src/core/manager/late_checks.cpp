@@ -1,0 +1,43 @@
+#include "core/manager/late_checks.h"
+
+#include "brask-tolmo-logging/log.h"
+#include "core/manager/changes.h"
+#include "core/manager/usable_runtime.h"
+
+namespace tolmo {
+
+void LateChecks::finish(std::shared_ptr<std::string const> yaml) {
+    auto const profile = needs_.config.profiles.latest()->current;
+    tasks_.run([this, yaml, profile](Wait const& wait) {
+        finish_late_check(*yaml, profile.value_or("").str(), wait);
+    });
+}
+
+void LateChecks::finish_late_check(std::string const& yaml, std::string const& profile, Wait const& wait) {
+    auto const& [config, validator, usable_runtime, changes, events, pool, has_started] = needs_;
+    auto outcome = validator.finish_late_check(yaml, wait);
+    while (!has_started && sleep_for(std::chrono::milliseconds(100), wait)) continue;
+    auto change = config.begin_change(wait);
+    if (!change) return;
+    bool const is_awaited =
+        config.profiles.data()->current == profile && usable_runtime.awaits_check_of_profile();
+    auto const is_refused = [&] { return outcome && std::holds_alternative<validation::Invalid>(*outcome); };
+    if (is_awaited && is_refused()) {
+        ProfileProblem const problem{.reason = outcome->text(), .fault = outcome->fault()};
+        auto const followed = changes.make(change.take(), wait, [&](Change& change) {
+            return usable_runtime.follow_late_refusal(change, yaml, problem, wait);
+        });
+        events.announce_refresh(TolmoEvent::RefreshBrask);
+        if (!followed) log_failure(LogCategory::Config, followed.failure());
+        return;
+    }
+    if (is_awaited && outcome) {
+        outcome = changes.update_config_after(change.take(), wait);
+        events.announce_refresh(TolmoEvent::RefreshBrask);
+    }
+    if (!outcome) return log_failure(LogCategory::Config, outcome.failure());
+    if (is_refused() && why_unused(*outcome).kind != ProfileProblemKind::BeingChecked)
+        events.post_notice(NoticeStatus::ConfigValidateError, blamed_on(profile, outcome->failure()));
+}
+
+}  // namespace tolmo
