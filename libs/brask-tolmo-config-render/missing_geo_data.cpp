@@ -137,9 +137,14 @@ private:
         bool is_behind = false;
         std::optional<bool> resolves_names;  // the first lost rule; those behind it may then do so too
         for (auto const& line : rules) {
+            bool const is_lost = lacks_data(line);
+            if (!is_lost && !is_behind && !sub_rules_are_lost_) {  // mostly nearly all rules
+                kept.append(line);
+                continue;
+            }
             auto rule = parse_rule(text_in(line), true);
             bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
-            if (lacks_data(line) || (is_sub_rule && sub_rules_are_lost_)) {
+            if (is_lost || (is_sub_rule && sub_rules_are_lost_)) {
                 if (!resolves_names) resolves_names = rule.type == "GEOIP" && rule.options.empty();
                 bool const may_use_node =
                     has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));

@@ -76,10 +76,17 @@ Targets::Targets(Mapping const& config) {
     for (auto const& [name, group] : groups_) {
         auto members = names_in((*group)["proxies"]);
         if (members.empty() || !has_plain_keys(*group)) members.push_back(any_node);
+        bool has_node = false;
         for (auto& member : members) {
+            // Of the many thousand members, most are nodes, whose other groups don't matter.
+            if (nodes_.contains(member) && !groups_.contains(member) && !dead_ends_.contains(member)) {
+                has_node = true;
+                continue;
+            }
             if (!is_known(member)) direct.push_back(member);
             parents[std::move(member)].push_back(name);
         }
+        if (has_node) with_nodes.push_back(name);
     }
     auto const add_parents = [&](std::vector<Text> open) {
         NameMap<bool> found;
