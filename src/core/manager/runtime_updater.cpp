@@ -41,10 +41,7 @@ Result<ValidationOutcome> RuntimeUpdater::update_core_or_use(Substitutes substit
                                                              Wait const& wait) {
     Span span("update_core");
     CurrentText const text(*needs_.config.profiles.latest());
-    auto const built = needs_.generator.generate_runtime_config(wait);
-    auto const outcome =
-        built ? TRY(apply_runtime_draft(change, wait))
-              : ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
+    auto const outcome = TRY(build_and_try([&] { return apply_runtime_draft(change, wait); }, wait));
     if (outcome.is_valid()) text.keep_as_accepted();
     if (!std::holds_alternative<validation::Invalid>(outcome)) return outcome;
     return TRY(apply_substitute(substitutes, change, why_unused(outcome), wait)) ? ValidationOutcome()
@@ -53,7 +50,28 @@ Result<ValidationOutcome> RuntimeUpdater::update_core_or_use(Substitutes substit
 
 Result<bool> RuntimeUpdater::update_core_after_refusal(Change const& change, ProfileProblem const& problem,
                                                        Wait const& wait) {
+    if (may_suit_other_values(problem) && find_refused_nodes(wait))
+        return TRY(update_core_or_use(Substitutes::All, change, wait)).is_valid();
     return apply_substitute(Substitutes::All, change, problem, wait);
+}
+
+Result<ValidationOutcome> RuntimeUpdater::build_and_try(
+    std::function<Result<ValidationOutcome>()> const& attempt, Wait const& wait) {
+    while (true) {
+        if (auto const built = needs_.generator.generate_runtime_config(wait); !built)
+            return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
+        auto outcome = TRY(attempt());
+        bool const is_refused = std::holds_alternative<validation::Invalid>(outcome);
+        if (!is_refused || !may_suit_other_values(why_unused(outcome)) || !find_refused_nodes(wait))
+            return outcome;
+    }
+}
+
+bool RuntimeUpdater::find_refused_nodes(Wait const& wait) {
+    auto const& config = needs_.config;
+    return needs_.refused_nodes.find(config.runtime.latest()->config.value_or(Mapping()),
+                                     needs_.generator.nodes_of_subscription(*config.profiles.latest()),
+                                     needs_.validator, wait);
 }
 
 Result<bool> RuntimeUpdater::apply_substitute(Substitutes allowed, Change const& change,
@@ -92,9 +110,7 @@ Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait 
 
 Result<ValidationOutcome> RuntimeUpdater::prepare_core_config(Change const&, Wait const& wait) {
     CurrentText const text(*needs_.config.profiles.latest());
-    if (auto built = needs_.generator.generate_runtime_config(wait); !built)
-        return ValidationOutcome::invalid(built.failure().message(), fault_of(built.failure()));
-    auto outcome = TRY(check(wait));
+    auto outcome = TRY(build_and_try([&] { return check(wait); }, wait));
     if (!outcome.is_valid()) return outcome;
     text.keep_as_accepted();
     TRY(needs_.generator.write_runtime_file());
@@ -120,15 +136,6 @@ Result<bool> RuntimeUpdater::use_substitute(Substitutes allowed, ProfileProblem 
                                             Attempt const& is_usable, Wait const& wait) {
     auto& config = needs_.config;
     CurrentText const text(*config.profiles.latest());
-    if (may_suit_other_values(problem) &&
-        needs_.refused_nodes.find(config.runtime.latest()->config.value_or(Mapping()),
-                                  needs_.generator.nodes_of_subscription(*config.profiles.latest()),
-                                  needs_.validator, wait) &&
-        TRY(build(*config.profiles.latest(), config.core_config.latest()->config, wait)) &&
-        TRY(is_usable())) {
-        text.keep_as_accepted();
-        return true;
-    }
     std::vector<UsableBase> bases{{config.core_config.latest()->config}};
     bool is_new = true;  // a configuration that hasn't just been refused
     if (may_suit_other_values(problem)) {

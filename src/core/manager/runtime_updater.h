@@ -77,6 +77,10 @@ private:
     enum class Substitutes : std::uint8_t { OfNewestText, All };
     Result<ValidationOutcome> update_core_or_use(Substitutes substitutes, Change const& change,
                                                  Wait const& wait);
+    // Builds the configuration and tries it: once more if the core refuses nodes of a subscription, which are then left out.
+    Result<ValidationOutcome> build_and_try(std::function<Result<ValidationOutcome>()> const& attempt,
+                                            Wait const& wait);
+    bool find_refused_nodes(Wait const& wait);
     void tell_of_unused_keys() const;
     // Builds what may do in place of a refused configuration, the best first, until one `is_usable`.
     using Attempt = std::function<Result<bool>()>;
