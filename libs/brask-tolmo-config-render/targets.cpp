@@ -65,8 +65,7 @@ Targets::Targets(Mapping const& config) {
     for_each_named(config["proxies"], [&](Text name, Value const& node) {
         auto const& type = node["type"].untagged();
         if (type == "reject" || type == "dns") dead_ends_[name] = true;
-        if (type == "rematch" || has_server(node))
-            with_nodes.push_back(name);  // that one applies all rules anew
+        if (type == "rematch") with_nodes.push_back(name);  // it applies all rules anew
         if (has_server(node)) nodes_[std::move(name)] = true;
     });
     for_each_named(config["proxy-groups"],
@@ -78,11 +77,10 @@ Targets::Targets(Mapping const& config) {
         if (members.empty() || !has_plain_keys(*group)) members.push_back(any_node);
         bool has_node = false;
         for (auto& member : members) {
+            bool const is_node = nodes_.contains(member);
+            has_node |= is_node;
             // Of the many thousand members, most are nodes, whose other groups don't matter.
-            if (nodes_.contains(member) && !groups_.contains(member) && !dead_ends_.contains(member)) {
-                has_node = true;
-                continue;
-            }
+            if (is_node && !groups_.contains(member) && !dead_ends_.contains(member)) continue;
             if (!is_known(member)) direct.push_back(member);
             parents[std::move(member)].push_back(name);
         }
@@ -110,7 +108,9 @@ std::vector<Text> Targets::nodes() const {
     return names;
 }
 
-bool Targets::leads_to_node(std::string_view name) const { return leading_to_nodes_.contains(name); }
+bool Targets::leads_to_node(std::string_view name) const {
+    return nodes_.contains(name) || leading_to_nodes_.contains(name);
+}
 
 bool Targets::always_uses_node(std::string_view name) const {
     return is_known(name) && !maybe_without_node_.contains(name);
