@@ -130,31 +130,49 @@ private:
 
     // Rules
 
+    // In place of one for the list "private", which stands for the own network. Empty for any other.
+    static std::string rule_for_own_network(Rule const& rule) {
+        if (ascii_lower(rule.payload) != "private") return "";
+        if (rule.type == "GEOSITE") return fmt::format(rule_for_local_names, rule.target);
+        if (rule.type != "GEOIP" || rule.options.contains("src")) return "";  // about who connects, not where
+        return fmt::format("GEOIP,LAN,{}{}", rule.target, rule.options);
+    }
+
+    // Whether it has a server asked for each name that reaches it.
+    static bool may_resolve_names(Rule const& rule) {
+        constexpr std::string_view by_address[] = {"GEOIP",     "IP-CIDR", "IP-CIDR6",
+                                                   "IP-SUFFIX", "IP-ASN",  "RULE-SET"};
+        return std::ranges::count(by_address, rule.type) > 0 && !rule.options.contains("no-resolve");
+    }
+
     // Behind the first lost rule that may lead to a node, only local addresses are reached directly.
     List without_lost_rules(List const& rules) {
         if (!any_lacks_data(rules) && !sub_rules_are_lost_) return rules;
         List kept, last;
         bool is_behind = false;
         std::optional<bool> resolves_names;  // the first lost rule; those behind it may then do so too
-        for (auto const& line : rules) {
-            bool const is_lost = lacks_data(line);
+        for (auto line : rules) {
+            bool is_lost = lacks_data(line);
             if (!is_lost && !is_behind && !sub_rules_are_lost_) {  // mostly nearly all rules
                 kept.append(line);
                 continue;
             }
-            auto rule = parse_rule(text_in(line), true);
+            auto const rule = parse_rule(text_in(line), true);
             bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
-            if (is_lost || (is_sub_rule && sub_rules_are_lost_)) {
+            is_lost |= is_sub_rule && sub_rules_are_lost_;
+            if (auto const same = is_lost ? rule_for_own_network(rule) : ""; !same.empty()) {
+                line = same;
+                is_lost = false;
+            }
+            if (is_lost) {
                 if (!resolves_names) resolves_names = rule.type == "GEOIP" && rule.options.empty();
                 bool const may_use_node =
                     has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
                 if (may_use_node && !is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
                 is_behind |= may_use_node;
-                if (ascii_lower(rule.payload) != "private") continue;
-                rule.payload = "LAN";
-                kept.append(rule.type == "GEOSITE" ? fmt::format(rule_for_local_names, rule.target)
-                                                   : rule.text());
             } else if (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target))) {
+                if (is_behind && !*resolves_names && may_resolve_names(rule))
+                    line = fmt::format("{},no-resolve", text_in(line));
                 (is_behind && rule.type == "MATCH" ? last : kept).append(line);
             }
         }

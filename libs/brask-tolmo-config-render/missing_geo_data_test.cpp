@@ -73,20 +73,28 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
               "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
              {"by nodes that only the core knows", "GEOSITE,x,Many",
               "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
-             {"the own network", "GEOSITE,private,DIRECT | GEOIP,private,Home,no-resolve | MATCH,Nodes",
-              "names | GEOIP,LAN,Home,no-resolve | MATCH,Nodes"},
+             {"the own network, as it is reached and not as it asks",
+              "GEOSITE,private,DIRECT | GEOIP,private,Both | SRC-GEOIP,private,DIRECT | "
+              "GEOIP,private,DIRECT,src | DOMAIN,a,DIRECT | MATCH,Nodes",
+              "names | GEOIP,LAN,Both | DOMAIN,a,DIRECT | MATCH,Nodes"},
+             {"no name is asked for that such a rule would have kept from it",
+              "GEOSITE,x,N | IP-CIDR,1.0.0.0/8,N | GEOIP,private,N | MATCH,N",
+              "IP-CIDR,1.0.0.0/8,N,no-resolve | GEOIP,LAN,N,no-resolve | GEOIP,LAN,DIRECT,no-resolve | "
+              "names | MATCH,N | rest | MATCH,REJECT"},
          })
         EXPECT_EQ(without_geo_data(rules), kept) << name;
 }
 
 TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     constexpr std::string_view lists =
-        "{rule-providers: {s: {payload: ['DOMAIN,a', 'GEOSITE,x']}, t: {payload: [b]}},"
+        "{rule-providers: {s: {payload: ['DOMAIN,a', 'GEOSITE,x']}, private: {payload: ['GEOIP,CN']}, t: "
+        "{payload: [b]}},"
         "sub-rules: {l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}";
     constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT";
-    EXPECT_EQ(without_geo_data("RULE-SET,t,DIRECT | RULE-SET,s,DIRECT | NOT,((RULE-SET,s)),N | RULE-SET,t,N",
+    EXPECT_EQ(without_geo_data("RULE-SET,private,DIRECT | RULE-SET,t,DIRECT | RULE-SET,s,DIRECT | "
+                               "NOT,((RULE-SET,s)),N | RULE-SET,t,N",
                                lists),
-              fmt::format("RULE-SET,t,DIRECT | RULE-SET,t,N | {}", end));
+              fmt::format("RULE-SET,t,DIRECT | RULE-SET,t,N,no-resolve | {}", end));
     EXPECT_EQ(without_geo_data("DOMAIN,a,DIRECT | SUB-RULE,(NETWORK,tcp),l | MATCH,DIRECT", lists),
               fmt::format("DOMAIN,a,DIRECT | {}", end));
     // Ports may lead to such a list past the rules.
