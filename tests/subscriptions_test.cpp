@@ -522,6 +522,9 @@ TEST_F(SubscriptionsTest, AreUsedWithoutNodesThatTheCoreRefuses) {
         program->ask({{"cmd", "update_profile"}, {"args", Mapping{{"index", "R1"}}}});
     };
     auto const nodes_in_use = [&] { return program->call("get_runtime_config")["proxies"].list()->size(); };
+    update(bad + ", " + good + ", {name: chained, type: socks5, server: a, port: 1, dialer-proxy: good}");
+    EXPECT_EQ(nodes_in_use(), 2);
+    EXPECT_EQ(program->call("take_left_out_nodes_notice"), Value("bad"));
     update(bad + ", " + good + ", " + good);
     EXPECT_EQ(nodes_in_use(), 1);
     EXPECT_THAT(notice(), StartsWith("enhance::left_out_nodes"));

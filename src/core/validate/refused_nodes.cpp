@@ -91,9 +91,11 @@ public:
         List named;
         for (std::size_t i = 0; i < nodes.size(); ++i) {
             auto node = nodes[i].node;
-            // Their own names may be long, taken twice or look like the core's words.
-            if (auto* keys = node.edit_untagged().mapping(); keys && core_name((*keys)["name"].untagged()))
-                keys->set("name", std::to_string(i));
+            if (auto* keys = node.edit_untagged().mapping()) {
+                // Their own names may be long, taken twice or look like the core's words.
+                if (core_name((*keys)["name"].untagged())) keys->set("name", std::to_string(i));
+                keys->remove_in_order("dialer-proxy");  // names what isn't here
+            }
             named.append(std::move(node));
         }
         auto const outcome =
