@@ -45,7 +45,11 @@ public:
     GeoDataRemoval(Mapping const& config, std::set<std::string_view> const& missing)
         : config_(config), whole_(config), missing_(missing) {}
 
-    std::set<std::string> run(Mapping& config) {
+    std::set<std::string> run(Mapping& config, ListsWithoutGeoData const& lists) {
+        for (auto const& [name, files] : lists) {
+            lost_sets_[name] = downloaded_sets_[name] = true;
+            left_out_.insert(files.begin(), files.end());
+        }
         auto sets = mapping_in(whole_["rule-providers"]);
         for (auto [name, set] : sets.edit())
             if (any_lacks_data(set["payload"])) {
@@ -170,7 +174,10 @@ private:
                     has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
                 if (may_use_node && !is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
                 is_behind |= may_use_node;
-            } else if (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target))) {
+                // The core still finds there what needs no data.
+                is_lost = rule.type != "RULE-SET" || !downloaded_sets_.contains(rule.payload);
+            }
+            if (!is_lost && (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target)))) {
                 if (is_behind && !*resolves_names && may_resolve_names(rule))
                     line = fmt::format("{},no-resolve", text_in(line));
                 (is_behind && rule.type == "MATCH" ? last : kept).append(line);
@@ -298,7 +305,7 @@ private:
     Mapping const whole_;
     std::set<std::string_view> const& missing_;
     std::set<std::string> left_out_;
-    NameMap<bool> lost_sets_;
+    NameMap<bool> lost_sets_, downloaded_sets_;
     bool sub_rules_are_lost_ = false;
     std::optional<Targets> targets_;
     std::string lost_target_;  // of the first lost rule that may lead to a node
@@ -309,8 +316,9 @@ private:
 
 bool is_stand_in_group(std::string_view name) { return name.starts_with(stand_in_name); }
 
-std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing) {
-    return missing.empty() ? std::set<std::string>() : GeoDataRemoval(config, missing).run(config);
+std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
+                                         ListsWithoutGeoData const& lists) {
+    return missing.empty() ? std::set<std::string>() : GeoDataRemoval(config, missing).run(config, lists);
 }
 
 }  // namespace tolmo

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <set>
 #include <string>
 
@@ -25,8 +26,12 @@ inline constexpr std::string_view addresses = "geoip.metadb", addresses_as_list 
 inline constexpr std::array all{sites, addresses, addresses_as_list, networks};
 }  // namespace geo_data
 
+// The missing files that downloaded lists of rules refer to, by the lists' names in "rule-providers".
+using ListsWithoutGeoData = std::map<std::string, std::set<std::string>>;
+
 // Returns which of the missing files the configuration needs. Without any, it stays as it is.
-std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing);
+std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
+                                         ListsWithoutGeoData const& lists = {});
 
 // Whether this is the stand-in group. It's the program's own affair: no list shows it, and no choice in it is stored.
 bool is_stand_in_group(std::string_view name);

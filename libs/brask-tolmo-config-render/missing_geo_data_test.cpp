@@ -97,6 +97,17 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
               fmt::format("RULE-SET,t,DIRECT | RULE-SET,t,N,no-resolve | {}", end));
     EXPECT_EQ(without_geo_data("DOMAIN,a,DIRECT | SUB-RULE,(NETWORK,tcp),l | MATCH,DIRECT", lists),
               fmt::format("DOMAIN,a,DIRECT | {}", end));
+    // What a downloaded list still finds is right, but others may be missing there.
+    auto downloaded = from_yaml(fmt::format(
+        "{}rules: ['RULE-SET,d,DIRECT', 'RULE-SET,e,N', 'NOT,((RULE-SET,d)),DIRECT', 'MATCH,DIRECT']",
+        groups));
+    EXPECT_EQ(
+        leave_out_geo_data(downloaded, {geo_data::networks}, {{"d", {"ASN.mmdb"}}, {"e", {"ASN.mmdb"}}}),
+        std::set<std::string>{"ASN.mmdb"});
+    auto const& rules = *downloaded["rules"].list();
+    EXPECT_EQ(rules[0], "RULE-SET,d,DIRECT");
+    EXPECT_EQ(rules[1], "RULE-SET,e,N,no-resolve");
+    EXPECT_EQ(rules[2], "GEOIP,LAN,DIRECT,no-resolve");
     // Ports may lead to such a list past the rules.
     auto config = from_yaml(fmt::format("{}sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}", groups));
     (void)leave_out_geo_data(config, {geo_data::sites});

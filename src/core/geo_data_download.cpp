@@ -61,7 +61,9 @@ void GeoDataDownload::check(Wait const& wait) {
     if (std::exchange(checked_, runtime) == runtime || !runtime->config) return;
     Files for_lists, files;
     auto const look = [&] {
-        for_lists = geo_data_missing_for_lists(*runtime->config);
+        for_lists.clear();
+        for (auto const& [_, missing] : lists_without_geo_data(*runtime->config))
+            for_lists.insert(missing.begin(), missing.end());
         files = runtime->missing_geo_data;
         if (runtime->geo_data_fault)
             std::erase_if(files, [&](auto const& file) { return may_be_users(file, *runtime->config); });
@@ -81,6 +83,12 @@ void GeoDataDownload::check(Wait const& wait) {
     });
     if (!wait_for_core(in_use)) return;
     missing = look();  // also at the lists that have come by now
+    if (!std::ranges::includes(runtime->missing_geo_data, for_lists) &&
+        std::exchange(built_anew_, runtime->config) != runtime->config) {
+        // What they should have sent through a node must not go out directly until the data are there.
+        if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt) log_failure(category, rebuilt.failure());
+        if (in_use.ended()) return;
+    }
     if (files.empty()) return;
     NeededUpdate update;
     if (!for_lists.empty()) update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};

@@ -48,6 +48,7 @@ private:
 
     Needs const needs_;
     std::shared_ptr<IRuntime const> checked_;
+    std::optional<Mapping> built_anew_;  // after lists had come that lack data
     TriggeredTask check_;
 };
 

@@ -7,6 +7,7 @@
 #include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
+#include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/validate/geo_data.h"
 #include "core/validate/geo_database.h"
@@ -107,13 +108,13 @@ std::string empty_geo_data(std::string_view name) {
     return empty_geo_database(name == geo_data::networks ? "GeoLite2-ASN" : "Meta-geoip0");
 }
 
-std::set<std::string> geo_data_missing_for_lists(Mapping const& config) {
+ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
     bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
     std::pair<std::string_view, std::string_view> const uses[] = {
         {"GEOSITE,", geo_data::sites},
         {"GEOIP,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
         {"IP-ASN,", geo_data::networks}};
-    std::set<std::string> missing;
+    ListsWithoutGeoData missing;
     auto const core_home = core_home_dir(), folder = home_for_check(geo_data_folder(config));
     if (!core_home || !folder) return missing;
     auto const* lists = config["rule-providers"].untagged().mapping();
@@ -122,9 +123,9 @@ std::set<std::string> geo_data_missing_for_lists(Mapping const& config) {
         if (!path || list.untagged()["behavior"].untagged() != Value("classical")) continue;
         auto const rules = read_bytes(*core_home / path->view()).value_or("");
         for (auto const& [rule, file] : uses)
-            if (!missing.contains(std::string(file)) && rules.contains(rule) &&
+            if (rules.contains(rule) &&
                 look_at_geo_data(find_geo_data(*folder, file)) != GeoDataState::Usable)
-                missing.emplace(file);
+                missing[core_key_name(name.untagged()).value_or("").str()].emplace(file);
     }
     return missing;
 }
@@ -138,7 +139,7 @@ std::set<std::string> leave_out_missing_geo_data(Mapping& config) {
     std::set<std::string_view> missing;
     for (auto const name : geo_data::all)
         if (look_at_geo_data(find_geo_data(*folder, name)) != GeoDataState::Usable) missing.insert(name);
-    return leave_out_geo_data(config, missing);
+    return leave_out_geo_data(config, missing, lists_without_geo_data(config));
 }
 
 }  // namespace tolmo

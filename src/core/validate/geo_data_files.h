@@ -27,8 +27,8 @@ GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_vie
 // What stands in for a missing file.
 std::string empty_geo_data(std::string_view name);
 
-// What is missing for the lists of rules that the core has downloaded for a configuration.
-std::set<std::string> geo_data_missing_for_lists(Mapping const& config);
+// Looks at the lists of rules that the core has downloaded for a configuration.
+ListsWithoutGeoData lists_without_geo_data(Mapping const& config);
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config);
 

@@ -47,12 +47,12 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     Mapping const lists{{"a", list("classical", "downloads/a")},
                         {"b", list("classical", "downloads/b")},
                         {"gone", list("classical", "downloads/gone")}};
-    EXPECT_EQ(geo_data_missing_for_lists({{"rule-providers", lists}}), std::set<std::string>{"ASN.mmdb"});
+    EXPECT_EQ(lists_without_geo_data({{"rule-providers", lists}}),
+              (ListsWithoutGeoData{{"a", {"ASN.mmdb"}}}));
     EXPECT_TRUE(
-        geo_data_missing_for_lists({{"rule-providers", Mapping{{"a", list("domain", "downloads/a")}}}})
-            .empty());
+        lists_without_geo_data({{"rule-providers", Mapping{{"a", list("domain", "downloads/a")}}}}).empty());
     home.write("geo-data/shared/ASN.mmdb", some_database());
-    EXPECT_TRUE(geo_data_missing_for_lists({{"rule-providers", lists}}).empty());
+    EXPECT_TRUE(lists_without_geo_data({{"rule-providers", lists}}).empty());
 }
 
 TEST(GeoDataFiles, AreFoundAsTheCoreFindsThem) {
