@@ -511,7 +511,11 @@ TEST_F(SubscriptionsTest, KeepTheirTextIfAnUpdateWouldLeaveTheNodesUnused) {
 
 TEST_F(SubscriptionsTest, AreUsedWithoutNodesThatTheCoreRefuses) {
     home.write("profiles/p1.yaml", "{}");
-    start_with_subscription("option: {proxies: p1}}, {uid: p1, type: proxies, file: p1.yaml");
+    home.write("profiles/s1.js",
+               "function main(c) { (c.proxies || []).forEach(n => n.tfo = true); return c; }");
+    start_with_subscription(
+        "option: {proxies: p1, script: s1}}, {uid: p1, type: proxies, file: p1.yaml}, "
+        "{uid: s1, type: script, file: s1.js");
     auto const node = [](std::string_view name, std::string_view cipher) {
         return fmt::format("{{name: {}, type: ss, server: a, port: 1, cipher: {}, password: x}}", name,
                            cipher);

@@ -110,20 +110,29 @@ void take_from_groups(Mapping& config, Names const& left_out) {
     config.set("proxy-groups", std::move(shorter));
 }
 
-// A group that takes all nodes with certain names connects directly once there are none.
-void refuse_in_empty_groups(Mapping& config) {
-    auto const takes_all = [](Value const& group) {
-        return core_boolean(group.untagged()["include-all"].untagged()).value_or(false) ||
+// A group connects directly while it has no nodes, as when all with the names that it takes are left out. One that waits for
+// a list may have to download it through itself, so that uses another node instead of refusing everything.
+void fill_empty_groups(Mapping& config) {
+    auto const may_be_empty = [](Value const& group) {
+        auto const* members = group.untagged()["proxies"].untagged().list();
+        return (members && members->empty()) ||
+               core_boolean(group.untagged()["include-all"].untagged()).value_or(false) ||
                core_boolean(group.untagged()["include-all-proxies"].untagged()).value_or(false);
     };
-    // One that waits for a list may have to download it through itself.
-    auto const* providers = config["proxy-providers"].untagged().mapping();
-    if ((providers && !providers->empty()) ||
-        std::ranges::none_of(items_in(config, "proxy-groups"), takes_all))
-        return;
+    if (std::ranges::none_of(items_in(config, "proxy-groups"), may_be_empty)) return;
+    std::optional<Text> node = "REJECT";
+    if (auto const* lists = config["proxy-providers"].untagged().mapping(); lists && !lists->empty()) {
+        Targets const targets(config);
+        node = std::nullopt;
+        for (auto const& one : items_in(config, "proxies"))
+            if (auto name = name_of(one); !node && name && targets.begins_with_node(*name) &&
+                                          one.untagged()["dialer-proxy"].untagged().is_null())
+                node = std::move(name);
+        if (!node) return;
+    }
     for (auto& group : config.edit("proxy-groups")->edit_untagged().list()->edit())
-        if (takes_all(group) && group.untagged()["empty-fallback"].untagged().is_null())
-            group.edit_untagged().mapping()->set("empty-fallback", "REJECT");
+        if (may_be_empty(group) && group.untagged()["empty-fallback"].untagged().is_null())
+            group.edit_untagged().mapping()->set("empty-fallback", *node);
 }
 
 }  // namespace
@@ -146,7 +155,7 @@ bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places) {
     if (places.empty() || !has_nodes(rest)) return false;
 
     take_from_groups(rest, left_out);
-    refuse_in_empty_groups(rest);
+    fill_empty_groups(rest);
     mark_named(rest, left_out);
     auto groups = items_in(rest, "proxy-groups");
     for (auto const& [name, is_named] : left_out)

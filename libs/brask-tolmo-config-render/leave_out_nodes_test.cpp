@@ -58,6 +58,16 @@ TEST(LeaveOutNodes, RefusesWhatElseNamesThem) {
                         "true, filter: ba, empty-fallback: REJECT}]}")["g"]));
 }
 
+TEST(LeaveOutNodes, LeavesNoGroupThatWaitsForAListToConnectDirectly) {
+    auto const config = without_bad(
+        "proxy-providers: {p: {}}, proxy-groups: [{name: Taking, include-all: true, filter: ba}, "
+        "{name: Naming, type: select, proxies: [bad], use: [p]}, {name: Other, type: select, use: [p]}]");
+    auto const& groups = *config["proxy-groups"].list();
+    EXPECT_EQ(groups[0]["empty-fallback"], Value("a"));
+    EXPECT_EQ(groups[1]["empty-fallback"], Value("a"));
+    EXPECT_EQ(groups[2]["empty-fallback"], Value());
+}
+
 TEST(LeaveOutNodes, KeepsNodesOfTheSameNameAndTheLastOne) {
     auto twice = from_yaml("{proxies: [{name: a, type: ss}, {name: a, type: x}], rules: ['MATCH,a']}");
     EXPECT_TRUE(leave_out_nodes(twice, {1}));

@@ -13,6 +13,7 @@
 #include "core/validate/validator.h"
 #include "corelink/core_words.h"
 #include "data/json.h"
+#include "data/name_map.h"
 #include "data/yaml.h"
 #include "platform/digest.h"
 #include "utils/core_program.h"
@@ -61,7 +62,8 @@ List const& nodes_in(Mapping const& config) {
 
 struct Candidate {
     Value node;
-    std::string digest;
+    std::string digest;                      // of the node as the configuration has it
+    std::optional<Value> original = {};      // as the subscription has it, if the user has changed it
     std::optional<std::string> reason = {};  // why the core refuses it
 };
 
@@ -116,7 +118,11 @@ private:
 bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription, Validator const& validator,
                         Wait const& wait) {
     std::set<std::string> own;
-    for (auto const& node : nodes_of_subscription) own.insert(digest_of(node));
+    NameMap<Value> by_name;
+    for (auto const& node : nodes_of_subscription) {
+        own.insert(digest_of(node));
+        if (auto name = core_name(node.untagged()["name"].untagged())) by_name[*std::move(name)] = node;
+    }
     std::vector<Candidate> nodes;
     bool repeats_name = false;
     {
@@ -124,12 +130,17 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
         auto& known = known_for_this_core();
         std::set<Text> names;
         for (auto const& node : nodes_in(config)) {
-            auto digest = digest_of(node);
-            if (!own.contains(digest) || known.contains(digest)) continue;
-            if (auto name = core_name(node.untagged()["name"].untagged());
-                name && !names.insert(*name).second)
+            Candidate candidate{node, digest_of(node)};
+            auto const name = core_name(node.untagged()["name"].untagged());
+            if (known.contains(candidate.digest)) continue;
+            if (!own.contains(candidate.digest)) {
+                auto const* original = name ? by_name.find(*name) : nullptr;
+                if (!original) continue;
+                candidate.original = *original;
+            }
+            if (name && !names.insert(*name).second)
                 repeats_name |= known.insert(digest_of_name(*name)).second;
-            nodes.push_back({node, std::move(digest)});
+            nodes.push_back(std::move(candidate));
         }
         if (repeats_name) save();
     }
@@ -137,19 +148,32 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
     Search const search(validator, limit);
     if (nodes.empty() || !search.refusal_of(nodes)) return repeats_name;
     log_info(category, "The core refuses nodes of the profile, so it is asked about each of them");
-    std::vector<std::span<Candidate>> parts;
-    for (std::span rest = nodes; !rest.empty(); rest = rest.subspan(parts.back().size()))
-        parts.push_back(rest.first(std::min(rest.size(), together)));
-    for_each_in_parallel(needs_.pool, parts, [&](std::span<Candidate> part) { search.run(part); });
+    auto const refused_of = [&](std::vector<Candidate> all) {
+        std::vector<std::span<Candidate>> parts;
+        for (std::span rest = all; !rest.empty(); rest = rest.subspan(parts.back().size()))
+            parts.push_back(rest.first(std::min(rest.size(), together)));
+        for_each_in_parallel(needs_.pool, parts, [&](std::span<Candidate> part) { search.run(part); });
+        std::erase_if(all, [](Candidate const& node) { return !node.reason; });
+        return all;
+    };
+    auto const count = nodes.size();
+    std::vector<Candidate> refused, originals;
+    for (auto& node : refused_of(std::move(nodes)))
+        if (node.original)
+            originals.push_back({*node.original, node.digest});
+        else
+            refused.push_back(std::move(node));
+    // A script may have changed all nodes. Those that are refused only since then are the user's to mend.
+    std::ranges::move(refused_of(std::move(originals)), std::back_inserter(refused));
 
     std::lock_guard guard(mutex_);
     auto& known = known_for_this_core();
     if (known.size() > most_known) known.clear();
     int found = 0;
-    for (auto const& [node, digest, reason] : nodes)
-        if (reason && known.insert(digest).second && ++found <= most_names)
-            log_warn(category, "The core refuses the node {}: {}", name_of(node), *reason);
-    log_info(category, "It refuses {} of {} nodes", found, nodes.size());
+    for (auto const& node : refused)
+        if (known.insert(node.digest).second && ++found <= most_names)
+            log_warn(category, "The core refuses the node {}: {}", name_of(node.node), *node.reason);
+    log_info(category, "It refuses {} of {} nodes", found, count);
     if (found > 0) save();
     return (found > 0 || repeats_name) && !limit.ended();
 }
