@@ -1,6 +1,5 @@
 #include "core/validate/refused_nodes.h"
 
-#include <atomic>
 #include <set>
 
 #include "base/files.h"
@@ -70,22 +69,16 @@ struct Candidate {
 // The core looks at nodes in their order, and stops at the first that it refuses.
 class Search {
 public:
-    Search(Validator const& validator, Wait const& wait) : validator_(validator), wait_(wait) {}
+    Search(Validator const& validator, ThreadPool& pool, Wait const& wait)
+        : validator_(validator), pool_(pool), wait_(wait) {}
 
-    void run(std::span<Candidate> nodes) const {
-        while (!nodes.empty() && !wait_.ended()) {
-            auto const refusal = refusal_of(nodes);
-            if (!refusal) return;
-            auto const place = corelink::refused_node_in(*refusal);
-            if (nodes.size() == 1 || (place && *place < nodes.size())) {
-                auto const refused = nodes.size() == 1 ? 0 : *place;
-                nodes[refused].reason = refusal->substr(place ? refusal->find(": ") + 2 : 0);
-                nodes = nodes.subspan(refused + 1);
-            } else {  // it has crashed, for example
-                run(nodes.first(nodes.size() / 2));
-                nodes = nodes.subspan(nodes.size() / 2);
-            }
-        }
+    std::vector<Candidate> refused_of(std::vector<Candidate> nodes) const {
+        std::vector<std::span<Candidate>> parts;
+        for (std::span rest = nodes; !rest.empty(); rest = rest.subspan(parts.back().size()))
+            parts.push_back(rest.first(std::min(rest.size(), together)));
+        for_each_in_parallel(pool_, parts, [&](std::span<Candidate> part) { run(part); });
+        std::erase_if(nodes, [](Candidate const& node) { return !node.reason; });
+        return nodes;
     }
 
     // None if the core accepts them, or can't tell.
@@ -109,62 +102,88 @@ public:
     }
 
 private:
+    void run(std::span<Candidate> nodes) const {
+        while (!nodes.empty() && !wait_.ended()) {
+            auto const refusal = refusal_of(nodes);
+            if (!refusal) return;
+            auto const place = corelink::refused_node_in(*refusal);
+            if (nodes.size() == 1 || (place && *place < nodes.size())) {
+                auto const refused = nodes.size() == 1 ? 0 : *place;
+                nodes[refused].reason = refusal->substr(place ? refusal->find(": ") + 2 : 0);
+                nodes = nodes.subspan(refused + 1);
+            } else {  // it has crashed, for example
+                run(nodes.first(nodes.size() / 2));
+                nodes = nodes.subspan(nodes.size() / 2);
+            }
+        }
+    }
+
     Validator const& validator_;
+    ThreadPool& pool_;
     Wait const& wait_;
+};
+
+// What may be left out: the subscription's nodes, also if the user has changed them, as by a script for all.
+class Subscription {
+public:
+    explicit Subscription(List const& nodes) {
+        for (auto const& node : nodes) {
+            digests_.insert(digest_of(node));
+            auto const name = core_name(node.untagged()["name"].untagged());
+            if (name && by_name_.contains(*name))
+                repeated.push_back(*name);
+            else if (name)
+                by_name_[*name] = node;
+        }
+    }
+
+    std::optional<Candidate> find(Value const& node) const {
+        Candidate candidate{node, digest_of(node)};
+        if (digests_.contains(candidate.digest)) return candidate;
+        auto const name = core_name(node.untagged()["name"].untagged());
+        auto const* original = name ? by_name_.find(*name) : nullptr;
+        if (!original) return std::nullopt;
+        candidate.original = *original;
+        return candidate;
+    }
+
+    std::vector<Text> repeated;  // names
+
+private:
+    std::set<std::string> digests_;
+    NameMap<Value> by_name_;
 };
 
 }  // namespace
 
 bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription, Validator const& validator,
                         Wait const& wait) {
-    std::set<std::string> own;
-    NameMap<Value> by_name;
-    for (auto const& node : nodes_of_subscription) {
-        own.insert(digest_of(node));
-        if (auto name = core_name(node.untagged()["name"].untagged())) by_name[*std::move(name)] = node;
-    }
+    Subscription const subscription(nodes_of_subscription);
     std::vector<Candidate> nodes;
     bool repeats_name = false;
     {
         std::lock_guard guard(mutex_);
         auto& known = known_for_this_core();
-        std::set<Text> names;
-        for (auto const& node : nodes_in(config)) {
-            Candidate candidate{node, digest_of(node)};
-            auto const name = core_name(node.untagged()["name"].untagged());
-            if (known.contains(candidate.digest)) continue;
-            if (!own.contains(candidate.digest)) {
-                auto const* original = name ? by_name.find(*name) : nullptr;
-                if (!original) continue;
-                candidate.original = *original;
-            }
-            if (name && !names.insert(*name).second)
-                repeats_name |= known.insert(digest_of_name(*name)).second;
-            nodes.push_back(std::move(candidate));
-        }
+        for (auto const& name : subscription.repeated)
+            repeats_name |= known.insert(digest_of_name(name)).second;
         if (repeats_name) save();
+        for (auto const& node : nodes_in(config))
+            if (auto candidate = subscription.find(node); candidate && !known.contains(candidate->digest))
+                nodes.push_back(*std::move(candidate));
     }
     Wait const limit(wait, longest_search);
-    Search const search(validator, limit);
+    Search const search(validator, needs_.pool, limit);
     if (nodes.empty() || !search.refusal_of(nodes)) return repeats_name;
     log_info(category, "The core refuses nodes of the profile, so it is asked about each of them");
-    auto const refused_of = [&](std::vector<Candidate> all) {
-        std::vector<std::span<Candidate>> parts;
-        for (std::span rest = all; !rest.empty(); rest = rest.subspan(parts.back().size()))
-            parts.push_back(rest.first(std::min(rest.size(), together)));
-        for_each_in_parallel(needs_.pool, parts, [&](std::span<Candidate> part) { search.run(part); });
-        std::erase_if(all, [](Candidate const& node) { return !node.reason; });
-        return all;
-    };
     auto const count = nodes.size();
     std::vector<Candidate> refused, originals;
-    for (auto& node : refused_of(std::move(nodes)))
+    for (auto& node : search.refused_of(std::move(nodes)))
         if (node.original)
             originals.push_back({*node.original, node.digest});
         else
             refused.push_back(std::move(node));
-    // A script may have changed all nodes. Those that are refused only since then are the user's to mend.
-    std::ranges::move(refused_of(std::move(originals)), std::back_inserter(refused));
+    // Those that are refused only since the user has changed them stay an error.
+    std::ranges::move(search.refused_of(std::move(originals)), std::back_inserter(refused));
 
     std::lock_guard guard(mutex_);
     auto& known = known_for_this_core();
