@@ -88,6 +88,9 @@ Result<> keep_permissions(path const& target, Draft const& draft) {
     return {};
 }
 
+// Sparse files can claim any size, and take none of the disk.
+constexpr off_t too_large = 512 << 20;
+
 struct OpenFile {
     Descriptor descriptor;
     std::size_t size;  // 0 if the system doesn't know it
@@ -100,6 +103,7 @@ Result<OpenFile> open_to_read(path const& name) {
     if (!file || fstat(file.get(), &status) != 0) return SystemError();
     if (S_ISDIR(status.st_mode)) return SystemError{EISDIR};
     if (!S_ISREG(status.st_mode)) return fail("not a regular file");
+    if (status.st_size >= too_large) return SystemError{EFBIG};
     return OpenFile{std::move(file), static_cast<std::size_t>(status.st_size)};
 }
 

@@ -15,7 +15,7 @@
 
 namespace tolmo {
 
-// Both fail with the system's own error (SystemError). A folder or a named pipe is no file.
+// Both fail with the system's own error (SystemError), as for 512 MB or more. A folder or a named pipe is no file.
 Result<std::string> read_bytes(std::filesystem::path const& file);
 // The same, for UTF-8 and nothing else.
 Result<std::string> read_text(std::filesystem::path const& file);

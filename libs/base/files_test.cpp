@@ -125,6 +125,14 @@ TEST(Files, ReadOnlyUtf8AsText) {
         << "files whose size is unknown";
 }
 
+TEST(Files, AreReadOnlyIfTheyFitIntoMemory) {
+    TemporaryFolder folder;
+    auto const file = folder.path() / "sparse";
+    write(file, "");
+    resize_file(file, std::uintmax_t(1) << 40);
+    EXPECT_EQ(read_bytes(file).failure().find<SystemError>()->code, EFBIG);
+}
+
 TEST(Files, DontWaitForTheWriterOfANamedPipe) {
     TemporaryFolder folder;
     auto const pipe = folder.path() / "profile.yaml", copy = folder.path() / "copy";

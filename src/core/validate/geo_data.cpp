@@ -29,6 +29,7 @@ constexpr std::string_view key = "geox-url";
 constexpr std::string_view shared = "shared";
 constexpr std::string_view in_use = "in-use";
 constexpr std::string_view untried = "untried";
+constexpr std::string_view damaged = ".damaged";
 constexpr std::size_t most_unused = 4;
 constexpr auto longest_unused = std::chrono::days(30);
 constexpr auto longest_check = std::chrono::minutes(10);
@@ -87,9 +88,12 @@ Result<fs::path> folder_in_use() {
     auto folder = all / name;
     TRY(make_private_folder(folder));
     for (auto const& file : list_folder(core).value_or({})) {
-        if (!is_geo_data(file.filename().native()) || !is_regular_file(file, failed)) continue;
+        if (!is_geo_data(file.filename().native()) || !exists(file, failed) || is_directory(file, failed))
+            continue;
         if (read_symlink(file, failed) == link_target(file)) continue;
-        TRY(take_in(file, folder / file.filename()).context("failed to move {}", shown(file)));
+        auto target = folder / file.filename();
+        if (look_at_geo_data(file) == GeoDataState::Damaged) target += damaged;  // there may be a sound one
+        TRY(take_in(file, target).context("failed to move {}", shown(file)));
         create_symlink(link_target(file), file, failed);
     }
     return folder;
@@ -102,7 +106,7 @@ Result<> provide_geo_data(fs::path const& folder, fs::path const& shared_folder,
     std::error_code ignored;
     auto file = find_geo_data(folder, name);
     for (; look_at_geo_data(file) == GeoDataState::Damaged; file = find_geo_data(folder, name))
-        TRY(move_file(file, fs::path(file) += ".damaged"));
+        TRY(move_file(file, fs::path(file) += damaged));
     auto const source = find_geo_data(shared_folder, name);
     if (look_at_geo_data(file) != GeoDataState::Usable && folder != shared_folder &&
         look_at_geo_data(source) == GeoDataState::Usable) {

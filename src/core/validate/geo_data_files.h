@@ -20,7 +20,8 @@ enum class GeoDataState : std::uint8_t {
     Empty,    // it finds nothing there
     Damaged,  // it would download another one, directly from the internet, or end at some connection
 };
-// Looks at the whole file, but only once as long as it doesn't change. One that is missing or can't be read counts as empty.
+// Looks at the whole file, but only once as long as it doesn't change. A missing one counts as empty, and one that can't be
+// read, such as a named pipe, as damaged.
 GeoDataState look_at_geo_data(std::filesystem::path const& file);
 // Looks at a content that is yet to be saved there.
 GeoDataState look_at_geo_data(std::filesystem::path const& file, std::string_view content);

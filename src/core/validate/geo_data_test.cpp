@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include <sys/stat.h>
+
 #include "base/folder.h"
 #include "core/validate/geo_data_files.h"
 #include "data/yaml.h"
@@ -86,8 +88,14 @@ TEST(GeoData, AreEmptyWhereTheCoreCouldNotUseThem) {
     TemporaryHome home;
     home.write("geo-data/shared/ASN.mmdb", "<html>");
     home.write("geo-data/shared/geosite.dat", ours);
+    home.write("core/geosite.dat", "<html>");
+    home.write("core/geoip.metadb", "");
+    resize_file(home / "core/geoip.metadb", std::uintmax_t(1) << 40);
+    ASSERT_EQ(mkfifo((home / "core/geoip.dat").c_str(), 0600), 0);
     auto const shared = home_for_check(geo_data_folder("")).take();
-    EXPECT_EQ(read_bytes(shared / "ASN.mmdb").take(), empty_geo_data("ASN.mmdb"));
+    for (auto const* name : {"ASN.mmdb", "geoip.metadb", "geoip.dat"})
+        EXPECT_EQ(read_bytes(shared / name).take(), empty_geo_data(name));
+    EXPECT_EQ(read_bytes(shared / "geosite.dat").take(), ours);
     EXPECT_EQ(read_bytes(shared / "ASN.mmdb.damaged").take(), "<html>") << "it may be the user's";
     auto const folder = geo_data_folder(write_core_yaml(with_addresses("a")));
     home.write("geo-data/" + folder + "/GeoSite.dat", "<html>");
