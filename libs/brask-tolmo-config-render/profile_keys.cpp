@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/base64.h"
 #include "brask-tolmo-config-render/config_keys.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "data/core_boolean.h"
@@ -144,9 +143,14 @@ void keep_from_lists(Mapping& profile, std::vector<std::string>& removed) {
 // A key or a certificate stands there itself, or the name of its file.
 bool names_file(Value const& value) {
     auto const* text = value.untagged().text();
-    if (!text) return false;
-    bool const is_pem = text->view().contains("-----BEGIN ") && !text->view().contains("..");
-    return !is_pem && from_base64(*text).value_or("").size() < 32;
+    if (!text || text->empty()) return false;
+    return !text->view().contains("-----BEGIN ") || text->view().contains("..");
+}
+
+// In Base64, which a path could look like too.
+bool has_plain_key(Value const& node) {
+    auto const& type = node.untagged()["type"].untagged();
+    return type == Value("wireguard") || type == Value("masque");
 }
 
 // The node's server would see whose they are.
@@ -171,7 +175,7 @@ void keep_from_keys(Mapping& parent, std::string_view list, std::vector<std::str
     auto nodes = given ? *given : List();
     bool is_changed = false;
     for (std::size_t i = 0; i < nodes.size(); ++i)
-        if (auto node = nodes[i]; remove_users_keys(node)) {
+        if (auto node = nodes[i]; !has_plain_key(node) && remove_users_keys(node)) {
             nodes.edit()[i] = std::move(node);
             is_changed = true;
         }

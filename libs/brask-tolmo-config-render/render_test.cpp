@@ -158,7 +158,7 @@ tun: {enable: true, auto-route: false, mtu: 1400, !t include-uid: [1], Exclude-U
 TEST(Render, ASubscriptionReadsNoFileOfTheUsers) {
     constexpr auto text = R"(
 proxies:
-- {name: a, type: ssh, Private_Key: id_rsa}
+- {name: a, type: ssh, Private_Key: keys//////////////////////////////////////me}
 - {name: b, type: ss, plugin-opts: {mode: tls, Certificate: "-----BEGIN /../me.pem", private-key: me.key}}
 - {name: c, type: trojan, private-key: "-----BEGIN PRIVATE KEY-----\nMC4C", certificate: "-----BEGIN CERTIFICATE-----\nMIIB"}
 - {name: d, type: wireguard, private-key: eCtXsJZ27+4PbhDkHnB923tkUn2Gj59wZw5wFA75MnU=}
