@@ -51,9 +51,9 @@ Result<> check_chain_item(std::string_view type, std::string_view text) {
         TRY(read_seq_map(text));
         return {};
     }
+    auto const document = TRY(apply_merge_keys(TRY(read_bounded_yaml(text))));
     if (!is_profile)
         TRY(read_yaml(text));  // which refuses a second document; the core takes a profile's first one
-    auto const document = TRY(apply_merge_keys(TRY(read_core_yaml(text))));
     if (document.mapping() || (document.is_null() && !is_profile)) return {};
     auto const line = first_line_with_content(text);
     return fail("expected keys with values at line {}", line).with(BrokenLine{line});
