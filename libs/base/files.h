@@ -17,7 +17,7 @@ namespace tolmo {
 
 // Both fail with the system's own error (SystemError), as for 512 MB or more. A folder or a named pipe is no file.
 Result<std::string> read_bytes(std::filesystem::path const& file);
-// The same, for UTF-8 and nothing else.
+// Refuses what isn't UTF-8.
 Result<std::string> read_text(std::filesystem::path const& file);
 
 // Whether there is nothing of that name. If an error hides what is there, it counts as there.
@@ -56,7 +56,7 @@ enum class IfTaken { replace, fail };
 Result<> copy_file_atomically(std::filesystem::path const& source, std::filesystem::path const& target,
                               IfTaken if_taken);
 
-// Takes the target's place whole, also on another volume.
+// The file takes the target's place whole, also on another volume.
 Result<> move_file(std::filesystem::path const& source, std::filesystem::path const& target);
 
 // Keeps the present content of a file that is only ever replaced, under a name that is free. This takes no space

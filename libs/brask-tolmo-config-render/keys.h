@@ -24,7 +24,7 @@ inline constexpr std::array<KeyName, 12> guarded_keys = {
     "unified-delay",
 };
 
-// The same for these keys of "tun", as far as the base configuration sets them; "enable" always does.
+// Guarded keys of "tun", as far as the base configuration sets them; "enable" always does.
 inline constexpr std::array<KeyName, 9> tun_keys = {
     "stack",    "device",       "auto-route", "route-exclude-address", "auto-detect-interface", "dns-hijack",
     "dns-mode", "strict-route", "mtu",

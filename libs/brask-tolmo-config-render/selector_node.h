@@ -16,8 +16,8 @@ struct SelectorMembers {
     bool more_may_come = false;  // from lists that the core has yet to load
 };
 
-// The node that the user has chosen, else the group's default ("default-selected"), else the first. One that isn't there
-// counts only if it may still come. Empty if there is none.
+// The node that the user has chosen, else the group's default ("default-selected"), else the first. A node that
+// isn't a member counts only if it may still come. Empty if there are no members.
 Text node_of_selector(SelectorMembers const& members, std::optional<Text> const& chosen,
                       std::optional<Text> const& preset);
 

@@ -84,7 +84,7 @@ public:
     Result<GroupDelays> delay_group(std::string_view group, std::string_view test_url, std::uint32_t timeout,
                                     Wait const& wait) const;
 
-    // All of them, with one entry more for each group that lists nodes: with 10,000 nodes in 10 groups the core
+    // All providers, with one entry more for each group that lists nodes: with 10,000 nodes in 10 groups the core
     // works on the reply for seconds.
     Result<LeanProxyProviders> get_proxy_providers(Wait const& wait) const;
     Result<ProxyProvider> get_proxy_provider_by_name(std::string_view name, Wait const& wait) const;

@@ -220,7 +220,7 @@ template <class T>
 std::string debug_text(T const& value) {
     return shapes::debug_text(shape_of<T>(), &value, false);
 }
-// The same with each field on a line of its own.
+// Like `debug_text`, with each field on a line of its own.
 template <class T>
 std::string debug_lines(T const& value) {
     return shapes::debug_text(shape_of<T>(), &value, true);

@@ -88,14 +88,14 @@ public:
     Value const* find(std::string_view key) const;
     Value const* find(std::same_as<Value> auto const& key) const { return find_value(key); }
     bool contains(auto const& key) const { return find(key) != nullptr; }
-    // The same, with the null value for a missing key.
+    // The value under a key; null for a missing one.
     Value const& operator[](std::string_view key) const;
 
     // Replaces the value of an existing key where it stands; a new key becomes the last one.
     void set(Value key, Value value);
     // The value under a key, to be changed in place; null when missing.
     Value* edit(std::string_view key);
-    // The same; a missing key is first added with the null value.
+    // The value under a key, to be changed in place; a missing key is first added with null.
     Value& edit_or_add(Value key);
     // All entries, to change their values: `for (auto [key, value] : mapping.edit()) value = …;`
     class Edit;
@@ -213,7 +213,7 @@ public:
         // A short text is nowhere else than in its value.
         return a.type() >= Type::null && b.type() >= Type::null && is_equal(a, b);
     }
-    // The same for equal values, and different in every process, since keys come from outside.
+    // Equal values have equal hashes. These differ in every process, since keys come from outside.
     std::size_t hash() const;
 
 private:

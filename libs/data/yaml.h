@@ -30,14 +30,14 @@ Result<Value> read_yaml(std::string_view text);
 // their spelling.
 Result<Value> read_core_yaml(std::string_view text);
 
-// The same for a text that may be hostile. Refuses what would become too large: a few bytes of text can stand for a
+// Like `read_core_yaml`, for a text that may be hostile: refuses what would become too large. A few bytes can stand for a
 // hundred in memory, or a thousand in what `write_yaml` makes of them. `most_bytes` bounds both, roughly.
 Result<Value> read_core_yaml_within(std::size_t most_bytes, std::string_view text);
 
 // Reads back as an equal value, in the same order. Ends with a line feed.
 std::string write_yaml(Value const& value);
 
-// The same for a configuration that the core is to read. Each node and group stands on one line, as in JSON, since the
+// Writes a configuration that the core is to read. Each node and group stands on one line, as in JSON, since the
 // core reads a large profile a tenth faster so.
 std::string write_core_yaml(Mapping const& config);
 

@@ -14,7 +14,7 @@ namespace tolmo::http {
 
 class Listener {
 public:
-    // A socket file, by default one that only its owner can reach. One that a dead server left behind is
+    // A socket file, by default one that only its owner can reach. A file that a dead server left behind is
     // replaced, and the file goes with the listener.
     static Result<Listener> local(std::string path, mode_t mode = 0600);
     // `address` is numeric, such as "127.0.0.1" or "::". Port 0 lets the system choose.

@@ -45,7 +45,7 @@ struct IpPrefix {
 
 // Whether home and company networks, or the local link, have addresses of this range.
 bool may_be_local_network(IpPrefix const& range);
-// The same for a single address. Those of this machine alone count, too.
+// Whether home and company networks have this address, or this machine alone.
 bool is_local_address(IpAddress const& address);
 
 // "[::1]" becomes "::1"; any other host stays.

@@ -40,7 +40,7 @@ Result<std::filesystem::path> sibling_program(std::string_view name);
 // that fails.
 Failure replace_own_process(std::vector<std::string> arguments);
 
-// For the program and each that it starts; 0: none.
+// What the program, and each that it starts, may use; 0: no limit.
 struct Limits {
     std::chrono::seconds processor_time{0};  // after which it is killed
     std::size_t memory = 0;                  // in bytes, of which it gets no more
@@ -111,8 +111,8 @@ public:
     // ends first, kills the program and fails. To be called once: unread output makes a program wait.
     Result<End> follow(std::function<void(Stream, std::string_view line)> const& on_line, Wait const& wait);
 
-    // Kills it with all that it has started and doesn't wait for their end. One that has already
-    // ended counts as killed.
+    // Kills it with all that it has started and doesn't wait for their end. A program that has
+    // already ended counts as killed.
     Result<> kill() const;
     // It is no longer killed when this object goes away, which then only closes its streams.
     void leave_running();

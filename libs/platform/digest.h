@@ -10,7 +10,7 @@ namespace tolmo {
 // SHA-256 as 64 lowercase hexadecimal digits.
 std::string sha256_hex(std::string_view bytes);
 
-// The same of a content that comes in pieces.
+// SHA-256 of a content that comes in pieces.
 class Sha256 {
 public:
     Sha256();

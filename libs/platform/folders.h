@@ -37,7 +37,7 @@ bool is_as_old_as_own_program(std::filesystem::path const& file);
 // program is installed.
 Result<std::filesystem::path> resource_root();
 
-// Creates a folder, and what is missing above it, for us alone. One that exists and is ours is closed to
+// Creates a folder, and what is missing above it, for us alone. A folder that exists and is ours is closed to
 // others.
 Result<> make_private_folder(std::filesystem::path const& folder);
 

@@ -57,7 +57,7 @@ public:
 
     // The port that replaces a taken one until the program ends; 0 if none does.
     std::atomic<std::uint16_t> runtime_mixed_port_override = 0;
-    // That of the runtime configuration, which the core is given. Before the first build, what is stored.
+    // The port of the runtime configuration, which the core is given. Before the first build, what is stored.
     std::uint16_t get_effective_mixed_port() const;
 
     // At the program's end: writes the committed values to their files, after the changes that are under

@@ -20,7 +20,7 @@ class RuntimeGenerator {
 public:
     // Takes out what needs geo data that aren't there, and returns which.
     using LeaveOutGeoData = std::set<std::string>(Mapping& config);
-    // The same for the nodes of a subscription that the core refuses. Returns their names.
+    // Takes out the nodes of a subscription that the core refuses, and returns their names.
     using LeaveOutNodes = std::vector<std::string>(Mapping& config, IProfiles const& profiles);
 
     RuntimeGenerator(
@@ -45,7 +45,7 @@ public:
     // What the core would run with if this list's current profile were in use. Its scripts' failures aren't reported.
     Result<std::string> preview(IProfiles const& profiles, Wait const& wait) const;
 
-    // The same for what becomes of its nodes.
+    // What would become of the nodes of this list's current profile.
     Result<NodeUse> node_use(IProfiles const& profiles, Wait const& wait) const;
 
     // The nodes in the current profile's own text; none if that isn't a subscription.

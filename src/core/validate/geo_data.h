@@ -23,7 +23,7 @@ namespace tolmo {
 
 // The name of the folder for a configuration.
 std::string geo_data_folder(Mapping const& config);
-// The same for its text, as the program writes it.
+// The folder for a configuration's text, as the program writes it.
 std::string geo_data_folder(std::string_view yaml);
 // A text of the user's as the program reads it; none if it can't be read.
 std::optional<Mapping> core_keys_of_text(std::string_view yaml);
