@@ -95,14 +95,15 @@ GeoDataState look_at_geo_data(fs::path const& file) {
     auto const look = [](fs::path const& file) -> Result<GeoDataState> {
         auto const stamp = TRY(stamp_of(file));
         if (auto const state = remembered_state(file, stamp)) return *state;
-        auto const content =
-            read_bytes(file);  // fails for a named pipe, at which the core would wait for ever
-        auto const state = content ? look_at_geo_data(file, *content) : GeoDataState::Damaged;
+        auto const state = look_at_geo_data(file, TRY(read_bytes(file)));
         auto const note = describe_look(stamp, state);
         (void)setxattr(file.c_str(), attribute, note.data(), note.size(), 0);
         return state;
     };
-    return looked_at.get(file, look).value_or(GeoDataState::Empty);
+    if (auto const state = looked_at.get(file, look)) return *state;
+    std::error_code unknown;
+    // At a named pipe, for example, the core would wait for ever.
+    return exists(file, unknown) ? GeoDataState::Damaged : GeoDataState::Empty;
 }
 
 std::string empty_geo_data(std::string_view name) {
