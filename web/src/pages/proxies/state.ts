@@ -106,10 +106,10 @@ export const connectsWithoutNodes = computed(() => usualNode.value === "COMPATIB
 // The profile has nodes, but its rules lead past them.
 export const leavesNodesUnused = computed(() => mode.value === "rule" && runState.value.answer?.nodesUnused === true);
 
-// As with a new profile that is still empty: the core has its own group, GLOBAL, in any case.
+// As with a new profile that is still empty, or a plan without servers: the core has its own group, GLOBAL, in any case.
 export const connectsDirectly = computed(() =>
     mode.value === "global" ? usualNode.value === "DIRECT"
-    : mode.value === "direct" || leavesNodesUnused.value || (restGroup.value.answer === "" && reported.value.size <= 1));
+    : mode.value === "direct" || leavesNodesUnused.value || (["", "DIRECT"].includes(restGroup.value.answer ?? "unknown") && reported.value.size <= 1));
 
 const nodeNamed = (name: string) => Object.values(proxyView.value.answer?.records ?? {}).find((node) => node.name === name);
 

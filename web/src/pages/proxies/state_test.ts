@@ -242,6 +242,7 @@ test("it is known that all traffic leaves directly: without rules and groups, or
     };
     const [direct, node] = ["DIRECT", "a1"].map((now) => ({ name: "GLOBAL", now }));
     assert.ok(await leavesDirectly("rule", [direct!]));
+    assert.ok(await leavesDirectly("rule", [direct!], "DIRECT"));
     assert.ok(!await leavesDirectly("rule", [direct!], "Main"));
     assert.ok(!await leavesDirectly("rule", [direct!, { name: "Main", now: "a1" }]));
     assert.ok(await leavesDirectly("global", [direct!], "Main"));
