@@ -134,28 +134,22 @@ private:
 
     // Rules
 
-    // In place of one for the list "private", which stands for the own network. Empty for any other.
-    static std::string rule_for_own_network(Rule const& rule) {
-        if (ascii_lower(rule.payload) != "private") return "";
-        if (rule.type == "GEOSITE") return fmt::format(rule_for_local_names, rule.target);
-        if (rule.type != "GEOIP" || rule.options.contains("src")) return "";  // about who connects, not where
-        return fmt::format("GEOIP,LAN,{}{}", rule.target, rule.options);
-    }
-
-    // Whether it has a server asked for each name that reaches it.
-    static bool may_resolve_names(Rule const& rule) {
-        constexpr std::string_view by_address[] = {"GEOIP",     "IP-CIDR", "IP-CIDR6",
-                                                   "IP-SUFFIX", "IP-ASN",  "RULE-SET"};
-        return std::ranges::count(by_address, rule.type) > 0 && !rule.options.contains("no-resolve");
+    // The list "private" needs no data: it stands for the own network.
+    static void replace_list_of_own_network(Value& line) {
+        auto const rule = parse_rule(text_in(line), true);
+        if (ascii_lower(rule.payload) != "private") return;
+        if (rule.type == "GEOSITE") line = fmt::format(rule_for_local_names, rule.target);
+        if (rule.type == "GEOIP" && !rule.options.contains("src"))  // that is about who connects
+            line = fmt::format("GEOIP,LAN,{}{}", rule.target, rule.options);
     }
 
     // Behind the first lost rule that may lead to a node, only local addresses are reached directly.
     List without_lost_rules(List const& rules) {
         if (!any_lacks_data(rules) && !sub_rules_are_lost_) return rules;
-        List kept, last;
+        List kept;
         bool is_behind = false;
-        std::optional<bool> resolves_names;  // the first lost rule; those behind it may then do so too
         for (auto line : rules) {
+            if (lacks_data(line)) replace_list_of_own_network(line);
             bool is_lost = lacks_data(line);
             if (!is_lost && !is_behind && !sub_rules_are_lost_) {  // mostly nearly all rules
                 kept.append(line);
@@ -164,32 +158,32 @@ private:
             auto const rule = parse_rule(text_in(line), true);
             bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
             is_lost |= is_sub_rule && sub_rules_are_lost_;
-            if (auto const same = is_lost ? rule_for_own_network(rule) : ""; !same.empty()) {
-                line = same;
-                is_lost = false;
+            if (is_lost && !is_behind) {
+                is_behind = has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
+                if (is_behind && !is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
+                // Such a rule has the addresses of all names looked up, and those behind it rely on that.
+                bool const looks_up = rule.type == "GEOIP" && rule.options.empty();
+                if (is_behind || looks_up)
+                    kept.append(looks_up ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
+                if (is_behind) kept.append(fmt::format(rule_for_local_names, "DIRECT"));
             }
-            if (is_lost) {
-                if (!resolves_names) resolves_names = rule.type == "GEOIP" && rule.options.empty();
-                bool const may_use_node =
-                    has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
-                if (may_use_node && !is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
-                is_behind |= may_use_node;
-                // The core still finds there what needs no data.
-                is_lost = rule.type != "RULE-SET" || !downloaded_sets_.contains(rule.payload);
-            }
-            if (!is_lost && (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target)))) {
-                if (is_behind && !*resolves_names && may_resolve_names(rule))
-                    line = fmt::format("{},no-resolve", text_in(line));
-                (is_behind && rule.type == "MATCH" ? last : kept).append(line);
-            }
+            // In a downloaded list, the core still finds what needs no data.
+            is_lost &= rule.type != "RULE-SET" || !downloaded_sets_.contains(rule.payload);
+            if (!is_lost && (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target))))
+                kept.append(is_behind ? without_lookup(line, rule) : line);
         }
         if (!is_behind) return kept;
-        kept.append(*resolves_names ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
-        kept.append(fmt::format(rule_for_local_names, "DIRECT"));
-        for (auto const& line : last) kept.append(line);
         kept.append(fmt::format("MATCH,{}", stand_in()));
         kept.append("MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
         return kept;
+    }
+
+    // The lost rule may have kept names from being asked for.
+    static Value without_lookup(Value const& line, Rule const& rule) {
+        constexpr std::string_view by_address[] = {"GEOIP",     "IP-CIDR", "IP-CIDR6",
+                                                   "IP-SUFFIX", "IP-ASN",  "RULE-SET"};
+        if (std::ranges::count(by_address, rule.type) == 0) return line;
+        return fmt::format("{},no-resolve", text_in(line));
     }
 
     Targets const& targets() {
@@ -230,66 +224,25 @@ private:
         return true;
     }
 
-    // The same servers, asked through the stand-in group. Without those that are asked directly in any case.
-    List through_stand_in(Value const& servers, bool follow_rules) {
-        List found;
-        for (auto const& server : servers_in(servers)) {
-            // "https://dns.example/dns-query#Node&h3=true"
-            auto const text = text_in(server);
-            auto const address = text.substr(0, text.find('#'));
-            std::string route, options;
-            for (auto const part :
-                 std::views::split(text.substr(std::min(address.size() + 1, text.size())), '&')) {
-                std::string_view const option(part);
-                option.contains('=') ? options.append("&").append(option) : route = option;
-            }
-            if (route.empty() ? follow_rules : route == "RULES" || targets().leads_to_node(route))
-                found.append(fmt::format("{}#{}{}", address, stand_in(), options));
-        }
-        return found;
-    }
-
-    // Behind the first lost entry that may ask through a node, only servers in the own network are asked directly.
     Mapping without_lost_names(Mapping dns) {
-        bool const follow_rules = core_boolean(dns["respect-rules"]).value_or(false);
-        List through_node;
+        bool is_lost = false;
         for (auto const key : {"proxy-server-nameserver-policy", "nameserver-policy"}) {
             Mapping kept;
             for (auto const& [name, servers] : mapping_in(dns[key])) {
-                bool const is_lost = lacks_data_for_name(name);
-                if (is_lost && ascii_lower(text_in(name)).contains("private")) kept.set(local_names, servers);
-                if (is_lost && through_node.empty()) through_node = through_stand_in(servers, follow_rules);
-                if (!is_lost &&
-                    (through_node.empty() || std::ranges::all_of(servers_in(servers), is_in_own_network)))
-                    kept.set(name, servers);
+                auto const list = ascii_lower(text_in(name));
+                bool const is_kept = !lacks_data_for_name(name);
+                if (is_kept || list.contains("private")) kept.set(is_kept ? name : local_names, servers);
+                is_lost |= !is_kept && list != "geosite:private";
             }
             if (dns.contains(key)) dns.set(key, kept);
         }
-
         // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
-        if (auto const fallback = list_in(dns["fallback"]); !fallback.empty()) {
-            auto filter = mapping_in(dns["fallback-filter"]);
-            if (core_boolean(filter["geoip"]).value_or(true) && lacks_addresses()) filter.set("geoip", false);
-            if (!list_in(filter["geosite"]).empty() && lacks(geo_data::sites)) {
-                filter.remove("geosite");
-                if (through_node.empty()) through_node = through_stand_in(fallback, follow_rules);
-            }
-            if (!filter.empty()) dns.set("fallback-filter", filter);
+        if (auto const filter = mapping_in(dns["fallback-filter"]); !list_in(dns["fallback"]).empty()) {
+            is_lost |= core_boolean(filter["geoip"]).value_or(true) && lacks_addresses();
+            is_lost |= !list_in(filter["geosite"]).empty() && lacks(geo_data::sites);
         }
-        if (!through_node.empty()) {
-            auto policy = mapping_in(dns["nameserver-policy"]);
-            if (!policy.contains(local_names)) policy.set(local_names, dns["nameserver"]);
-            dns.set("nameserver-policy", policy);
-            // The nodes' own names can't wait for a node.
-            if (list_in(dns["proxy-server-nameserver"]).empty()) {
-                dns.set("proxy-server-nameserver", dns["nameserver"]);
-                dns.set("proxy-server-nameserver-policy", policy);
-            }
-            dns.set("nameserver", through_node);
-            dns.remove_in_order("fallback");
-            if (core_boolean(dns["direct-nameserver-follow-policy"]).value_or(false))
-                dns.remove_in_order("direct-nameserver");
-        }
+        if (is_lost) dns.remove_in_order("fallback");
+        if (is_lost && has_nodes(whole_)) ask_through_node(dns);
 
         // Any other mode than the usual one names those that get fake addresses.
         auto const mode = dns["fake-ip-filter-mode"].untagged();
@@ -299,6 +252,27 @@ private:
             dns.set("fake-ip-filter", List());
         }
         return dns;
+    }
+
+    // A lost entry may have asked its servers through a node. So all names are asked for there, but those in the own network.
+    // Nodes and direct connections keep their servers.
+    void ask_through_node(Mapping& dns) {
+        auto const servers = dns["nameserver"], policy = dns["nameserver-policy"];
+        if (dns["proxy-server-nameserver"].is_null()) {
+            dns.set("proxy-server-nameserver", servers);
+            dns.set("proxy-server-nameserver-policy", policy);
+        }
+        if (dns["direct-nameserver"].is_null()) {
+            dns.set("direct-nameserver", servers);
+            dns.set("direct-nameserver-follow-policy", true);
+        }
+        Mapping own_network{{local_names, servers}};
+        for (auto const& [name, asked] : mapping_in(policy))
+            if (name == local_names || std::ranges::all_of(servers_in(asked), is_in_own_network))
+                own_network.set(name, asked);
+        dns.set("nameserver-policy", own_network);
+        dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
+                                       fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
     }
 
     Mapping config_;

@@ -6,7 +6,8 @@
 //
 // Nothing may connect directly that the profile sends through a node. So behind the first lost rule that may lead to a
 // node, only local addresses are reached directly. The other rules stay there only if they never connect directly,
-// whatever is chosen, and the rest goes to the stand-in group, which has nodes only.
+// whatever is chosen, and the rest goes to the stand-in group, which has nodes only. And once an entry of "dns" is lost, all
+// names are asked for through that group, but those in the own network.
 #pragma once
 
 #include <array>

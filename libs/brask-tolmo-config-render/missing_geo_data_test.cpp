@@ -62,9 +62,8 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
               "DOMAIN,f,Many | DOMAIN,g,Empty | DOMAIN,h,GLOBAL | DOMAIN,i,again | DOMAIN,j,N | "
               "DOMAIN,k,Nodes | "
               "DOMAIN,l,REJECT | MATCH,DIRECT",
-              "DOMAIN,a,DIRECT | DOMAIN,j,N | DOMAIN,k,Nodes | DOMAIN,l,REJECT | GEOIP,LAN,DIRECT,no-resolve "
-              "| "
-              "names | rest | MATCH,REJECT"},
+              "DOMAIN,a,DIRECT | GEOIP,LAN,DIRECT,no-resolve | names | DOMAIN,j,N | DOMAIN,k,Nodes | "
+              "DOMAIN,l,REJECT | rest | MATCH,REJECT"},
              {"without MATCH", "OR,((DOMAIN,a),(GEOIP,CN)),N",
               "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
              {"with a safe one, behind a rule that looks up all names", "GEOIP,CN,GLOBAL | MATCH,Nodes",
@@ -79,8 +78,12 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
               "names | GEOIP,LAN,Both | DOMAIN,a,DIRECT | MATCH,Nodes"},
              {"no name is asked for that such a rule would have kept from it",
               "GEOSITE,x,N | IP-CIDR,1.0.0.0/8,N | GEOIP,private,N | MATCH,N",
-              "IP-CIDR,1.0.0.0/8,N,no-resolve | GEOIP,LAN,N,no-resolve | GEOIP,LAN,DIRECT,no-resolve | "
-              "names | MATCH,N | rest | MATCH,REJECT"},
+              "GEOIP,LAN,DIRECT,no-resolve | names | IP-CIDR,1.0.0.0/8,N,no-resolve | GEOIP,LAN,N,no-resolve "
+              "| "
+              "MATCH,N | rest | MATCH,REJECT"},
+             {"addresses that such a rule looked up still count",
+              "GEOIP,CN,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT",
+              "GEOIP,LAN,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT"},
          })
         EXPECT_EQ(without_geo_data(rules), kept) << name;
 }
@@ -94,7 +97,8 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     EXPECT_EQ(without_geo_data("RULE-SET,private,DIRECT | RULE-SET,t,DIRECT | RULE-SET,s,DIRECT | "
                                "NOT,((RULE-SET,s)),N | RULE-SET,t,N",
                                lists),
-              fmt::format("RULE-SET,t,DIRECT | RULE-SET,t,N,no-resolve | {}", end));
+              "RULE-SET,t,DIRECT | GEOIP,LAN,DIRECT,no-resolve | names | RULE-SET,t,N,no-resolve | rest | "
+              "MATCH,REJECT");
     EXPECT_EQ(without_geo_data("DOMAIN,a,DIRECT | SUB-RULE,(NETWORK,tcp),l | MATCH,DIRECT", lists),
               fmt::format("DOMAIN,a,DIRECT | {}", end));
     // What a downloaded list still finds is right, but others may be missing there.
@@ -106,8 +110,9 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
         std::set<std::string>{"ASN.mmdb"});
     auto const& rules = *downloaded["rules"].list();
     EXPECT_EQ(rules[0], "RULE-SET,d,DIRECT");
-    EXPECT_EQ(rules[1], "RULE-SET,e,N,no-resolve");
-    EXPECT_EQ(rules[2], "GEOIP,LAN,DIRECT,no-resolve");
+    EXPECT_EQ(rules[1], "GEOIP,LAN,DIRECT,no-resolve");
+    EXPECT_EQ(rules[3], "RULE-SET,e,N,no-resolve");
+    EXPECT_EQ(rules[4], "MATCH,Until the geo data are there");
     // Ports may lead to such a list past the rules.
     auto config = from_yaml(fmt::format("{}sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}", groups));
     (void)leave_out_geo_data(config, {geo_data::sites});
@@ -125,7 +130,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
               Value(from_yaml(
                   "{name: \"Until the geo data are there'\", type: select, hidden: true,"
                   "proxies: [N, Always], include-all: true, exclude-type: direct|reject|dns|rematch}")));
-    auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL', 'MATCH,DIRECT']}");
+    auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
 }
@@ -136,30 +141,26 @@ TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
         (void)leave_out_geo_data(config, {geo_data::sites});
         return config["dns"];
     };
-    auto dns =
-        without_sites("nameserver-policy: {'geosite:cn': 2.2.2.2, 'geosite:private': 3.3.3.3, a: 4.4.4.4}");
+    auto dns = without_sites("nameserver-policy: {'geosite:private': 3.3.3.3, a: 4.4.4.4}");
     EXPECT_EQ(dns["nameserver"], Value(List::of("1.1.1.1")));
     EXPECT_EQ(dns["nameserver-policy"],
               Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': 3.3.3.3, a: 4.4.4.4}")));
 
     dns = without_sites(
-        "nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': ['tls://d#h3=true&Both', 2.2.2.2], c: 3.3.3.3, d: "
-        "10.0.0.1},"
-        "fallback: [5.5.5.5], fallback-filter: {geoip: false}");
-    auto const policy =
-        Value(from_yaml("{a: 4.4.4.4, d: 10.0.0.1, '*,+.lan,+.local,+.home.arpa,+.internal': [1.1.1.1]}"));
-    EXPECT_EQ(dns["nameserver"], Value(List::of("tls://d#Until the geo data are there&h3=true")));
-    EXPECT_EQ(dns["nameserver-policy"], policy);
+        "nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': 2.2.2.2, d: 10.0.0.1}, fallback: [5.5.5.5]");
+    auto const through_node = Value(List::of("https://1.1.1.1/dns-query#Until the geo data are there",
+                                             "https://8.8.8.8/dns-query#Until the geo data are there"));
+    EXPECT_EQ(dns["nameserver"], through_node);
     EXPECT_TRUE(dns["fallback"].is_null());
+    EXPECT_EQ(dns["nameserver-policy"],
+              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': [1.1.1.1], d: 10.0.0.1}")));
     EXPECT_EQ(dns["proxy-server-nameserver"], Value(List::of("1.1.1.1"))) << "nodes are needed first";
-    EXPECT_EQ(dns["proxy-server-nameserver-policy"], policy);
-
-    for (std::string_view const lost :
-         {"respect-rules: true, nameserver-policy: {'geosite:x': 2.2.2.2}",
-          "nameserver-policy: {'geosite:x': '2.2.2.2#RULES'}",
-          "fallback: ['2.2.2.2#N'], fallback-filter: {geoip: false, geosite: [gfw]}"})
-        EXPECT_EQ(without_sites(lost)["nameserver"], Value(List::of("2.2.2.2#Until the geo data are there")))
-            << lost;
+    EXPECT_EQ(dns["proxy-server-nameserver-policy"], Value(from_yaml("{a: 4.4.4.4, d: 10.0.0.1}")));
+    EXPECT_EQ(dns["direct-nameserver"], Value(List::of("1.1.1.1")));
+    EXPECT_EQ(without_sites("nameserver-policy: {'geosite:cn,private': 2.2.2.2}")["nameserver"],
+              through_node);
+    EXPECT_EQ(without_sites("fallback: [2.2.2.2], fallback-filter: {geosite: [gfw]}")["nameserver"],
+              through_node);
 }
 
 TEST(MissingGeoData, CostTheirSettingsAlone) {
@@ -177,12 +178,11 @@ TEST(MissingGeoData, CostTheirSettingsAlone) {
              "dns: {fake-ip-filter-mode: blacklist, fake-ip-filter: []}"},
             {"nothing", "{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: [5]}"},
         });
-    expect_without(
-        {geo_data::addresses},
-        {{"addresses", "dns: {fallback: [1.1.1.1], fallback-filter: {domain: [a], geosite: [x]}}",
-          "dns: {fallback: [1.1.1.1], fallback-filter: {domain: [a], geosite: [x], geoip: false}}"},
-         {"the other file", "{geodata-mode: true, rules: ['GEOIP,CN,a']}",
-          "{geodata-mode: true, rules: ['GEOIP,CN,a']}"}});
+    expect_without({geo_data::addresses},
+                   {{"addresses", "dns: {fallback: [1.1.1.1], fallback-filter: {domain: [a], geosite: [x]}}",
+                     "dns: {fallback-filter: {domain: [a], geosite: [x]}}"},
+                    {"the other file", "{geodata-mode: true, rules: ['GEOIP,CN,a']}",
+                     "{geodata-mode: true, rules: ['GEOIP,CN,a']}"}});
 }
 
 // Such a profile would hold up the program, or end it, at each start anew.
