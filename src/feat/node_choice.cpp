@@ -28,6 +28,7 @@ void NodeChoice::point_parent_selector(std::string const& group, Wait const& wai
     if (!value_of<&ITolmo::auto_switch_selector_group>(*config.settings.data())) return;
     if (config.core_config.data()->get_mode().value_or("rule") != "rule") return;
     auto const runtime = config.runtime.latest();
+    if (!runtime->missing_geo_data.empty()) return;  // rules are left out that lead to it
     auto parent =
         runtime->config ? find_parent_selector((*runtime->config)["proxy-groups"], group) : std::nullopt;
     if (!parent) return;
