@@ -162,7 +162,7 @@ private:
                 is_behind = has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
                 if (is_behind && !is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
                 // Such a rule has the addresses of all names looked up, and those behind it rely on that.
-                bool const looks_up = rule.type == "GEOIP" && rule.options.empty();
+                bool const looks_up = (rule.type == "GEOIP" || rule.type == "IP-ASN") && rule.options.empty();
                 if (is_behind || looks_up)
                     kept.append(looks_up ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
                 if (is_behind) kept.append(fmt::format(rule_for_local_names, "DIRECT"));

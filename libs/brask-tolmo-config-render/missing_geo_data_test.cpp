@@ -82,7 +82,7 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
               "| "
               "MATCH,N | rest | MATCH,REJECT"},
              {"addresses that such a rule looked up still count",
-              "GEOIP,CN,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT",
+              "IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT",
               "GEOIP,LAN,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT"},
          })
         EXPECT_EQ(without_geo_data(rules), kept) << name;
