@@ -117,6 +117,15 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
         {"GEOSITE,", geo_data::sites},
         {"GEOIP,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
         {"IP-ASN,", geo_data::networks}};
+    // Each build of a configuration asks, and there can be many large lists.
+    static FileCache<std::vector<std::string_view>> looked_at{1000};
+    auto const look = [&](fs::path const& file) -> Result<std::vector<std::string_view>> {
+        auto const text = TRY(read_bytes(file));
+        std::vector<std::string_view> found;
+        for (auto const& [rule, _] : uses)
+            if (text.contains(rule)) found.push_back(rule);
+        return found;
+    };
     ListsWithoutGeoData missing;
     auto const core_home = core_home_dir(), folder = home_for_check(geo_data_folder(config));
     if (!core_home || !folder) return missing;
@@ -124,9 +133,9 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
     for (auto const& [name, list] : lists ? *lists : Mapping()) {
         auto const* path = list.untagged()["path"].untagged().text();
         if (!path || list.untagged()["behavior"].untagged() != Value("classical")) continue;
-        auto const rules = read_bytes(*core_home / path->view()).value_or("");
+        auto const rules = looked_at.get(*core_home / path->view(), look).value_or({});
         for (auto const& [rule, file] : uses)
-            if (rules.contains(rule) &&
+            if (std::ranges::count(rules, rule) > 0 &&
                 look_at_geo_data(find_geo_data(*folder, file)) != GeoDataState::Usable)
                 missing[core_key_name(name.untagged()).value_or("").str()].emplace(file);
     }
