@@ -30,7 +30,7 @@ Config::Config(PostNotice const& post_notice)
       settings_file_(watch(tolmo_config_path())),
       profiles_file_(watch(profiles_path())),
       core_config(load_core_config(documents)),
-      settings(load_settings(documents)),
+      settings(load_settings(*core_config.data(), documents)),
       profiles(load_profiles(documents)) {}
 
 WatchedFile Config::watch(Result<std::filesystem::path> const& file) {

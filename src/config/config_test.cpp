@@ -191,8 +191,9 @@ TEST_F(Store, DoesNotUndoAnEditThatHasJustBeenSaved) {
 
 TEST_F(Store, KnowsWhereTheCoreIsMeantToListen) {
     home.write("config.yaml", "mixed-port: 8000");
-    home.write("tolmo.yaml", "{}");
+    home.write("tolmo.yaml", "tolmo_mixed_port: 7000");  // as after a kill between the saves of both
     Config config(no_notice);
+    EXPECT_EQ(config.settings.data()->tolmo_mixed_port, 8000);
     EXPECT_EQ(config.get_effective_mixed_port(), 8000);
     config.settings.draft_mut([](ITolmo& settings) { settings.tolmo_mixed_port = 9000; });
     EXPECT_EQ(config.get_effective_mixed_port(), 9000);

@@ -137,7 +137,14 @@ IBraskTemp load_core_config(DocumentNotices& notices) {
     return loaded;
 }
 
-ITolmo load_settings(DocumentNotices& notices) {
+void take_ports(ITolmo& settings, IBraskTemp const& core) {
+    auto const ports = BraskInfo::from_config(core.config);
+    settings.tolmo_mixed_port = ports.mixed_port;
+    settings.tolmo_socks_port = ports.socks_port;
+    settings.tolmo_port = ports.port;
+}
+
+ITolmo load_settings(IBraskTemp const& core, DocumentNotices& notices) {
     auto const file = tolmo_config_path();
     if (!file) {
         log_error(LogCategory::Config, "failed to get tolmo config path: {}", file.failure().full());
@@ -150,6 +157,7 @@ ITolmo load_settings(DocumentNotices& notices) {
     auto loaded = settings ? settings.take() : ITolmo::defaults();
     // Stored files can hold this former address of the overview.
     if (loaded.start_page == "/home") loaded.start_page = "/";
+    take_ports(loaded, core);
     stored_value<ITolmo> = hash_of(loaded);
     return loaded;
 }

@@ -1,6 +1,6 @@
 // The files that keep the configuration: "config.yaml", "tolmo.yaml" and "profiles.yaml".
 //
-//     auto settings = load_settings(notices);
+//     auto settings = load_settings(core_config, notices);
 //     settings.language = "de";
 //     TRY(save_settings(settings));
 //
@@ -16,7 +16,10 @@
 namespace tolmo {
 
 IBraskTemp load_core_config(DocumentNotices& notices);
-ITolmo load_settings(DocumentNotices& notices);
+ITolmo load_settings(IBraskTemp const& core, DocumentNotices& notices);
+// The core listens on the ports of "config.yaml", so the settings show these. A kill between the saves of both files leaves
+// others in "tolmo.yaml", as can an edit by hand or a backup.
+void take_ports(ITolmo& settings, IBraskTemp const& core);
 // Without `items` if nothing of the file could be read: then nothing may be concluded from their absence.
 IProfiles load_profiles(DocumentNotices& notices);
 

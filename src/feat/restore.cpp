@@ -99,6 +99,7 @@ Result<> BackupRestore::replace_store(Change const&, StagedArchive const& staged
     // The port that stood in for a taken one must not hide another.
     if (config.core_config.data()->mixed_port() != port_before) config.runtime_mixed_port_override = 0;
     commit(config.profiles, load_profiles(config.documents));
+    take_ports(restored, *config.core_config.data());
     TRY(save_settings(restored));
     if (!staged.lost_settings().empty())
         config.documents.add(
