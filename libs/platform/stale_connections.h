@@ -4,7 +4,8 @@
 //
 //     StaleConnections const stale(core->pid(), log);      // as long as the core runs
 //
-// Needs to run as root, or as the program's parent and user.
+// Needs to run as root, or as the program's parent and user. Even a parent may not if the program's file has capabilities, or
+// if the kernel lets only root trace programs.
 #pragma once
 
 #include <functional>
@@ -12,6 +13,8 @@
 
 #include <sys/types.h>
 
+#include "base/descriptor.h"
+#include "base/failure.h"
 #include "platform/network_moves.h"
 
 namespace tolmo {
@@ -22,9 +25,11 @@ public:
     StaleConnections(pid_t program, std::function<void(std::string const&)> report);
 
 private:
+    Result<> end() const;
+
+    pid_t const program_;
+    Descriptor const process_;  // another program may get the number once this one has ended
     NetworkMoveWatch const moves_;
 };
-
-Result<> end_stale_connections(pid_t program);
 
 }  // namespace tolmo

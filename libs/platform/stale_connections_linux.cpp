@@ -5,7 +5,6 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include "base/descriptor.h"
 #include "base/folder.h"
 #include "base/number.h"
 #include "base/system_error.h"
@@ -35,30 +34,31 @@ std::string own_address(int socket) {
 
 }  // namespace
 
-Result<> end_stale_connections(pid_t program) {
-    Descriptor const process(static_cast<int>(syscall(SYS_pidfd_open, program, 0)));
-    if (!process) return errno == ESRCH ? Result<>() : SystemError();
+StaleConnections::StaleConnections(pid_t program, std::function<void(std::string const&)> report)
+    : program_(program),
+      process_(static_cast<int>(syscall(SYS_pidfd_open, program, 0))),
+      moves_([this, report = std::move(report)](Wait const&) {
+          if (auto const ended = end(); !ended)
+              report(fmt::format("failed to end the core's connections from the earlier network: {}",
+                                 ended.failure().full()));
+      }) {}
+
+Result<> StaleConnections::end() const {
     auto const addresses = own_addresses();
     auto const is_stale = [&](int socket) {
         auto const address = own_address(socket);
         return !address.empty() && !address.starts_with("127.") && !addresses.contains(address);
     };
-    for (auto const& file : list_folder(fmt::format("/proc/{}/fd", program)).value_or({})) {
+    for (auto const& file : TRY(list_folder(fmt::format("/proc/{}/fd", program_)))) {
         std::error_code closed;
         auto const number = parse_decimal<unsigned>(file.filename().native());
         if (!number || !read_symlink(file, closed).native().starts_with("socket:")) continue;
-        Descriptor const socket(static_cast<int>(syscall(SYS_pidfd_getfd, process.get(), *number, 0)));
-        if (!socket && errno != EBADF && errno != ESRCH) return SystemError();
+        Descriptor const socket(static_cast<int>(syscall(SYS_pidfd_getfd, process_.get(), *number, 0)));
+        if (!socket && errno == ESRCH) break;  // the program has ended
+        if (!socket && errno != EBADF) return SystemError();
         if (socket && is_stale(socket.get())) shutdown(socket.get(), SHUT_RDWR);
     }
     return {};
 }
-
-StaleConnections::StaleConnections(pid_t program, std::function<void(std::string const&)> report)
-    : moves_([program, report = std::move(report)](Wait const&) {
-          if (auto const ended = end_stale_connections(program); !ended)
-              report(fmt::format("failed to end the core's connections from the earlier network: {}",
-                                 ended.failure().full()));
-      }) {}
 
 }  // namespace tolmo
