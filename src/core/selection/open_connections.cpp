@@ -1,5 +1,8 @@
 #include "core/selection/open_connections.h"
 
+#include <algorithm>
+#include <array>
+
 #include "base/parallel.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
@@ -18,6 +21,9 @@ using corelink::ProxyType;
 
 // The core gives up on a connection that isn't there by then.
 constexpr auto longest_dial = std::chrono::seconds(5);
+
+// No public site has one of these.
+constexpr std::array<std::string_view, 4> endings_of_local_names{".lan", ".local", ".home.arpa", ".internal"};
 
 bool leads_to(Proxy const& group, Text const& member, std::string_view chosen_group) {
     if (group.now == member) return true;
@@ -57,8 +63,10 @@ bool is_misrouted(Connection const& connection, Groups const& groups, std::strin
 bool is_local(Connection const& connection) {
     auto const& [host, remote, destination] = std::tie(
         connection.metadata.host, connection.metadata.remote_destination, connection.metadata.destination_ip);
-    bool const is_site =
-        host.view().contains('.') && !host.view().ends_with(".local") && !IpAddress::parse(host);
+    bool const is_site = host.view().contains('.') && !IpAddress::parse(host) &&
+                         std::ranges::none_of(endings_of_local_names, [&](std::string_view ending) {
+                             return host.view().ends_with(ending);
+                         });
     auto address = IpAddress::parse(remote);
     if (!address) address = IpAddress::parse(destination);  // of UDP
     return connection.chains.front() == "DIRECT" && !is_site && address && is_local_address(*address);

@@ -60,6 +60,7 @@ TEST(OpenConnections, WithinTheLocalNetworkAreThoseThatEachProfileSendsThere) {
              {"DIRECT", "", "192.168.1.5", "192.168.1.5", true},
              {"DIRECT", "printer", "192.168.1.5", "", true},
              {"DIRECT", "nas.local", "fd00::5", "", true},
+             {"DIRECT", "nas.home.arpa", "192.168.1.5", "", true},
              {"DIRECT", "", "", "10.0.0.5", true},
              {"DIRECT", "", "93.184.215.14", "93.184.215.14", false},
              {"DIRECT", "site.example", "10.0.0.5", "", false},
