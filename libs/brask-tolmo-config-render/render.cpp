@@ -37,7 +37,8 @@ std::set<std::string> top_level_keys(Mapping const& config) {
 }
 
 // A program that has its own DNS, as browsers do, comes with an address alone, and rules by name would pass it by. The core
-// can read the name from what the program sends first.
+// can read the name from what the program sends first. Its price: on ports 80 and 443, the core ends a connection to an address
+// if the program waits for the server's first word. After the third one it lets that address be.
 void let_rules_by_name_count(Mapping& config) {
     if (config.contains("sniffer")) return;
     config.set("sniffer",
