@@ -156,7 +156,19 @@ IBraskTemp IBraskTemp::defaults() {
 }
 
 std::vector<LostValue> IBraskTemp::remove_unusable_values() {
+    // The core compares each key with all others: 30,000 take it three seconds, and 100,000 a minute.
+    constexpr std::size_t most_keys = 30'000;
     std::vector<LostValue> lost;
+    if (config.size() > most_keys) {
+        lost.push_back({"*", fmt::format("more than {} keys", most_keys)});
+        config = known_values();
+    }
+    for (auto const& [key, value] : Mapping(config))
+        if (auto const* section = value.untagged().mapping(); section && section->size() > most_keys) {
+            lost.push_back(
+                {std::string(trimmed(write_yaml(key))), fmt::format("more than {} keys", most_keys)});
+            config.remove_in_order(key);
+        }
     remove_unusable(config, defaults().config, "", lost);
     return lost;
 }

@@ -99,5 +99,16 @@ TEST_F(CoreConfig, TakesOverAPatchKeyByKey) {
     EXPECT_FALSE(core.get_mode());
 }
 
+TEST(BraskConfig, LosesWhatWouldKeepTheCoreFromStartingForMinutes) {
+    IBraskTemp base{{{"mixed-port", 1}, {"hosts", Mapping()}}};
+    auto& hosts = *base.config.edit("hosts")->mapping();
+    for (int i = 0; i <= 30'000; ++i) hosts.set(std::to_string(i), i);
+    auto many = base;
+    for (auto const& [key, value] : hosts) many.config.set(*key.text(), value);
+    EXPECT_EQ(base.remove_unusable_values().at(0).where, "hosts");
+    EXPECT_EQ(many.remove_unusable_values().at(0).where, "*");
+    for (auto const& config : {base.config, many.config}) EXPECT_EQ(config, (Mapping{{"mixed-port", 1}}));
+}
+
 }  // namespace
 }  // namespace tolmo
