@@ -27,6 +27,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -1317,7 +1318,7 @@ TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
     auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
     auto const missing = [&] { return program->call("get_runtime_state")["missingGeoData"]; };
     EXPECT_EQ(program->call("get_runtime_state")["profileProblem"], Value());
-    EXPECT_EQ(rules(), Value(List::of("MATCH,REJECT")));
+    EXPECT_THAT(write_json(rules()), AllOf(Not(HasSubstr("GEOSITE")), EndsWith(R"("MATCH,REJECT"])")));
     EXPECT_TRUE(eventually([&] { return missing()["fault"]["values"]["file"] == Value("GeoSite.dat"); }));
 
     site.answer({{.body = some_lists()}});
@@ -1361,7 +1362,8 @@ TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
     auto const fault = [&] { return program->call("get_runtime_state")["missingGeoData"]["fault"]; };
     EXPECT_TRUE(eventually([&] { return fault()["kind"] == Value("coreRejected"); }));
-    EXPECT_EQ(rules(), Value(List::of("GEOIP,cn,DIRECT", "MATCH,REJECT")));
+    EXPECT_THAT(write_json(rules()),
+                AllOf(Not(HasSubstr("GEOSITE")), EndsWith(R"("GEOIP,cn,DIRECT","MATCH,REJECT"])")));
     EXPECT_EQ(program->call("update_geo_data"), Value(false));
 
     site.answer({{.body = china + "\n\5\n\3NEW"}});

@@ -8,16 +8,11 @@
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/selector_node.h"
 #include "brask-tolmo-config-render/targets.h"
+#include "data/content.h"
 
 namespace tolmo {
 
 namespace {
-
-List const& items_in(Mapping const& config, std::string_view key) {
-    static List const none;
-    auto const* items = config[key].untagged().list();
-    return items ? *items : none;
-}
 
 std::optional<Text> name_of(Value const& item) { return core_name(item.untagged()["name"].untagged()); }
 
@@ -25,7 +20,7 @@ std::optional<Text> name_of(Value const& item) { return core_name(item.untagged(
 std::optional<Mapping> make_global(Mapping const& config, ChosenNode const& chosen_node) {
     std::vector<Text> members{"DIRECT", "REJECT"};
     for (auto const key : {"proxies", "proxy-groups"})
-        for (auto const& item : items_in(config, key)) {
+        for (auto const& item : list_in(config[key])) {
             auto name = name_of(item);
             if (!name || *name == "GLOBAL") return std::nullopt;
             if (!is_stand_in_group(*name)) members.push_back(*std::move(name));

@@ -6,6 +6,7 @@
 
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/targets.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 #include "data/name_map.h"
 
@@ -14,12 +15,6 @@ namespace tolmo {
 namespace {
 
 using Names = NameMap<bool>;  // whether anything still names the node
-
-List const& items_in(Mapping const& config, std::string_view key) {
-    static List const none;
-    auto const* items = config[key].untagged().list();
-    return items ? *items : none;
-}
 
 std::optional<Text> name_of(Value const& item) { return core_name(item.untagged()["name"].untagged()); }
 
@@ -79,7 +74,7 @@ std::vector<Text> members_without(Names const& left_out, std::vector<Text> const
 }
 
 void take_from_groups(Mapping& config, Names const& left_out) {
-    auto const groups = items_in(config, "proxy-groups");
+    auto const groups = list_in(config["proxy-groups"]);
     auto const is_left_out = [&](Value const& member) {
         auto const name = core_name(member.untagged());
         return name && left_out.contains(*name);
@@ -119,12 +114,12 @@ void fill_empty_groups(Mapping& config) {
                core_boolean(group.untagged()["include-all"].untagged()).value_or(false) ||
                core_boolean(group.untagged()["include-all-proxies"].untagged()).value_or(false);
     };
-    if (std::ranges::none_of(items_in(config, "proxy-groups"), may_be_empty)) return;
+    if (std::ranges::none_of(list_in(config["proxy-groups"]), may_be_empty)) return;
     std::optional<Text> node = "REJECT";
     if (auto const* lists = config["proxy-providers"].untagged().mapping(); lists && !lists->empty()) {
         Targets const targets(config);
         node = std::nullopt;
-        for (auto const& one : items_in(config, "proxies"))
+        for (auto const& one : list_in(config["proxies"]))
             if (auto name = name_of(one); !node && name && targets.begins_with_node(*name) &&
                                           one.untagged()["dialer-proxy"].untagged().is_null())
                 node = std::move(name);
@@ -138,7 +133,7 @@ void fill_empty_groups(Mapping& config) {
 }  // namespace
 
 bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places) {
-    auto const& all = items_in(config, "proxies");
+    auto const& all = list_in(config["proxies"]);
     List kept;
     Names kept_names, left_out;
     for (std::size_t i = 0; i < all.size(); ++i) {
@@ -157,7 +152,7 @@ bool leave_out_nodes(Mapping& config, std::set<std::size_t> const& places) {
     take_from_groups(rest, left_out);
     fill_empty_groups(rest);
     mark_named(rest, left_out);
-    auto groups = items_in(rest, "proxy-groups");
+    auto groups = list_in(rest["proxy-groups"]);
     for (auto const& [name, is_named] : left_out)
         if (is_named)
             groups.append(Mapping{

@@ -8,6 +8,7 @@
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 #include "platform/address.h"
 
@@ -21,16 +22,7 @@ constexpr std::string_view stand_in_name = "Until the geo data are there";
 constexpr std::string_view local_names = "*,+.lan,+.local,+.home.arpa,+.internal";
 constexpr std::string_view rule_for_local_names =
     "AND,((OR,((DOMAIN-REGEX,^[^.]+$),(DOMAIN-SUFFIX,lan),(DOMAIN-SUFFIX,local),(DOMAIN-SUFFIX,home.arpa),"
-    "(DOMAIN-SUFFIX,internal))),(GEOIP,LAN)),{}";
-
-Mapping mapping_in(Value const& value) {
-    return value.untagged().mapping() ? *value.untagged().mapping() : Mapping();
-}
-List list_in(Value const& value) { return value.untagged().list() ? *value.untagged().list() : List(); }
-std::string_view text_in(Value const& value) {
-    auto const* text = value.untagged().text();
-    return text ? text->view() : "";
-}
+    "(DOMAIN-SUFFIX,internal))),(GEOIP,LAN)),DIRECT";
 
 List servers_in(Value const& servers) {
     return servers.untagged().list() ? *servers.untagged().list() : List::of(servers);
@@ -134,56 +126,36 @@ private:
 
     // Rules
 
-    // The list "private" needs no data: it stands for the own network.
-    static void replace_list_of_own_network(Value& line) {
-        auto const rule = parse_rule(text_in(line), true);
-        if (ascii_lower(rule.payload) != "private") return;
-        if (rule.type == "GEOSITE") line = fmt::format(rule_for_local_names, rule.target);
-        if (rule.type == "GEOIP" && !rule.options.contains("src"))  // that is about who connects
-            line = fmt::format("GEOIP,LAN,{}{}", rule.target, rule.options);
-    }
-
-    // Behind the first lost rule that may lead to a node, only local addresses are reached directly.
+    // From the first lost rule on that may lead to a node, only local addresses are reached directly, and all else through
+    // a node.
     List without_lost_rules(List const& rules) {
         if (!any_lacks_data(rules) && !sub_rules_are_lost_) return rules;
         List kept;
-        bool is_behind = false;
-        for (auto line : rules) {
-            if (lacks_data(line)) replace_list_of_own_network(line);
-            bool is_lost = lacks_data(line);
-            if (!is_lost && !is_behind && !sub_rules_are_lost_) {  // mostly nearly all rules
+        for (auto const& line : rules) {
+            bool const lacks_lists =
+                sub_rules_are_lost_ && ascii_lower(text_in(line)).starts_with("sub-rule");
+            if (!lacks_lists && !lacks_data(line)) {
                 kept.append(line);
                 continue;
             }
             auto const rule = parse_rule(text_in(line), true);
             bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
-            is_lost |= is_sub_rule && sub_rules_are_lost_;
-            if (is_lost && !is_behind) {
-                is_behind = has_nodes(whole_) && (is_sub_rule || targets().leads_to_node(rule.target));
-                if (is_behind && !is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
-                // Such a rule has the addresses of all names looked up, and those behind it rely on that.
-                bool const looks_up = (rule.type == "GEOIP" || rule.type == "IP-ASN") && rule.options.empty();
-                if (is_behind || looks_up)
-                    kept.append(looks_up ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
-                if (is_behind) kept.append(fmt::format(rule_for_local_names, "DIRECT"));
+            // Such a rule has the addresses of all names looked up, and those behind it rely on that.
+            bool const looks_up = (rule.type == "GEOIP" || rule.type == "IP-ASN") && rule.options.empty();
+            kept.append(looks_up ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
+            kept.append(rule_for_local_names);
+            if (!has_nodes(whole_) || (!is_sub_rule && !targets().leads_to_node(rule.target))) {
+                // In a downloaded list, the core still finds what needs no data.
+                if (rule.type == "RULE-SET" && downloaded_sets_.contains(rule.payload)) kept.append(line);
+                continue;
             }
-            // In a downloaded list, the core still finds what needs no data.
-            is_lost &= rule.type != "RULE-SET" || !downloaded_sets_.contains(rule.payload);
-            if (!is_lost && (!is_behind || (!is_sub_rule && !targets().may_be_direct(rule.target))))
-                kept.append(is_behind ? without_lookup(line, rule) : line);
+            if (!is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
+            kept.append(fmt::format("MATCH,{}", stand_in()));
+            kept.append(
+                "MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
+            return kept;
         }
-        if (!is_behind) return kept;
-        kept.append(fmt::format("MATCH,{}", stand_in()));
-        kept.append("MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
         return kept;
-    }
-
-    // The lost rule may have kept names from being asked for.
-    static Value without_lookup(Value const& line, Rule const& rule) {
-        constexpr std::string_view by_address[] = {"GEOIP",     "IP-CIDR", "IP-CIDR6",
-                                                   "IP-SUFFIX", "IP-ASN",  "RULE-SET"};
-        if (std::ranges::count(by_address, rule.type) == 0) return line;
-        return fmt::format("{},no-resolve", text_in(line));
     }
 
     Targets const& targets() {

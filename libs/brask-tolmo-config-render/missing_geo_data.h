@@ -4,10 +4,10 @@
 //
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"});
 //
-// Nothing may connect directly that the profile sends through a node. So behind the first lost rule that may lead to a
-// node, only local addresses are reached directly. The other rules stay there only if they never connect directly,
-// whatever is chosen, and the rest goes to the stand-in group, which has nodes only. And once an entry of "dns" is lost, all
-// names are asked for through that group, but those in the own network.
+// Nothing may connect directly that the profile sends through a node. So from the first lost rule on that may lead to a
+// node, local addresses are reached directly, and all else goes to the stand-in group, which has nodes only. The rules
+// behind it are out of reach. And once an entry of "dns" is lost, all names are asked for through that group, but those in
+// the own network.
 #pragma once
 
 #include <array>

@@ -51,39 +51,21 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
         std::string_view name, rules, kept;
     };
     for (auto const& [name, rules, kept] : std::initializer_list<Case>{
-             {"what can't use a node is just left out",
-              "GEOSITE,cn,DIRECT | GEOIP, CN ,Home,no-resolve | geoip,lan,DIRECT | SRC-IP-ASN,1,Ads | "
-              "DOMAIN,a,Both | "
-              "AND,((NETWORK,udp),(NOT,((geosite,x)))),REJECT | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
-              "geoip,lan,DIRECT | DOMAIN,a,Both | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
-             {"behind the others, only what never connects directly stays",
-              "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT | DOMAIN,c,Both | DOMAIN,d,Deep | "
-              "DOMAIN,e,home | "
-              "DOMAIN,f,Many | DOMAIN,g,Empty | DOMAIN,h,GLOBAL | DOMAIN,i,again | DOMAIN,j,N | "
-              "DOMAIN,k,Nodes | "
-              "DOMAIN,l,REJECT | MATCH,DIRECT",
-              "DOMAIN,a,DIRECT | GEOIP,LAN,DIRECT,no-resolve | names | DOMAIN,j,N | DOMAIN,k,Nodes | "
-              "DOMAIN,l,REJECT | rest | MATCH,REJECT"},
-             {"without MATCH", "OR,((DOMAIN,a),(GEOIP,CN)),N",
+             {"in place of what can't use a node, the own network is reached directly",
+              "DOMAIN,a,Both | GEOSITE,cn,DIRECT | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
+              "DOMAIN,a,Both | GEOIP,LAN,DIRECT,no-resolve | names | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+             {"no rule behind the others is reached", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
+              "DOMAIN,a,DIRECT | GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
+             {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),N",
               "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
-             {"with a safe one, behind a rule that looks up all names", "GEOIP,CN,GLOBAL | MATCH,Nodes",
-              "GEOIP,LAN,DIRECT | names | MATCH,Nodes | rest | MATCH,REJECT"},
              {"by a node that applies all rules anew", "GEOIP,CN,again,no-resolve",
               "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
              {"by nodes that only the core knows", "GEOSITE,x,Many",
               "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
-             {"the own network, as it is reached and not as it asks",
-              "GEOSITE,private,DIRECT | GEOIP,private,Both | SRC-GEOIP,private,DIRECT | "
-              "GEOIP,private,DIRECT,src | DOMAIN,a,DIRECT | MATCH,Nodes",
-              "names | GEOIP,LAN,Both | DOMAIN,a,DIRECT | MATCH,Nodes"},
-             {"no name is asked for that such a rule would have kept from it",
-              "GEOSITE,x,N | IP-CIDR,1.0.0.0/8,N | GEOIP,private,N | MATCH,N",
-              "GEOIP,LAN,DIRECT,no-resolve | names | IP-CIDR,1.0.0.0/8,N,no-resolve | GEOIP,LAN,N,no-resolve "
-              "| "
-              "MATCH,N | rest | MATCH,REJECT"},
-             {"addresses that such a rule looked up still count",
-              "IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT",
-              "GEOIP,LAN,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | MATCH,DIRECT"},
+             {"the rules behind one that looks up all names rely on that",
+              "SRC-IP-ASN,1,Ads | IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | geoip,lan,DIRECT",
+              "GEOIP,LAN,DIRECT,no-resolve | names | GEOIP,LAN,DIRECT | names | "
+              "IP-CIDR,1.0.0.0/8,N,no-resolve | geoip,lan,DIRECT"},
          })
         EXPECT_EQ(without_geo_data(rules), kept) << name;
 }
@@ -94,25 +76,20 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
         "{payload: [b]}},"
         "sub-rules: {l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}";
     constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT";
-    EXPECT_EQ(without_geo_data("RULE-SET,private,DIRECT | RULE-SET,t,DIRECT | RULE-SET,s,DIRECT | "
-                               "NOT,((RULE-SET,s)),N | RULE-SET,t,N",
-                               lists),
-              "RULE-SET,t,DIRECT | GEOIP,LAN,DIRECT,no-resolve | names | RULE-SET,t,N,no-resolve | rest | "
-              "MATCH,REJECT");
+    EXPECT_EQ(without_geo_data("RULE-SET,private,DIRECT | RULE-SET,t,N | NOT,((RULE-SET,s)),N", lists),
+              fmt::format("GEOIP,LAN,DIRECT,no-resolve | names | RULE-SET,t,N | {}", end));
     EXPECT_EQ(without_geo_data("DOMAIN,a,DIRECT | SUB-RULE,(NETWORK,tcp),l | MATCH,DIRECT", lists),
               fmt::format("DOMAIN,a,DIRECT | {}", end));
+    EXPECT_EQ(without_geo_data("SUB-RULE,(GEOSITE,x),m", "{sub-rules: {m: ['MATCH,N']}}"), end);
     // What a downloaded list still finds is right, but others may be missing there.
-    auto downloaded = from_yaml(fmt::format(
-        "{}rules: ['RULE-SET,d,DIRECT', 'RULE-SET,e,N', 'NOT,((RULE-SET,d)),DIRECT', 'MATCH,DIRECT']",
-        groups));
+    auto downloaded =
+        from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT', 'RULE-SET,e,N', 'MATCH,DIRECT']", groups));
     EXPECT_EQ(
         leave_out_geo_data(downloaded, {geo_data::networks}, {{"d", {"ASN.mmdb"}}, {"e", {"ASN.mmdb"}}}),
         std::set<std::string>{"ASN.mmdb"});
     auto const& rules = *downloaded["rules"].list();
-    EXPECT_EQ(rules[0], "RULE-SET,d,DIRECT");
-    EXPECT_EQ(rules[1], "GEOIP,LAN,DIRECT,no-resolve");
-    EXPECT_EQ(rules[3], "RULE-SET,e,N,no-resolve");
-    EXPECT_EQ(rules[4], "MATCH,Until the geo data are there");
+    EXPECT_EQ(rules[2], "RULE-SET,d,DIRECT");
+    EXPECT_EQ(rules[5], "MATCH,Until the geo data are there");
     // Ports may lead to such a list past the rules.
     auto config = from_yaml(fmt::format("{}sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}", groups));
     (void)leave_out_geo_data(config, {geo_data::sites});
@@ -132,7 +109,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                   "proxies: [N, Always], include-all: true, exclude-type: direct|reject|dns|rematch}")));
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
-    EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
+    EXPECT_EQ((*without_nodes["rules"].list())[2], Value("MATCH,DIRECT"));
 }
 
 TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
@@ -191,8 +168,8 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
     auto const repeated = [](std::string_view text) {
         return fmt::format("{}", fmt::join(std::vector(many, text), ""));
     };
-    List nested,
-        rules = List::of("GEOSITE,x,0", fmt::format("{}GEOSITE,a{},0", repeated("NOT,(("), repeated("))")));
+    List nested, rules = List::of("GEOSITE,x,DIRECT",
+                                  fmt::format("{}GEOSITE,a{},DIRECT", repeated("NOT,(("), repeated("))")));
     Mapping policy;
     for (int i = 0; i < many; ++i) {
         nested.append(Mapping{{"name", fmt::format("{}", i)},
@@ -202,6 +179,7 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
         rules.append(fmt::format("DOMAIN,{},{}", i, i));
         policy.set(fmt::format("geosite:{}", i), "1.1.1.1#0");
     }
+    rules.append("GEOSITE,x,0");
     Mapping config{{"proxies", List::of(Mapping{{"name", fmt::format("{}", many)}, {"type", "ss"}})},
                    {"proxy-groups", nested},
                    {"rules", rules},
@@ -209,7 +187,7 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
     auto const begun = std::clock();
     EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}).size(), 1u);
     EXPECT_LT(std::clock() - begun, 5 * CLOCKS_PER_SEC);
-    EXPECT_EQ(config["rules"].list()->size(), std::size_t(many) + 4);
+    EXPECT_EQ(config["rules"].list()->size(), std::size_t(many) + 8);
 }
 
 }  // namespace

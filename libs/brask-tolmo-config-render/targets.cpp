@@ -97,7 +97,6 @@ Targets::Targets(Mapping const& config) {
         return found;
     };
     leading_to_nodes_ = add_parents(std::move(with_nodes));
-    maybe_direct_ = add_parents(direct);
     for (auto const& [name, _] : dead_ends_) direct.push_back(name);
     maybe_without_node_ = add_parents(std::move(direct));
 }
@@ -119,10 +118,6 @@ bool Targets::always_uses_node(std::string_view name) const {
 // What isn't known may be anything.
 bool Targets::is_known(std::string_view name) const {
     return nodes_.contains(name) || groups_.contains(name) || dead_ends_.contains(name);
-}
-
-bool Targets::may_be_direct(std::string_view name) const {
-    return !is_known(name) || maybe_direct_.contains(name);
 }
 
 bool Targets::begins_with_node(Text const& target) const {

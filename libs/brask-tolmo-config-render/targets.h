@@ -24,8 +24,6 @@ public:
 
     // Whether this is a node that has a server, or a group that may choose one.
     bool leads_to_node(std::string_view name) const;
-    // Whether this can connect without a server, if the user chooses that.
-    bool may_be_direct(std::string_view name) const;
     // Whether it uses a node whatever the user chooses.
     bool always_uses_node(std::string_view name) const;
     // Whether it uses one before the user chooses. False also for what takes long to follow.
@@ -34,7 +32,7 @@ public:
 private:
     bool is_known(std::string_view name) const;
 
-    NameMap<bool> nodes_, dead_ends_, leading_to_nodes_, maybe_direct_, maybe_without_node_;  // sets
+    NameMap<bool> nodes_, dead_ends_, leading_to_nodes_, maybe_without_node_;  // sets
     NameMap<Value const*> groups_;
 };
 

@@ -10,19 +10,14 @@
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/rule.h"
 #include "brask-tolmo-config-render/targets.h"
+#include "data/content.h"
 #include "data/core_boolean.h"
 
 namespace tolmo {
 
 namespace {
 
-List const& items_in(Value const& value) {
-    static List const none;
-    auto const* items = value.untagged().list();
-    return items ? *items : none;
-}
-
-bool any_in(Value const& list, auto const& matches) { return std::ranges::any_of(items_in(list), matches); }
+bool any_in(Value const& list, auto const& matches) { return std::ranges::any_of(list_in(list), matches); }
 
 Rule rule_in(Value const& line) {
     auto const* text = line.untagged().text();
@@ -84,17 +79,17 @@ bool lead_rest_to_nodes(Mapping& config) {
         return false;
     Targets const targets(config);
     std::optional<Text> target;
-    for (auto const& group : items_in(config["proxy-groups"]) | std::views::take(most_groups))
+    for (auto const& group : list_in(config["proxy-groups"]) | std::views::take(most_groups))
         if (auto name = usable_target(group); !target && name && targets.begins_with_node(*name))
             target = std::move(name);
     if (!target) {
         auto group = group_of_all_nodes(config, targets);
         target = *group["name"].text();
-        auto groups = items_in(config["proxy-groups"]);
+        auto groups = list_in(config["proxy-groups"]);
         groups.edit().insert(groups.edit().begin(), std::move(group));
         config.set("proxy-groups", std::move(groups));
     }
-    auto rules = items_in(config["rules"]);
+    auto rules = list_in(config["rules"]);
     rules.append(fmt::format("MATCH,{}", *target));
     config.set("rules", std::move(rules));
     return true;
