@@ -27,6 +27,10 @@ constexpr std::string_view rule_for_local_names =
 List servers_in(Value const& servers) {
     return servers.untagged().list() ? *servers.untagged().list() : List::of(servers);
 }
+// The core's rules and this look at them end a name at a parenthesis.
+std::string_view name_in_rules(std::string_view set) {
+    return trimmed(set.substr(0, set.find_first_of("()")));
+}
 bool is_in_own_network(Value const& server) {
     auto const address = IpAddress::parse(text_in(server));
     return address && is_local_address(*address);
@@ -39,13 +43,13 @@ public:
 
     std::set<std::string> run(Mapping& config, ListsWithoutGeoData const& lists) {
         for (auto const& [name, files] : lists) {
-            lost_sets_[name] = downloaded_sets_[name] = true;
+            lost_sets_[name_in_rules(name)] = downloaded_sets_[name] = true;
             left_out_.insert(files.begin(), files.end());
         }
         auto sets = mapping_in(whole_["rule-providers"]);
         for (auto [name, set] : sets.edit())
             if (any_lacks_data(set["payload"])) {
-                lost_sets_[core_key_name(name.untagged()).value_or("")] = true;
+                lost_sets_[name_in_rules(core_key_name(name.untagged()).value_or(""))] = true;
                 set.edit_untagged().mapping()->set("payload", List());
             }
         auto sub_rules = mapping_in(whole_["sub-rules"]);
@@ -117,7 +121,9 @@ private:
     bool lacks_data_for_name(Value const& name) {
         auto const text = text_in(name);
         auto const lower = ascii_lower(text);
-        auto const is_lost = [&](auto part) { return lost_sets_.contains(std::string_view(part)); };
+        auto const is_lost = [&](auto part) {
+            return lost_sets_.contains(name_in_rules(std::string_view(part)));
+        };
         return (lower.contains("geosite:") && lacks(geo_data::sites)) ||
                (lower.contains("geoip:") && lacks_addresses()) ||
                (lower.starts_with("rule-set:") &&
@@ -133,7 +139,7 @@ private:
         List kept;
         for (auto const& line : rules) {
             bool const lacks_lists =
-                sub_rules_are_lost_ && ascii_lower(text_in(line)).starts_with("sub-rule");
+                sub_rules_are_lost_ && ascii_lower(trimmed(text_in(line))).starts_with("sub-rule");
             if (!lacks_lists && !lacks_data(line)) {
                 kept.append(line);
                 continue;
@@ -142,8 +148,10 @@ private:
             bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
             // Such a rule has the addresses of all names looked up, and those behind it rely on that.
             bool const looks_up = (rule.type == "GEOIP" || rule.type == "IP-ASN") && rule.options.empty();
-            kept.append(looks_up ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
-            kept.append(rule_for_local_names);
+            if (looks_up || !rule.target.starts_with("REJECT")) {
+                kept.append(looks_up ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
+                kept.append(rule_for_local_names);
+            }
             if (!has_nodes(whole_) || (!is_sub_rule && !targets().leads_to_node(rule.target))) {
                 // In a downloaded list, the core still finds what needs no data.
                 if (rule.type == "RULE-SET" && downloaded_sets_.contains(rule.payload)) kept.append(line);
@@ -151,8 +159,8 @@ private:
             }
             if (!is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
             kept.append(fmt::format("MATCH,{}", stand_in()));
-            kept.append(
-                "MATCH,REJECT");  // for UDP, if the node carries none: the core would connect it directly
+            // For UDP, if the node carries none: the core would connect it directly.
+            kept.append("MATCH,REJECT");
             return kept;
         }
         return kept;

@@ -54,6 +54,8 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
              {"in place of what can't use a node, the own network is reached directly",
               "DOMAIN,a,Both | GEOSITE,cn,DIRECT | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
               "DOMAIN,a,Both | GEOIP,LAN,DIRECT,no-resolve | names | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+             {"but not in place of what is refused", "GEOSITE,ads,REJECT | IP-CIDR,10.0.0.0/8,N",
+              "IP-CIDR,10.0.0.0/8,N"},
              {"no rule behind the others is reached", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
               "DOMAIN,a,DIRECT | GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
              {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),N",
@@ -80,6 +82,8 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
               fmt::format("GEOIP,LAN,DIRECT,no-resolve | names | RULE-SET,t,N | {}", end));
     EXPECT_EQ(without_geo_data("DOMAIN,a,DIRECT | SUB-RULE,(NETWORK,tcp),l | MATCH,DIRECT", lists),
               fmt::format("DOMAIN,a,DIRECT | {}", end));
+    EXPECT_EQ(without_geo_data("RULE-SET,s (2),N", "{rule-providers: {s (2): {payload: ['GEOSITE,x']}}}"),
+              end);
     EXPECT_EQ(without_geo_data("SUB-RULE,(GEOSITE,x),m", "{sub-rules: {m: ['MATCH,N']}}"), end);
     // What a downloaded list still finds is right, but others may be missing there.
     auto downloaded =

@@ -114,13 +114,13 @@ std::string empty_geo_data(std::string_view name) {
 ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
     bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
     std::pair<std::string_view, std::string_view> const uses[] = {
-        {"GEOSITE,", geo_data::sites},
-        {"GEOIP,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
-        {"IP-ASN,", geo_data::networks}};
+        {"geosite,", geo_data::sites},
+        {"geoip,", uses_lists ? geo_data::addresses_as_list : geo_data::addresses},
+        {"ip-asn,", geo_data::networks}};
     // Each build of a configuration asks, and there can be many large lists.
     static FileCache<std::vector<std::string_view>> looked_at{1000};
     auto const look = [&](fs::path const& file) -> Result<std::vector<std::string_view>> {
-        auto const text = TRY(read_bytes(file));
+        auto const text = ascii_lower(TRY(read_bytes(file)));
         std::vector<std::string_view> found;
         for (auto const& [rule, _] : uses)
             if (text.contains(rule)) found.push_back(rule);
