@@ -27,7 +27,7 @@ constexpr std::string_view rule_for_local_names =
 List servers_in(Value const& servers) {
     return servers.untagged().list() ? *servers.untagged().list() : List::of(servers);
 }
-// The core's rules and this look at them end a name at a parenthesis.
+// A set's name as lacks_data() finds it in a rule: up to a parenthesis.
 std::string_view name_in_rules(std::string_view set) {
     return trimmed(set.substr(0, set.find_first_of("()")));
 }
