@@ -24,16 +24,21 @@ constexpr std::string_view rule_for_local_names =
     "AND,((OR,((DOMAIN-REGEX,^[^.]+$),(DOMAIN-SUFFIX,lan),(DOMAIN-SUFFIX,local),(DOMAIN-SUFFIX,home.arpa),"
     "(DOMAIN-SUFFIX,internal))),(GEOIP,LAN)),DIRECT";
 
-List servers_in(Value const& servers) {
-    return servers.untagged().list() ? *servers.untagged().list() : List::of(servers);
+// "GEOSITE" of "GEOSITE,cn,DIRECT", or "geosite" of "geosite:cn".
+std::string_view first_word(std::string_view text) {
+    return trimmed(text.substr(0, text.find_first_of("(),:")));
 }
-// A set's name as lacks_data() finds it in a rule: up to a parenthesis.
-std::string_view name_in_rules(std::string_view set) {
-    return trimmed(set.substr(0, set.find_first_of("()")));
-}
-bool is_in_own_network(Value const& server) {
-    auto const address = IpAddress::parse(text_in(server));
-    return address && is_local_address(*address);
+
+// Whether one of the servers lies there: "192.168.7.1", "udp://10.0.0.1:53" or ["system", …].
+bool is_in_own_network(Value const& servers) {
+    auto const is_own = [](Value const& server) {
+        auto host = text_in(server);
+        if (host == "system" || host.starts_with("dhcp://")) return true;
+        if (auto const scheme = host.find("://"); scheme != host.npos) host.remove_prefix(scheme + 3);
+        auto const address = IpAddress::parse(host.substr(0, host.find_first_of(":/#")));
+        return address && is_local_address(*address);
+    };
+    return is_own(servers) || std::ranges::any_of(list_in(servers), is_own);
 }
 
 class GeoDataRemoval {
@@ -43,26 +48,28 @@ public:
 
     std::set<std::string> run(Mapping& config, ListsWithoutGeoData const& lists) {
         for (auto const& [name, files] : lists) {
-            lost_sets_[name_in_rules(name)] = downloaded_sets_[name] = true;
+            lost_sets_[first_word(name)] = true;
             left_out_.insert(files.begin(), files.end());
         }
         auto sets = mapping_in(whole_["rule-providers"]);
-        for (auto [name, set] : sets.edit())
-            if (any_lacks_data(set["payload"])) {
-                lost_sets_[name_in_rules(core_key_name(name.untagged()).value_or(""))] = true;
-                set.edit_untagged().mapping()->set("payload", List());
-            }
+        for (auto [name, set] : sets.edit()) {
+            bool is_lost = false;
+            for (auto const& rule : list_in(set["payload"]))  // it may name another set, which may be lost
+                is_lost |= lacks_data(rule) | ascii_lower(text_in(rule)).contains("rule-set");
+            if (!is_lost) continue;
+            lost_sets_[first_word(core_key_name(name.untagged()).value_or(""))] = true;
+            set.edit_untagged().mapping()->set("payload", List());
+        }
         auto sub_rules = mapping_in(whole_["sub-rules"]);
-        for (auto const& [_, rules] : sub_rules) sub_rules_are_lost_ |= any_lacks_data(rules);
         for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
+        auto sniffer = mapping_in(whole_["sniffer"]);
+        for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
+            remove_lost_names(sniffer, key);
 
         replace("rule-providers", sets);
         replace("sub-rules", sub_rules);
         replace("rules", without_lost_rules(list_in(whole_["rules"])));
         replace("dns", without_lost_names(mapping_in(whole_["dns"])));
-        auto sniffer = mapping_in(whole_["sniffer"]);
-        for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
-            remove_lost_names(sniffer, key);
         replace("sniffer", sniffer);
         if (!left_out_.empty()) config = config_;
         return std::move(left_out_);
@@ -92,97 +99,74 @@ private:
     }
 
     // Looks at each condition of a rule, however deep it lies in others: "AND,((NETWORK,udp),(GEOSITE,cn)),DIRECT".
-    bool lacks_data(Value const& line) {
+    // Also at a name in the settings: "geosite:cn", "a.example,geosite:cn" or "rule-set:a,b".
+    bool lacks_data(Value const& rule_or_name) {
+        auto rest = text_in(rule_or_name);
         // Most rules are about names, and a profile can have 50,000.
-        if (text_in(line).starts_with("DOMAIN") && !text_in(line).contains('(')) return false;
-        bool lacks_any = false;
-        for (auto rest = text_in(line);;) {
-            auto const take_part = [&] {
-                auto const part = rest.substr(0, rest.find_first_of("(),"));
-                rest.remove_prefix(part.size());
-                return trimmed(part);
-            };
-            auto const type = ascii_lower(take_part());
-            if (rest.starts_with(',')) {
-                rest.remove_prefix(1);
-                lacks_any |= lacks_data_for(type, take_part());
-            }
-            auto const next = rest.find('(');
-            if (next == rest.npos) return lacks_any;
-            rest.remove_prefix(next + 1);
+        if (rest.starts_with("DOMAIN") && !rest.contains('(')) return false;
+        std::string type;
+        for (bool is_lost = false, is_list = false;;) {
+            auto const word = first_word(rest);
+            is_lost |= lacks_data_for(type, word);
+            auto const end = rest.find_first_of("(),:");
+            if (end == rest.npos) return is_lost;
+            is_list = rest[end] == ':' || (is_list && rest[end] == ',');
+            if (!is_list || rest[end] == ':') type = ascii_lower(word);
+            rest.remove_prefix(end + 1);
         }
-    }
-    // Looks at all of them, to find each file that is needed.
-    bool any_lacks_data(Value const& rules) {
-        return std::ranges::count_if(list_in(rules), [&](Value const& line) { return lacks_data(line); }) > 0;
-    }
-
-    // "geosite:cn", "geoip:cn", "a.example,geosite:cn" or "rule-set:a,b"
-    bool lacks_data_for_name(Value const& name) {
-        auto const text = text_in(name);
-        auto const lower = ascii_lower(text);
-        auto const is_lost = [&](auto part) {
-            return lost_sets_.contains(name_in_rules(std::string_view(part)));
-        };
-        return (lower.contains("geosite:") && lacks(geo_data::sites)) ||
-               (lower.contains("geoip:") && lacks_addresses()) ||
-               (lower.starts_with("rule-set:") &&
-                std::ranges::any_of(std::views::split(text.substr(9), ','), is_lost));
     }
 
     // Rules
 
-    // From the first lost rule on that may lead to a node, only local addresses are reached directly, and all else through
-    // a node.
     List without_lost_rules(List const& rules) {
-        if (!any_lacks_data(rules) && !sub_rules_are_lost_) return rules;
         List kept;
+        bool is_ended = false;
         for (auto const& line : rules) {
-            bool const lacks_lists =
-                sub_rules_are_lost_ && ascii_lower(trimmed(text_in(line))).starts_with("sub-rule");
-            if (!lacks_lists && !lacks_data(line)) {
+            bool const is_lost = lacks_data(line);  // also behind the end, to find each file that is needed
+            if (is_ended) continue;
+            if (!is_lost)
                 kept.append(line);
-                continue;
-            }
-            auto const rule = parse_rule(text_in(line), true);
-            bool const is_sub_rule = rule.type == "SUB-RULE";  // which may lead anywhere
-            // Such a rule has the addresses of all names looked up, and those behind it rely on that.
-            bool const looks_up = (rule.type == "GEOIP" || rule.type == "IP-ASN") && rule.options.empty();
-            if (looks_up || !rule.target.starts_with("REJECT")) {
-                kept.append(looks_up ? "GEOIP,LAN,DIRECT" : "GEOIP,LAN,DIRECT,no-resolve");
-                kept.append(rule_for_local_names);
-            }
-            if (!has_nodes(whole_) || (!is_sub_rule && !targets().leads_to_node(rule.target))) {
-                // In a downloaded list, the core still finds what needs no data.
-                if (rule.type == "RULE-SET" && downloaded_sets_.contains(rule.payload)) kept.append(line);
-                continue;
-            }
-            if (!is_sub_rule && lost_target_.empty()) lost_target_ = rule.target;
-            kept.append(fmt::format("MATCH,{}", stand_in()));
-            // For UDP, if the node carries none: the core would connect it directly.
-            kept.append("MATCH,REJECT");
-            return kept;
+            else if (has_nodes_)
+                is_ended = !replace_lost_rule(parse_rule(text_in(line), true), kept);
         }
         return kept;
     }
 
-    Targets const& targets() {
-        if (!targets_) targets_.emplace(whole_);
-        return *targets_;
+    // Returns whether the rules behind it still count.
+    bool replace_lost_rule(Rule const& rule, List& kept) {
+        if (rule.target == "DIRECT" || rule.target.starts_with("REJECT")) {  // so it uses no node
+            if (rule.type == "GEOSITE") {
+                kept.append(rule_for_local_names);
+                return true;
+            }
+            // Without "no-resolve", it has the addresses of all names looked up, and the rules behind it rely on that.
+            if ((rule.type == "GEOIP" || rule.type == "IP-ASN") &&
+                (rule.options.empty() || rule.options == ",no-resolve")) {
+                kept.append(fmt::format("GEOIP,LAN,DIRECT{}", rule.options));
+                return true;
+            }
+        }
+        kept.append("GEOIP,LAN,DIRECT,no-resolve");
+        kept.append(rule_for_local_names);
+        kept.append(fmt::format("MATCH,{}", stand_in(rule.target)));
+        // For UDP, if the node carries none: the core would connect it directly.
+        kept.append("MATCH,REJECT");
+        return false;
     }
 
-    // The name of a group that has all nodes, and the groups that always use one.
-    std::string const& stand_in() {
+    // The name of a group that has all nodes, and the groups that always use one. Until the user chooses, it uses the first.
+    std::string const& stand_in(std::string_view first = "") {
         if (!stand_in_.empty()) return stand_in_;
+        Targets const targets(whole_);
         stand_in_ = stand_in_name;
-        while (targets().is_taken(stand_in_) || mapping_in(whole_["proxy-providers"]).contains(stand_in_))
+        while (targets.is_taken(stand_in_) || mapping_in(whole_["proxy-providers"]).contains(stand_in_))
             stand_in_ += '\'';
         auto groups = list_in(whole_["proxy-groups"]);
-        List members;  // the first one is used if the user has chosen nothing
-        if (targets().always_uses_node(lost_target_)) members.append(lost_target_);
+        List members;
+        if (targets.always_uses_node(first)) members.append(first);
         for (auto const& group : groups)
             if (auto const name = core_name(group.untagged()["name"].untagged());
-                name && *name != lost_target_ && targets().always_uses_node(*name))
+                name && *name != first && targets.always_uses_node(*name))
                 members.append(*name);
         groups.append(Mapping{{"name", stand_in_},
                               {"type", "select"},
@@ -198,21 +182,29 @@ private:
 
     bool remove_lost_names(Mapping& settings, std::string_view key) {
         auto names = list_in(settings[key]);
-        if (std::erase_if(names.edit(), [&](Value const& name) { return lacks_data_for_name(name); }) == 0)
+        if (std::erase_if(names.edit(), [&](Value const& name) { return lacks_data(name); }) == 0)
             return false;
         settings.set(key, names);
         return true;
     }
 
+    // A lost entry may have kept names from the servers that are asked directly. So all names are asked for through a node,
+    // but those that servers of the own network know. Nodes and direct connections keep their servers.
     Mapping without_lost_names(Mapping dns) {
-        bool is_lost = false;
+        auto servers = list_in(dns["nameserver"]);
+        if (servers.empty())
+            servers = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // the core's
+        Mapping own_network{{local_names, servers}};
+        // In any other mode than the usual one, that list has the names that aren't asked for here at all.
+        auto const mode = text_in(dns["fake-ip-filter-mode"]);
+        bool is_lost = remove_lost_names(dns, "fake-ip-filter") && !mode.empty() && mode != "blacklist";
         for (auto const key : {"proxy-server-nameserver-policy", "nameserver-policy"}) {
             Mapping kept;
-            for (auto const& [name, servers] : mapping_in(dns[key])) {
-                auto const list = ascii_lower(text_in(name));
-                bool const is_kept = !lacks_data_for_name(name);
-                if (is_kept || list.contains("private")) kept.set(is_kept ? name : local_names, servers);
-                is_lost |= !is_kept && list != "geosite:private";
+            for (auto const& [name, asked] : mapping_in(dns[key])) {
+                bool const lacks_list = lacks_data(name);
+                is_lost |= lacks_list;
+                if (!lacks_list) kept.set(name, asked);
+                if (is_in_own_network(asked)) own_network.set(lacks_list ? local_names : name, asked);
             }
             if (dns.contains(key)) dns.set(key, kept);
         }
@@ -221,48 +213,29 @@ private:
             is_lost |= core_boolean(filter["geoip"]).value_or(true) && lacks_addresses();
             is_lost |= !list_in(filter["geosite"]).empty() && lacks(geo_data::sites);
         }
-        if (is_lost) dns.remove_in_order("fallback");
-        if (is_lost && has_nodes(whole_)) ask_through_node(dns);
-
-        // Any other mode than the usual one names those that get fake addresses.
-        auto const mode = dns["fake-ip-filter-mode"].untagged();
-        if ((any_lacks_data(dns["fake-ip-filter"]) | remove_lost_names(dns, "fake-ip-filter")) &&
-            !mode.is_null() && mode != "blacklist") {
-            dns.set("fake-ip-filter-mode", "blacklist");
-            dns.set("fake-ip-filter", List());
-        }
-        return dns;
-    }
-
-    // A lost entry may have asked its servers through a node. So all names are asked for there, but those in the own network.
-    // Nodes and direct connections keep their servers.
-    void ask_through_node(Mapping& dns) {
-        auto const servers = dns["nameserver"], policy = dns["nameserver-policy"];
-        if (dns["proxy-server-nameserver"].is_null()) {
+        if (!is_lost) return dns;
+        dns.remove_in_order("fallback");
+        if (!has_nodes_) return dns;
+        if (list_in(dns["proxy-server-nameserver"]).empty()) {
             dns.set("proxy-server-nameserver", servers);
-            dns.set("proxy-server-nameserver-policy", policy);
+            dns.set("proxy-server-nameserver-policy", dns["nameserver-policy"]);
         }
-        if (dns["direct-nameserver"].is_null()) {
+        if (list_in(dns["direct-nameserver"]).empty()) {
             dns.set("direct-nameserver", servers);
             dns.set("direct-nameserver-follow-policy", true);
         }
-        Mapping own_network{{local_names, servers}};
-        for (auto const& [name, asked] : mapping_in(policy))
-            if (name == local_names || std::ranges::all_of(servers_in(asked), is_in_own_network))
-                own_network.set(name, asked);
         dns.set("nameserver-policy", own_network);
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
+        return dns;
     }
 
     Mapping config_;
     Mapping const whole_;
     std::set<std::string_view> const& missing_;
+    bool const has_nodes_ = has_nodes(whole_);
     std::set<std::string> left_out_;
-    NameMap<bool> lost_sets_, downloaded_sets_;
-    bool sub_rules_are_lost_ = false;
-    std::optional<Targets> targets_;
-    std::string lost_target_;  // of the first lost rule that may lead to a node
+    NameMap<bool> lost_sets_;
     std::string stand_in_;
 };
 

@@ -1,13 +1,13 @@
 // The core refuses a configuration that refers to geo data, such as the list of a country's sites, if it lacks the file.
-// This leaves out what needs one of the missing files: each rule, rule set and list of sub-rules as a whole, and settings
-// of "dns" and "sniffer".
+// This leaves out what needs one of the missing files.
 //
 //     auto const left_out = leave_out_geo_data(config, {"GeoSite.dat", "geoip.metadb"});
 //
-// Nothing may connect directly that the profile sends through a node. So from the first lost rule on that may lead to a
-// node, local addresses are reached directly, and all else goes to the stand-in group, which has nodes only. The rules
-// behind it are out of reach. And once an entry of "dns" is lost, all names are asked for through that group, but those in
-// the own network.
+// Nothing may connect directly that the profile sends through a node. So the rules count up to the first lost one. From
+// there on, local addresses are reached directly, and all else through the stand-in group, which has nodes only. Passed over
+// is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node.
+//
+// In the same way, once an entry of "dns" is lost, all names are asked for through that group, but those in the own network.
 #pragma once
 
 #include <array>

@@ -46,58 +46,47 @@ std::string without_geo_data(std::string_view rules, std::string_view lists = "{
     return fmt::format("{}", fmt::join(kept, " | "));
 }
 
+constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT";
+
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     struct Case {
         std::string_view name, rules, kept;
     };
     for (auto const& [name, rules, kept] : std::initializer_list<Case>{
-             {"in place of what can't use a node, the own network is reached directly",
-              "DOMAIN,a,Both | GEOSITE,cn,DIRECT | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
-              "DOMAIN,a,Both | GEOIP,LAN,DIRECT,no-resolve | names | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
-             {"but not in place of what is refused", "GEOSITE,ads,REJECT | IP-CIDR,10.0.0.0/8,N",
-              "IP-CIDR,10.0.0.0/8,N"},
-             {"no rule behind the others is reached", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
-              "DOMAIN,a,DIRECT | GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
-             {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),N",
-              "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
-             {"by a node that applies all rules anew", "GEOIP,CN,again,no-resolve",
-              "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
-             {"by nodes that only the core knows", "GEOSITE,x,Many",
-              "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT"},
-             {"the rules behind one that looks up all names rely on that",
-              "SRC-IP-ASN,1,Ads | IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve | geoip,lan,DIRECT",
-              "GEOIP,LAN,DIRECT,no-resolve | names | GEOIP,LAN,DIRECT | names | "
-              "IP-CIDR,1.0.0.0/8,N,no-resolve | geoip,lan,DIRECT"},
+             {"no rule counts behind a lost one", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
+              "DOMAIN,a,DIRECT | {}"},
+             {"but behind those that use no node",
+              "GEOSITE,private,DIRECT | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
+              "names | names | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+             {"some have addresses looked up, which others rely on",
+              "GEOIP,private,DIRECT,no-resolve | IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve",
+              "GEOIP,LAN,DIRECT,no-resolve | GEOIP,LAN,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve"},
+             {"or are about who connects", "GEOIP,CN,DIRECT,src | MATCH,N", "{}"},
+             {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),DIRECT", "{}"},
+             {"a target that doesn't exist", "SRC-IP-ASN,1,nothing", "{}"},
+             {"nothing is lost", "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT",
+              "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT"},
          })
-        EXPECT_EQ(without_geo_data(rules), kept) << name;
+        EXPECT_EQ(without_geo_data(rules), fmt::format(fmt::runtime(kept), end)) << name;
 }
 
 TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     constexpr std::string_view lists =
-        "{rule-providers: {s: {payload: ['DOMAIN,a', 'GEOSITE,x']}, private: {payload: ['GEOIP,CN']}, t: "
-        "{payload: [b]}},"
+        "{rule-providers: {s (2): {payload: ['DOMAIN,a', 'GEOSITE,x']}, t: {payload: [b]},"
+        "outer: {payload: ['AND,((NETWORK,tcp),(RULE-SET,s (2)))']}},"
         "sub-rules: {l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}";
-    constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT";
-    EXPECT_EQ(without_geo_data("RULE-SET,private,DIRECT | RULE-SET,t,N | NOT,((RULE-SET,s)),N", lists),
-              fmt::format("GEOIP,LAN,DIRECT,no-resolve | names | RULE-SET,t,N | {}", end));
-    EXPECT_EQ(without_geo_data("DOMAIN,a,DIRECT | SUB-RULE,(NETWORK,tcp),l | MATCH,DIRECT", lists),
-              fmt::format("DOMAIN,a,DIRECT | {}", end));
-    EXPECT_EQ(without_geo_data("RULE-SET,s (2),N", "{rule-providers: {s (2): {payload: ['GEOSITE,x']}}}"),
-              end);
-    EXPECT_EQ(without_geo_data("SUB-RULE,(GEOSITE,x),m", "{sub-rules: {m: ['MATCH,N']}}"), end);
-    // What a downloaded list still finds is right, but others may be missing there.
-    auto downloaded =
-        from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT', 'RULE-SET,e,N', 'MATCH,DIRECT']", groups));
-    EXPECT_EQ(
-        leave_out_geo_data(downloaded, {geo_data::networks}, {{"d", {"ASN.mmdb"}}, {"e", {"ASN.mmdb"}}}),
-        std::set<std::string>{"ASN.mmdb"});
-    auto const& rules = *downloaded["rules"].list();
-    EXPECT_EQ(rules[2], "RULE-SET,d,DIRECT");
-    EXPECT_EQ(rules[5], "MATCH,Until the geo data are there");
-    // Ports may lead to such a list past the rules.
-    auto config = from_yaml(fmt::format("{}sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}", groups));
-    (void)leave_out_geo_data(config, {geo_data::sites});
-    EXPECT_EQ((*config["sub-rules"]["l"].list())[2], Value("MATCH,Until the geo data are there"));
+    EXPECT_EQ(without_geo_data("RULE-SET,t,N | NOT,((RULE-SET,s (2))),N", lists),
+              fmt::format("RULE-SET,t,N | {}", end));
+    EXPECT_EQ(without_geo_data("RULE-SET,outer,N", lists), end);
+    EXPECT_EQ(without_geo_data("SUB-RULE,(GEOSITE,x),l", lists), end);
+    auto config =
+        from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT']\n"
+                              "sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}",
+                              groups));
+    EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}, {{"d", {"ASN.mmdb"}}}),
+              (std::set<std::string>{"ASN.mmdb", "GeoSite.dat"}));
+    for (auto const& rules : {config["rules"], config["sub-rules"]["l"]})
+        EXPECT_EQ((*rules.list())[2], Value("MATCH,Until the geo data are there"));
 }
 
 TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
@@ -113,34 +102,37 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                   "proxies: [N, Always], include-all: true, exclude-type: direct|reject|dns|rematch}")));
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
-    EXPECT_EQ((*without_nodes["rules"].list())[2], Value("MATCH,DIRECT"));
+    EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
 }
 
 TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
     auto const without_sites = [](std::string_view dns) {
-        auto config = from_yaml(fmt::format("{}dns: {{nameserver: [1.1.1.1], {}}}", groups, dns));
+        auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
         (void)leave_out_geo_data(config, {geo_data::sites});
         return config["dns"];
     };
-    auto dns = without_sites("nameserver-policy: {'geosite:private': 3.3.3.3, a: 4.4.4.4}");
-    EXPECT_EQ(dns["nameserver"], Value(List::of("1.1.1.1")));
-    EXPECT_EQ(dns["nameserver-policy"],
-              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': 3.3.3.3, a: 4.4.4.4}")));
-
-    dns = without_sites(
-        "nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': 2.2.2.2, d: 10.0.0.1}, fallback: [5.5.5.5]");
     auto const through_node = Value(List::of("https://1.1.1.1/dns-query#Until the geo data are there",
                                              "https://8.8.8.8/dns-query#Until the geo data are there"));
+    auto dns = without_sites(
+        "nameserver: [1.1.1.1], nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': 2.2.2.2, d: [5.5.5.5,"
+        "'udp://10.0.0.1:53']}, fallback: [5.5.5.5], proxy-server-nameserver: []");
     EXPECT_EQ(dns["nameserver"], through_node);
     EXPECT_TRUE(dns["fallback"].is_null());
     EXPECT_EQ(dns["nameserver-policy"],
-              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': [1.1.1.1], d: 10.0.0.1}")));
+              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': [1.1.1.1],"
+                              "d: [5.5.5.5, 'udp://10.0.0.1:53']}")));
     EXPECT_EQ(dns["proxy-server-nameserver"], Value(List::of("1.1.1.1"))) << "nodes are needed first";
-    EXPECT_EQ(dns["proxy-server-nameserver-policy"], Value(from_yaml("{a: 4.4.4.4, d: 10.0.0.1}")));
+    EXPECT_EQ(dns["proxy-server-nameserver-policy"],
+              Value(from_yaml("{a: 4.4.4.4, d: [5.5.5.5, 'udp://10.0.0.1:53']}")));
     EXPECT_EQ(dns["direct-nameserver"], Value(List::of("1.1.1.1")));
-    EXPECT_EQ(without_sites("nameserver-policy: {'geosite:cn,private': 2.2.2.2}")["nameserver"],
-              through_node);
+
+    dns = without_sites("nameserver-policy: {'geosite:private': system}");
+    EXPECT_EQ(dns["nameserver-policy"],
+              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': system}")));
+    EXPECT_EQ(dns["proxy-server-nameserver"].list()->size(), 2u) << "those of the core";
     EXPECT_EQ(without_sites("fallback: [2.2.2.2], fallback-filter: {geosite: [gfw]}")["nameserver"],
+              through_node);
+    EXPECT_EQ(without_sites("fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x']")["nameserver"],
               through_node);
 }
 
@@ -154,9 +146,6 @@ TEST(MissingGeoData, CostTheirSettingsAlone) {
              "{dns: {fake-ip-filter: [a], fallback: [1.1.1.1]}, sniffer: {skip-domain: "
              "[b],"
              " skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}"},
-            {"names that get fake addresses",
-             "dns: {fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x']}",
-             "dns: {fake-ip-filter-mode: blacklist, fake-ip-filter: []}"},
             {"nothing", "{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: [5]}"},
         });
     expect_without({geo_data::addresses},
@@ -172,8 +161,7 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
     auto const repeated = [](std::string_view text) {
         return fmt::format("{}", fmt::join(std::vector(many, text), ""));
     };
-    List nested, rules = List::of("GEOSITE,x,DIRECT",
-                                  fmt::format("{}GEOSITE,a{},DIRECT", repeated("NOT,(("), repeated("))")));
+    List nested, rules;
     Mapping policy;
     for (int i = 0; i < many; ++i) {
         nested.append(Mapping{{"name", fmt::format("{}", i)},
@@ -183,7 +171,7 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
         rules.append(fmt::format("DOMAIN,{},{}", i, i));
         policy.set(fmt::format("geosite:{}", i), "1.1.1.1#0");
     }
-    rules.append("GEOSITE,x,0");
+    rules.append(fmt::format("{}GEOSITE,a{},0", repeated("NOT,(("), repeated("))")));
     Mapping config{{"proxies", List::of(Mapping{{"name", fmt::format("{}", many)}, {"type", "ss"}})},
                    {"proxy-groups", nested},
                    {"rules", rules},
@@ -191,7 +179,7 @@ TEST(MissingGeoData, TakeNoLongTimeAndNoDeepStackToLeaveOut) {
     auto const begun = std::clock();
     EXPECT_EQ(leave_out_geo_data(config, {geo_data::sites}).size(), 1u);
     EXPECT_LT(std::clock() - begun, 5 * CLOCKS_PER_SEC);
-    EXPECT_EQ(config["rules"].list()->size(), std::size_t(many) + 8);
+    EXPECT_EQ(config["rules"].list()->size(), std::size_t(many) + 4);
 }
 
 }  // namespace
