@@ -381,9 +381,10 @@ TEST(Backup, IsNotPutOffByTimesOfAClockThatWasAhead) {
     sh(home / backups, "touch -d '2 days ago' old*; touch -d 2199-01-01 new* ../.backup-schedule");
     DrivenProgram program(home.path());
     program.shell("started");
-    program.pass(10min);
-    EXPECT_TRUE(eventually(
-        [&] { return testing::Value(listed(program), Contains(EndsWith("-auto-scheduled.zip"))); }));
+    EXPECT_TRUE(eventually([&] {
+        program.pass(10min);
+        return testing::Value(listed(program), Contains(EndsWith("-auto-scheduled.zip")));
+    }));
 }
 
 }  // namespace

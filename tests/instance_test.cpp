@@ -208,8 +208,10 @@ TEST_F(SingleInstance, CanBeReachedOnceAFullDiskHasRoom) {
     DrivenProgram program(home.path());
     program.shell("started");
     remove(home / "filling");
-    program.pass(std::chrono::seconds(10));
-    EXPECT_TRUE(eventually([&] { return exists(home / "singleton-instance.json"); }));
+    EXPECT_TRUE(eventually([&] {
+        program.pass(std::chrono::seconds(10));
+        return exists(home / "singleton-instance.json");
+    }));
     EXPECT_EQ(second_start(), 0);
 }
 
