@@ -207,7 +207,7 @@ struct ProtocolInfo {
 };
 
 enum class ServiceState { Starting, Running, RecoveringCore, RecoveringIpc, Fatal };
-constexpr auto words(ServiceState) { return words_as_named<ServiceState::Fatal>(); }
+constexpr auto words(ServiceState) { return words_as_named<ServiceState>(); }
 
 struct ServiceStatusSnapshot {
     bool is_active = false;  // the service holds a session for the owner that asks

@@ -43,7 +43,7 @@ enum class ProxyType : std::uint8_t {
     URLTest,
     LoadBalance,
 };
-constexpr auto words(ProxyType) { return words_as_named<ProxyType::LoadBalance>(); }
+constexpr auto words(ProxyType) { return words_as_named<ProxyType>(); }
 
 enum class RuleType : std::uint8_t {
     Domain,
@@ -82,7 +82,7 @@ enum class RuleType : std::uint8_t {
     OR,
     NOT,
 };
-constexpr auto words(RuleType) { return words_as_named<RuleType::NOT>(); }
+constexpr auto words(RuleType) { return words_as_named<RuleType>(); }
 
 // The kind of listener that accepted a connection.
 enum class InboundType : std::uint8_t {
@@ -107,23 +107,23 @@ enum class InboundType : std::uint8_t {
     TrustTunnel,
     Inner,
 };
-constexpr auto words(InboundType) { return words_as_named<InboundType::Inner>(); }
+constexpr auto words(InboundType) { return words_as_named<InboundType>(); }
 
 enum class ProviderType : std::uint8_t { Proxy, Rule };
-constexpr auto words(ProviderType) { return words_as_named<ProviderType::Rule>(); }
+constexpr auto words(ProviderType) { return words_as_named<ProviderType>(); }
 
 // Where a provider's content comes from.
 enum class VehicleType : std::uint8_t { File, HTTP, Compatible, Inline };
-constexpr auto words(VehicleType) { return words_as_named<VehicleType::Inline>(); }
+constexpr auto words(VehicleType) { return words_as_named<VehicleType>(); }
 
 enum class RuleBehavior : std::uint8_t { Domain, IPCIDR, Classical };
-constexpr auto words(RuleBehavior) { return words_as_named<RuleBehavior::Classical>(); }
+constexpr auto words(RuleBehavior) { return words_as_named<RuleBehavior>(); }
 
 enum class RuleFormat : std::uint8_t { YamlRule, TextRule, MrsRule };
-constexpr auto words(RuleFormat) { return words_as_named<RuleFormat::MrsRule>(); }
+constexpr auto words(RuleFormat) { return words_as_named<RuleFormat>(); }
 
 enum class NetworkType : std::uint8_t { tcp, udp, all };
-constexpr auto words(NetworkType) { return words_as_named<NetworkType::all>(); }
+constexpr auto words(NetworkType) { return words_as_named<NetworkType>(); }
 
 enum class DnsMode : std::uint8_t { normal, fake_ip, redir_host, hosts };
 constexpr auto words(DnsMode) {
@@ -136,10 +136,10 @@ constexpr auto words(DnsMode) {
 }
 
 enum class TunStack : std::uint8_t { Mixed, gVisor, System };
-constexpr auto words(TunStack) { return words_as_named<TunStack::System>(); }
+constexpr auto words(TunStack) { return words_as_named<TunStack>(); }
 
 enum class CoreMode : std::uint8_t { rule, global, direct };
-constexpr auto words(CoreMode) { return words_as_named<CoreMode::direct>(); }
+constexpr auto words(CoreMode) { return words_as_named<CoreMode>(); }
 
 enum class LogLevel : std::uint8_t { DEBUG, INFO, WARNING, ERROR, SILENT };
 constexpr auto words(LogLevel) {

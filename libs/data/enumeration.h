@@ -17,7 +17,7 @@
 //     }
 //
 //     enum class RuleFormat { YamlRule, TextRule, MrsRule };
-//     constexpr auto words(RuleFormat) { return words_as_named<RuleFormat::MrsRule>(); }   // the last member
+//     constexpr auto words(RuleFormat) { return words_as_named<RuleFormat>(); }
 //
 // One row for each member, in their order. A closed enumeration refuses any other text; the same
 // one as `Open<ProxyType>` keeps it and writes it back.
@@ -57,13 +57,22 @@ constexpr auto name_in_code() {
     return text.substr(text.rfind(':') + 1);
 }
 
+// How many members an enumeration has whose values are 0, 1, 2 and so on.
+template <class E, std::size_t count = 0>
+constexpr std::size_t member_count() {
+    // The compiler writes a value without a name as "(Item::Kind)7".
+    if constexpr (name_in_code<static_cast<E>(count)>().contains(')'))
+        return count;
+    else
+        return member_count<E, count + 1>();
+}
+
 // For members that are called exactly as their texts.
-template <auto last>
+template <class E>
 constexpr auto words_as_named() {
     return []<std::size_t... i>(std::index_sequence<i...>) {
-        using E = decltype(last);
         return std::array{word(static_cast<E>(i), name_in_code<static_cast<E>(i)>())...};
-    }(std::make_index_sequence<static_cast<std::size_t>(last) + 1>());
+    }(std::make_index_sequence<member_count<E>()>());
 }
 
 template <class E>
@@ -76,7 +85,7 @@ std::span<Word const> words_of() {
         [] {
             for (std::size_t i = 0; i < all.size(); ++i)
                 if (all[i].value != static_cast<int>(i)) return false;
-            return true;
+            return all.size() == member_count<E>();
         }(),
         "one row for each member, in their order");
     return all;

@@ -59,7 +59,7 @@ Result<> open_secret_url(Shell& shell, AppContext& context, InstanceServer& serv
 }
 
 enum class ChosenTheme : std::uint8_t { light, dark };
-constexpr auto words(ChosenTheme) { return words_as_named<ChosenTheme::dark>(); }
+constexpr auto words(ChosenTheme) { return words_as_named<ChosenTheme>(); }
 
 void set_theme(Shell& shell, std::optional<ChosenTheme> value) {
     shell.desktop().use_theme(!value                       ? Theme::System

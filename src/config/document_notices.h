@@ -23,7 +23,7 @@ enum class DocumentProblem : std::uint8_t {
     ChangedByHand,     // another program has changed it while this one ran, and the change isn't in use
     ProfilesUnlisted,  // the list names no profile, but the profiles' files are there
 };
-constexpr auto words(DocumentProblem) { return words_as_named<DocumentProblem::ProfilesUnlisted>(); }
+constexpr auto words(DocumentProblem) { return words_as_named<DocumentProblem>(); }
 
 struct DocumentNotice {
     DocumentProblem problem;

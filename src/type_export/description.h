@@ -39,7 +39,7 @@ enum class PrimitiveKind : std::uint8_t {
     character,
     text
 };
-constexpr auto words(PrimitiveKind) { return words_as_named<PrimitiveKind::text>(); }
+constexpr auto words(PrimitiveKind) { return words_as_named<PrimitiveKind>(); }
 
 // How a container, a field or a variant is written and read; its holder gives a rule its scope.
 enum class AttributeRule : std::uint8_t {
@@ -62,7 +62,7 @@ enum class AttributeRule : std::uint8_t {
     nullable,
     type_override,  // the type was given by hand, and isn't the one in memory
 };
-constexpr auto words(AttributeRule) { return words_as_named<AttributeRule::type_override>(); }
+constexpr auto words(AttributeRule) { return words_as_named<AttributeRule>(); }
 
 // The rule's text; empty for a rule that only holds or doesn't.
 using TypeAttribute = std::string;

@@ -26,7 +26,7 @@ struct AutoBackupSettings {
 };
 
 enum class AutoBackupReason : std::uint8_t { Scheduled, GlobalMerge, GlobalScript };
-constexpr auto words(AutoBackupReason) { return words_as_named<AutoBackupReason::GlobalScript>(); }
+constexpr auto words(AutoBackupReason) { return words_as_named<AutoBackupReason>(); }
 
 // Decides when to run; see ScheduledTask.
 class AutoBackupPolicy {

@@ -10,7 +10,7 @@
 namespace tolmo {
 
 enum class CoreUpdate : std::uint8_t { None, Patch, Reload, Restart };
-constexpr auto words(CoreUpdate) { return words_as_named<CoreUpdate::Restart>(); }
+constexpr auto words(CoreUpdate) { return words_as_named<CoreUpdate>(); }
 
 struct NeededUpdate {
     CoreUpdate update = CoreUpdate::None;

@@ -7,6 +7,7 @@
 #include "base/shortened.h"
 #include "brask-tolmo-i18n/translation.h"
 #include "brask-tolmo-logging/log.h"
+#include "data/enumeration.h"
 #include "shell/shell.h"
 
 namespace tolmo {
@@ -53,7 +54,7 @@ constexpr TextKeys text_keys[] = {
     {"tunModeToggled.title", "tunModeImpossible.body"},
     {"tunModeToggled.title", "tunModeLost.body"},
 };
-static_assert(std::size(text_keys) == DesktopNotice::TunModeLost + 1);
+static_assert(std::size(text_keys) == member_count<DesktopNotice::Kind>());
 
 }  // namespace
 

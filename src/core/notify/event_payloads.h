@@ -26,7 +26,7 @@ struct ProfileUpdatePayload {
 
 // What would end the page, by the command that it calls once the user agrees.
 enum class Leaving : std::uint8_t { exit_app, restart_app, entry_lightweight_mode };
-constexpr auto words(Leaving) { return words_as_named<Leaving::entry_lightweight_mode>(); }
+constexpr auto words(Leaving) { return words_as_named<Leaving>(); }
 
 struct TolmoEventPayloads {
     std::monostate refresh_brask, refresh_tolmo, refresh_profiles, refresh_proxy;

@@ -7,7 +7,7 @@
 namespace tolmo {
 
 enum class MainWindowState : std::uint8_t { VisibleFocused, VisibleUnfocused, Minimized, Hidden, NotExist };
-constexpr auto words(MainWindowState) { return words_as_named<MainWindowState::NotExist>(); }
+constexpr auto words(MainWindowState) { return words_as_named<MainWindowState>(); }
 
 // Only on the event loop's thread.
 inline MainWindowState main_window_state(Shell& shell) {

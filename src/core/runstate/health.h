@@ -39,9 +39,7 @@ struct ServiceClassification {
 
     bool operator==(ServiceClassification const&) const = default;
 };
-constexpr auto words(ServiceClassification::Kind) {
-    return words_as_named<ServiceClassification::Unavailable>();
-}
+constexpr auto words(ServiceClassification::Kind) { return words_as_named<ServiceClassification::Kind>(); }
 
 // For debug_text: `Ready`, `Unavailable("no answer")`.
 DebugForm debug_form(ServiceHealth const& health);

@@ -29,7 +29,7 @@ enum class OwnerLossReason : std::uint8_t {
     SameOwnerFailure,  // the session is ours, but its core has stopped
     TransportFailure,  // neither the service nor the core answers
 };
-constexpr auto words(OwnerLossReason) { return words_as_named<OwnerLossReason::TransportFailure>(); }
+constexpr auto words(OwnerLossReason) { return words_as_named<OwnerLossReason>(); }
 
 class OwnerWatch {
 public:

@@ -16,7 +16,7 @@ class Config;
 class PageEvents;
 
 enum class WindowOperationResult : std::uint8_t { Shown, Hidden, Created, Destroyed, Failed, NoAction };
-constexpr auto words(WindowOperationResult) { return words_as_named<WindowOperationResult::NoAction>(); }
+constexpr auto words(WindowOperationResult) { return words_as_named<WindowOperationResult>(); }
 
 class WindowManager {
 public:
