@@ -93,8 +93,8 @@ constinit std::atomic<std::size_t> current = position("en");
 std::optional<std::string_view> find(std::size_t language, std::string_view key) {
     if (language == std::size(languages)) return std::nullopt;
     auto const& texts = languages[language].texts;
-    auto text = std::ranges::lower_bound(texts, key, {}, &KeyedText::key);
-    if (text == texts.end() || text->key != key) return std::nullopt;
+    auto text = std::ranges::find(texts, key, &KeyedText::key);
+    if (text == texts.end()) return std::nullopt;
     return text->text;
 }
 

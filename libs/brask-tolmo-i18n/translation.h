@@ -2,7 +2,7 @@
 //
 //     auto label = translate("tray.exit");                    // in the current language
 //
-// They stand in texts/, one file a language, its keys in ascending order. What a language lacks shows in English. A text
+// They stand in texts/, one file a language. What a language lacks shows in English. A text
 // may hold a name in braces, such as {mode}, which the caller replaces. All functions may be called by any
 // thread at any time; the texts live as long as the program.
 #pragma once
