@@ -1,4 +1,4 @@
-#include "core/listener.h"
+#include "core/listener_probe.h"
 
 #include "cmd/commands.h"
 #include "core/runstate/run_state.h"

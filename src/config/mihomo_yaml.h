@@ -1,4 +1,5 @@
-// YAML texts as the core's own tools like them.
+// Core configurations as YAML texts, written as in the core's own documentation: with quotes around patterns such as
+// '+.lan'.
 #pragma once
 
 #include <string>

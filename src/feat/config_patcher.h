@@ -58,6 +58,7 @@ public:
 
 private:
     Result<> run_settings_update(Change& change, ITolmo const& patch, Wait const& wait);
+    // After the commit: for what can't be taken back.
     void finish_settings_change(std::uint32_t effects_of_change, ITolmo const& patch);
 
     Result<> follow_committed_settings(Change const& change, std::uint32_t wanted, Wait const& wait);

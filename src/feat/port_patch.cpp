@@ -1,6 +1,6 @@
 #include "feat/port_patch.h"
 
-#include "core/listener.h"
+#include "core/listener_probe.h"
 
 namespace tolmo {
 

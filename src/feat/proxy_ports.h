@@ -4,7 +4,7 @@
 //     auto outcome = TRY(ports.save_proxy_ports(wait, settings));     // saved, or the port that is taken
 #pragma once
 
-#include "core/listener.h"
+#include "core/listener_probe.h"
 #include "core/manager/changes.h"
 
 namespace tolmo {

@@ -3,7 +3,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-task/retry.h"
 #include "config/config.h"
-#include "core/listener.h"
+#include "core/listener_probe.h"
 #include "core/service/owner_watch.h"
 #include "corelink/mihomo.h"
 #include "data/json.h"

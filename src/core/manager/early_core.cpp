@@ -9,7 +9,7 @@
 #include "brask-tolmo-faults/fault.h"
 #include "config/config.h"
 #include "config/selected_core.h"
-#include "core/listener.h"
+#include "core/listener_probe.h"
 #include "core/validate/core_files.h"
 #include "data/json.h"
 #include "platform/child.h"

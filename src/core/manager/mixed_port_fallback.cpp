@@ -4,7 +4,7 @@
 #include <set>
 
 #include "brask-tolmo-logging/log.h"
-#include "core/listener.h"
+#include "core/listener_probe.h"
 #include "core/manager/sidecar.h"
 #include "core/runstate/run_state.h"
 #include "core/service/service_mode.h"

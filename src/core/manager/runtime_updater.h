@@ -9,7 +9,7 @@
 #pragma once
 
 #include "config/change.h"
-#include "core/listener.h"
+#include "core/listener_probe.h"
 #include "core/validate/validator.h"
 #include "enhance/keys_notice.h"
 #include "enhance/runtime_generator.h"

@@ -1,4 +1,4 @@
-#include "core/listener.h"
+#include "core/listener_probe.h"
 
 #include "base/ascii_lower.h"
 #include "base/system_error.h"
