@@ -65,7 +65,7 @@ Result<> start_detached() {
                            std::move(log));
 }
 
-// It is the installer's only child.
+// The service is the installer's only child.
 bool has_detached_service_ended() { return waitpid(-1, nullptr, WNOHANG) != 0; }
 
 }  // namespace

@@ -127,7 +127,7 @@ Result<std::string> read_service_program(User user) {
     auto const file = TRY(sibling_program(service_program));
     auto const rights = TRY(UserRights::take(user));
     auto const program = TRY(open_program_file(rights, file));
-    // It will run as root, so its owner becomes root too.
+    // The program will run as root, so its owner gets root's rights.
     if (program.status.st_uid != 0 && program.status.st_uid != user.uid)
         return fail("it belongs to neither root nor the user who installs it");
     return program.read_all(largest_program);

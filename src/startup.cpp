@@ -121,7 +121,7 @@ private:
         auto const started = app_.core_control.init(wait_);
         if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
         log_error(category, "core manager initialization failed: {}", started.failure().full());
-        // It may have failed before it came to the core that was launched early.
+        // The start may have failed before it took over the core that was launched early.
         if (auto const held = app_.run_state.lifecycle_lock.lock(wait_)) app_.sidecar.end_early_core(*held);
         app_.events.post_notice(NoticeStatus::CoreStartError, "");
     }

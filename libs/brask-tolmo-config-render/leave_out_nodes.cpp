@@ -65,7 +65,7 @@ std::vector<Text> members_without(Names const& left_out, std::vector<Text> const
         std::rotate(rest.begin(), node, node + 1);
         return rest;
     }
-    // It would soon choose DIRECT, since the others don't answer.
+    // A group that tests its members would soon choose DIRECT, since the others don't answer.
     std::erase_if(rest, std::not_fn(begins_with_node));
     if (!rest.empty()) return rest;
     rest = all;

@@ -65,7 +65,7 @@ Targets::Targets(Mapping const& config) {
     for_each_named(config["proxies"], [&](Text name, Value const& node) {
         auto const& type = node["type"].untagged();
         if (type == "reject" || type == "dns") dead_ends_[name] = true;
-        // One applies all rules anew, and the other may lead into a VPN of the system.
+        // A "rematch" applies all rules anew, and an interface may be that of a VPN.
         if (type == "rematch" || !node["interface-name"].is_null()) with_nodes.push_back(name);
         if (has_server(node)) nodes_[std::move(name)] = true;
     });

@@ -37,7 +37,7 @@ bool is_possible_rule_index(Value const& index) {
     return number && *number >= 0 && *number <= 32755;  // 0 stands for the core's default
 }
 
-// It also removes the rules with this priority, which is meant to come after the system's.
+// The core also removes the rules with this priority, which is meant to come after the system's.
 bool is_possible_fallback_index(Value const& index) {
     auto const number = index.integer();
     return number && (*number == 0 || *number > 32767);

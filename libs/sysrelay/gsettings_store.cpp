@@ -156,7 +156,7 @@ class GSettingsStore final : public ProxyStore {
         return written ? written : write_with(TRY(sibling_program("brask-tolmo-gio")).string());
     }
 
-    // Those of dconf, and of GLib's keyfile backend, which is used where there is no dconf.
+    // The files of dconf and of GLib's keyfile backend, which is used where there is no dconf.
     std::vector<std::filesystem::path> files(std::filesystem::path const& config_root) const override {
         return {config_root / "dconf/user", config_root / "glib-2.0/settings/keyfile"};
     }

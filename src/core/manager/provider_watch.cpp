@@ -27,7 +27,7 @@ constexpr Duration first_look = 100ms, longest_between_looks = 500ms;
 // While lists are missing, other things may have happened too: without a network, a Fallback group drops its fixed node.
 constexpr Duration first_pause = 2s, longest_pause = 60s;
 
-// Those that the core must load: neither those within the configuration nor a section that is none.
+// The providers that the core must load: neither those within the configuration nor a section that is none.
 Mapping providers_to_load(Mapping const& runtime, std::string_view section) {
     auto const* providers = runtime[section].untagged().mapping();
     Mapping found;

@@ -264,7 +264,7 @@ void Sidecar::monitor_sidecar_output(Process& process, CoreExecutionLock lock, W
             end->code ? fmt::format("Process terminated with code: {}", *end->code)
                       : fmt::format("Process terminated by signal: {}", *end->signal);
         needs_.logs.write_sidecar_line(how);
-        // It can't have printed why a signal ended it.
+        // A core that a signal ends can't print why.
         fault = end->code ? corelink::fault_in_last_words(report) : Fault{FaultKind::CoreEnded};
         fault->values["exitCode"] =
             std::to_string(end->code ? *end->code : 128 + *end->signal);  // as in a shell

@@ -89,7 +89,7 @@ void ProxyCleanup::keep_running(Program const& program, Wait const& wait) {
             process_ = *restarted;
         else
             log_not_prepared(restarted.failure());
-        // It may be killed time and again.
+        // The process may be killed time and again.
         sleep_for(restarted ? std::chrono::seconds(1) : std::chrono::minutes(1), wait);
     }
 }

@@ -162,7 +162,7 @@ void ChosenNodes::keep_choices_of_panels(Wait const& wait) {
             if (is_stand_in_group(group.name)) continue;
             auto const told = node_in(told_, group.name);
             auto const node = choice_in(group);
-            // It may also have lost its node, or dropped a dead one. In older cores, groups begin with their first.
+            // The group may also have lost its node, or dropped a dead one. In older cores, groups begin with their first.
             if (!told || node == *told || node.empty() || !(told->empty() || has_member(group, *told)) ||
                 (has_begun_anew && has_member(group, node) && node == group.all->front()))
                 continue;
@@ -204,7 +204,7 @@ void ChosenNodes::forget_profile() {
 
 bool ChosenNodes::core_has_loaded(Wait const& wait) const {
     auto const runtime = needs_.config.runtime.latest();
-    // It can't be told then.
+    // The core shows an interval of 0 until it has loaded, so a setting of 0 hides that.
     bool const is_hidden =
         runtime->config && (*runtime->config)["geo-update-interval"].untagged() == Value(0);
     return is_hidden || needs_.core.has_loaded(wait).value_or(false);

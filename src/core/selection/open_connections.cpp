@@ -29,7 +29,7 @@ bool leads_to(Proxy const& group, Text const& member, std::string_view chosen_gr
     if (group.now == member) return true;
     if (group.name == chosen_group) return false;
     if (group.type == ProxyType::LoadBalance) return has_member(group, member);
-    // One whose fixed node is dead does so, too.
+    // A group whose fixed node is dead chooses by itself, too.
     bool const chooses_itself = group.type != ProxyType::Selector && group.now != choice_in(group);
     return chooses_itself && member != "DIRECT" && has_member(group, member);
 }

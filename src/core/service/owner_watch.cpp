@@ -119,7 +119,7 @@ std::optional<OwnerWatch::Loss> OwnerWatch::check_service_owner_status(std::uint
     if (auto const* status = usable_status(reply)) {
         if (tracker.has_core_failed(*status)) return Loss{SameOwnerFailure, *status};
         if (tracker.has_restarted_core_lasted(*status)) {
-            // It has the configuration that was staged last, and perhaps no port or TUN device.
+            // The restarted core has the configuration that was staged last, and perhaps no port or TUN device.
             needs_.core.count_configuration_order();
             needs_.on_core_lost();
         }

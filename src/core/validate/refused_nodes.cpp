@@ -182,7 +182,7 @@ bool RefusedNodes::find(Mapping const& config, List const& nodes_of_subscription
             originals.push_back({*node.original, node.digest});
         else
             refused.push_back(std::move(node));
-    // Those that are refused only since the user has changed them stay an error.
+    // Nodes that are refused only since the user has changed them stay an error.
     std::ranges::move(search.refused_of(std::move(originals)), std::back_inserter(refused));
 
     std::lock_guard guard(mutex_);
