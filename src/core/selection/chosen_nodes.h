@@ -5,9 +5,9 @@
 //     …
 //     chosen_nodes.put_in_place(wait);      // once the core may have loaded a configuration
 //
-// Most groups begin with the right node, as the core's file names it (brask-tolmo-config-render/chosen_nodes.h). The others are told after each load.
-// What the user chooses in a panel is kept as soon as it is noticed. A node that the profile no longer has stays chosen:
-// the run state names it, and it is used again once it is back.
+// Most groups begin with the right node, as the core's file names it (brask-tolmo-config-render/chosen_nodes.h). The others
+// are told after each load. What the user chooses in a panel is kept as soon as it is noticed. A node that the profile no
+// longer has stays chosen: the run state names it, and it is used again once it is back.
 #pragma once
 
 #include <functional>
