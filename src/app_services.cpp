@@ -188,7 +188,7 @@ GeoDataDownload::Needs AppServices::geo_data_needs() {
             return change.commit();
         });
     };
-    return {config, run_state, core, downloader, rebuild, [this] { chosen_nodes.look_soon(); }};
+    return {config, run_state, core, downloader, rebuild};
 }
 
 Tray::Needs AppServices::tray_needs() {

@@ -1351,6 +1351,28 @@ rules: ['GEOSITE,x,Main', 'MATCH,DIRECT']
     EXPECT_THAT(home.read("profiles.yaml"), Not(HasSubstr(rest)));
 }
 
+TEST_F(CoreLife, MissingGeoDataAreTriedAgainOnceTheUserChoosesAnotherNode) {
+    WebServer site({.body = "<html>"});
+    home.write("profiles/L1.yaml", fmt::format(R"(
+geox-url: {{geosite: '{}'}}
+proxies: [{{name: a, type: socks5, server: a, port: 1}}]
+proxy-groups: [{{name: Main, type: select, proxies: [DIRECT, a]}}]
+rules: ['GEOSITE,cn,Main']
+)",
+                                               site.url()));
+    start();
+    EXPECT_TRUE(eventually([&] {
+        program->pass(40s);
+        return site.requests().size() >= 4;
+    })) << "so the next pause takes two minutes";
+    site.answer({{.body = some_lists()}});
+    auto const begun = std::chrono::steady_clock::now();
+    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "a"}, {"unfix", false}});
+    EXPECT_TRUE(eventually([&] { return program->call("get_runtime_state")["missingGeoData"] == Value(); }));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     auto const china = some_lists();
     WebServer site({.body = china});

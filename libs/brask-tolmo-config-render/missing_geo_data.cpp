@@ -148,32 +148,28 @@ private:
         }
         kept.append("GEOIP,LAN,DIRECT,no-resolve");
         kept.append(rule_for_local_names);
-        kept.append(fmt::format("MATCH,{}", stand_in(rule.target)));
+        kept.append(fmt::format("MATCH,{}", stand_in()));
         // For UDP, if the node carries none: the core would connect it directly.
         kept.append("MATCH,REJECT");
         return false;
     }
 
-    // The name of a group that has all nodes, and the groups that always use one. Until the user chooses, it uses the first.
-    std::string const& stand_in(std::string_view first = "") {
+    // The name of a group that has all nodes. The user's choices are told to it. It passes over nodes that don't answer: the
+    // first one in a subscription is often only a notice, such as "expires 2027-01-01".
+    std::string const& stand_in() {
         if (!stand_in_.empty()) return stand_in_;
         Targets const targets(whole_);
         stand_in_ = stand_in_name;
         while (targets.is_taken(stand_in_) || mapping_in(whole_["proxy-providers"]).contains(stand_in_))
             stand_in_ += '\'';
         auto groups = list_in(whole_["proxy-groups"]);
-        List members;
-        if (targets.always_uses_node(first)) members.append(first);
-        for (auto const& group : groups)
-            if (auto const name = core_name(group.untagged()["name"].untagged());
-                name && *name != first && targets.always_uses_node(*name))
-                members.append(*name);
         groups.append(Mapping{{"name", stand_in_},
-                              {"type", "select"},
+                              {"type", "fallback"},
                               {"hidden", true},
-                              {"proxies", members},
                               {"include-all", true},
-                              {"exclude-type", "direct|reject|dns|rematch"}});
+                              {"exclude-type", "direct|reject|dns|rematch"},
+                              {"url", "http://www.gstatic.com/generate_204"},
+                              {"interval", 300}});
         config_.set("proxy-groups", groups);
         return stand_in_;
     }

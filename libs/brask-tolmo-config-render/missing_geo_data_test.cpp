@@ -18,7 +18,6 @@ proxies: [{name: N, type: ss}, {name: home, type: direct}, {name: again, type: r
 proxy-groups:
 - {name: Nodes, type: select, proxies: [Inner, N]}
 - {name: Inner, type: url-test, proxies: [N, REJECT]}
-- {name: Always, type: select, proxies: [N]}
 - {name: Both, type: select, proxies: [N, DIRECT]}
 - {name: Deep, type: select, proxies: [Nodes, Both]}
 - {name: Home, type: select, proxies: [DIRECT, home]}
@@ -98,8 +97,9 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
     auto const& all = *config["proxy-groups"].list();
     EXPECT_EQ(all[all.size() - 1],
               Value(from_yaml(
-                  "{name: \"Until the geo data are there'\", type: select, hidden: true,"
-                  "proxies: [N, Always], include-all: true, exclude-type: direct|reject|dns|rematch}")));
+                  "{name: \"Until the geo data are there'\", type: fallback, hidden: true, include-all: true,"
+                  "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
+                  "interval: 300}")));
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));

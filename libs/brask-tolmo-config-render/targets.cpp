@@ -60,13 +60,11 @@ std::vector<Text> first_members(Value const& group) {
 }  // namespace
 
 Targets::Targets(Mapping const& config) {
-    for (auto const name : {"REJECT", "REJECT-DROP", "PASS", "PASS-RULE"}) dead_ends_[name] = true;
-    std::vector<Text> with_nodes{"GLOBAL", any_node}, direct{any_node};
+    std::vector<Text> open{"GLOBAL", any_node};  // these lead to a node, and so do the groups that have them
     for_each_named(config["proxies"], [&](Text name, Value const& node) {
         auto const& type = node["type"].untagged();
-        if (type == "reject" || type == "dns") dead_ends_[name] = true;
         // A "rematch" applies all rules anew, and an interface may be that of a VPN.
-        if (type == "rematch" || !node["interface-name"].is_null()) with_nodes.push_back(name);
+        if (type == "rematch" || !node["interface-name"].is_null()) open.push_back(name);
         if (has_server(node)) nodes_[std::move(name)] = true;
     });
     for_each_named(config["proxy-groups"],
@@ -81,25 +79,17 @@ Targets::Targets(Mapping const& config) {
             bool const is_node = nodes_.contains(member);
             has_node |= is_node;
             // Of the many thousand members, most are nodes, whose other groups don't matter.
-            if (is_node && !groups_.contains(member) && !dead_ends_.contains(member)) continue;
-            if (!is_known(member)) direct.push_back(member);
+            if (is_node && !groups_.contains(member)) continue;
             parents[std::move(member)].push_back(name);
         }
-        if (has_node) with_nodes.push_back(name);
+        if (has_node) open.push_back(name);
     }
-    auto const add_parents = [&](std::vector<Text> open) {
-        NameMap<bool> found;
-        while (!open.empty()) {
-            auto const name = std::move(open.back());
-            open.pop_back();
-            if (std::exchange(found[name], true)) continue;
-            if (auto const* more = parents.find(name)) open.insert(open.end(), more->begin(), more->end());
-        }
-        return found;
-    };
-    leading_to_nodes_ = add_parents(std::move(with_nodes));
-    for (auto const& [name, _] : dead_ends_) direct.push_back(name);
-    maybe_without_node_ = add_parents(std::move(direct));
+    while (!open.empty()) {
+        auto const name = std::move(open.back());
+        open.pop_back();
+        if (std::exchange(leading_to_nodes_[name], true)) continue;
+        if (auto const* more = parents.find(name)) open.insert(open.end(), more->begin(), more->end());
+    }
 }
 
 std::vector<Text> Targets::nodes() const {
@@ -110,15 +100,6 @@ std::vector<Text> Targets::nodes() const {
 
 bool Targets::leads_to_node(std::string_view name) const {
     return nodes_.contains(name) || leading_to_nodes_.contains(name);
-}
-
-bool Targets::always_uses_node(std::string_view name) const {
-    return is_known(name) && !maybe_without_node_.contains(name);
-}
-
-// What isn't known may be anything.
-bool Targets::is_known(std::string_view name) const {
-    return nodes_.contains(name) || groups_.contains(name) || dead_ends_.contains(name);
 }
 
 bool Targets::begins_with_node(Text const& target) const {

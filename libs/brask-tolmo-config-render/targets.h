@@ -24,15 +24,11 @@ public:
 
     // Whether this is a node that has a server, or a group that may choose one.
     bool leads_to_node(std::string_view name) const;
-    // Whether it uses a node whatever the user chooses.
-    bool always_uses_node(std::string_view name) const;
     // Whether it uses one before the user chooses. False also for what takes long to follow.
     bool begins_with_node(Text const& name) const;
 
 private:
-    bool is_known(std::string_view name) const;
-
-    NameMap<bool> nodes_, dead_ends_, leading_to_nodes_, maybe_without_node_;  // sets
+    NameMap<bool> nodes_, leading_to_nodes_;  // sets
     NameMap<Value const*> groups_;
 };
 

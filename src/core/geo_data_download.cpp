@@ -93,6 +93,7 @@ void GeoDataDownload::check(Wait const& wait) {
     NeededUpdate update;
     if (!for_lists.empty()) update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
     for (Duration pause{}; wait_for_core(in_use);) {
+        auto const choices = needs_.config.profiles.data();
         auto const begun = std::chrono::steady_clock::now();
         auto const downloaded = download(*runtime, files, in_use);
         if (in_use.ended()) return;
@@ -103,8 +104,11 @@ void GeoDataDownload::check(Wait const& wait) {
         bool const may_be_loading = pause == 0s && std::chrono::steady_clock::now() - begun < 5s;
         if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing, fault_of(used.failure()));
         pause = std::clamp<Duration>(4 * pause, 2s, 10min);
-        needs_.follow_nodes();  // the profile's groups may have found a node that answers
-        if (!sleep_for(pause, in_use)) return;
+        // Over a node that the user has chosen meanwhile, the site may be reached at once.
+        Wait const next_try(in_use, pause);
+        while (needs_.config.profiles.data() == choices && sleep_for(200ms, next_try)) continue;
+        if (in_use.ended()) return;
+        if (needs_.config.profiles.data() != choices) pause = 0s;
     }
 }
 

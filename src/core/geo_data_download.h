@@ -28,7 +28,6 @@ public:
         Downloader const& downloader;
         // Makes the core run with what has come. It keeps what it has read until a restart.
         std::function<Result<>(NeededUpdate const& at_least, Wait const&)> rebuild;
-        std::function<void()> follow_nodes;  // for the group that stands in until then
     };
     explicit GeoDataDownload(Needs needs);
 

@@ -61,7 +61,7 @@ TEST(GroupNodes, TheStandInFollowsTheUsersChoice) {
 - {name: Video, type: Selector, all: [Main, DIRECT], now: DIRECT}
 - {name: Safe, type: Fallback, all: [a, b], now: a}
 - {name: Loop, type: Selector, all: [Loop], now: Loop}
-- {name: Own, type: Selector, all: [Safe, a, b], now: Safe}
+- {name: Own, type: Fallback, all: [a, b], now: a}
 )");
     auto const node = [&](std::map<Text, Text> const& chosen, std::string_view main) {
         auto now = all;
@@ -70,7 +70,7 @@ TEST(GroupNodes, TheStandInFollowsTheUsersChoice) {
     };
     EXPECT_EQ(node({}, "b"), "a") << "the first group that leads to a node";
     EXPECT_EQ(node({{"Main", "b"}}, "b"), "b");
-    EXPECT_EQ(node({{"Main", "Safe"}}, "Safe"), "Safe");
+    EXPECT_EQ(node({{"Main", "Safe"}}, "Safe"), "a");
     EXPECT_EQ(node({{"Main", "DIRECT"}}, "DIRECT"), "a");
     EXPECT_EQ(node({{"Video", "Main"}, {"Main", "Auto"}}, "Auto"), "a");
 }
