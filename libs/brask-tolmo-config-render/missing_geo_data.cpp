@@ -18,27 +18,28 @@ namespace {
 
 constexpr std::string_view stand_in_name = "Until the geo data are there";
 
-// Names that aren't public, as long as they lead into the own network. The data call both "private".
+// Names that aren't public: for the DNS settings, and as a condition. The data call them "private".
 constexpr std::string_view local_names = "*,+.lan,+.local,+.home.arpa,+.internal";
-constexpr std::string_view rule_for_local_names =
-    "AND,((OR,((DOMAIN-REGEX,^[^.]+$),(DOMAIN-SUFFIX,lan),(DOMAIN-SUFFIX,local),(DOMAIN-SUFFIX,home.arpa),"
-    "(DOMAIN-SUFFIX,internal))),(GEOIP,LAN)),DIRECT";
+constexpr std::string_view is_local_name =
+    "OR,((DOMAIN-REGEX,^[^.]+$),(DOMAIN-SUFFIX,lan),(DOMAIN-SUFFIX,local),(DOMAIN-SUFFIX,home.arpa),"
+    "(DOMAIN-SUFFIX,internal))";
 
 // "GEOSITE" of "GEOSITE,cn,DIRECT", or "geosite" of "geosite:cn".
 std::string_view first_word(std::string_view text) {
     return trimmed(text.substr(0, text.find_first_of("(),:")));
 }
 
-// Whether one of the servers lies there: "192.168.7.1", "udp://10.0.0.1:53" or ["system", …].
-bool is_in_own_network(Value const& servers) {
-    auto const is_own = [](Value const& server) {
+// Those of the servers that lie there: "192.168.7.1", "udp://10.0.0.1:53" or "system".
+List in_own_network(Value const& servers) {
+    auto own = servers.untagged().list() ? list_in(servers) : List::of(servers);
+    std::erase_if(own.edit(), [](Value const& server) {
         auto host = text_in(server);
-        if (host == "system" || host.starts_with("dhcp://")) return true;
+        if (host == "system" || host.starts_with("dhcp://")) return false;
         if (auto const scheme = host.find("://"); scheme != host.npos) host.remove_prefix(scheme + 3);
         auto const address = IpAddress::parse(host.substr(0, host.find_first_of(":/#")));
-        return address && is_local_address(*address);
-    };
-    return is_own(servers) || std::ranges::any_of(list_in(servers), is_own);
+        return !address || !is_local_address(*address);
+    });
+    return own;
 }
 
 class GeoDataRemoval {
@@ -61,6 +62,8 @@ public:
             set.edit_untagged().mapping()->set("payload", List());
         }
         auto sub_rules = mapping_in(whole_["sub-rules"]);
+        for (auto const& [_, rules] : sub_rules)
+            for (auto const& rule : list_in(rules)) sub_rules_are_lost_ |= lacks_data(rule);
         for (auto [_, rules] : sub_rules.edit()) rules = without_lost_rules(list_in(rules));
         auto sniffer = mapping_in(whole_["sniffer"]);
         for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
@@ -95,7 +98,7 @@ private:
         if (type == "geosite") return lacks(geo_data::sites);
         if (type == "geoip" || type == "src-geoip") return ascii_lower(payload) != "lan" && lacks_addresses();
         if (type == "ip-asn" || type == "src-ip-asn") return lacks(geo_data::networks);
-        return type == "rule-set" && lost_sets_.contains(payload);
+        return type == "sub-rule" ? sub_rules_are_lost_ : type == "rule-set" && lost_sets_.contains(payload);
     }
 
     // Looks at each condition of a rule, however deep it lies in others: "AND,((NETWORK,udp),(GEOSITE,cn)),DIRECT".
@@ -134,20 +137,22 @@ private:
 
     // Returns whether the rules behind it still count.
     bool replace_lost_rule(Rule const& rule, List& kept) {
-        if (rule.target == "DIRECT" || rule.target.starts_with("REJECT")) {  // so it uses no node
+        if (rule.target == "DIRECT" || rule.target == "REJECT" || rule.target == "REJECT-DROP") {  // no node
+            bool const is_private = ascii_lower(rule.payload) == "private";
             if (rule.type == "GEOSITE") {
-                kept.append(rule_for_local_names);
+                if (is_private) kept.append(fmt::format("{},{}", is_local_name, rule.target));
                 return true;
             }
             // Without "no-resolve", it has the addresses of all names looked up, and the rules behind it rely on that.
             if ((rule.type == "GEOIP" || rule.type == "IP-ASN") &&
                 (rule.options.empty() || rule.options == ",no-resolve")) {
-                kept.append(fmt::format("GEOIP,LAN,DIRECT{}", rule.options));
+                auto const condition = is_private ? "GEOIP,LAN" : "IP-CIDR,0.0.0.0/32";
+                kept.append(fmt::format("{},{}{}", condition, rule.target, rule.options));
                 return true;
             }
         }
         kept.append("GEOIP,LAN,DIRECT,no-resolve");
-        kept.append(rule_for_local_names);
+        kept.append(fmt::format("AND,(({}),(GEOIP,LAN)),DIRECT", is_local_name));
         kept.append(fmt::format("MATCH,{}", stand_in()));
         // For UDP, if the node carries none: the core would connect it directly.
         kept.append("MATCH,REJECT");
@@ -190,7 +195,8 @@ private:
         auto servers = list_in(dns["nameserver"]);
         if (servers.empty())
             servers = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // the core's
-        Mapping own_network{{local_names, servers}};
+        auto const direct = list_in(dns["direct-nameserver"]);
+        Mapping own_network{{local_names, direct.empty() ? servers : direct}};
         // In any other mode than the usual one, that list has the names that aren't asked for here at all.
         auto const mode = text_in(dns["fake-ip-filter-mode"]);
         bool is_lost = remove_lost_names(dns, "fake-ip-filter") && !mode.empty() && mode != "blacklist";
@@ -200,7 +206,8 @@ private:
                 bool const lacks_list = lacks_data(name);
                 is_lost |= lacks_list;
                 if (!lacks_list) kept.set(name, asked);
-                if (is_in_own_network(asked)) own_network.set(lacks_list ? local_names : name, asked);
+                if (auto const own = in_own_network(asked); !own.empty())
+                    own_network.set(lacks_list ? local_names : name, own);
             }
             if (dns.contains(key)) dns.set(key, kept);
         }
@@ -216,7 +223,7 @@ private:
             dns.set("proxy-server-nameserver", servers);
             dns.set("proxy-server-nameserver-policy", dns["nameserver-policy"]);
         }
-        if (list_in(dns["direct-nameserver"]).empty()) {
+        if (direct.empty()) {
             dns.set("direct-nameserver", servers);
             dns.set("direct-nameserver-follow-policy", true);
         }
@@ -232,6 +239,7 @@ private:
     bool const has_nodes_ = has_nodes(whole_);
     std::set<std::string> left_out_;
     NameMap<bool> lost_sets_;
+    bool sub_rules_are_lost_ = false;
     std::string stand_in_;
 };
 

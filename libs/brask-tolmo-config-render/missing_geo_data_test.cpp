@@ -39,6 +39,8 @@ std::string without_geo_data(std::string_view rules, std::string_view lists = "{
         auto const text = rule.text()->view();
         if (text.ends_with("(GEOIP,LAN)),DIRECT"))
             kept.emplace_back("names");
+        else if (text.starts_with("OR,((DOMAIN-REGEX,^[^.]+$),"))
+            kept.push_back(fmt::format("private{}", text.substr(text.rfind(','))));
         else
             kept.emplace_back(text == "MATCH,Until the geo data are there" ? "rest" : text);
     }
@@ -55,11 +57,12 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
              {"no rule counts behind a lost one", "DOMAIN,a,DIRECT | GEOSITE,x,Both | DOMAIN,b,DIRECT",
               "DOMAIN,a,DIRECT | {}"},
              {"but behind those that use no node",
-              "GEOSITE,private,DIRECT | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
-              "names | names | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+              "GEOSITE,Private,REJECT | geosite,ads,REJECT-DROP | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT",
+              "private,REJECT | DOMAIN-REGEX,(a,b),N | MATCH,DIRECT"},
+             {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "{}"},
              {"some have addresses looked up, which others rely on",
               "GEOIP,private,DIRECT,no-resolve | IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve",
-              "GEOIP,LAN,DIRECT,no-resolve | GEOIP,LAN,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve"},
+              "GEOIP,LAN,DIRECT,no-resolve | IP-CIDR,0.0.0.0/32,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve"},
              {"or are about who connects", "GEOIP,CN,DIRECT,src | MATCH,N", "{}"},
              {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),DIRECT", "{}"},
              {"a target that doesn't exist", "SRC-IP-ASN,1,nothing", "{}"},
@@ -77,7 +80,8 @@ TEST(MissingGeoData, CostWholeRuleSetsAndSubRules) {
     EXPECT_EQ(without_geo_data("RULE-SET,t,N | NOT,((RULE-SET,s (2))),N", lists),
               fmt::format("RULE-SET,t,N | {}", end));
     EXPECT_EQ(without_geo_data("RULE-SET,outer,N", lists), end);
-    EXPECT_EQ(without_geo_data("SUB-RULE,(GEOSITE,x),l", lists), end);
+    EXPECT_EQ(without_geo_data("SUB-RULE,(DOMAIN,a),l | MATCH,DIRECT", lists), end)
+        << "for UDP, the core would go on behind it if the node carries none";
     auto config =
         from_yaml(fmt::format("{}rules: ['RULE-SET,d,DIRECT']\n"
                               "sub-rules: {{l: ['GEOSITE,x,N', 'DOMAIN,b,DIRECT']}}",
@@ -120,15 +124,18 @@ TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
     EXPECT_TRUE(dns["fallback"].is_null());
     EXPECT_EQ(dns["nameserver-policy"],
               Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': [1.1.1.1],"
-                              "d: [5.5.5.5, 'udp://10.0.0.1:53']}")));
+                              "d: ['udp://10.0.0.1:53']}")));
     EXPECT_EQ(dns["proxy-server-nameserver"], Value(List::of("1.1.1.1"))) << "nodes are needed first";
     EXPECT_EQ(dns["proxy-server-nameserver-policy"],
               Value(from_yaml("{a: 4.4.4.4, d: [5.5.5.5, 'udp://10.0.0.1:53']}")));
     EXPECT_EQ(dns["direct-nameserver"], Value(List::of("1.1.1.1")));
 
-    dns = without_sites("nameserver-policy: {'geosite:private': system}");
-    EXPECT_EQ(dns["nameserver-policy"],
-              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': system}")));
+    for (auto const key : {"nameserver-policy: {'geosite:private': system}",
+                           "nameserver-policy: {'geosite:x': 1.1.1.1}, direct-nameserver: [system]"}) {
+        dns = without_sites(key);
+        EXPECT_EQ(dns["nameserver-policy"],
+                  Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': [system]}")));
+    }
     EXPECT_EQ(dns["proxy-server-nameserver"].list()->size(), 2u) << "those of the core";
     EXPECT_EQ(without_sites("fallback: [2.2.2.2], fallback-filter: {geosite: [gfw]}")["nameserver"],
               through_node);
