@@ -1301,12 +1301,14 @@ TEST_F(CoreLife, TheControllersSettingsRestartTheCoreOnlyWhileItIsOpen) {
     EXPECT_TRUE(restarts("patch_brask_config", {{"external-ui", "board"}}));
 }
 
-TEST_F(CoreLife, GeoDataFromOtherAddressesTakeAnotherCore) {
+TEST_F(CoreLife, OtherGeoDataTakeAnotherCore) {
     start();
-    auto const core = only_core();
-    program->call("patch_brask_config",
-                  {{"payload", Mapping{{"geox-url", Mapping{{"asn", "https://a.example"}}}}}});
-    EXPECT_NE(only_core(), core);
+    for (auto const& patch : {Mapping{{"geox-url", Mapping{{"asn", "https://a.example"}}}},
+                              Mapping{{"geodata-mode", true}}, Mapping{{"geodata-mode", Value()}}}) {
+        auto const core = only_core();
+        program->call("patch_brask_config", {{"payload", patch}});
+        EXPECT_NE(only_core(), core) << write_json(patch);
+    }
 }
 
 TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {

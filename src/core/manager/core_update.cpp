@@ -122,7 +122,9 @@ NeededUpdate update_needed(Mapping const& running, Mapping const& next) {
     });
     bool const device_is_busy =
         has_tun_device(next) && tun_device_changes(running, next) && !lets_go_of_device(running);
-    bool const has_other_geo_data = running["geox-url"] != next["geox-url"];
+    // A reload keeps the mode of an earlier configuration if the next one has none.
+    bool const has_other_geo_data =
+        running["geox-url"] != next["geox-url"] || running["geodata-mode"] != next["geodata-mode"];
     if (port_changes_hands(running, next) || device_is_busy || has_other_geo_data)
         update = CoreUpdate::Restart;
     return {update, "its configuration has changed in " + changed};
