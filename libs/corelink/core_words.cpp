@@ -72,12 +72,11 @@ std::optional<Fault> missing_geo_data(std::string_view error, std::string_view r
                  {{"file", std::move(file)}, {"address", std::string(address.substr(0, address.find('"')))}}};
 }
 
-// `rules[0] […] error: … list other not found in GeoSite.dat`
+// `rules[0] […] error: … list other not found in geosite.dat`. The core takes the file whatever the case of its name.
 std::string_view file_that_lacks_list(std::string_view refusal) {
-    constexpr std::string_view before = " not found in ";
+    auto const said = ascii_lower(refusal);
     for (std::string_view const file : {"GeoSite.dat", "GeoIP.dat"})
-        if (refusal.ends_with(file) && refusal.substr(0, refusal.size() - file.size()).ends_with(before))
-            return file;
+        if (said.ends_with(" not found in " + ascii_lower(file))) return file;
     return {};
 }
 

@@ -31,9 +31,9 @@ level=error msg="proxy not found")",
         {R"(level=error msg="can't initial GeoSite: can't download GeoSite.dat: no space left on device"
 level=error msg="can't download GeoSite.dat: no space left on device")",
          {CoreRejected, {{"said", "can't download GeoSite.dat: no space left on device"}}}},
-        {R"(level=error msg="rules[0] [GEOSITE,x,G] error: list x not found in GeoSite.dat")",
+        {R"(level=error msg="rules[0] [GEOSITE,x,G] error: list x not found in geosite.dat")",
          {CoreRejected,
-          {{"said", "rules[0] [GEOSITE,x,G] error: list x not found in GeoSite.dat"},
+          {{"said", "rules[0] [GEOSITE,x,G] error: list x not found in geosite.dat"},
            {"file", "GeoSite.dat"}}}},
         {"", {CoreRejected}},
     };
