@@ -178,7 +178,9 @@ struct AppServices {
     // core/manager
     Sidecar sidecar;
     DashboardDownload dashboard{{config, core}};
-    ProviderWatch providers{{config, run_state, core, events, dashboard, chosen_nodes, refresh_tray}};
+    Registered<ProviderWatch> providers{
+        registry,
+        {config, run_state, core, core_logs, service_core, events, dashboard, chosen_nodes, refresh_tray}};
     Registered<CoreManager> core_manager{
         registry,
         {run_state, config, generator, core, core_logs, sidecar, service_client, owner_sessions, service_mode,

@@ -172,6 +172,14 @@ proxy-groups: [{{name: A, type: select, use: [{0}]}}]
     provider.hold(false);
     EXPECT_EQ(program->wait_for_act("notification")["body"], told("second"));
     until([&] { return shows(false); });
+
+    click("tray_dashboard");
+    until([&] { return window_is_up(); });
+    auto const missing = [&] { return write_json(program->call("get_runtime_state")["missingProviders"]); };
+    EXPECT_EQ(missing(), R"([{"name":"second","reason":"503 Service Unavailable"}])");
+    provider.answer({{.body = "proxies: [{name: HK 02, type: socks5, server: a, port: 1}]"}});
+    program->call("plugin:mihomo|update_proxy_provider", {{"providerName", "second"}});
+    until([&] { return missing() == "[]"; });
 }
 
 TEST_F(DesktopTest, PicksReachTheirOwnGroupModeAndProfile) {

@@ -1,7 +1,7 @@
 #include "corelink/core_words.h"
 
 #include <algorithm>
-#include <vector>
+#include <ranges>
 
 #include "base/ascii_lower.h"
 #include "base/number.h"
@@ -132,6 +132,16 @@ std::optional<std::size_t> line_in(std::string_view said) {
 
 bool is_about_provider(std::string_view log_message) {
     return log_message.contains(R"("payload":"[Provider] )");
+}
+
+std::string provider_failure_in(std::vector<std::string> const& lines, std::string_view provider) {
+    auto const openings = std::array{fmt::format("initial proxy provider {} error: ", provider),
+                                     fmt::format("[Provider] {} pull error: ", provider)};
+    for (auto const& line : std::views::reverse(lines))
+        if (auto const error = error_in(line))
+            for (auto const& opening : openings)
+                if (error->starts_with(opening)) return error->substr(opening.size());
+    return "";
 }
 
 std::optional<std::size_t> refused_node_in(std::string_view said) {

@@ -27,14 +27,6 @@ std::optional<Text> get_brask_mode(Config& config, Wait const&) {
     return config.core_config.data()->get_mode();
 }
 
-// What the core has printed lately.
-std::vector<std::string> get_brask_logs(RunState& run_state, CoreLogBuffer& sidecar_lines,
-                                        ServiceCore& service_core, Wait const& wait) {
-    auto const mode = run_state.get_running_mode();
-    if (mode == RunningMode::NotRunning) return {};
-    return mode == RunningMode::Service ? service_core.get_logs(wait) : sidecar_lines.snapshot();
-}
-
 }  // namespace
 
 std::span<Command const> config_commands() {
@@ -43,7 +35,7 @@ std::span<Command const> config_commands() {
         command<&ConfigPatcher::patch_brask_config>("patch_brask_config", {"payload"})
             .fails("BRASK_CONFIG_UPDATE_FAILED")
             .or_proxy_code(),
-        command<get_brask_logs>("get_brask_logs").may_fail(),
+        command<get_core_logs>("get_brask_logs").may_fail(),
         command<get_brask_mode>("get_brask_mode")
             .may_fail()
             .doc(" Reads the saved mode without depending on strict mihomo `/configs` deserialization."),

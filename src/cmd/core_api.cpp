@@ -5,7 +5,7 @@
 #include "cmd/commands.h"
 #include "config/config.h"
 #include "core/manager/core_manager.h"
-#include "core/selection/chosen_nodes.h"
+#include "core/manager/provider_watch.h"
 #include "core/tray/tray.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
@@ -128,8 +128,7 @@ Result<Payload> run_row(CommandCall const& call) {
     if (row.command == "update_rule_provider")
         TRY(hand_over_list(call, "rule-providers", arguments["providerName"]));
     auto answer = TRY(call.services.get<Mihomo>().ask(row, arguments, call.wait));
-    if (row.command == "update_proxy_provider")  // a chosen node may have gone or come
-        call.services.get<ChosenNodes>().look_soon();
+    if (row.command == "update_proxy_provider") call.services.get<ProviderWatch>().on_list_updated();
     if (changes_groups(row.command)) call.services.get<Tray>().refresh_soon();
     if (!row.for_page.convert) return Payload();
     return Payload{TRY(row.for_page.convert(answer).context("error decoding response body"))};
@@ -141,7 +140,8 @@ Command command_for(corelink::Endpoint const& row, std::string_view name) {
                     .check =
                         [](Services const& services) {
                             services.get<Mihomo>(), services.get<Feeds>(), services.get<Tray>();
-                            services.get<Config>(), services.get<CoreManager>(), services.get<ChosenNodes>();
+                            services.get<Config>(), services.get<CoreManager>(),
+                                services.get<ProviderWatch>();
                         },
                     .is_task = true};
     auto arguments = row.arguments();

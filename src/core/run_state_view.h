@@ -65,6 +65,18 @@ struct LostNode {
     };
 };
 
+// A list of nodes that the core could not load.
+struct MissingProvider {
+    std::string name;
+    std::string reason;  // in the core's words; empty if they are not known
+
+    bool operator==(MissingProvider const&) const = default;
+    static constexpr auto fields = std::array{
+        field<&MissingProvider::name>("name"),
+        field<&MissingProvider::reason>("reason"),
+    };
+};
+
 // The core runs without what needs these files.
 struct MissingGeoData {
     std::vector<std::string> files;
@@ -90,6 +102,7 @@ struct RunFacts {
     std::optional<std::string> missing_chain_node;
     bool nodes_unused = false;
     std::vector<LostNode> lost_nodes;
+    std::vector<MissingProvider> missing_providers;
     std::optional<MissingGeoData> missing_geo_data;
 };
 
@@ -144,6 +157,8 @@ struct RunStateView : RunFacts {
             " The profile has nodes, but none of its rules leads to one."),
         field<&RunStateView::lost_nodes>().doc(
             " The user has chosen these nodes, but the profile no longer has them."),
+        field<&RunStateView::missing_providers>().doc(
+            " Without these, some groups have no nodes and connect directly."),
         field<&RunStateView::missing_geo_data>().doc(" The profile's rules by country don't count yet."),
     };
 };

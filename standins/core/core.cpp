@@ -186,7 +186,7 @@ Result<std::shared_ptr<Core::Loaded>> Core::apply(LoadingLock::Held const&, Valu
 }
 
 void Core::fetch_providers(Loaded& loaded) {
-    loaded.nodes.fetch_missing(stopping_);
+    loaded.nodes.fetch_missing(output_, stopping_);
     loaded.rules.fetch_missing(stopping_);
     if (keeps_choices()) loaded.nodes.put_back(choices_.all());
     loaded.complete = true;

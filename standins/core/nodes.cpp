@@ -456,8 +456,11 @@ Result<> Nodes::update_provider(std::string const& name, Wait const& wait) {
 
 bool Nodes::misses_files() const { return !without_file(providers_, mutex_).empty(); }
 
-void Nodes::fetch_missing(Wait const& wait) {
-    for (auto const& name : without_file(providers_, mutex_)) (void)update_provider(name, wait);
+void Nodes::fetch_missing(Output& output, Wait const& wait) {
+    for (auto const& name : without_file(providers_, mutex_))
+        if (auto const updated = update_provider(name, wait); !updated)
+            output.log(Level::error,
+                       fmt::format("initial proxy provider {} error: {}", name, updated.failure().message()));
 }
 
 }  // namespace tolmo::standin

@@ -16,6 +16,7 @@
 #include "data/value.h"
 #include "standins/core/choices.h"
 #include "standins/core/node.h"
+#include "standins/core/output.h"
 #include "standins/core/provider_file.h"
 
 namespace tolmo::standin {
@@ -58,7 +59,7 @@ public:
     Result<> update_provider(std::string const& name, Wait const& wait);
     // Providers' lists that aren't on the disk yet.
     bool misses_files() const;
-    void fetch_missing(Wait const& wait);
+    void fetch_missing(Output& output, Wait const& wait);
 
     // What a connection sent to `target` goes through: the node first, then its groups up to `target`.
     std::vector<std::string> chain_from(std::string const& target) const;

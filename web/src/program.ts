@@ -1078,6 +1078,11 @@ export interface MissingGeoData {
     fault?: Fault;
 }
 
+export interface MissingProvider {
+    name: string;
+    reason: string;
+}
+
 export interface NetworkInterfaceView {
     name: string;
     addr: InterfaceAddress[];
@@ -1373,6 +1378,8 @@ export interface RunStateView {
     nodesUnused: boolean;
     /** The user has chosen these nodes, but the profile no longer has them. */
     lostNodes: LostNode[];
+    /** Without these, some groups have no nodes and connect directly. */
+    missingProviders: MissingProvider[];
     /** The profile's rules by country don't count yet. */
     missingGeoData: MissingGeoData | null;
 }

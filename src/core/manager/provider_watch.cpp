@@ -10,6 +10,8 @@
 #include "core/notify/page_events.h"
 #include "core/runstate/run_state.h"
 #include "core/selection/chosen_nodes.h"
+#include "core/selection/group_nodes.h"
+#include "core/service/service_core.h"
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
 #include "corelink/mihomo.h"
@@ -65,6 +67,11 @@ ProviderWatch::ProviderWatch(Needs needs)
 
 void ProviderWatch::follow(Phase phase) { watch_.set(Load{phase, needs_.run_state.readiness()}); }
 
+// The end of a load that is under way comes with a look of its own.
+void ProviderWatch::on_list_updated() {
+    if (!needs_.run_state.snapshot_run_state().loading_providers) follow(Phase::Loading);
+}
+
 void ProviderWatch::run(Load const& load, Wait const& current) {
     auto& run_state = needs_.run_state;
     auto const runtime = needs_.config.runtime.latest();
@@ -79,7 +86,7 @@ void ProviderWatch::run(Load const& load, Wait const& current) {
         // The log is opened before the groups are looked at, and they are after the providers. Otherwise a list that comes in
         // between would go unnoticed.
         auto log = providers.empty() ? std::nullopt : open_log(current);
-        auto missing = tell_of_missing(providers, current);
+        auto missing = find_missing(providers, current);
         needs_.chosen_nodes.look_soon();
         if (was_shown || loads_something) needs_.refresh_tray();
         if (!providers.empty() || (runtime->config && has_group_to_follow(*runtime->config)))
@@ -119,7 +126,7 @@ void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing,
         Wait const next_look(current, missing.empty() ? longest_pause : pause);
         if (!log || !wait_for_list(*log, next_look)) sleep_for(longest_pause, next_look);
         if (current.ended() || needs_.run_state.readiness() != core) return;
-        auto still_missing = tell_of_missing(missing, current);
+        auto still_missing = find_missing(missing, current);
         if (still_missing.size() < missing.size()) {
             needs_.refresh_tray();
             needs_.events.announce_refresh(TolmoEvent::RefreshProxy);
@@ -150,26 +157,49 @@ std::vector<ProviderWatch::Provider> ProviderWatch::find_providers() const {
     return found;
 }
 
-// Returns those without nodes. Without an answer, the core may be busy.
-std::vector<ProviderWatch::Provider> ProviderWatch::tell_of_missing(std::vector<Provider> const& providers,
-                                                                    Wait const& wait) {
-    std::vector<Provider> missing;
-    std::vector<std::string> untold;
+// Returns those without nodes, and tells of them. Without an answer, the core may be busy.
+std::vector<ProviderWatch::Provider> ProviderWatch::find_missing(std::vector<Provider> const& providers,
+                                                                 Wait const& wait) {
+    std::vector<Provider> missing, empty;
     for (auto const& provider : providers) {
         auto const answer = needs_.core.get_proxy_provider_by_name(provider.name, wait);
         if (answer && !answer->proxies.empty()) {
-            std::erase(told_, provider);
+            std::erase_if(told_, [&](Told const& told) { return told.provider == provider; });
             continue;
         }
         missing.push_back(provider);
-        if (!answer || std::ranges::count(told_, provider) > 0) continue;
-        told_.push_back(provider);
-        untold.push_back(provider.name);
+        if (answer || std::ranges::count(told_, provider, &Told::provider) > 0) empty.push_back(provider);
     }
+    tell_of_missing(empty, wait);
+    return missing;
+}
+
+// While all groups have other nodes, the user needn't hear of it.
+void ProviderWatch::tell_of_missing(std::vector<Provider> const& missing, Wait const& wait) {
+    auto& run_state = needs_.run_state;
+    if (missing.empty()) return run_state.set<&RunFacts::missing_providers>({});
+    auto const groups = needs_.core.get_groups(wait);
+    if (!groups) return;
+    auto const config = needs_.config.runtime.latest()->config.value_or(Mapping());
+    if (!has_group_without_nodes(*groups, config)) return run_state.set<&RunFacts::missing_providers>({});
+
+    auto const printed = get_core_logs(run_state, needs_.output, needs_.service_core, wait);
+    std::vector<MissingProvider> reasons;
+    std::vector<std::string> untold;
+    for (auto const& provider : missing) {
+        auto told = std::ranges::find(told_, provider, &Told::provider);
+        if (told == told_.end()) {
+            untold.push_back(provider.name);
+            told = told_.insert(told, {provider, ""});
+        }
+        if (auto reason = corelink::provider_failure_in(printed, provider.name); !reason.empty())
+            told->reason = std::move(reason);
+        reasons.push_back({provider.name, told->reason});
+    }
+    run_state.set<&RunFacts::missing_providers>(std::move(reasons));
     if (!untold.empty())
         needs_.events.notify_if_page_is_hidden(
             {DesktopNotice::ProvidersNotLoaded, {{"names", fmt::format("{}", fmt::join(untold, ", "))}}});
-    return missing;
 }
 
 }  // namespace tolmo

@@ -5,10 +5,10 @@
 //     providers.on_reload_began();
 //     providers.on_reload_ended();
 //
-// Groups whose providers could not be loaded connect directly. So a desktop notification tells of each such provider,
-// once until it has been loaded. As soon as the core's log tells of its nodes, the groups get them, and tray and page are
-// refreshed. Every minute the chosen nodes are looked at, since the core updates its providers by itself, and Fallback groups
-// drop nodes.
+// Groups whose providers could not be loaded connect directly. If there are any, the run state names the missing providers
+// and says why, and a desktop notification tells of each, once until it has been loaded. As soon as the core's log tells of
+// its nodes, the groups get them, and tray and page are refreshed. Every minute the chosen nodes are looked at, since the core
+// updates its providers by itself, and Fallback groups drop nodes.
 #pragma once
 
 #include "brask-tolmo-task/watch_task.h"
@@ -18,9 +18,11 @@
 namespace tolmo {
 
 class Config;
+class CoreLogBuffer;
 class DashboardDownload;
 class PageEvents;
 class RunState;
+class ServiceCore;
 class ChosenNodes;
 namespace corelink {
 class Mihomo;
@@ -35,6 +37,8 @@ public:
         Config& config;
         RunState& run_state;
         corelink::Mihomo const& core;
+        CoreLogBuffer& output;  // of a core that the program itself runs
+        ServiceCore& service_core;
         PageEvents& events;
         DashboardDownload& dashboard;
         ChosenNodes& chosen_nodes;
@@ -46,6 +50,7 @@ public:
     void on_core_started() { follow(Phase::Loading); }
     void on_reload_began() { follow(Phase::Reloading); }
     void on_reload_ended() { follow(Phase::Loading); }
+    void on_list_updated();  // because the user has asked for it
 
 private:
     enum class Phase : std::uint8_t { Reloading, Loading };
@@ -68,10 +73,15 @@ private:
                       Wait const& current);
     static bool wait_for_list(http::WebSocket& log, Wait const& wait);
     std::vector<Provider> find_providers() const;
-    std::vector<Provider> tell_of_missing(std::vector<Provider> const& providers, Wait const& wait);
+    std::vector<Provider> find_missing(std::vector<Provider> const& providers, Wait const& wait);
+    void tell_of_missing(std::vector<Provider> const& missing, Wait const& wait);
 
     Needs const needs_;
-    std::vector<Provider> told_;  // for the task alone
+    struct Told {
+        Provider provider;
+        std::string reason;  // the last one that the core has given
+    };
+    std::vector<Told> told_;  // for the task alone
     WatchTask<Load> watch_;
 };
 

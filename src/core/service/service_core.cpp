@@ -7,6 +7,7 @@
 #include "base/quoted_for_shell.h"
 #include "base/secret.h"
 #include "base/utf8.h"
+#include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/log.h"
 #include "brask-tolmo-runtime-bundle/bundle.h"
 #include "config/config.h"
@@ -198,6 +199,13 @@ StageAttempt ServiceCore::stage_runtime_by_service(Held const&, StageRuntimeRequ
 }
 
 // The core's log
+
+std::vector<std::string> get_core_logs(RunState& run_state, CoreLogBuffer& sidecar_lines,
+                                       ServiceCore& service_core, Wait const& wait) {
+    auto const mode = run_state.get_running_mode();
+    if (mode == RunningMode::NotRunning) return {};
+    return mode == RunningMode::Service ? service_core.get_logs(wait) : sidecar_lines.snapshot();
+}
 
 std::vector<std::string> ServiceCore::get_logs(Wait const& wait) {
     auto lines = ask_for_log(needs_, routes::logs, wait);

@@ -17,6 +17,7 @@
 namespace tolmo {
 
 class Config;
+class CoreLogBuffer;
 class PendingNotices;
 class ServiceMode;
 
@@ -99,5 +100,9 @@ private:
 
     Needs const needs_;
 };
+
+// What the core has printed lately, whoever runs it.
+std::vector<std::string> get_core_logs(RunState& run_state, CoreLogBuffer& sidecar_lines,
+                                       ServiceCore& service_core, Wait const& wait);
 
 }  // namespace tolmo

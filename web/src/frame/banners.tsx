@@ -9,17 +9,19 @@ import { live } from "../live.ts";
 import { editFileAtFault } from "../pages/profiles/editors.tsx";
 import { rebuild, update } from "../pages/profiles/state.ts";
 import { endChain, openChainDialog } from "../pages/proxies/chain_dialog.tsx";
+import { ProvidersDialog } from "../pages/proxies/providers_dialog.tsx";
 import { leavesNodesUnused } from "../pages/proxies/state.ts";
 import { updateGeoData } from "../pages/settings/core.tsx";
 import { openControllerDialog } from "../pages/settings/core_dialogs.tsx";
 import { openPortsDialog } from "../pages/settings/ports_dialog.tsx";
 import { Button } from "../parts/button.tsx";
+import { openDialog } from "../parts/dialog.tsx";
 import { Docked } from "../parts/docked.tsx";
 import { Progress } from "../parts/layout.tsx";
 import { Message } from "../parts/message.tsx";
 import { openServiceDialog, ServiceChoice, serviceState } from "../parts/service_dialog.tsx";
 import { currentProfile, nameOf } from "../profiles.ts";
-import type { ClosedListener, CoreUpgradeProgress, LostNode, MissingGeoData, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
+import type { ClosedListener, CoreUpgradeProgress, LostNode, MissingGeoData, MissingProvider, PendingFailure, ProfileProblem, RunStateView } from "../program.ts";
 import { go } from "../route.ts";
 import { coreIsSilent, coreIsStopped, coreRuns, restartCore, runState, serviceAwaitsDecision, startAwaitsService, whyStopped } from "../run_state.ts";
 import { changeSettings, settings } from "../settings.ts";
@@ -48,6 +50,7 @@ export function Banners() {
                 </Message>
             )}
             {state && state.lostNodes.length > 0 && coreRuns.value && usesProfile(state) && <NodesLost nodes={state.lostNodes} />}
+            {state && state.missingProviders.length > 0 && coreRuns.value && !state.loadingProviders && <ProvidersMissing providers={state.missingProviders} />}
             {state?.closedListeners.map((closed) => <PortUnavailable key={closed.listener} {...closed} />)}
             {pendingFailures.value.answer?.filter(isOpen).map((failure) => <ProxyFailure key={failure.code} failure={failure} />)}
         </Docked>
@@ -149,6 +152,15 @@ function NodesLost({ nodes }: { nodes: LostNode[] }) {
     return (
         <Message tone="warning" text={first!} reason={others.join("\n")}>
             <Button onClick={() => go("/proxies")}>{t("proxies")}</Button>
+        </Message>
+    );
+}
+
+function ProvidersMissing({ providers }: { providers: MissingProvider[] }) {
+    const reasons = providers.filter(({ reason }) => reason).map(({ name, reason }) => `${name}: ${reason}`);
+    return (
+        <Message tone="warning" text={t("providers_missing", { names: providers.map(({ name }) => name).join(", ") })} reason={reasons.join("\n")}>
+            <Button onClick={() => openDialog(<ProvidersDialog />)}>{t("providers")}</Button>
         </Message>
     );
 }

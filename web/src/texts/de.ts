@@ -333,6 +333,7 @@ export const de: Words = {
     chain_hint: "Der Datenverkehr tritt am ersten Knoten ein und am letzten aus. Die Kette gilt, solange das Profil ihre Knoten hat, bis Sie sie auflösen oder Nimbro beenden.",
     chain_lost: "Die Kette ist nicht in Gebrauch, weil das Profil keinen Knoten „{name}“ hat. Ihr letzter Knoten sieht Ihre eigene Adresse.",
     node_lost: "„{group}“ verwendet „{used}“, weil der Knoten „{node}“ nicht mehr da ist.",
+    providers_missing: "Von „{names}“ konnten keine Knoten geladen werden. Gruppen ohne andere Knoten verbinden sich direkt.",
     chain_too_short: "Wählen Sie mindestens zwei Knoten.",
     chain_without_group: "Der letzte Knoten ist in keiner Gruppe, in der er gewählt werden könnte.",
     chain_group: "Gruppe, die die Kette verwendet",

@@ -333,6 +333,7 @@ export const en = {
     chain_hint: "Traffic enters at the first node and leaves at the last. The chain lasts as long as the profile has its nodes, until you end it or exit Nimbro.",
     chain_lost: "The chain isn't in use, because the profile has no node “{name}”. Its last node sees your own address.",
     node_lost: "“{group}” uses “{used}”, because its node “{node}” is gone.",
+    providers_missing: "No nodes could be loaded from “{names}”. Groups without other nodes connect directly.",
     chain_too_short: "Choose at least two nodes.",
     chain_without_group: "The last node is in no group in which it could be chosen.",
     chain_group: "Group that uses the chain",

@@ -333,6 +333,7 @@ export const es: Words = {
     chain_hint: "El tráfico entra por el primer nodo y sale por el último. La cadena dura mientras el perfil tenga sus nodos, hasta que la deshagas o salgas de Nimbro.",
     chain_lost: "La cadena no está en uso, porque el perfil no tiene ningún nodo «{name}». Su último nodo ve tu propia dirección.",
     node_lost: "«{group}» usa «{used}», porque su nodo «{node}» ya no existe.",
+    providers_missing: "No se pudo cargar ningún nodo de «{names}». Los grupos sin otros nodos se conectan directamente.",
     chain_too_short: "Elige al menos dos nodos.",
     chain_without_group: "El último nodo no está en ningún grupo en el que se pueda elegir.",
     chain_group: "Grupo que usa la cadena",

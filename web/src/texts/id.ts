@@ -333,6 +333,7 @@ export const id: Words = {
     chain_hint: "Lalu lintas masuk di node pertama dan keluar di node terakhir. Rantai berlaku selama profil memiliki node-nodenya, hingga Anda mengakhirinya atau keluar dari Nimbro.",
     chain_lost: "Rantai tidak digunakan, karena profil tidak memiliki node “{name}”. Node terakhirnya melihat alamat Anda sendiri.",
     node_lost: "“{group}” menggunakan “{used}”, karena node “{node}” sudah tidak ada.",
+    providers_missing: "Tidak ada node yang dapat dimuat dari “{names}”. Grup tanpa node lain terhubung langsung.",
     chain_too_short: "Pilih setidaknya dua node.",
     chain_without_group: "Node terakhir tidak ada dalam grup mana pun yang dapat memilihnya.",
     chain_group: "Grup yang menggunakan rantai",

@@ -333,6 +333,7 @@ export const ko: Words = {
     chain_hint: "트래픽이 첫 번째 노드로 들어가 마지막 노드로 나갑니다. 체인은 프로필에 해당 노드가 있는 동안, 해제하거나 Nimbro를 종료할 때까지 유지됩니다.",
     chain_lost: "프로필에 “{name}” 노드가 없어 체인을 사용하지 않습니다. 마지막 노드에 사용자의 주소가 그대로 보입니다.",
     node_lost: "“{node}” 노드가 없어져 “{group}” 그룹은 “{used}”을(를) 사용합니다.",
+    providers_missing: "“{names}”에서 노드를 불러오지 못했습니다. 다른 노드가 없는 그룹은 직접 연결합니다.",
     chain_too_short: "노드를 두 개 이상 선택하세요.",
     chain_without_group: "마지막 노드를 선택할 수 있는 그룹이 없습니다.",
     chain_group: "체인을 사용할 그룹",

@@ -333,6 +333,7 @@ export const tr: Words = {
     chain_hint: "Trafik ilk düğümden girer, son düğümden çıkar. Zincir, profil düğümlerine sahip olduğu sürece, siz sonlandırana veya Nimbro'dan çıkana kadar geçerlidir.",
     chain_lost: "Profilde “{name}” düğümü olmadığı için zincir kullanılmıyor. Son düğümü sizin adresinizi görüyor.",
     node_lost: "“{node}” düğümü artık olmadığı için “{group}” grubu “{used}” kullanıyor.",
+    providers_missing: "“{names}” kaynağından düğüm yüklenemedi. Başka düğümü olmayan gruplar doğrudan bağlanıyor.",
     chain_too_short: "En az iki düğüm seçin.",
     chain_without_group: "Son düğüm, seçilebileceği hiçbir grupta yer almıyor.",
     chain_group: "Zinciri kullanan grup",

@@ -333,6 +333,7 @@ export const vi: Words = {
     chain_hint: "Lưu lượng vào ở nút đầu và ra ở nút cuối. Chuỗi có hiệu lực chừng nào hồ sơ còn các nút của nó, cho đến khi bạn ngắt chuỗi hoặc thoát Nimbro.",
     chain_lost: "Chuỗi không được sử dụng vì hồ sơ không có nút “{name}”. Nút cuối của chuỗi thấy địa chỉ của chính bạn.",
     node_lost: "“{group}” dùng “{used}” vì nút “{node}” không còn nữa.",
+    providers_missing: "Không thể tải nút nào từ “{names}”. Các nhóm không có nút khác kết nối trực tiếp.",
     chain_too_short: "Hãy chọn ít nhất hai nút.",
     chain_without_group: "Nút cuối không thuộc nhóm nào có thể chọn nó.",
     chain_group: "Nhóm dùng chuỗi",
