@@ -1375,6 +1375,25 @@ rules: ['GEOSITE,cn,Main']
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, ADownloadedListThatComesToNeedGeoDataIsNoticed) {
+    home.write("profiles/L1.yaml", R"(
+geox-url: {asn: 'http://127.0.0.1:1/'}
+proxies: [{name: a, type: socks5, server: a, port: 1}]
+rule-providers: {list: {type: http, behavior: classical, url: 'http://127.0.0.1:1/list'}}
+rules: ['RULE-SET,list,a', 'MATCH,DIRECT']
+)");
+    start();
+    auto const config = [&] { return program->call("get_runtime_config"); };
+    auto const rules = config()["rules"];
+    EXPECT_EQ(rules, Value(List::of("RULE-SET,list,a", "MATCH,DIRECT")));
+    home.write("core/" + config()["rule-providers"]["list"]["path"].text()->str(), "payload: ['IP-ASN,1']");
+    EXPECT_TRUE(eventually([&] {
+        program->pass(1min);
+        return config()["rules"] != rules;
+    }));
+    EXPECT_EQ(program->call("get_runtime_state")["missingGeoData"]["files"], Value(List::of("ASN.mmdb")));
+}
+
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     auto const china = some_lists();
     WebServer site({.body = china});

@@ -56,9 +56,20 @@ GeoDataDownload::GeoDataDownload(Needs needs)
           log_error(category, "the download of geo data panicked");
       }) {}
 
+void GeoDataDownload::check_soon() {
+    std::unique_lock lock(mutex_);
+    if (in_use_ && needs_.config.runtime.data() != checked_) in_use_->stop();
+    lock.unlock();
+    check_.trigger();
+}
+
 void GeoDataDownload::check(Wait const& wait) {
+    std::unique_lock lock(mutex_);
     auto const runtime = needs_.config.runtime.data();
     if (std::exchange(checked_, runtime) == runtime || !runtime->config) return;
+    in_use_ = std::make_shared<Wait const>(wait);
+    Wait const in_use(*in_use_);
+    lock.unlock();
     Files for_lists, files;
     auto const look = [&] {
         for_lists.clear();
@@ -76,13 +87,11 @@ void GeoDataDownload::check(Wait const& wait) {
     auto missing = look();
     if (files.empty() && !runtime->config->contains("rule-providers")) return;
 
-    Wait const in_use(wait);
-    LoopThread const watch("geo-data-use", [&](Wait const& watching) {
-        while (needs_.config.runtime.data() == runtime && sleep_for(200ms, watching)) continue;
-        in_use.stop();
-    });
-    if (!wait_for_core(in_use)) return;
-    missing = look();  // also at the lists that have come by now
+    // The core also loads lists later: those that it couldn't get before, and new versions.
+    do {
+        if (!wait_for_core(in_use)) return;
+        missing = look();
+    } while (files.empty() && sleep_for(1min, in_use));
     if (!std::ranges::includes(runtime->missing_geo_data, for_lists) &&
         std::exchange(built_anew_, runtime->config) != runtime->config) {
         // What they should have sent through a node must not go out directly until the data are there.

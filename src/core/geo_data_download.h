@@ -31,7 +31,7 @@ public:
     };
     explicit GeoDataDownload(Needs needs);
 
-    void check_soon() { check_.trigger(); }
+    void check_soon();
     // Renews all that the configuration needs. Returns whether there was anything new.
     Result<bool> update_geo_data(Wait const& wait);
 
@@ -46,7 +46,10 @@ private:
                                Wait const& wait) const;
 
     Needs const needs_;
+    std::mutex mutex_;  // for these two
     std::shared_ptr<IRuntime const> checked_;
+    std::shared_ptr<Wait const>
+        in_use_;  // ends once the core runs with another configuration than the checked one
     std::optional<Mapping> built_anew_;  // after lists had come that lack data
     TriggeredTask check_;
 };

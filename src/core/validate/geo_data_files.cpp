@@ -3,12 +3,14 @@
 #include <algorithm>
 
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include "base/ascii_lower.h"
 #include "base/files.h"
 #include "base/folder.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-logging/log.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "core/validate/geo_data.h"
 #include "core/validate/geo_database.h"
 #include "data/core_boolean.h"
@@ -127,18 +129,28 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
         return found;
     };
     ListsWithoutGeoData missing;
-    auto const core_home = core_home_dir(), folder = home_for_check(geo_data_folder(config));
-    if (!core_home || !folder) return missing;
+    auto const core_home = core_home_dir();
+    if (!core_home) return missing;
     auto const* lists = config["rule-providers"].untagged().mapping();
     for (auto const& [name, list] : lists ? *lists : Mapping()) {
         auto const* path = list.untagged()["path"].untagged().text();
         if (!path || list.untagged()["behavior"].untagged() != Value("classical")) continue;
-        auto const rules = looked_at.get(*core_home / path->view(), look).value_or({});
-        for (auto const& [rule, file] : uses)
-            if (std::ranges::count(rules, rule) > 0 &&
-                look_at_geo_data(find_geo_data(*folder, file)) != GeoDataState::Usable)
-                missing[core_key_name(name.untagged()).value_or("").str()].emplace(file);
+        // The service's core has its own, and they are copied from there only later.
+        for (auto const& home : {*core_home, service_core_home(getuid())}) {
+            auto const rules = looked_at.get(home / path->view(), look).value_or({});
+            for (auto const& [rule, file] : uses)
+                if (std::ranges::count(rules, rule) > 0)
+                    missing[core_key_name(name.untagged()).value_or("").str()].emplace(file);
+        }
     }
+    if (missing.empty()) return missing;
+    auto const folder = home_for_check(geo_data_folder(config));
+    if (!folder) return {};
+    for (auto& [_, files] : missing)
+        std::erase_if(files, [&](auto const& file) {
+            return look_at_geo_data(find_geo_data(*folder, file)) == GeoDataState::Usable;
+        });
+    std::erase_if(missing, [](auto const& list) { return list.second.empty(); });
     return missing;
 }
 

@@ -1,7 +1,10 @@
 #include "core/validate/geo_data_files.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include "base/files.h"
+#include "brask-tolmo-service-ipc/registration.h"
 #include "tests/support/geo_data.h"
 #include "tests/support/temporary_home.h"
 
@@ -40,19 +43,24 @@ TEST(GeoDataFiles, AreMissedByDownloadedListsToo) {
     TemporaryHome home;
     home.write("core/downloads/a", "payload:\n- IP-ASN,13335,no-resolve\n- GEOSITE,cn\n");
     home.write("core/downloads/b", "GEOIP.example");
+    auto const service_list = service_core_home(getuid()) / "downloads/c";
+    std::filesystem::create_directories(service_list.parent_path());
+    ASSERT_TRUE(save_file_atomically(service_list, "IP-ASN,13335"));
     home.write("geo-data/shared/geosite.dat", some_lists());
     auto const list = [](char const* behavior, char const* path) {
         return Value(Mapping{{"type", "http"}, {"behavior", behavior}, {"path", path}});
     };
     Mapping const lists{{"a", list("classical", "downloads/a")},
                         {"b", list("classical", "downloads/b")},
+                        {"c", list("classical", "downloads/c")},
                         {"gone", list("classical", "downloads/gone")}};
     EXPECT_EQ(lists_without_geo_data({{"rule-providers", lists}}),
-              (ListsWithoutGeoData{{"a", {"ASN.mmdb"}}}));
+              (ListsWithoutGeoData{{"a", {"ASN.mmdb"}}, {"c", {"ASN.mmdb"}}}));
     EXPECT_TRUE(
         lists_without_geo_data({{"rule-providers", Mapping{{"a", list("domain", "downloads/a")}}}}).empty());
     home.write("geo-data/shared/ASN.mmdb", some_database());
     EXPECT_TRUE(lists_without_geo_data({{"rule-providers", lists}}).empty());
+    std::filesystem::remove_all(service_state_folder());
 }
 
 TEST(GeoDataFiles, AreFoundAsTheCoreFindsThem) {
