@@ -414,9 +414,9 @@ scenario("the navigation follows the window's width", async () => {
 });
 
 // As it is by itself in Chinese, Japanese and Korean sessions without another one.
-scenario("with the input method XIM the window goes on showing what is typed", async () => {
+scenario("with the input method XIM the window goes on showing what is typed, and what lies under an announcement", async () => {
     const home = newHome();
-    const { inPage, begin } = await startWithDrivenPage({ ...home, env: { ...home.env, GTK_IM_MODULE: "xim" } });
+    const { inPage, call, begin } = await startWithDrivenPage({ ...home, env: { ...home.env, GTK_IM_MODULE: "xim" } });
     const address = "document.querySelector('form input')";
     await until(async () => {
         const [x, y] = await inPage(`
@@ -431,6 +431,14 @@ scenario("with the input method XIM the window goes on showing what is typed", a
     xdotool("type abc");
     await until(async () => (await inPage(`return ${address}.value`)) === "abc");
     await until(() => !screen().equals(before));
+
+    await call("announce", { text: "w".repeat(60) });
+    await sleep(500); // until it has its place
+    const mark = '<p style="position: fixed; inset: 2px auto auto 99px; width: 9px; height: 9px; background: #01fe03">';
+    await inPage("document.body.insertAdjacentHTML('beforeend', arguments[0])", mark);
+    const begun = Date.now();
+    await until(() => screen().includes(Buffer.from([0x03, 0xfe, 0x01])));
+    assert.ok(Date.now() - begun < 5_000, "it showed only once an announcement had ended");
     await begin("exit_app", {}).catch(() => {});
     await until(() => processesNamed(/ brask-tolmo$/).length === 0);
 });

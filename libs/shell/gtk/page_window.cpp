@@ -38,6 +38,13 @@ PageWindow::PageWindow(GtkShell& shell, WindowSettings settings)
     auto const least_size = in_toolkit_pixels(settings_.least_size);
     gtk_window_set_default_size(window_, size.width, size.height);
     gtk_widget_set_size_request(page, least_size.width, least_size.height);
+    // What is announced takes a single pixel. The input method XIM makes GTK give the page an X11 window of its own, with a
+    // hole wherever something lies over it, and there an old picture of the page would show.
+    auto place = [](GtkOverlay*, GtkWidget*, GdkRectangle* area, void*) -> gboolean {
+        *area = {0, 0, 1, 1};
+        return true;
+    };
+    g_signal_connect(content_, "get-child-position", G_CALLBACK(+place), nullptr);
     gtk_container_add(GTK_CONTAINER(content_), page);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(content_));
     gtk_widget_show_all(GTK_WIDGET(content_));
@@ -182,8 +189,6 @@ void PageWindow::announce(std::string const& text) {
     auto* label = gtk_label_new(text.c_str());
     atk_object_set_role(gtk_widget_get_accessible(label), ATK_ROLE_NOTIFICATION);
     gtk_widget_set_opacity(label, 0);
-    gtk_widget_set_halign(label, GTK_ALIGN_START);
-    gtk_widget_set_valign(label, GTK_ALIGN_START);
     gtk_overlay_add_overlay(content_, label);
     gtk_overlay_set_overlay_pass_through(content_, label, true);
     gtk_widget_show(label);
