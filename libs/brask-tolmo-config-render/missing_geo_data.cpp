@@ -169,7 +169,7 @@ private:
             stand_in_ += '\'';
         auto groups = list_in(whole_["proxy-groups"]);
         groups.append(Mapping{{"name", stand_in_},
-                              {"type", "fallback"},
+                              {"type", "url-test"},
                               {"hidden", true},
                               {"include-all", true},
                               {"exclude-type", "direct|reject|dns|rematch"},

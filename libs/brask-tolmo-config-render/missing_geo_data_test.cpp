@@ -101,7 +101,7 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
     auto const& all = *config["proxy-groups"].list();
     EXPECT_EQ(all[all.size() - 1],
               Value(from_yaml(
-                  "{name: \"Until the geo data are there'\", type: fallback, hidden: true, include-all: true,"
+                  "{name: \"Until the geo data are there'\", type: url-test, hidden: true, include-all: true,"
                   "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
                   "interval: 300}")));
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");

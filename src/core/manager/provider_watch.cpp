@@ -4,6 +4,7 @@
 
 #include <fmt/ranges.h>
 
+#include "brask-tolmo-config-render/missing_geo_data.h"
 #include "brask-tolmo-logging/log.h"
 #include "config/config.h"
 #include "core/manager/dashboard_download.h"
@@ -42,11 +43,13 @@ bool has_providers_to_load(Mapping const& runtime) {
     return longest_provider_load(runtime) > Duration::zero();
 }
 
-// A Fallback group drops the user's node during an outage. The one that stands in for missing geo data also follows others.
+// A Fallback group drops the user's node during an outage, and the stand-in group follows the others.
 bool has_group_to_follow(Mapping const& runtime) {
     auto const* groups = runtime["proxy-groups"].untagged().list();
     return groups && std::ranges::any_of(*groups, [](Value const& group) {
-               return group.untagged()["type"].untagged() == Value("fallback");
+               auto const* name = group.untagged()["name"].untagged().text();
+               return group.untagged()["type"].untagged() == Value("fallback") ||
+                      (name && is_stand_in_group(*name));
            });
 }
 

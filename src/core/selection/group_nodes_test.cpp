@@ -82,7 +82,7 @@ TEST(GroupNodes, TheStandInFollowsTheUsersChoice) {
 - {name: Video, type: Selector, all: [Main, DIRECT], now: DIRECT}
 - {name: Safe, type: Fallback, all: [a, b], now: a}
 - {name: Loop, type: Selector, all: [Loop], now: Loop}
-- {name: Own, type: Fallback, all: [a, b], now: a}
+- {name: Own, type: URLTest, all: [a, b], now: a}
 )");
     auto const node = [&](std::map<Text, Text> const& chosen, std::string_view main) {
         auto now = all;
