@@ -300,6 +300,25 @@ TEST_F(SubscriptionsTest, ReachTheCoreAfterAnUpdateThatHasReadTheOlderText) {
     }
 }
 
+TEST_F(SubscriptionsTest, ReachTheCoreAfterASwitchThatHasReadTheOlderText) {
+    home.write("profiles/L1.yaml", "proxies: [{name: other, type: direct}]");
+    home.write("profiles.yaml",
+               fmt::format("current: L1\nitems: [{{uid: L1, type: local, file: L1.yaml}}, {{uid: R1, "
+                           "type: remote, file: R1.yaml, url: 'http://127.0.0.1:{}/'}}]",
+                           server.port()));
+    home.write("profiles/R1.yaml", with_node("old").body);
+    start();
+    home.plan_core("answers: [{request: PUT /configs, after: 700}]");
+    auto const switched = begin("patch_profiles_config", {{"profiles", Mapping{{"current", "R1"}}}});
+    ASSERT_TRUE(eventually([&] {
+        return std::ranges::any_of(core_journal(home.path(), "request"),
+                                   [](Value const& request) { return request["method"] == "PUT"; });
+    }));
+    program->call("update_profile", {{"index", "R1"}});
+    EXPECT_EQ(program->wait_for_answer(switched)["err"], Value());
+    EXPECT_TRUE(core_has("new"));
+}
+
 TEST_F(SubscriptionsTest, AreRefreshedThroughTheCoreWhereTheDirectWayFails) {
     server.answer({{.status = 503}, with_node("new")});
     start_with_subscription("home: 'http://old.example/'");

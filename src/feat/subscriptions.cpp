@@ -332,8 +332,10 @@ Result<> Subscriptions::update_profile(Wait const& wait, std::string const& uid,
     auto const& item = *TRY(profiles->get_item(uid));
     bool const downloads = TRY(check_update_source(item, kind));
     if (downloads) TRY(perform_profile_update(item, option, kind, wait));
-    if (needs_.config.profiles.data()->current == uid || (!downloads && kind == UpdateKind::Manual))
-        return apply_update(kind, downloads, wait);
+    // A switch that is under way may have read the older text, or may fail.
+    auto const& list = needs_.config.profiles;
+    bool const may_be_used = list.data()->current == uid || list.latest()->current == uid;
+    if (may_be_used || (!downloads && kind == UpdateKind::Manual)) return apply_update(kind, downloads, wait);
     return {};
 }
 
