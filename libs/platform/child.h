@@ -20,6 +20,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -138,6 +139,10 @@ private:
     Descriptor process_, in_, out_, err_;
     bool group_goes_on_ = false;
 };
+
+// No child starts until this is released. One that starts has copies of all our sockets until it runs its program, so a
+// port that we close meanwhile stays taken for a moment.
+std::unique_lock<std::mutex> hold_up_child_starts();
 
 // A program that has a step for which it needs our leave. Before that step it prints the line `pause`, and goes on at the
 // end of its standard input, which begins with that line too.

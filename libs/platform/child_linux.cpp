@@ -195,6 +195,9 @@ std::vector<std::string> merged_environment(Program const& program) {
     return merged;
 }
 
+// Locked while a new process still has copies of all our open files and sockets.
+std::mutex child_starts;
+
 // Returns once the new process runs the program.
 Result<pid_t> spawn(Program const& program, std::array<int, 3> streams) {
     auto arguments = program.arguments;
@@ -202,6 +205,7 @@ Result<pid_t> spawn(Program const& program, std::array<int, 3> streams) {
     auto environment = merged_environment(program);
     auto failed = TRY(make_pipe());
 
+    std::lock_guard guard(child_starts);
     auto pid = Starter::get().start({
         .path = program.path.c_str(),
         .arguments = pointers(arguments).data(),
@@ -435,6 +439,8 @@ Result<ProgramResult> run_program(Program program, Wait const& wait, std::size_t
     TRY(child->run(result, "", limit, wait));
     return result;
 }
+
+std::unique_lock<std::mutex> hold_up_child_starts() { return std::unique_lock(child_starts); }
 
 Result<PausingProgram> PausingProgram::start(Program program, std::string_view pause, Wait const& wait) {
     program.input = fmt::format("{}\n", pause);

@@ -6,6 +6,7 @@
 #include "brask-tolmo-logging/log.h"
 #include "config/brask.h"
 #include "data/core_boolean.h"
+#include "platform/child.h"
 
 namespace tolmo {
 
@@ -113,6 +114,7 @@ std::optional<ListenerProbeOutcome> explain(ListenerEndpoint const& endpoint, in
 
 ListenerProbeOutcome probe_listener_endpoints(Endpoints const& endpoints, Wait const& wait,
                                               bool core_is_root = false) {
+    auto const no_child_starts = hold_up_child_starts();  // the core is to open these ports next
     std::vector<Descriptor> held;  // to the end, so that two of our own can't have one port
     for (auto const& endpoint : endpoints) {
         auto listening = try_listen(endpoint.address, endpoint.transport);

@@ -7,6 +7,7 @@
 
 #include "data/yaml.h"
 #include "http/connect.h"
+#include "platform/child.h"
 
 namespace tolmo {
 namespace {
@@ -141,6 +142,17 @@ TEST_F(ListenerTest, TakesAPortThatWasJustLeft) {
     }
     EXPECT_TRUE(refuses_connections(*SocketAddress::parse("127.0.0.1:7897"), wait));
     EXPECT_EQ(typed("localhost:7897"), available);
+}
+
+TEST_F(ListenerTest, LeavesNoPortToAChildThatIsJustStarting) {
+    std::jthread const starts([&](std::stop_token const& stop) {
+        while (!stop.stop_requested()) ASSERT_TRUE(run_program({.path = "true"}, wait));
+    });
+    for (int port = 20000; port < 25000; ++port) {
+        auto const address = fmt::format("127.0.0.1:{}", port);
+        ASSERT_EQ(typed(address), available);
+        ASSERT_TRUE(try_listen(*SocketAddress::parse(address), Tcp)) << address;
+    }
 }
 
 TEST_F(ListenerTest, ReadsWhatPeopleType) {
