@@ -246,7 +246,7 @@ TEST_F(DesktopTest, TheSwitchesWorkByItemClickAndKey) {
     }
     patch({{"tray_event", "system_proxy"}});
     pass_limits();
-    for (int click = 0; click < 2; ++click) program->begin({{"shell", "tray-click"}});  // a double click
+    program->shell("tray-click", {{"double", true}});
     until([&] { return shows("sysproxy", true, false); });
     patch({{"tray_event", "tun_mode"}});
     click();

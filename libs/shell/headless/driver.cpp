@@ -191,6 +191,7 @@ void Driver::handle_shell(Request request) {
         {"tray-click",
          [](HeadlessShell& shell, Request request) {
              auto item = request.text("item");
+             if (request.line["double"].boolean(false)) (void)shell.click_tray();
              request.result(item.empty() ? shell.click_tray() : shell.click_menu(item, request.text("in")));
          }},
         {"open-tray-menu",
