@@ -106,7 +106,7 @@ void Connections::make_up(int count, std::vector<std::string> const& chain, Wait
                               .source = {"127.0.0.1", static_cast<std::uint16_t>(20000 + i)},
                               .destination = {fmt::format("host-{}.example.com", i), 443},
                               .listener = {"127.0.0.1", 7897},
-                              .rule = {"Match", "", "DIRECT"},
+                              .rule = {"DomainSuffix", "example.com", "DIRECT"},
                               .chain = chain,
                               .remote = fmt::format("host-{}.example.com", i)},
             stopping);

@@ -49,10 +49,13 @@ bool is_of_other_mode(Connection const& connection, std::string_view mode) {
 
 }  // namespace
 
-bool is_misrouted(Connection const& connection, Groups const& groups, std::string_view mode,
+bool is_misrouted(Connection const& connection, Groups const& groups, std::string_view mode, Text const& rest,
                   std::string_view chosen_group) {
     if (is_of_other_mode(connection, mode)) return true;
     auto const& chain = connection.chains;  // from the node to the outermost group
+    bool const has_own_rules = !connection.metadata.special_rules.empty();  // those of its listener
+    if (connection.rule == "Match" && !has_own_rules && chain.back() != rest && !is_local(connection))
+        return true;
     for (std::size_t i = 1; i < chain.size(); ++i)
         if (auto const* group = find_group(groups, chain[i]);
             !group || !leads_to(*group, chain[i - 1], chosen_group))
@@ -88,12 +91,14 @@ void OpenConnections::end_now(Which which, std::string_view chosen_group, Wait c
         return log_warn(LogCategory::Core, "Failed to read connections after switching proxy: {}",
                         (open ? groups.failure() : open.failure()).message());
     auto const mode = config_.core_config.data()->get_mode().value_or("rule");
+    auto const rules = config_.runtime.latest()->config.value_or(Mapping())["rules"];
+    auto const rest = target_of_match(rules).value_or("DIRECT");
     std::vector<Text> ids;
     for (auto const& one : open->connections.value_or(std::vector<Connection>())) {
         // The core's own requests go on: it may be loading rules, and would go without for long.
         if (one.metadata.type == corelink::InboundType::Inner || one.chains.empty()) continue;
         if ((which == AllButLocal && !is_local(one)) || (which == TunUdp && is_tun_udp(one)) ||
-            is_misrouted(one, *groups, mode, chosen_group))
+            is_misrouted(one, *groups, mode, rest, chosen_group))
             ids.push_back(one.id);
     }
     for_each_in_parallel(pool_, ids, [&](Text const& id) {

@@ -41,10 +41,11 @@ private:
     Tasks tasks_;
 };
 
-// Whether the mode or one of the groups that led to the connection's node no longer leads there. An earlier node of a group
-// that chooses by itself still counts, unless the connection goes out directly.
+// Whether the mode, the last rule or one of the groups that led to the connection's node no longer leads there. An earlier
+// node of a group that chooses by itself still counts, unless the connection goes out directly. `rest` is where the last rule
+// leads ("MATCH").
 bool is_misrouted(corelink::Connection const& connection, corelink::Groups const& groups,
-                  std::string_view mode, std::string_view chosen_group = "");
+                  std::string_view mode, Text const& rest, std::string_view chosen_group = "");
 
 // Whether it goes directly to a printer, a shared folder or the like, as it would with any profile. A site's name can lead
 // to a local address too, but other profiles may have a node for it.

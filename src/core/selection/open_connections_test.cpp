@@ -46,9 +46,11 @@ TEST(OpenConnections, AreMisroutedIfTheirGroupsLeadElsewhere) {
              {"direct", {"DIRECT"}, "", false},
              {"direct", {"a", "Main"}, "Match", true},
          })
-        EXPECT_EQ(is_misrouted({.chains = way, .rule = rule}, groups, mode), expected)
+        EXPECT_EQ(is_misrouted({.chains = way, .rule = rule}, groups, mode, way.back()), expected)
             << mode << " " << fmt::format("{}", fmt::join(way, " "));
-    EXPECT_TRUE(is_misrouted({.chains = {"a", "Fast"}}, groups, "rule", "Fast")) << "was just chosen in";
+    EXPECT_TRUE(is_misrouted({.chains = {"a", "Fast"}}, groups, "rule", "", "Fast")) << "was just chosen in";
+    EXPECT_TRUE(is_misrouted({.chains = {"a", "Main"}, .rule = "Match"}, groups, "rule", "Fast"))
+        << "the last rule leads elsewhere now";
 }
 
 TEST(OpenConnections, WithinTheLocalNetworkAreThoseThatEachProfileSendsThere) {
