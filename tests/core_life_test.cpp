@@ -1375,23 +1375,30 @@ rules: ['GEOSITE,cn,Main']
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
-TEST_F(CoreLife, ADownloadedListThatComesToNeedGeoDataIsNoticed) {
+TEST_F(CoreLife, DownloadedListsThatComeToNeedGeoDataAreNoticed) {
     home.write("profiles/L1.yaml", R"(
 geox-url: {asn: 'http://127.0.0.1:1/'}
 proxies: [{name: a, type: socks5, server: a, port: 1}]
-rule-providers: {list: {type: http, behavior: classical, url: 'http://127.0.0.1:1/list'}}
-rules: ['RULE-SET,list,a', 'MATCH,DIRECT']
+rule-providers:
+  near: {type: http, behavior: classical, url: 'http://127.0.0.1:1/near'}
+  far: {type: http, behavior: classical, url: 'http://127.0.0.1:1/far'}
+rules: ['RULE-SET,far,a', 'RULE-SET,near,DIRECT', 'MATCH,DIRECT']
 )");
     start();
     auto const config = [&] { return program->call("get_runtime_config"); };
-    auto const rules = config()["rules"];
-    EXPECT_EQ(rules, Value(List::of("RULE-SET,list,a", "MATCH,DIRECT")));
-    home.write("core/" + config()["rule-providers"]["list"]["path"].text()->str(), "payload: ['IP-ASN,1']");
-    EXPECT_TRUE(eventually([&] {
-        program->pass(1min);
-        return config()["rules"] != rules;
-    }));
+    auto const has_effect = [&](std::string_view list) {
+        auto const before = config();
+        home.write("core/" + before["rule-providers"][list]["path"].text()->str(), "payload: ['IP-ASN,1']");
+        return eventually([&] {
+            program->pass(1min);
+            std::this_thread::sleep_for(500ms);  // for the core's check, which would else take too long
+            return config()["rules"] != before["rules"];
+        });
+    };
+    EXPECT_TRUE(has_effect("near"));
     EXPECT_EQ(program->call("get_runtime_state")["missingGeoData"]["files"], Value(List::of("ASN.mmdb")));
+    EXPECT_TRUE(has_effect("far")) << "while these data are missing already";
+    EXPECT_THAT(write_json(config()["rules"]), EndsWith(R"("MATCH,REJECT"])"));
 }
 
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {

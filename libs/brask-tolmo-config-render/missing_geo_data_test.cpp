@@ -9,8 +9,16 @@
 namespace tolmo {
 namespace {
 
+// What it has left needs nothing more. GeoDataDownload relies on that: it would build the configuration again and again.
+void leave_out(Mapping& config, std::set<std::string_view> const& missing) {
+    (void)leave_out_geo_data(config, missing);
+    auto again = config;
+    (void)leave_out_geo_data(again, missing);
+    EXPECT_EQ(again, config);
+}
+
 void expect_without(std::initializer_list<std::string_view> missing, std::initializer_list<YamlCase> cases) {
-    expect_yaml(cases, [&](Mapping& config) { (void)leave_out_geo_data(config, missing); });
+    expect_yaml(cases, [&](Mapping& config) { leave_out(config, missing); });
 }
 
 constexpr std::string_view groups = R"(
@@ -33,7 +41,7 @@ std::string without_geo_data(std::string_view rules, std::string_view lists = "{
     List lines;
     for (auto const line : std::views::split(rules, '|')) lines.append(trimmed(std::string_view(line)));
     config.set("rules", lines);
-    (void)leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()});
+    leave_out(config, {geo_data::all.begin(), geo_data::all.end()});
     std::vector<std::string> kept;
     for (auto const& rule : *config["rules"].list()) {
         auto const text = rule.text()->view();

@@ -84,24 +84,25 @@ void GeoDataDownload::check(Wait const& wait) {
                                               files.empty() ? runtime->geo_data_fault : std::nullopt);
         return missing;
     };
-    auto missing = look();
+    look();
     if (files.empty() && !runtime->config->contains("rule-providers")) return;
 
-    // The core also loads lists later: those that it couldn't get before, and new versions.
-    do {
-        if (!wait_for_core(in_use)) return;
-        missing = look();
-    } while (files.empty() && sleep_for(1min, in_use));
-    if (!std::ranges::includes(runtime->missing_geo_data, for_lists) &&
-        std::exchange(built_anew_, runtime->config) != runtime->config) {
-        // What they should have sent through a node must not go out directly until the data are there.
-        if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt) log_failure(category, rebuilt.failure());
-        if (in_use.ended()) return;
-    }
-    if (files.empty()) return;
-    NeededUpdate update;
-    if (!for_lists.empty()) update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
     for (Duration pause{}; wait_for_core(in_use);) {
+        // The core also loads lists later: those that it couldn't get before, and new versions.
+        auto const missing = look();
+        // What they should have sent through a node must not go out directly until the data are there.
+        auto config = *runtime->config;
+        leave_out_missing_geo_data(config);
+        if (config != *runtime->config)
+            if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt)
+                log_failure(category, rebuilt.failure());
+        if (in_use.ended()) return;
+        if (files.empty()) {
+            sleep_for(1min, in_use);
+            continue;
+        }
+        NeededUpdate update;
+        if (!for_lists.empty()) update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
         auto const choices = needs_.config.profiles.data();
         auto const begun = std::chrono::steady_clock::now();
         auto const downloaded = download(*runtime, files, in_use);

@@ -50,7 +50,6 @@ private:
     std::shared_ptr<IRuntime const> checked_;
     std::shared_ptr<Wait const>
         in_use_;  // ends once the core runs with another configuration than the checked one
-    std::optional<Mapping> built_anew_;  // after lists had come that lack data
     TriggeredTask check_;
 };
 
