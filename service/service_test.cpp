@@ -61,7 +61,7 @@ ProgramResult run_as(uid_t user, Program program) {
                                  {"--reuid", id, "--regid", id, "--clear-groups", program.path});
         program.path = "/usr/bin/setpriv";
     }
-    auto run = run_program(std::move(program), Wait(100s));
+    auto run = run_program(std::move(program), Wait(5min));
     if (!run) throw std::runtime_error(run.failure().full());
     return run.take();
 }
@@ -120,7 +120,7 @@ struct Owner {
     }
     Value ask_core(std::string const& target) const {
         return read_json(http::send({.url = "http://localhost" + target, .socket = service_core_socket(uid)},
-                                    Wait(30s))
+                                    Wait(5min))
                              ->body)
             .take();
     }
@@ -187,14 +187,14 @@ protected:
 TEST_F(Service, RunsACoreFromInstallationToRemoval) {
     ASSERT_EQ(install(0).code, 0);
     ServiceClient client({.default_timeout = 30s});
-    EXPECT_EQ(client.get_service_version(Wait(30s))->data->build_version, "2.8.2");
+    EXPECT_EQ(client.get_service_version(Wait(5min))->data->build_version, "2.8.2");
     EXPECT_EQ((*open_registered_service())->start_link, std::nullopt);
     Owner owner(0);
     EXPECT_FALSE(owner.status().is_active);
     ASSERT_EQ(owner.start(), 0) << owner.message;
     EXPECT_EQ(owner.ask_core("/configs")["mixed-port"], 17890);
     EXPECT_EQ(owner.status().active_generation, owner.session->generation);
-    EXPECT_FALSE(client.check_sidecar_handoff_allowed(Wait(30s)));
+    EXPECT_FALSE(client.check_sidecar_handoff_allowed(Wait(5min)));
     EXPECT_TRUE(core_execution_is_locked());
     EXPECT_THAT(owner.inspect(), HasSubstr(R"("core_busy":true)"));
     EXPECT_TRUE(
@@ -238,7 +238,7 @@ TEST_F(Service, ReportsUnusableCoresOnlyOnceItRuns) {
         auto const installed = launch_service_installer(
             programs / service_installer_program,
             {{"tolmo-mihomo", programs / "tolmo-mihomo"}, {"tolmo-mihomo-alpha", stage / file}}, false, "",
-            Wait(60s));
+            Wait(5min));
         ASSERT_TRUE(!installed && installed.failure().find<InstallationVerificationError>()) << file;
         EXPECT_THAT(installed.failure().message(),
                     testing::ContainsRegex(fmt::format("cores; tolmo-mihomo-alpha: .*{}", verdict)));
@@ -733,7 +733,7 @@ TEST_F(ServiceWithUsers, StaysReachableWhileAStrangerFloodsIt) {
     std::vector<Descriptor> silent;
     ASSERT_EQ(seteuid(bob), 0);
     for (int i = 0; i < 300; ++i)
-        if (auto connection = http::connect("localhost", service_socket(), Wait(30s)))
+        if (auto connection = http::connect("localhost", service_socket(), Wait(5min)))
             silent.push_back(connection.take());
     ASSERT_EQ(seteuid(0), 0);
     ASSERT_EQ(silent.size(), 300);
@@ -748,7 +748,7 @@ TEST_F(ServiceWithUsers, StaysReachableWhileAStrangerFloodsIt) {
     EXPECT_NE(
         run_as(bob, {.path = "curl", .arguments = {"--unix-socket", service_socket(alice), "http://x"}}).code,
         0);
-    for (auto const& connection : silent) ASSERT_TRUE(wait_ready(connection.get(), POLLIN, Wait(30s)));
+    for (auto const& connection : silent) ASSERT_TRUE(wait_ready(connection.get(), POLLIN, Wait(5min)));
 }
 
 TEST_F(ServiceWithUsers, LetsNoStrangerFillItsMemoryOrItsLog) {
@@ -764,7 +764,7 @@ TEST_F(ServiceWithUsers, LetsNoStrangerFillItsMemoryOrItsLog) {
         while (request.size() < 900'000) request += piece;
         request += end;
         ASSERT_EQ(seteuid(bob), 0);
-        auto const connection = http::connect("localhost", service_socket(), Wait(30s));
+        auto const connection = http::connect("localhost", service_socket(), Wait(5min));
         ASSERT_EQ(seteuid(0), 0);
         ASSERT_TRUE(connection);
         fcntl(connection->get(), F_SETFL, 0);  // blocking

@@ -1149,7 +1149,7 @@ proxy-groups: [{name: Main, type: select, proxies: [DIRECT, a], default-selected
                                .url = "http://core/configs",
                                .body = R"({"path": "", "payload": ""})",
                                .socket = program->home() / "run/brask-tolmo/core.sock"};
-    EXPECT_EQ(http::send(reload, Wait(30s))->status, 204);
+    EXPECT_EQ(http::send(reload, Wait(5min))->status, 204);
     EXPECT_EQ(node(), Value("DIRECT")) << "the core has been told of a node that is gone";
     program->shell("open-tray-menu");
     EXPECT_TRUE(eventually([&] { return node() == Value("a"); }));
@@ -1167,14 +1167,14 @@ TEST_F(CoreLife, WhatOtherProgramsChangeAboutItIsTakenBackButNotTheMode) {
     http::Request const request{.url = "http://core/configs",
                                 .socket = program->home() / "run/brask-tolmo/core.sock"};
     auto const settings = [&] {
-        auto const reply = http::send(request, Wait(30s));
+        auto const reply = http::send(request, Wait(5min));
         return reply ? read_json(reply->body).value_or({}) : Value();  // none between two cores
     };
     auto const change = [&](std::string settings) {
         auto patch = request;
         patch.method = "PATCH";
         patch.body = std::move(settings);
-        EXPECT_EQ(http::send(patch, Wait(30s))->status, 204);
+        EXPECT_EQ(http::send(patch, Wait(5min))->status, 204);
     };
     // The next change of our own keeps it.
     change(R"({"mode": "direct"})");

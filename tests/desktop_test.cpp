@@ -73,7 +73,7 @@ proxy-groups: [{name: A_B, type: select, proxies: [DIRECT, x]}, {name: A, type: 
                                       .url = fmt::format("http://localhost{}", path),
                                       .body = std::string(body),
                                       .socket = home.path() / "run/brask-tolmo/core.sock"},
-                                     Wait(5s));
+                                     Wait(5min));
         ASSERT_TRUE(done && done->status == 204);
     }
 

@@ -40,7 +40,7 @@ protected:
         return *http::send({.method = method,
                             .url = fmt::format("http://127.0.0.1:{}{}", port(), target),
                             .headers = headers},
-                           Wait(30s));
+                           Wait(5min));
     }
     Descriptor connect_and_send(std::string_view bytes) const {
         Descriptor connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));

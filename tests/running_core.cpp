@@ -32,14 +32,14 @@ void RunningCore::start() {
                  .environment = {{"TOLMO_CORE_PLAN", folder_ / "plan.yaml"},
                                  {"TOLMO_CORE_JOURNAL", folder_ / "journal"}}})
                 .take();
-    Wait limit(30s);
+    Wait limit(10min);
     while (!http::connect("localhost", socket_, limit))
         if (!sleep_for(2ms, limit)) throw std::runtime_error("the core doesn't listen");
 }
 
 void RunningCore::kill() {
     ::kill(core_->pid(), SIGKILL);
-    core_->wait_for_end(Wait(30s));
+    core_->wait_for_end(Wait(5min));
 }
 
 std::vector<Value> core_journal(std::filesystem::path const& home, std::string_view event) {

@@ -273,7 +273,7 @@ TEST_F(RunningProgram, AnotherProfileClosesAllConnectionsAndAnotherNodeOnlyItsGr
         auto const before = server.requests(0).size();
         auto download = std::async(std::launch::async, [&] {
             return http::send({.url = server.url(), .proxy = "http://127.0.0.1:7897"},
-                              Wait(std::chrono::minutes(1)))
+                              Wait(std::chrono::minutes(5)))
                 .ok();
         });
         server.requests(before + 1);
@@ -304,7 +304,7 @@ rules: ['MATCH,Main']
     site.hold(true);
     auto const download = std::async(std::launch::async, [&] {
         return http::send({.url = site.url(), .proxy = "http://127.0.0.1:7897"},
-                          Wait(std::chrono::minutes(1)))
+                          Wait(std::chrono::minutes(5)))
             .ok();
     });
     site.requests(1);

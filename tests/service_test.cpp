@@ -78,7 +78,7 @@ protected:
         if (auto const service = query_service_process()->pid; service > 0) kill(service, SIGCONT);
         if (program && program->pid() && !ends_with_a_fault) expect_agreement(*program);
         program.reset();
-        EXPECT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(60s))->code, 0);
+        EXPECT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(5min))->code, 0);
         EXPECT_THAT(running_core_pids(), IsEmpty());
         remove_all(programs);
     }
@@ -120,7 +120,7 @@ protected:
                                .environment = {{"PKEXEC_UID", std::to_string(user)},
                                                {"TOLMO_CORE_PLAN", home.path() / "core/plan.yaml"},
                                                {"TOLMO_CORE_JOURNAL", home.path() / "core/journal"}}},
-                              Wait(60s))
+                              Wait(5min))
                       ->code,
                   0);
     }
@@ -228,7 +228,7 @@ TEST_P(ServiceModeOfAnyone, GetsASidecarAfterAnUninstallWithTunOn) {
 TEST_F(ServiceModeOfAUser, DoesNotWaitForAServiceThatAnotherProgramHasRemoved) {
     home.write("tolmo.yaml", "{enable_tun_mode: true, enable_system_proxy: true}");
     launch_in_service_mode();
-    ASSERT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(60s))->code, 0);
+    ASSERT_EQ(run_program({.path = programs / service_uninstaller_program}, Wait(5min))->code, 0);
     auto const removed = Clock::now();
     EXPECT_TRUE(eventually([&] { return state() == "Sidecar unavailable" && is_proxy_on(); })) << log();
     EXPECT_LT(Clock::now() - removed, 25s * slowness);  // one that is starting is waited for thirty

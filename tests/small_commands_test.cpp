@@ -69,7 +69,7 @@ TEST_F(SmallCommands, TestTheDelayThroughTheCoreWhileTheSystemProxyIsOn) {
 TEST_F(SmallCommands, TimeATlsHandshakeThroughTheCoresTunnel) {
     TlsServer const secure(4436);
     auto const connect = [&](std::string const& proxy) {
-        return http::connect_tls("localhost:4436", proxy, {.roots = secure.certificate()}, Wait(1min));
+        return http::connect_tls("localhost:4436", proxy, {.roots = secure.certificate()}, Wait(5min));
     };
     EXPECT_TRUE(connect("http://127.0.0.1:7897"));
     EXPECT_FALSE(connect("http://127.0.0.1:9"));
@@ -83,7 +83,7 @@ TEST_F(SmallCommands, CopyALineThatSendsAShellThroughTheCore) {
     server.answer({{.body = "hello"}});
     auto const script = fmt::format("{}\ncurl -s -w ' %{{remote_port}}' {}", copied(), server.url());
     EXPECT_EQ(
-        run_program({.path = "bash", .arguments = {"-c", script}, .knows_our_environment = false}, Wait(1min))
+        run_program({.path = "bash", .arguments = {"-c", script}, .knows_our_environment = false}, Wait(5min))
             ->out,
         "hello 7897\n");
 

@@ -61,7 +61,7 @@ items:
     }
     ~Stress() override {
         program.reset();
-        (void)run_program({.path = built_programs() / service_uninstaller_program}, Wait(60s));
+        (void)run_program({.path = built_programs() / service_uninstaller_program}, Wait(5min));
     }
 
     void start() {

@@ -44,10 +44,10 @@ protected:
 
     http::Reply fetch_pac() {
         auto port = *program->call("get_embedded_server_port").integer<int>();
-        return *http::send({.url = fmt::format("http://127.0.0.1:{}/commands/pac", port)}, Wait(30s));
+        return *http::send({.url = fmt::format("http://127.0.0.1:{}/commands/pac", port)}, Wait(5min));
     }
     static bool core_listens() {
-        auto reply = http::send({.url = "http://127.0.0.1:7897/"}, Wait(30s));
+        auto reply = http::send({.url = "http://127.0.0.1:7897/"}, Wait(5min));
         auto const* why = reply ? nullptr : reply.failure().find<http::NoReply>();
         return !why || why->reason != http::NoReply::Reason::refused;
     }

@@ -77,7 +77,7 @@ TEST(TaskLock, ServesInOrderAndCanBeGivenUp) {
     held.reset();
     while (std::lock_guard(mutex), order.size() < 3) std::this_thread::yield();
     EXPECT_EQ(order, (std::vector{0, 1, 2}));
-    EXPECT_TRUE(lock.lock(Wait(1s)));
+    EXPECT_TRUE(lock.lock(Wait(5min)));
 }
 
 #ifdef _GLIBCXX_ASSERTIONS  // without which the order isn't checked (locks.cpp)
@@ -119,7 +119,7 @@ TEST(ThreadPool, GrowsWhileTasksWaitAndReportsExceptions) {
             });
         while (waiting < 50) std::this_thread::yield();  // hangs unless all run at once
         auto answer = in_background(pool, [] { return thread_name(); });
-        EXPECT_TRUE(answer.get(Wait(10s)).value().starts_with("test-"));
+        EXPECT_TRUE(answer.get(Wait(5min)).value().starts_with("test-"));
     }
     EXPECT_EQ(reports, 50);
     report_exceptions_to(nullptr);

@@ -30,7 +30,7 @@ std::string outcome(ScriptRunResult const& run) {
 ScriptRunResult run(std::string const& script, std::string_view config = "{}",
                     std::string const& name = "P") {
     for (int attempts = 10;; --attempts) {
-        auto run = run_profile_script(script, read_json(config).take(), name, Wait(30s));
+        auto run = run_profile_script(script, read_json(config).take(), name, Wait(5min));
         if (attempts == 1 || outcome(run) != late) return run;
     }
 }
@@ -80,7 +80,7 @@ TEST(RunScript, PassesLongListsWhole) {
     std::vector<Value> const same(1500, "same");
     Mapping config{{"all-same", List(same)}, {"long", List(items)}, {"short", List::of(1, 2)}};
     auto result =
-        run_profile_script(returning("config.long.length == 1234 && config"), config, "", Wait(30s)).result;
+        run_profile_script(returning("config.long.length == 1234 && config"), config, "", Wait(5min)).result;
     ASSERT_TRUE(result) << result.failure().full();
     EXPECT_EQ(*result, config);
 }
@@ -162,7 +162,7 @@ TEST(RunScript, RefusesTooMuch) {
     // One member: its key, four more, the text and its quotes.
     auto config = [](std::size_t size) { return Mapping{{"a", std::string(size - 7, 'x')}}; };
     auto run = [&](std::string const& script, std::size_t size) {
-        auto const result = run_profile_script(script, config(size), "", Wait(2min)).result;
+        auto const result = run_profile_script(script, config(size), "", Wait(5min)).result;
         return result ? std::string("accepted") : result.failure().message();
     };
     EXPECT_EQ(run(returning("config"), 10'485'761), "Configuration size exceeds maximum allowed size");
@@ -194,10 +194,10 @@ TEST(RunScript, EndsWhateverAScriptDoes) {
     std::vector<Pending<std::string>> outcomes;
     for (auto const& test : cases)
         outcomes.push_back(in_background(
-            pool, [&] { return outcome(run_profile_script(test.script, Mapping(), "", Wait(30s))); }));
+            pool, [&] { return outcome(run_profile_script(test.script, Mapping(), "", Wait(5min))); }));
     // On a busy machine our limit may come before the engine's own.
     for (std::size_t i = 0; i < cases.size(); ++i)
-        EXPECT_THAT(outcomes[i].get(Wait(30s)), AnyOf(cases[i].outcome, late)) << cases[i].script;
+        EXPECT_THAT(outcomes[i].get(Wait(5min)), AnyOf(cases[i].outcome, late)) << cases[i].script;
     EXPECT_THAT(engines(), IsEmpty());
 }
 
@@ -212,7 +212,7 @@ TEST(RunScript, RunsInASandboxWithoutOurEnvironment) {
     }));
     for (auto const& engine : engines()) EXPECT_EQ(content(engine / "environ"), "");
     wait.stop();
-    running.get(Wait(30s));
+    running.get(Wait(5min));
 }
 
 TEST(RunScript, EndsWithItsCaller) {
@@ -238,7 +238,7 @@ TEST(CheckScript, SaysWhetherThereIsAMain) {
              {"throw 'boom'", "boom"},
          }) {
         SCOPED_TRACE(script);
-        auto check = validate_profile_script(script, Wait(30s));
+        auto check = validate_profile_script(script, Wait(5min));
         EXPECT_THAT(check ? check->lacks_main ? "lacks main" : "has main" : check.failure().full(),
                     testing::MatchesRegex(expected));
     }

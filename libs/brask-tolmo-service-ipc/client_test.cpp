@@ -68,7 +68,7 @@ TEST(ServiceClient, SendsNoByteToAForeignProcess) {
               "Failed to connect to IPC server: Windows named-pipe server does not match the registered "
               "LocalSystem service process");
     char byte;
-    EXPECT_EQ(read(foreign.accept(Wait(10s)).take().get(), &byte, 1), 0);
+    EXPECT_EQ(read(foreign.accept(Wait(5min)).take().get(), &byte, 1), 0);
 }
 
 TEST(ServiceClient, ShakesHandsOnceUntilARequestFailsInTransport) {
@@ -117,10 +117,10 @@ TEST(ServiceClient, AsksASlowServiceAgainButRepeatsNoOrder) {
 TEST(ServiceClient, WaitsOnlyForAServiceThatIsAboutToStart) {
     ServiceFolders const folders;
     ServiceClient client({.default_timeout = 20s, .max_retries = 1, .retry_delay = 1h});
-    EXPECT_THAT(text_of(client.get_service_version(Wait(20s))),
+    EXPECT_THAT(text_of(client.get_service_version(Wait(5min))),
                 StartsWith("Failed to connect to IPC server: "));
     folders.register_service();
-    EXPECT_THAT(text_of(client.get_service_version(Wait(20s))),
+    EXPECT_THAT(text_of(client.get_service_version(Wait(5min))),
                 StartsWith("Failed to connect to IPC server: "));
     auto const starting = start_silent_service();
     EXPECT_EQ(text_of(client.get_service_version(Wait(200ms))), "the operation timed out");

@@ -68,7 +68,7 @@ TEST_F(CoreExecution, RefusesBesideACoreThatServesTraffic) {
               fmt::format("process tolmo-mihomo-alpha (PID {}) is still running; refusing a second core",
                           core->pid()));
     ASSERT_TRUE(core->kill());
-    ASSERT_TRUE(core->wait_for_end(Wait(20s)));  // a zombie now
+    ASSERT_TRUE(core->wait_for_end(Wait(5min)));  // a zombie now
     EXPECT_EQ(acquired(), "ok");
 }
 

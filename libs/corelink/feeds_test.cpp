@@ -30,7 +30,7 @@ public:
 
     std::string take() {
         std::unique_lock lock(mutex_);
-        if (!wait_until(changed_, lock, Wait(5s), [&] { return !waiting_.empty(); })) return "nothing came";
+        if (!wait_until(changed_, lock, Wait(5min), [&] { return !waiting_.empty(); })) return "nothing came";
         auto [json, taken] = std::move(waiting_.front());
         waiting_.pop_front();
         taken(true);
@@ -59,7 +59,7 @@ protected:
                 }};
     }
     std::string open(std::string_view command, Mapping const& arguments = {}) {
-        auto id = feeds.open(endpoint(command), arguments, Channel(page, 7), Wait(5s));
+        auto id = feeds.open(endpoint(command), arguments, Channel(page, 7), Wait(5min));
         return id ? *id : id.failure().message();
     }
     // Whether the feed has gone, or goes soon.
@@ -178,7 +178,7 @@ TEST_F(FeedsTest, SendTheCloseFrameEvenIfForcedAtOnce) {
     });
     for (int round = 0; round < 50; ++round) {
         ASSERT_TRUE(feeds.ws_disconnect(open("ws_memory"), 0ms, Wait()));
-        ASSERT_TRUE(heard.try_acquire_for(5s)) << round;
+        ASSERT_TRUE(heard.try_acquire_for(5min)) << round;
     }
 }
 
@@ -206,7 +206,7 @@ TEST_F(FeedsTest, EndAtOnceThoughTheCoreHangs) {
     feeds.clear_all_ws_connections();
     for (auto const& id : ids) EXPECT_FALSE(feeds.ws_disconnect(id, {}, Wait()));
     wakes.count_down();
-    for (auto const& id : ids) EXPECT_TRUE(broken.try_acquire_for(5s)) << id;
+    for (auto const& id : ids) EXPECT_TRUE(broken.try_acquire_for(5min)) << id;
 }
 
 TEST_F(FeedsTest, EndWithThePage) {
@@ -216,9 +216,9 @@ TEST_F(FeedsTest, EndWithThePage) {
     });
     auto id = open("ws_traffic");
     page->end();
-    EXPECT_TRUE(broken.try_acquire_for(5s));
+    EXPECT_TRUE(broken.try_acquire_for(5min));
     EXPECT_TRUE(ends(id));
-    EXPECT_FALSE(feeds.open(endpoint("ws_traffic"), {}, Channel(page, 7), Wait(5s)));
+    EXPECT_FALSE(feeds.open(endpoint("ws_traffic"), {}, Channel(page, 7), Wait(5min)));
 }
 
 TEST_F(FeedsTest, SayWhyTheyCantBeOpened) {

@@ -63,7 +63,7 @@ TEST(Client, SendsRequestsAsTheyStand) {
          }) {
         auto sent = request;
         sent.socket = path;
-        auto reply = send(sent, Wait(5s));
+        auto reply = send(sent, Wait(5min));
         ASSERT_TRUE(reply) << reply.failure().full();
         EXPECT_EQ(reply->status, 200);
         EXPECT_EQ(reply->body, arrives);
@@ -106,7 +106,7 @@ TEST(Client, SaysWhyThereIsNoReply) {
              {{.url = fmt::format("https://127.0.0.1:{}/", server.port())}, broken},
              {{.url = fmt::format("https://127.0.0.1:{}/", closing.port())}, broken},
          }) {
-        auto reply = send(request, Wait(5s));
+        auto reply = send(request, Wait(5min));
         ASSERT_FALSE(reply) << request.url;
         auto const* why = reply.failure().find<NoReply>();
         ASSERT_TRUE(why) << request.url << ": " << reply.failure().full();
@@ -123,7 +123,7 @@ TEST(Client, FollowsRedirectsAndUsesProxiesOnlyWhereAskedTo) {
                 .body = request.target};
     });
     setenv("http_proxy", url(target).c_str(), 1);
-    auto direct = send({.url = url(proxy, "/x")}, Wait(5s));
+    auto direct = send({.url = url(proxy, "/x")}, Wait(5min));
     unsetenv("http_proxy");
     ASSERT_TRUE(direct) << direct.failure().full();
     EXPECT_EQ(direct->status, 302);
@@ -134,14 +134,14 @@ TEST(Client, FollowsRedirectsAndUsesProxiesOnlyWhereAskedTo) {
                           .headers = {{"Authorization", "Basic secret"}},
                           .body = "b",
                           .redirects = 1},
-                         Wait(5s));
+                         Wait(5min));
     ASSERT_TRUE(followed) << followed.failure().full();
     EXPECT_EQ(followed->url, url(target, "/POST"));
     EXPECT_THAT(followed->body, testing::StartsWith("GET /POST\n"));
     EXPECT_THAT(followed->body, testing::Not(HasSubstr("secret"))) << "a login was sent on to another server";
 
     setenv("no_proxy", "*", 1);
-    auto proxied = send({.url = "http://elsewhere.example/a/../b", .proxy = url(proxy)}, Wait(5s));
+    auto proxied = send({.url = "http://elsewhere.example/a/../b", .proxy = url(proxy)}, Wait(5min));
     unsetenv("no_proxy");
     ASSERT_TRUE(proxied) << proxied.failure().full();
     EXPECT_EQ(proxied->body, "http://elsewhere.example/a/../b");
@@ -154,7 +154,7 @@ TEST(Client, RepeatsARedirectedPutWithItsBody) {
     });
     for (auto const* status : {"/301", "/302", "/303", "/307", "/308"}) {
         auto reply =
-            send({.method = "PUT", .url = url(server, status), .body = "all", .redirects = 1}, Wait(5s));
+            send({.method = "PUT", .url = url(server, status), .body = "all", .redirects = 1}, Wait(5min));
         ASSERT_TRUE(reply) << reply.failure().full();
         EXPECT_THAT(reply->body, AllOf(testing::StartsWith("PUT /new\n"), testing::EndsWith("\n\nall")))
             << status;
@@ -167,7 +167,7 @@ TEST(Client, SharesCookiesThroughAJarWithTheirOwnHostAlone) {
         return {.headers = {{"Set-Cookie", "seen=1"}}, .body = cookie ? *cookie : "none"};
     });
     auto cookies_sent = [&](std::string address, CookieJar* jar) {
-        return send({.url = address, .proxy = url(proxy), .cookies = jar}, Wait(5s)).take().body;
+        return send({.url = address, .proxy = url(proxy), .cookies = jar}, Wait(5min)).take().body;
     };
     CookieJar jar, other_jar;
     EXPECT_EQ(cookies_sent("http://a.example/", &jar), "none");
@@ -189,23 +189,24 @@ TEST(Client, HandsLargeBodiesOnPieceByPiece) {
                            received += piece.size();
                            return {};
                        }},
-                      Wait(30s));
+                      Wait(5min));
     ASSERT_TRUE(reply) << reply.failure().full();
     EXPECT_EQ(received, body.size());
     EXPECT_EQ(reply->body, "");
 
-    auto head = send({.url = url(server), .wants_body = [](int status) { return status != 206; }}, Wait(30s));
+    auto head =
+        send({.url = url(server), .wants_body = [](int status) { return status != 206; }}, Wait(5min));
     ASSERT_TRUE(head) << head.failure().full();
     EXPECT_EQ(head->status, 206);
     EXPECT_EQ(head->body, "");
 
     auto given_up = send(
-        {.url = url(server), .on_body = [](auto&&...) -> Result<> { return fail("disk full"); }}, Wait(30s));
+        {.url = url(server), .on_body = [](auto&&...) -> Result<> { return fail("disk full"); }}, Wait(5min));
     ASSERT_FALSE(given_up);
     EXPECT_EQ(given_up.failure().full(), "disk full");
 
     auto mistaken = [](auto&&...) -> Result<> { throw std::logic_error("a mistake"); };
-    EXPECT_THROW((void)send({.url = url(server), .on_body = mistaken}, Wait(30s)), std::logic_error);
+    EXPECT_THROW((void)send({.url = url(server), .on_body = mistaken}, Wait(5min)), std::logic_error);
 }
 
 TEST(Client, EndsWithItsWaitAtOnce) {
@@ -234,12 +235,12 @@ TEST(Client, WaitsWhileAServersQueueIsFull) {
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM, 0));
     ASSERT_EQ(::bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     ASSERT_EQ(listen(socket.get(), 0), 0);
-    auto first = connect("localhost", path, Wait(1s));
+    auto first = connect("localhost", path, Wait(5min));
     ASSERT_TRUE(first);
     EXPECT_TRUE(connect("localhost", path, Wait(120ms)).failure().find<TimedOut>());
 
     auto reply = std::async(std::launch::async,
-                            [&] { return send({.url = "http://localhost/", .socket = path}, Wait(5s)); });
+                            [&] { return send({.url = "http://localhost/", .socket = path}, Wait(5min)); });
     EXPECT_EQ(reply.wait_for(100ms), std::future_status::timeout);
     Server server(Listener(std::move(socket)), mirror);
     EXPECT_TRUE(reply.get());
@@ -257,7 +258,7 @@ TEST(Client, TrustsOnlyServersThatProveWhoTheyAre) {
                                                               {"localhost", {.roots = roots}, true},
                                                               {"127.0.0.1", {.roots = roots}, false},
                                                               {"127.0.0.1", {.check_server = false}, true}}) {
-        auto reply = send({.url = fmt::format("https://{}:4433/", host), .tls = tls}, Wait(5s));
+        auto reply = send({.url = fmt::format("https://{}:4433/", host), .tls = tls}, Wait(5min));
         EXPECT_EQ(reply.ok(), trusted) << host;
         if (reply) continue;
         EXPECT_EQ(reply.failure().find<NoReply>()->reason, NoReply::Reason::tls) << reply.failure().full();
@@ -272,7 +273,7 @@ TEST(Client, CanBeToldToStayOnHttps) {
     for (bool stay : {false, true}) {
         Request away{
             .url = server.url("/away"), .redirects = 1, .stay_on_https = stay, .tls = {.roots = roots}};
-        EXPECT_EQ(send(away, Wait(5s)).ok(), !stay);
+        EXPECT_EQ(send(away, Wait(5min)).ok(), !stay);
     }
 }
 

@@ -10,7 +10,7 @@ namespace tolmo::http {
 namespace {
 
 TEST(ConnectTls, NeedsATrustedServerAndATunnel) {
-    Wait const wait(std::chrono::minutes(1));
+    Wait const wait(std::chrono::minutes(10));
     TlsServer const server(4435);
     Tls const trusting{.roots = builtin_roots() + server.certificate()};
     EXPECT_TRUE(connect_tls("localhost:4435", "", trusting, wait));

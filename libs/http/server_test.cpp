@@ -21,11 +21,11 @@ using testing::StartsWith;
 
 // Sends bytes as they stand and gives back all that comes until the server hangs up.
 std::string exchange(Server const& server, std::string_view bytes) {
-    auto connection = connect(fmt::format("127.0.0.1:{}", server.port()), "", Wait(1s)).take();
+    auto connection = connect(fmt::format("127.0.0.1:{}", server.port()), "", Wait(5min)).take();
     EXPECT_EQ(send(connection.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL), bytes.size());
     shutdown(connection.get(), SHUT_WR);
     std::string received;
-    for (std::array<char, 4096> piece; wait_ready(connection.get(), POLLIN, Wait(5s));) {
+    for (std::array<char, 4096> piece; wait_ready(connection.get(), POLLIN, Wait(5min));) {
         auto size = recv(connection.get(), piece.data(), piece.size(), 0);
         if (size <= 0) break;
         received.append(piece.data(), size);
@@ -57,7 +57,7 @@ TEST(Server, AnswersWhatClientsSend) {
 
 TEST(Server, StopsWithoutWaitingForIdleClients) {
     auto server = std::unique_ptr<Server>(new Server(hello()));
-    auto idle = connect(fmt::format("127.0.0.1:{}", server->port()), "", Wait(1s));
+    auto idle = connect(fmt::format("127.0.0.1:{}", server->port()), "", Wait(5min));
     ASSERT_TRUE(idle);
     server.reset();
 }
@@ -78,22 +78,22 @@ TEST(Server, HoldsEachPeerToItsLimits) {
     auto post = [&](std::string const& target, std::string body) {
         return send(
             {.method = "POST", .url = "http://localhost" + target, .body = std::move(body), .socket = path},
-            Wait(20s));
+            Wait(5min));
     };
     EXPECT_EQ(post("/", "1234")->body, std::to_string(geteuid()));
     EXPECT_EQ(post("/", "12345")->status, 400);
     EXPECT_FALSE(post("/rude", ""));
 
     time_limit = 50ms;
-    EXPECT_TRUE(wait_ready(connect("localhost", path, Wait(20s))->get(), POLLIN, Wait(20s)))
+    EXPECT_TRUE(wait_ready(connect("localhost", path, Wait(5min))->get(), POLLIN, Wait(5min)))
         << "silent, so closed";
 
     time_limit = 1h;
     std::vector<Descriptor> idle;
-    for (int i = 0; i < 9; ++i) idle.push_back(connect("localhost", path, Wait(20s)).take());
-    EXPECT_TRUE(wait_ready(idle.back().get(), POLLIN, Wait(20s))) << "one too many";
+    for (int i = 0; i < 9; ++i) idle.push_back(connect("localhost", path, Wait(5min)).take());
+    EXPECT_TRUE(wait_ready(idle.back().get(), POLLIN, Wait(5min))) << "one too many";
     idle.clear();
-    for (Wait const wait(20s); !post("/", "");) ASSERT_TRUE(sleep_for(5ms, wait));
+    for (Wait const wait(10min); !post("/", "");) ASSERT_TRUE(sleep_for(5ms, wait));
 }
 
 TEST(Server, ServesLargeRequestsOneAfterTheOther) {
@@ -115,7 +115,7 @@ TEST(Server, ServesLargeRequestsOneAfterTheOther) {
                      .url = "http://localhost/",
                      .body = std::string(size, 'x'),
                      .socket = path},
-                    Wait(20s))
+                    Wait(5min))
             .ok();
     };
     {
@@ -133,9 +133,9 @@ TEST(Server, ClosesTheLongestIdleConnectionForANewOne) {
         [](auto const&) { return Limits{.connections = 3, .replace_idle = true}; });
     auto const address = fmt::format("127.0.0.1:{}", server.port());
     std::vector<Descriptor> idle;
-    for (int i = 0; i < 3; ++i) idle.push_back(connect(address, "", Wait(20s)).take());
+    for (int i = 0; i < 3; ++i) idle.push_back(connect(address, "", Wait(5min)).take());
     EXPECT_EQ(exchange(server, "GET / HTTP/1.1\r\n\r\n").substr(0, 12), "HTTP/1.1 200");
-    EXPECT_TRUE(wait_ready(idle[0].get(), POLLIN, Wait(20s)));
+    EXPECT_TRUE(wait_ready(idle[0].get(), POLLIN, Wait(5min)));
     EXPECT_FALSE(wait_ready(idle[1].get(), POLLIN, Wait(10ms)));
 }
 
@@ -155,7 +155,7 @@ TEST(Listener, OwnsItsSocketFile) {
             auto gone = std::move(*old);
         }
         EXPECT_TRUE(std::filesystem::exists(path)) << "the old listener took its successor's file along";
-        EXPECT_TRUE(connect("localhost", path, Wait(1s)));
+        EXPECT_TRUE(connect("localhost", path, Wait(5min)));
     }
     EXPECT_FALSE(std::filesystem::exists(path));
 

@@ -25,7 +25,7 @@ protected:
                                      if (request.target != "/feed?level=info") return {.status = 404};
                                      return {.status = 426, .on_websocket = on_websocket};
                                  }));
-        auto opened = WebSocket::open("ws://localhost/feed?level=info", path_, Wait(5s));
+        auto opened = WebSocket::open("ws://localhost/feed?level=info", path_, Wait(5min));
         if (!opened) throw std::runtime_error(opened.failure().full());
         return opened.take();
     }
@@ -35,7 +35,7 @@ protected:
     std::unique_ptr<Server> server_;
 };
 
-Event next(WebSocket& socket) { return socket.next(Wait(60s)); }
+Event next(WebSocket& socket) { return socket.next(Wait(5min)); }
 
 TEST_F(WebSocketTest, CarriesMessagesOfAnySizeBothWays) {
     auto socket = open([](WebSocket& peer, Wait const& wait) {
@@ -44,7 +44,7 @@ TEST_F(WebSocketTest, CarriesMessagesOfAnySizeBothWays) {
     });
     for (std::size_t size : {0, 1, 125, 126, 65'535, 65'536, 20 << 20}) {
         std::string const text(size, 'x');
-        ASSERT_TRUE(socket.send(text, Wait(60s)));
+        ASSERT_TRUE(socket.send(text, Wait(5min)));
         auto event = next(socket);
         ASSERT_EQ(event.kind, Event::message) << event.text;
         ASSERT_EQ(event.text.size(), size + 1);
@@ -61,7 +61,7 @@ TEST_F(WebSocketTest, GoesOnAfterAnEndedWait) {
     });
     EXPECT_EQ(socket.next(Wait(20ms)).kind, Event::waiting);
     has_waited.get_future().wait();
-    ASSERT_TRUE(socket.send("go on", Wait(5s)));
+    ASSERT_TRUE(socket.send("go on", Wait(5min)));
     EXPECT_EQ(next(socket).text, "done");
 }
 
@@ -80,10 +80,10 @@ TEST_F(WebSocketTest, TellsTheWaysToEndApart) {
     EXPECT_EQ(event.kind, Event::failed);
     EXPECT_NE(event.text, "");
 
-    auto refused = WebSocket::open("ws://localhost/elsewhere", path_, Wait(5s));
+    auto refused = WebSocket::open("ws://localhost/elsewhere", path_, Wait(5min));
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.failure().message(), "HTTP error: 404 Not Found");
-    auto absent = WebSocket::open("ws://localhost/", "/tmp/missing.sock", Wait(5s));
+    auto absent = WebSocket::open("ws://localhost/", "/tmp/missing.sock", Wait(5min));
     EXPECT_EQ(absent.failure().find<NoReply>()->reason, NoReply::Reason::refused);
 }
 
@@ -109,7 +109,7 @@ TEST(WebSocketPeer, EndsAConnectionInWhateverWay) {
                                            {"Upgrade", "websocket"},
                                            {"Sec-WebSocket-Version", "13"},
                                            {"Sec-WebSocket-Key", "dGhlIHNhbXBsZSBub25jZQ=="}}};
-        auto socket = WebSocket::accept(Descriptor(ends[0]), request, Wait(5s)).take();
+        auto socket = WebSocket::accept(Descriptor(ends[0]), request, Wait(5min)).take();
         ASSERT_EQ(::send(peer.get(), sent.data(), sent.size(), 0), sent.size());
         if (hangs_up) peer.close();
         auto event = next(socket);

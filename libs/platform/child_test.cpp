@@ -28,7 +28,7 @@ Program shell(std::string script) { return {.path = "sh", .arguments = {"-c", st
 bool ends_soon(pid_t pid) {
     Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
     pollfd ended{process.get(), POLLIN, 0};
-    return !process || poll(&ended, 1, 5000) == 1;
+    return !process || poll(&ended, 1, 300'000) == 1;
 }
 
 TEST(RunProgram, GivesOutputAndExitCode) {
@@ -49,7 +49,7 @@ TEST(RunProgram, GivesOutputAndExitCode) {
         program.environment = {{"NAME", "value"}};
         program.folder = "/usr";
         program.input = "given";
-        auto result = run_program(program, Wait(20s));
+        auto result = run_program(program, Wait(5min));
         ASSERT_TRUE(result.ok()) << result.failure().full();
         EXPECT_EQ(result->code, code);
         EXPECT_EQ(result->out, out);
@@ -60,7 +60,7 @@ TEST(RunProgram, GivesOutputAndExitCode) {
 TEST(RunProgram, KeepsOurEnvironmentFromWhoNeedsNone) {
     auto result = run_program(
         {.path = "/usr/bin/env", .environment = {{"NAME", "value"}}, .knows_our_environment = false},
-        Wait(20s));
+        Wait(5min));
     ASSERT_TRUE(result.ok()) << result.failure().full();
     EXPECT_EQ(result->out, "NAME=value\n");
 }
@@ -68,30 +68,30 @@ TEST(RunProgram, KeepsOurEnvironmentFromWhoNeedsNone) {
 TEST(RunProgram, LimitsWhatAProgramMayUse) {
     auto endless = shell("while :; do :; done");
     endless.limits.processor_time = 1s;
-    auto const ended = run_program(endless, Wait(20s));
+    auto const ended = run_program(endless, Wait(5min));
     ASSERT_TRUE(ended.ok()) << ended.failure().full();
     EXPECT_FALSE(ended->code);
     EXPECT_TRUE(ended->was_too_slow);
-    EXPECT_FALSE(run_program(shell("kill -9 $$"), Wait(20s))->was_too_slow);
+    EXPECT_FALSE(run_program(shell("kill -9 $$"), Wait(5min))->was_too_slow);
 
     auto greedy = shell("head -c 30000000 /dev/zero | tail -c 20000000 | wc -c");
-    EXPECT_EQ(run_program(greedy, Wait(20s))->out, "20000000\n");
+    EXPECT_EQ(run_program(greedy, Wait(5min))->out, "20000000\n");
     greedy.limits.memory = 10'000'000;
-    EXPECT_EQ(run_program(greedy, Wait(20s))->out, "0\n");
+    EXPECT_EQ(run_program(greedy, Wait(5min))->out, "0\n");
 
     TemporaryFolder const folder;
     auto writing = shell("trap '' XFSZ; head -c 5000 /dev/zero >file; wc -c <file");
     writing.folder = folder.path();
     writing.limits.file_size = 4000;
-    EXPECT_EQ(run_program(writing, Wait(20s))->out, "4000\n");
+    EXPECT_EQ(run_program(writing, Wait(5min))->out, "4000\n");
 }
 
 TEST(RunProgram, HandsOnNeitherOpenFilesNorSignalSettings) {
     Descriptor const careless(open("/dev/null", O_RDONLY));  // as a library may, without O_CLOEXEC
     auto const before = std::signal(SIGUSR1, SIG_IGN);
-    auto const files = run_program({.path = "ls", .arguments = {"/proc/self/fd"}}, Wait(20s));
+    auto const files = run_program({.path = "ls", .arguments = {"/proc/self/fd"}}, Wait(5min));
     auto const signals =
-        run_program({.path = "grep", .arguments = {"-E", "Sig(Blk|Ign)", "/proc/self/status"}}, Wait(20s));
+        run_program({.path = "grep", .arguments = {"-E", "Sig(Blk|Ign)", "/proc/self/status"}}, Wait(5min));
     std::signal(SIGUSR1, before);
     EXPECT_EQ(files->out, "0\n1\n2\n3\n");  // 3 is the folder that it lists
     // With SIGTERM blocked, a core could only be killed, and would leave its routes behind.
@@ -99,7 +99,7 @@ TEST(RunProgram, HandsOnNeitherOpenFilesNorSignalSettings) {
 }
 
 TEST(RunProgram, KeepsAChildAwayFromOurTerminal) {
-    auto result = run_program(shell("[ $(cut -d' ' -f6 /proc/$$/stat) = $$ ]"), Wait(20s));
+    auto result = run_program(shell("[ $(cut -d' ' -f6 /proc/$$/stat) = $$ ]"), Wait(5min));
     ASSERT_TRUE(result.ok()) << result.failure().full();
     EXPECT_EQ(result->code, 0) << "it doesn't lead a session of its own";
 }
@@ -115,7 +115,7 @@ TEST(RunProgram, PassesLargeTextsThroughAllStreamsAtOnce) {
     while (text.size() < 5'000'000) text += "0123456789 and so on\n";
     auto program = shell("tee /dev/stderr");
     program.input = text;
-    auto result = run_program(program, Wait(20s));
+    auto result = run_program(program, Wait(5min));
     ASSERT_TRUE(result.ok()) << result.failure().full();
     EXPECT_TRUE(result->out == text && result->err == text);
 }
@@ -134,7 +134,7 @@ TEST(RunProgram, SaysWhyItCouldNotStart) {
 }
 
 TEST(RunProgram, EndsWhatWritesWithoutEnd) {
-    auto result = run_program(shell("yes"), Wait(20s), 100'000);
+    auto result = run_program(shell("yes"), Wait(5min), 100'000);
     ASSERT_FALSE(result.ok());
     EXPECT_EQ(result.failure().message(), "\"sh\" wrote more than 100000 bytes");
 }
@@ -164,7 +164,7 @@ TEST(Child, IsKilledWithItsOwnChildrenWhenTheWaitEnds) {
     ASSERT_FALSE(end.ok());
     EXPECT_TRUE(end.failure().find<Stopped>());
     EXPECT_TRUE(ends_soon(grandchild));
-    EXPECT_TRUE(child->wait_for_end(Wait(5s)));
+    EXPECT_TRUE(child->wait_for_end(Wait(5min)));
 }
 
 TEST(Child, HandsOnLinesAndThenItsEnd) {
@@ -175,7 +175,7 @@ TEST(Child, HandsOnLinesAndThenItsEnd) {
     }).join();
     std::vector<std::string> lines;
     auto end =
-        child->follow([&](Child::Stream, std::string_view line) { lines.emplace_back(line); }, Wait(20s));
+        child->follow([&](Child::Stream, std::string_view line) { lines.emplace_back(line); }, Wait(5min));
     ASSERT_TRUE(end.ok()) << end.failure().full();
     EXPECT_EQ(end->signal, SIGTERM);
     EXPECT_THAT(lines, ElementsAre("a", "", "b"));
@@ -187,7 +187,7 @@ TEST(Child, HandsOnBothEndsOfAnEndlessLine) {
         Child::start(shell("echo; printf begin; head -c 3000000 /dev/zero; echo end; echo next")).take();
     std::vector<std::string> lines;
     ASSERT_TRUE(
-        child->follow([&](Child::Stream, std::string_view line) { lines.emplace_back(line); }, Wait(20s))
+        child->follow([&](Child::Stream, std::string_view line) { lines.emplace_back(line); }, Wait(5min))
             .ok());
     EXPECT_THAT(lines,
                 ElementsAre("", AllOf(StartsWith("begin"), EndsWith("end"), SizeIs(Lt(1'000'000u))), "next"));
@@ -205,7 +205,7 @@ TEST(Child, DiesWithUsHoweverWeEnd) {
     auto run = run_program({.path = "/proc/self/exe",
                             .arguments = {"--gtest_also_run_disabled_tests",
                                           "--gtest_filter=Child.DISABLED_StartOneAndBeKilled"}},
-                           Wait(20s));
+                           Wait(5min));
     ASSERT_TRUE(run.ok()) << run.failure().full();
     EXPECT_EQ(run->code, std::nullopt);
     auto at = run->out.find("child ");

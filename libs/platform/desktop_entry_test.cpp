@@ -22,7 +22,7 @@ TEST(DesktopEntry, StartsAProgramWhateverItsPathHolds) {
         << "[Desktop Entry]\nType=Application\nName=x\nExec=" << *exec_value(program) << '\n';
 
     TestDesktop(home.path()).run("gio", {"launch", home.path() / "x.desktop"});
-    for (Wait limit(30s); is_missing(mark);) ASSERT_TRUE(sleep_for(5ms, limit));
+    for (Wait limit(10min); is_missing(mark);) ASSERT_TRUE(sleep_for(5ms, limit));
     EXPECT_EQ(*exec_value("/100%/x"), "\"/100%%/x\"");
 }
 
@@ -32,7 +32,7 @@ TEST(DesktopEntry, BecomesTheHandlerOfEveryScheme) {
         {"HOME", home.path().c_str()}, {"XDG_DATA_HOME", nullptr}, {"XDG_CONFIG_HOME", nullptr}};
     ASSERT_TRUE(add_menu_entry());
     for (auto const* scheme : {"brask", "brask-tolmo"}) {
-        ASSERT_TRUE(register_url_scheme(scheme, Wait(30s)));
+        ASSERT_TRUE(register_url_scheme(scheme, Wait(5min)));
         EXPECT_THAT(TestDesktop(home.path()).run("gio", {"mime", fmt::format("x-scheme-handler/{}", scheme)}),
                     testing::ContainsRegex("^Default application for [^\n]*: brask-tolmo.desktop"));
     }

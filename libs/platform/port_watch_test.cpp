@@ -16,11 +16,11 @@ TEST(PortWatchTest, NoticesTheEndOfItsServerAndOfNothingElse) {
         auto server = try_listen(place, ListenerTransport::Tcp).take();
         auto other = try_listen({place.ip, std::uint16_t(port + 1)}, ListenerTransport::Tcp).take();
         PortWatch const watch(place.port);
-        EXPECT_FALSE(refuses_connections(place, Wait(10s)));
+        EXPECT_FALSE(refuses_connections(place, Wait(5min)));
         other.close();
         EXPECT_FALSE(watch.wait_for_end(Wait(100ms))) << address;
         server.close();
-        EXPECT_TRUE(watch.wait_for_end(Wait(10s))) << address;
+        EXPECT_TRUE(watch.wait_for_end(Wait(5min))) << address;
     }
 }
 

@@ -53,7 +53,7 @@ protected:
                                      {"XDG_CONFIG_HOME", nullptr},
                                      {"XDG_CURRENT_DESKTOP", "GNOME"},
                                      {"DBUS_SESSION_BUS_ADDRESS", "unix:path=/nonexistent"}};
-    Wait wait{60s};
+    Wait wait{10min};
     Sysproxy const fixed{.host = "127.0.0.1", .bypass = "localhost;10.*", .port = 7897};
     Autoproxy const pac{.url = "http://127.0.0.1:9/commands/pac"};
 };

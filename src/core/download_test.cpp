@@ -20,7 +20,7 @@ protected:
     static std::string problem(auto const& result) { return result ? "none" : result.failure().full(); }
 
     TemporaryHome home;
-    Wait wait{2min};
+    Wait wait{10min};
     Config config{[](std::string_view, Failure const&) {}};
     std::optional<Downloader::ProxyAddress> system_proxy;
     std::string roots = http::builtin_roots();

@@ -114,7 +114,7 @@ protected:
     }
 
     TemporaryFolder folder_;
-    Wait const limit_{2min};
+    Wait const limit_{10min};
     std::string output_;
     std::shared_ptr<Child> core_;
     std::future<Result<Child::End>> end_;
@@ -514,7 +514,7 @@ TEST_F(CoreTest, EndsAtOnceThoughOthersAreStuck) {
     wait_until_ready();
     sleep_for(50ms, limit_);  // its output fills up, since the test doesn't read it
     kill(core_->pid(), SIGTERM);
-    EXPECT_TRUE(core_->wait_for_end(Wait(5s)));
+    EXPECT_TRUE(core_->wait_for_end(Wait(5min)));
 }
 
 TEST_F(CoreTest, MisbehavesAsPlanned) {

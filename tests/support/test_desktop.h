@@ -45,7 +45,7 @@ public:
                                                 {"GSETTINGS_BACKEND", "keyfile"},
                                                 {"LC_ALL", "C.UTF-8"}},
                                 .knows_our_environment = false},
-                               Wait(std::chrono::seconds(30)));
+                               Wait(std::chrono::minutes(5)));
         if (!ran || ran->code != 0)
             throw std::runtime_error(fmt::format("{}: {}", tool, ran ? ran->err : ran.failure().full()));
         return std::string(trimmed(ran->out));

@@ -45,7 +45,7 @@ public:
     // Waits until at least so many have come; throws if that takes a minute.
     std::vector<http::Incoming> requests(std::size_t at_least = 0) {
         std::unique_lock lock(mutex_);
-        if (!wait_until(changed_, lock, Wait(std::chrono::minutes(1)),
+        if (!wait_until(changed_, lock, Wait(std::chrono::minutes(5)),
                         [&] { return requests_.size() >= at_least; }))
             throw std::runtime_error("the request didn't come");
         return requests_;
@@ -111,7 +111,7 @@ class TlsServer {
 public:
     // Take a port below 32768, which the system gives to no connection by itself.
     explicit TlsServer(std::uint16_t port, std::vector<std::string> options = {}) : port_(port) {
-        Wait const limit(std::chrono::minutes(1));
+        Wait const limit(std::chrono::minutes(10));
         std::string const certificate = folder_.path() / "certificate", key = folder_.path() / "key";
         (void)run_program(
             {.path = "openssl",

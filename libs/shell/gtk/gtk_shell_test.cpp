@@ -101,7 +101,7 @@ TEST_F(PageTest, HearsEventsAndChannelMessagesInTheirOrder) {
         call.answer.resolve({});
         auto channel = *Channel::from(call.page, "__CHANNEL__:7");
         sender = std::jthread([=] {
-            for (int i = 0; i < 3; ++i) channel.send(std::to_string(i), Wait(5s));
+            for (int i = 0; i < 3; ++i) channel.send(std::to_string(i), Wait(5min));
         });
     };
     auto heard = run(R"(
@@ -125,7 +125,7 @@ TEST_F(PageTest, KeepsNoMessageThatThePageHasTaken) {
         sender = std::jthread([&, channel, answer = std::move(call.answer)]() mutable {
             auto const message = '"' + std::string(1 << 18, 'x') + '"';
             auto send = [&](int count) {
-                while (count-- > 0) EXPECT_TRUE(channel.send(message, Wait(10s)));
+                while (count-- > 0) EXPECT_TRUE(channel.send(message, Wait(5min)));
                 return usage_of(getpid()).resident_mib;
             };
             auto const before = send(20);

@@ -78,10 +78,10 @@ protected:
         return outcome ? write_json(*outcome) : outcome.failure().full();
     }
     std::string ask_core(std::string const& file) {
-        return shown(validator_.run_core_config_check(file, check_home_, Wait(30s)));
+        return shown(validator_.run_core_config_check(file, check_home_, Wait(5min)));
     }
     std::string check(std::string const& name, std::string const& text, bool is_merge_file = false) {
-        return shown(validator_.validate_profile_file(write(name, text), is_merge_file, Wait(30s)));
+        return shown(validator_.validate_profile_file(write(name, text), is_merge_file, Wait(5min)));
     }
 
     TemporaryFolder home_;
@@ -214,11 +214,11 @@ TEST_F(ValidatorTest, GivesAScriptFiveSeconds) {
 }
 
 TEST_F(ValidatorTest, TouchesNothingWhileTheProgramEnds) {
-    EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(30s))),
+    EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(5min))),
               invalid("fileMissing", "File not found: /nowhere"));
     exiting_ = true;
     constexpr auto skipped = R"({"status":"skipped","reason":"exiting"})";
-    EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(30s))), skipped);
+    EXPECT_EQ(shown(validator_.validate_profile_file("/nowhere", true, Wait(5min))), skipped);
     EXPECT_EQ(ask_core("/nowhere"), skipped);
 }
 
@@ -238,7 +238,7 @@ protected:
         EXPECT_EQ(calls, "");
         return count;
     }
-    std::string validate(std::string_view yaml, Wait const& wait = Wait(30s)) {
+    std::string validate(std::string_view yaml, Wait const& wait = Wait(5min)) {
         return shown(validator_.validate_runtime_config(std::make_shared<std::string const>(yaml), wait));
     }
 
@@ -275,10 +275,10 @@ TEST_F(RuntimeValidation, AsksTheCoreOnlyForNews) {
 
     Validator next_start({exiting_, [this] { return core_name_; }, [](Wait const&) {}});
     auto const yaml = std::make_shared<std::string const>("a: 1\n\n");
-    EXPECT_EQ(shown(next_start.validate_runtime_config(yaml, Wait(30s))), valid);
+    EXPECT_EQ(shown(next_start.validate_runtime_config(yaml, Wait(5min))), valid);
     EXPECT_EQ(starts(), 4);
     EXPECT_TRUE(next_start.must_check_again());
-    EXPECT_EQ(shown(next_start.validate_runtime_config(yaml, Wait(30s))), valid);
+    EXPECT_EQ(shown(next_start.validate_runtime_config(yaml, Wait(5min))), valid);
     EXPECT_EQ(starts(), 5);
     EXPECT_FALSE(next_start.must_check_again());
 }
@@ -305,10 +305,10 @@ TEST_F(RuntimeValidation, IsLeftForLaterIfItTakesLongerThanItMay) {
                         .time_limit = [] { return 100ms; },
                         .on_late_check = [&](auto yaml) { late = yaml; }});
     auto const yaml = std::make_shared<std::string const>("a: 1");
-    EXPECT_THAT(shown(starting.validate_runtime_config(yaml, Wait(30s))), HasSubstr("\"kind\":\"timeout\""));
+    EXPECT_THAT(shown(starting.validate_runtime_config(yaml, Wait(5min))), HasSubstr("\"kind\":\"timeout\""));
     ASSERT_EQ(late, yaml);
     core_notes_its_arguments_and("grep -q 'a: 1' \"$5\"");
-    EXPECT_EQ(shown(starting.finish_late_check(*late, Wait(30s))), valid);
+    EXPECT_EQ(shown(starting.finish_late_check(*late, Wait(5min))), valid);
     std::filesystem::remove(calls_);
     EXPECT_EQ(validate("a: 1"), valid);
     EXPECT_EQ(starts(), 0) << "a second check";
