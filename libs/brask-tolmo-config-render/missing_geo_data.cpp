@@ -1,7 +1,6 @@
 #include "brask-tolmo-config-render/missing_geo_data.h"
 
-#include <algorithm>
-#include <ranges>
+#include <utility>
 
 #include "base/ascii_lower.h"
 #include "base/white_space.h"
@@ -10,7 +9,7 @@
 #include "brask-tolmo-config-render/targets.h"
 #include "data/content.h"
 #include "data/core_boolean.h"
-#include "platform/address.h"
+#include "data/json.h"
 
 namespace tolmo {
 
@@ -20,26 +19,11 @@ constexpr std::string_view stand_in_name = "Until the geo data are there";
 
 // Names that aren't public: for the DNS settings, and as a condition. The data call them "private".
 constexpr std::string_view local_names = "*,+.lan,+.local,+.home.arpa,+.internal";
-constexpr std::string_view is_local_name =
-    "OR,((DOMAIN-REGEX,^[^.]+$),(DOMAIN-SUFFIX,lan),(DOMAIN-SUFFIX,local),(DOMAIN-SUFFIX,home.arpa),"
-    "(DOMAIN-SUFFIX,internal))";
+constexpr std::string_view is_local_name = R"(DOMAIN-REGEX,(^[^.]+|\.(lan|local|home\.arpa|internal))$)";
 
 // "GEOSITE" of "GEOSITE,cn,DIRECT", or "geosite" of "geosite:cn".
 std::string_view first_word(std::string_view text) {
     return trimmed(text.substr(0, text.find_first_of("(),:")));
-}
-
-// Those of the servers that lie there: "192.168.7.1", "udp://10.0.0.1:53" or "system".
-List in_own_network(Value const& servers) {
-    auto own = servers.untagged().list() ? list_in(servers) : List::of(servers);
-    std::erase_if(own.edit(), [](Value const& server) {
-        auto host = text_in(server);
-        if (host == "system" || host.starts_with("dhcp://")) return false;
-        if (auto const scheme = host.find("://"); scheme != host.npos) host.remove_prefix(scheme + 3);
-        auto const address = IpAddress::parse(host.substr(0, host.find_first_of(":/#")));
-        return !address || !is_local_address(*address);
-    });
-    return own;
 }
 
 class GeoDataRemoval {
@@ -69,18 +53,18 @@ public:
         for (auto const key : {"force-domain", "skip-domain", "skip-src-address", "skip-dst-address"})
             remove_lost_names(sniffer, key);
 
-        replace("rule-providers", sets);
-        replace("sub-rules", sub_rules);
-        replace("rules", without_lost_rules(list_in(whole_["rules"])));
-        replace("dns", without_lost_names(mapping_in(whole_["dns"])));
-        replace("sniffer", sniffer);
+        replace(config_, "rule-providers", sets);
+        replace(config_, "sub-rules", sub_rules);
+        replace(config_, "rules", without_lost_rules(list_in(whole_["rules"])));
+        replace(config_, "dns", without_lost_names(mapping_in(whole_["dns"])));
+        replace(config_, "sniffer", sniffer);
         if (!left_out_.empty()) config = config_;
         return std::move(left_out_);
     }
 
 private:
-    void replace(std::string_view key, Value value) {
-        if (config_.contains(key)) config_.set(key, std::move(value));
+    static void replace(Mapping& settings, std::string_view key, Value value) {
+        if (settings.contains(key)) settings.set(key, std::move(value));
     }
 
     // What needs missing data
@@ -105,8 +89,6 @@ private:
     // Also at a name in the settings: "geosite:cn", "a.example,geosite:cn" or "rule-set:a,b".
     bool lacks_data(Value const& rule_or_name) {
         auto rest = text_in(rule_or_name);
-        // Most rules are about names, and a profile can have 50,000.
-        if (rest.starts_with("DOMAIN") && !rest.contains('(')) return false;
         std::string type;
         for (bool is_lost = false, is_list = false;;) {
             auto const word = first_word(rest);
@@ -144,31 +126,29 @@ private:
                 return true;
             }
             // Without "no-resolve", it has the addresses of all names looked up, and the rules behind it rely on that.
-            if ((rule.type == "GEOIP" || rule.type == "IP-ASN") &&
-                (rule.options.empty() || rule.options == ",no-resolve")) {
-                auto const condition = is_private ? "GEOIP,LAN" : "IP-CIDR,0.0.0.0/32";
+            if (rule.type == "GEOIP" || rule.type == "IP-ASN") {
+                auto const condition = is_private ? "GEOIP,LAN" : "IP-CIDR,255.255.255.255/32";
                 kept.append(fmt::format("{},{}{}", condition, rule.target, rule.options));
                 return true;
             }
         }
         kept.append("GEOIP,LAN,DIRECT,no-resolve");
-        kept.append(fmt::format("AND,(({}),(GEOIP,LAN)),DIRECT", is_local_name));
+        kept.append(fmt::format("{},DIRECT", is_local_name));
         kept.append(fmt::format("MATCH,{}", stand_in()));
         // For UDP, if the node carries none: the core would connect it directly.
         kept.append("MATCH,REJECT");
         return false;
     }
 
-    // The name of a group that has all nodes. The user's choices are told to it. It passes over nodes that don't answer: the
-    // first one in a subscription is often only a notice, such as "expires 2027-01-01".
-    std::string const& stand_in() {
-        if (!stand_in_.empty()) return stand_in_;
-        Targets const targets(whole_);
-        stand_in_ = stand_in_name;
-        while (targets.is_taken(stand_in_) || mapping_in(whole_["proxy-providers"]).contains(stand_in_))
-            stand_in_ += '\'';
+    // Has all nodes. The user's choices are told to it. It passes over nodes that don't answer: the first one in a
+    // subscription is often only a notice, such as "expires 2027-01-01".
+    std::string_view stand_in() {
+        if (std::exchange(has_stand_in_, true)) return stand_in_name;
         auto groups = list_in(whole_["proxy-groups"]);
-        groups.append(Mapping{{"name", stand_in_},
+        // A profile that was copied from the core's configuration has one, too.
+        std::erase_if(groups.edit(),
+                      [](Value const& group) { return text_in(group.untagged()["name"]) == stand_in_name; });
+        groups.append(Mapping{{"name", stand_in_name},
                               {"type", "url-test"},
                               {"hidden", true},
                               {"include-all", true},
@@ -176,7 +156,7 @@ private:
                               {"url", "http://www.gstatic.com/generate_204"},
                               {"interval", 300}});
         config_.set("proxy-groups", groups);
-        return stand_in_;
+        return stand_in_name;
     }
 
     // Names
@@ -189,48 +169,62 @@ private:
         return true;
     }
 
-    // A lost entry may have kept names from the servers that are asked directly. So all names are asked for through a node,
-    // but those that servers of the own network know. Nodes and direct connections keep their servers.
     Mapping without_lost_names(Mapping dns) {
-        auto servers = list_in(dns["nameserver"]);
-        if (servers.empty())
-            servers = List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853");  // the core's
-        auto const direct = list_in(dns["direct-nameserver"]);
-        Mapping own_network{{local_names, direct.empty() ? servers : direct}};
-        // In any other mode than the usual one, that list has the names that aren't asked for here at all.
+        // In any other mode than the usual one, this list tells for which names no server is asked. Without it, for none.
         auto const mode = text_in(dns["fake-ip-filter-mode"]);
-        bool is_lost = remove_lost_names(dns, "fake-ip-filter") && !mode.empty() && mode != "blacklist";
-        for (auto const key : {"proxy-server-nameserver-policy", "nameserver-policy"}) {
-            Mapping kept;
-            for (auto const& [name, asked] : mapping_in(dns[key])) {
-                bool const lacks_list = lacks_data(name);
-                is_lost |= lacks_list;
-                if (!lacks_list) kept.set(name, asked);
-                if (auto const own = in_own_network(asked); !own.empty())
-                    own_network.set(lacks_list ? local_names : name, own);
-            }
-            if (dns.contains(key)) dns.set(key, kept);
-        }
+        if (remove_lost_names(dns, "fake-ip-filter") && !mode.empty() && mode != "blacklist")
+            for (auto const key : {"fake-ip-filter", "fake-ip-filter-mode"}) dns.remove_in_order(key);
+        Mapping for_nodes;
+        for (auto const& [name, servers] : mapping_in(dns["proxy-server-nameserver-policy"]))
+            if (!lacks_data(name)) for_nodes.set(name, servers);
+        replace(dns, "proxy-server-nameserver-policy", for_nodes);
+
         // The second servers are asked for certain names, and where the answer of the first ones lies abroad.
-        if (auto const filter = mapping_in(dns["fallback-filter"]); !list_in(dns["fallback"]).empty()) {
-            is_lost |= core_boolean(filter["geoip"]).value_or(true) && lacks_addresses();
-            is_lost |= !list_in(filter["geosite"]).empty() && lacks(geo_data::sites);
+        auto const filter = mapping_in(dns["fallback-filter"]);
+        bool is_lost = !list_in(dns["fallback"]).empty() &&
+                       ((core_boolean(filter["geoip"]).value_or(true) && lacks_addresses()) |
+                        (!list_in(filter["geosite"]).empty() && lacks(geo_data::sites)));
+        if (is_lost) dns.remove_in_order("fallback");
+        if (list_in(dns["nameserver"]).empty())
+            dns.set("nameserver",
+                    List::of("https://doh.pub/dns-query", "tls://223.5.5.5:853"));  // the core's
+        bool const has_direct = !list_in(dns["direct-nameserver"]).empty();
+        // Of several entries for a name, the core uses the last. So those of the profile come after this one.
+        Mapping policy{{local_names, dns[has_direct ? "direct-nameserver" : "nameserver"]}};
+        for (auto const& [name, servers] : mapping_in(dns["nameserver-policy"])) {
+            bool const lacks_list = lacks_data(name);
+            is_lost |= lacks_list;
+            if (!lacks_list || ascii_lower(text_in(name)).contains("private"))
+                policy.set(lacks_list ? local_names : name, servers);
         }
         if (!is_lost) return dns;
-        dns.remove_in_order("fallback");
-        if (!has_nodes_) return dns;
-        if (list_in(dns["proxy-server-nameserver"]).empty()) {
-            dns.set("proxy-server-nameserver", servers);
-            dns.set("proxy-server-nameserver-policy", dns["nameserver-policy"]);
-        }
-        if (direct.empty()) {
-            dns.set("direct-nameserver", servers);
+        dns.set("nameserver-policy", policy);
+        if (has_nodes_ &&
+            (core_boolean(dns["respect-rules"]).value_or(false) || write_json(whole_["dns"]).contains('#')))
+            ask_through_nodes(dns);
+        // Direct connections would ask the same servers as all others, which may answer only through a node.
+        if (!has_direct && !list_in(dns["proxy-server-nameserver"]).empty()) {
+            dns.set("direct-nameserver", dns["proxy-server-nameserver"]);
             dns.set("direct-nameserver-follow-policy", true);
         }
-        dns.set("nameserver-policy", own_network);
+        return dns;
+    }
+
+    // All names but those of nodes, local ones, and those in the entries before the first lost one.
+    void ask_through_nodes(Mapping& dns) {
+        if (list_in(dns["proxy-server-nameserver"]).empty()) {
+            dns.set("proxy-server-nameserver", dns["nameserver"]);
+            dns.set("proxy-server-nameserver-policy", dns["nameserver-policy"]);
+        }
+        Mapping policy{{local_names, dns["nameserver-policy"][local_names]}};
+        for (auto const& [name, servers] : mapping_in(whole_["dns"]["nameserver-policy"])) {
+            if (lacks_data(name)) break;
+            policy.set(name, servers);
+        }
+        dns.set("nameserver-policy", policy);
         dns.set("nameserver", List::of(fmt::format("https://1.1.1.1/dns-query#{}", stand_in()),
                                        fmt::format("https://8.8.8.8/dns-query#{}", stand_in())));
-        return dns;
+        dns.remove_in_order("fallback");
     }
 
     Mapping config_;
@@ -240,12 +234,12 @@ private:
     std::set<std::string> left_out_;
     NameMap<bool> lost_sets_;
     bool sub_rules_are_lost_ = false;
-    std::string stand_in_;
+    bool has_stand_in_ = false;
 };
 
 }  // namespace
 
-bool is_stand_in_group(std::string_view name) { return name.starts_with(stand_in_name); }
+bool is_stand_in_group(std::string_view name) { return name == stand_in_name; }
 
 std::set<std::string> leave_out_geo_data(Mapping& config, std::set<std::string_view> const& missing,
                                          ListsWithoutGeoData const& lists) {

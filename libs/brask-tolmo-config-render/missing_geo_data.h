@@ -7,7 +7,8 @@
 // there on, local addresses are reached directly, and all else through the stand-in group, which has nodes only. Passed over
 // is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node.
 //
-// In the same way, once an entry of "dns" is lost, all names are asked for through that group, but those in the own network.
+// The lost entries of "dns" are left out. If the profile asks any name server through a node, its servers for certain names
+// count up to the first lost entry, in the same way: from there on, all names but local ones are asked for through that group.
 #pragma once
 
 #include <array>

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <ranges>
 
+#include "base/replace_all.h"
 #include "base/white_space.h"
 #include "tests/support/yaml_cases.h"
 
@@ -22,16 +23,9 @@ void expect_without(std::initializer_list<std::string_view> missing, std::initia
 }
 
 constexpr std::string_view groups = R"(
-proxies: [{name: N, type: ss}, {name: home, type: direct}, {name: again, type: rematch}]
+proxies: [{name: N, type: ss}]
 proxy-groups:
-- {name: Nodes, type: select, proxies: [Inner, N]}
-- {name: Inner, type: url-test, proxies: [N, REJECT]}
 - {name: Both, type: select, proxies: [N, DIRECT]}
-- {name: Deep, type: select, proxies: [Nodes, Both]}
-- {name: Home, type: select, proxies: [DIRECT, home]}
-- {name: Ads, type: select, proxies: [REJECT, Home]}
-- {name: Many, type: url-test, use: [x]}
-- {name: Empty, type: select, proxies: [N], exclude-filter: N}
 )";
 
 // "rest" stands for the rules that end each list behind a lost rule that may lead to a node.
@@ -45,9 +39,7 @@ std::string without_geo_data(std::string_view rules, std::string_view lists = "{
     std::vector<std::string> kept;
     for (auto const& rule : *config["rules"].list()) {
         auto const text = rule.text()->view();
-        if (text.ends_with("(GEOIP,LAN)),DIRECT"))
-            kept.emplace_back("names");
-        else if (text.starts_with("OR,((DOMAIN-REGEX,^[^.]+$),"))
+        if (text.starts_with("DOMAIN-REGEX,(^[^.]+|"))
             kept.push_back(fmt::format("private{}", text.substr(text.rfind(','))));
         else
             kept.emplace_back(text == "MATCH,Until the geo data are there" ? "rest" : text);
@@ -55,7 +47,7 @@ std::string without_geo_data(std::string_view rules, std::string_view lists = "{
     return fmt::format("{}", fmt::join(kept, " | "));
 }
 
-constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | names | rest | MATCH,REJECT";
+constexpr std::string_view end = "GEOIP,LAN,DIRECT,no-resolve | private,DIRECT | rest | MATCH,REJECT";
 
 TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
     struct Case {
@@ -70,8 +62,8 @@ TEST(MissingGeoData, SendNothingOutDirectlyThatANodeWasMeantFor) {
              {"a group may be called so", "GEOSITE,x,REJECT or N | MATCH,DIRECT", "{}"},
              {"some have addresses looked up, which others rely on",
               "GEOIP,private,DIRECT,no-resolve | IP-ASN,1,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve",
-              "GEOIP,LAN,DIRECT,no-resolve | IP-CIDR,0.0.0.0/32,DIRECT | IP-CIDR,1.0.0.0/8,N,no-resolve"},
-             {"or are about who connects", "GEOIP,CN,DIRECT,src | MATCH,N", "{}"},
+              "GEOIP,LAN,DIRECT,no-resolve | IP-CIDR,255.255.255.255/32,DIRECT | "
+              "IP-CIDR,1.0.0.0/8,N,no-resolve"},
              {"in a condition", "OR,((DOMAIN,a),(NOT,(( geoip, CN )))),DIRECT", "{}"},
              {"a target that doesn't exist", "SRC-IP-ASN,1,nothing", "{}"},
              {"nothing is lost", "geoip, lan ,DIRECT | IP-CIDR6,::1/128,DIRECT",
@@ -106,49 +98,57 @@ TEST(MissingGeoData, LeaveTheRestToAGroupThatCannotConnectDirectly) {
                               "rules: ['GEOIP,CN,N']",
                               groups));
     (void)leave_out_geo_data(config, {geo_data::addresses});
-    auto const& all = *config["proxy-groups"].list();
-    EXPECT_EQ(all[all.size() - 1],
-              Value(from_yaml(
-                  "{name: \"Until the geo data are there'\", type: url-test, hidden: true, include-all: true,"
+    EXPECT_EQ(
+        config["proxy-groups"],
+        from_yaml("proxy-groups: [{name: Both, type: select, proxies: [N, DIRECT]},"
+                  "{name: Until the geo data are there, type: url-test, hidden: true, include-all: true,"
                   "exclude-type: direct|reject|dns|rematch, url: 'http://www.gstatic.com/generate_204',"
-                  "interval: 300}")));
+                  "interval: 300}]")["proxy-groups"]);
     auto without_nodes = from_yaml("{proxies: [], rules: ['GEOIP,CN,GLOBAL,no-resolve', 'MATCH,DIRECT']}");
     (void)leave_out_geo_data(without_nodes, {geo_data::addresses});
     EXPECT_EQ(without_nodes["rules"], Value(List::of("MATCH,DIRECT")));
 }
 
-TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
-    auto const without_sites = [](std::string_view dns) {
-        auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
-        (void)leave_out_geo_data(config, {geo_data::sites});
-        return config["dns"];
-    };
-    auto const through_node = Value(List::of("https://1.1.1.1/dns-query#Until the geo data are there",
-                                             "https://8.8.8.8/dns-query#Until the geo data are there"));
-    auto dns = without_sites(
-        "nameserver: [1.1.1.1], nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': 2.2.2.2, d: [5.5.5.5,"
-        "'udp://10.0.0.1:53']}, fallback: [5.5.5.5], proxy-server-nameserver: []");
-    EXPECT_EQ(dns["nameserver"], through_node);
-    EXPECT_TRUE(dns["fallback"].is_null());
-    EXPECT_EQ(dns["nameserver-policy"],
-              Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': [1.1.1.1],"
-                              "d: ['udp://10.0.0.1:53']}")));
-    EXPECT_EQ(dns["proxy-server-nameserver"], Value(List::of("1.1.1.1"))) << "nodes are needed first";
-    EXPECT_EQ(dns["proxy-server-nameserver-policy"],
-              Value(from_yaml("{a: 4.4.4.4, d: [5.5.5.5, 'udp://10.0.0.1:53']}")));
-    EXPECT_EQ(dns["direct-nameserver"], Value(List::of("1.1.1.1")));
+// The settings for names, with "LOCAL" for the names that aren't public.
+std::string dns_without_sites(std::string_view dns) {
+    auto config = from_yaml(fmt::format("{}dns: {{{}}}", groups, dns));
+    (void)leave_out_geo_data(config, {geo_data::sites});
+    return replace_all(write_yaml(config["dns"]), "'*,+.lan,+.local,+.home.arpa,+.internal'", "LOCAL");
+}
 
-    for (auto const key : {"nameserver-policy: {'geosite:private': system}",
-                           "nameserver-policy: {'geosite:x': 1.1.1.1}, direct-nameserver: [system]"}) {
-        dns = without_sites(key);
-        EXPECT_EQ(dns["nameserver-policy"],
-                  Value(from_yaml("{'*,+.lan,+.local,+.home.arpa,+.internal': [system]}")));
-    }
-    EXPECT_EQ(dns["proxy-server-nameserver"].list()->size(), 2u) << "those of the core";
-    EXPECT_EQ(without_sites("fallback: [2.2.2.2], fallback-filter: {geosite: [gfw]}")["nameserver"],
-              through_node);
-    EXPECT_EQ(without_sites("fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x']")["nameserver"],
-              through_node);
+TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
+    constexpr std::string_view through_node =
+        "nameserver: ['https://1.1.1.1/dns-query#Until the geo data are there',"
+        "'https://8.8.8.8/dns-query#Until the geo data are there']";
+    struct Case {
+        std::string_view name, dns, left;
+    };
+    for (auto const& [name, dns, left] : std::initializer_list<Case>{
+             {"entries count up to the first lost one",
+              "nameserver: [1.1.1.1], fallback: [5.5.5.5],"
+              "nameserver-policy: {a: 4.4.4.4, 'b,geosite:x': '2.2.2.2#N', d: 5.5.5.5}",
+              "NODE, nameserver-policy: {LOCAL: [1.1.1.1], a: 4.4.4.4},"
+              "proxy-server-nameserver: [1.1.1.1],"
+              "proxy-server-nameserver-policy: {LOCAL: [1.1.1.1], a: 4.4.4.4, d: 5.5.5.5},"
+              "direct-nameserver: [1.1.1.1], direct-nameserver-follow-policy: true"},
+             {"the rules may lead to a node",
+              "respect-rules: true, nameserver: [8.8.8.8], proxy-server-nameserver: [2.2.2.2],"
+              "direct-nameserver: [system], nameserver-policy: {'geosite:x': 1.1.1.1}",
+              "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2],"
+              "direct-nameserver: [system], nameserver-policy: {LOCAL: [system]}"},
+             {"no server is asked through a node",
+              "nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn,Private': system, a: 4.4.4.4}",
+              "nameserver: [1.1.1.1], nameserver-policy: {LOCAL: system, a: 4.4.4.4}"},
+             {"none is asked for these",
+              "nameserver: [1.1.1.1], fake-ip-filter-mode: whitelist, fake-ip-filter: ['geosite:x', a]",
+              "nameserver: [1.1.1.1]"},
+             {"second servers", "nameserver: [1.1.1.1], fallback: [2.2.2.2], fallback-filter: {geosite: [x]}",
+              "nameserver: [1.1.1.1], fallback-filter: {geosite: [x]}, nameserver-policy: {LOCAL: "
+              "[1.1.1.1]}"},
+         })
+        EXPECT_EQ(dns_without_sites(dns),
+                  same_yaml(fmt::format("{{{}}}", replace_all(std::string(left), "NODE", through_node))))
+            << name;
 }
 
 TEST(MissingGeoData, CostTheirSettingsAlone) {
@@ -156,18 +156,15 @@ TEST(MissingGeoData, CostTheirSettingsAlone) {
         {geo_data::sites},
         {
             {"sites",
-             "{dns: {fake-ip-filter: ['geosite:cn', a], fallback: [1.1.1.1]}, sniffer: {skip-domain: "
-             "['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}",
-             "{dns: {fake-ip-filter: [a], fallback: [1.1.1.1]}, sniffer: {skip-domain: "
-             "[b],"
-             " skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}"},
+             "{dns: {fake-ip-filter: ['geosite:cn', a], fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
+             "sniffer: {skip-domain: ['geosite:cn', b], skip-dst-address: ['geoip:cn']}, rules: "
+             "['GEOIP,CN,a']}",
+             "{dns: {fake-ip-filter: [a], fallback: [1.1.1.1], nameserver: [2.2.2.2]},"
+             "sniffer: {skip-domain: [b], skip-dst-address: ['geoip:cn']}, rules: ['GEOIP,CN,a']}"},
             {"nothing", "{geodata-mode: true, rules: [5]}", "{geodata-mode: true, rules: [5]}"},
         });
-    expect_without({geo_data::addresses},
-                   {{"addresses", "dns: {fallback: [1.1.1.1], fallback-filter: {domain: [a], geosite: [x]}}",
-                     "dns: {fallback-filter: {domain: [a], geosite: [x]}}"},
-                    {"the other file", "{geodata-mode: true, rules: ['GEOIP,CN,a']}",
-                     "{geodata-mode: true, rules: ['GEOIP,CN,a']}"}});
+    expect_without({geo_data::addresses}, {{"the other file", "{geodata-mode: true, rules: ['GEOIP,CN,a']}",
+                                            "{geodata-mode: true, rules: ['GEOIP,CN,a']}"}});
 }
 
 // Such a profile would hold up the program, or end it, at each start anew.
