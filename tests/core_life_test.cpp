@@ -1401,6 +1401,24 @@ rules: ['RULE-SET,far,a', 'RULE-SET,near,DIRECT', 'MATCH,DIRECT']
     EXPECT_THAT(write_json(config()["rules"]), EndsWith(R"("MATCH,REJECT"])"));
 }
 
+TEST_F(CoreLife, GeoDataAreTriedAlsoIfBothADownloadedListAndTheNameServersNeedThem) {
+    home.write("profiles/L1.yaml", R"(
+geox-url: {asn: 'http://127.0.0.1:1/', mmdb: 'http://127.0.0.1:1/'}
+dns: {enable: true, nameserver: [127.0.0.1], fallback: [127.0.0.1]}
+proxies: [{name: a, type: socks5, server: a, port: 1}]
+rule-providers: {list: {type: http, behavior: classical, url: 'http://127.0.0.1:1/list'}}
+rules: ['RULE-SET,list,a', 'MATCH,DIRECT']
+)");
+    start();
+    auto const config = program->call("get_runtime_config");
+    home.write("core/" + config["rule-providers"]["list"]["path"].text()->str(), "payload: ['IP-ASN,1']");
+    program->call("restart_core");
+    EXPECT_TRUE(eventually([&] {
+        auto const missing = program->call("get_runtime_state")["missingGeoData"];
+        return missing["files"] == Value(List::of("ASN.mmdb", "geoip.metadb")) && !missing["fault"].is_null();
+    }));
+}
+
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     auto const china = some_lists();
     WebServer site({.body = china});

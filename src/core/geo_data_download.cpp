@@ -90,10 +90,11 @@ void GeoDataDownload::check(Wait const& wait) {
     for (Duration pause{}; wait_for_core(in_use);) {
         // The core also loads lists later: those that it couldn't get before, and new versions.
         auto const missing = look();
-        // What they should have sent through a node must not go out directly until the data are there.
+        // What they should have sent through a node must not go out directly until the data are there. Only rules name these
+        // lists, and whatever else changed here would do so again after each build.
         auto config = *runtime->config;
         leave_out_missing_geo_data(config);
-        if (config != *runtime->config)
+        if (config["rules"] != (*runtime->config)["rules"])
             if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt)
                 log_failure(category, rebuilt.failure());
         if (in_use.ended()) return;
