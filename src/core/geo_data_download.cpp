@@ -93,7 +93,7 @@ void GeoDataDownload::check(Wait const& wait) {
         // What they should have sent through a node must not go out directly until the data are there. Only rules name these
         // lists, and whatever else changed here would do so again after each build.
         auto config = *runtime->config;
-        leave_out_missing_geo_data(config);
+        if (!for_lists.empty()) leave_out_missing_geo_data(config);
         if (config["rules"] != (*runtime->config)["rules"])
             if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt)
                 log_failure(category, rebuilt.failure());
