@@ -1469,6 +1469,19 @@ TEST_F(CoreLife, SharedGeoDataGiveWayToThoseOfTheProfilesOwnAddress) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, GeoDataThatAreTheSameAsTheSharedOnesAreDownloadedOnce) {
+    WebServer site({.body = some_lists()});
+    home.write("geo-data/shared/GeoSite.dat", some_lists());
+    home.write("profiles/L1.yaml",
+               fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,new,DIRECT']}}", site.url()));
+    start();
+    EXPECT_TRUE(eventually([&] {
+        return program->call("get_runtime_state")["missingGeoData"]["fault"]["kind"] == Value("coreRejected");
+    })) << "the core misses a list there";
+    EXPECT_EQ(site.requests().size(), 1u);
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, ADashboardFromASilentSiteHoldsUpNoChange) {
     WebServer site({.body = "the dashboard"});
     site.hold(true);

@@ -186,9 +186,15 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
     auto const place = find_geo_data(TRY(home_for_check(geo_data_folder(config))), name);
     if (look_at_geo_data(place, *data) != GeoDataState::Usable)
         return fail("what came from there is something else");
-    if (read_bytes(place).value_or("") == *data) return false;
-    TRY(save_file_atomically(place, *data));
-    return true;
+    if (read_bytes(place).value_or("") != *data) {
+        TRY(save_file_atomically(place, *data));
+        return true;
+    }
+    // The same as the shared one, of which it was a copy. With a time of its own, it isn't downloaded again and again.
+    std::error_code ignored;
+    if (!may_be_users(name, config))
+        last_write_time(place, std::filesystem::file_time_type::clock::now(), ignored);
+    return false;
 }
 
 // The core renews only what its configuration refers to, so not what was left out, and doesn't say if that was nothing.
