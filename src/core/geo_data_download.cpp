@@ -209,7 +209,8 @@ Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
     bool is_new =
         !runtime->missing_geo_data.empty() && TRY(download(*runtime, runtime->missing_geo_data, wait));
     is_new |= describe_files(geo_data_files(home)) != before;
-    if (is_new && !runtime->missing_geo_data.empty()) TRY(needs_.rebuild({}, wait));
+    // Also without what the core has renewed itself, if that is damaged: it would end at some connection.
+    if (is_new) TRY(needs_.rebuild({}, wait));
     return is_new;
 }
 
