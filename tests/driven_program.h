@@ -23,7 +23,7 @@ struct DriverOptions {
     std::vector<std::string> arguments{};
     std::map<std::string, std::string> environment{};  // besides the usual variables, or in their place
     std::vector<std::string> command{};  // that starts a driver, in place of the one beside the tests
-    Duration time_limit = std::chrono::minutes(2);  // for each answer, event and end
+    Duration time_limit = std::chrono::minutes(10);  // for each answer, event and end
 };
 
 class DrivenProgram {

@@ -1,5 +1,6 @@
 // The program's main job: it runs the core with the user's profile, and the page uses it.
 #include <future>
+#include <set>
 
 #include <gmock/gmock.h>
 
@@ -279,11 +280,12 @@ TEST_F(RunningProgram, AnotherProfileClosesAllConnectionsAndAnotherNodeOnlyItsGr
         server.requests(before + 1);
         program.call(command, arguments);
         EXPECT_FALSE(download.get());
-        std::size_t closes = 0;
-        for (auto const& request : core_journal(home.path(), "request"))
-            closes += request["method"] == "DELETE" &&
-                      request["target"].text()->view().starts_with("/connections/");
-        return closes;
+        std::set<std::string> closed;  // the second look can meet one that is just being closed
+        for (auto const& request : core_journal(home.path(), "request")) {
+            auto const target = request["target"].text()->str();
+            if (request["method"] == "DELETE" && target.starts_with("/connections/")) closed.insert(target);
+        }
+        return closed.size();
     };
     EXPECT_EQ(closes_a_download("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}}), 4u);
     EXPECT_EQ(closes_a_download("switch_proxy_node",
