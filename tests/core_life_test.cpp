@@ -1330,6 +1330,20 @@ TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, ARestartDoesWithoutGeoDataThatAreGone) {
+    home.write("geo-data/shared/GeoSite.dat", some_lists());
+    home.write("profiles/L1.yaml",
+               "{geox-url: {geosite: 'http://127.0.0.1:1/'}, rules: ['GEOSITE,cn,DIRECT', 'MATCH,REJECT']}");
+    start();
+    auto const rules = [&] { return write_json(program->call("get_runtime_config")["rules"]); };
+    EXPECT_THAT(rules(), HasSubstr("GEOSITE"));
+    for (std::string const folder : {"geo-data/shared/", "geo-data/in-use/"})
+        std::filesystem::remove(home / (folder + "GeoSite.dat"));
+    program->call("restart_core");
+    EXPECT_THAT(rules(), Not(HasSubstr("GEOSITE")));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, WithoutGeoDataTheRestUsesTheNodeThatTheUserHasChosen) {
     home.write("profiles/L1.yaml", R"(
 geox-url: {geosite: 'http://127.0.0.1:1/'}

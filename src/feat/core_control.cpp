@@ -4,6 +4,7 @@
 #include "core/manager/mixed_port_fallback.h"
 #include "core/manager/reconciler.h"
 #include "core/manager/usable_runtime.h"
+#include "core/validate/geo_data_files.h"
 #include "tracing-marlow/span.h"
 
 namespace tolmo {
@@ -72,8 +73,11 @@ Result<> CoreControl::restart_core_after_change(Wait const& wait, std::string_vi
 }
 
 Result<> CoreControl::start_anew(Change& change, std::string_view reason, Wait const& wait) {
-    // What kept the profile out may have passed.
-    if (!needs_.manager.core_is_ready() || needs_.config.runtime.data()->profile_problem)
+    // What kept the profile out may have passed, and geo data that it needs may be gone.
+    auto const runtime = needs_.config.runtime.data();
+    auto config = runtime->config.value_or(Mapping());
+    if (!needs_.manager.core_is_ready() || runtime->profile_problem ||
+        !leave_out_missing_geo_data(config).empty())
         TRY(needs_.usable_runtime.prepare(change, wait));
     needs_.manager.ask_refusing_service_again(wait);
     auto restarted = needs_.manager.restart_core_inner(wait, reason, OthersCore::IsReplaced);
