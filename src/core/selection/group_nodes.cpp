@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/ascii_lower.h"
+#include "base/white_space.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/keys.h"
 #include "brask-tolmo-config-render/proxies.h"
@@ -100,8 +102,9 @@ std::optional<Text> target_of_match(Value const& rules) {
     if (!list) return std::nullopt;
     for (auto const& rule : *list) {  // the core never reaches a second one
         auto const* text = rule.untagged().text();
-        if (auto const parts = text ? parse_rule(*text, true) : Rule(); parts.type == "MATCH")
-            return parts.target;
+        // It's mostly the last of thousands.
+        if (!text || ascii_lower(trimmed(*text).substr(0, 5)) != "match") continue;
+        if (auto const parts = parse_rule(*text, true); parts.type == "MATCH") return parts.target;
     }
     return std::nullopt;
 }
