@@ -111,17 +111,18 @@ Result<OpenFile> open_to_read(path const& name) {
 
 Result<std::string> read_bytes(path const& name) {
     auto const file = TRY(open_to_read(name));
-    std::string content(file.size + 1, '\0');  // one more, to meet the end without growing
-    std::size_t size = 0;
-    for (;;) {
-        auto count = read(file.descriptor.get(), content.data() + size, content.size() - size);
-        if (count < 0 && errno == EINTR) continue;
+    std::string content;
+    for (ssize_t count = 1; count > 0;) {
+        auto const size = content.size();
+        auto const room =
+            size > file.size ? 2 * size : file.size + 1;  // one more, to meet the end without growing
+        content.resize_and_overwrite(room, [&](char* text, std::size_t) {
+            do count = read(file.descriptor.get(), text + size, room - size);
+            while (count < 0 && errno == EINTR);
+            return size + std::max<ssize_t>(count, 0);
+        });
         if (count < 0) return SystemError();
-        if (count == 0) break;
-        size += count;
-        if (size == content.size()) content.resize(2 * size);
     }
-    content.resize(size);
     return content;
 }
 

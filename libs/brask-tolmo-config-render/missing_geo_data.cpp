@@ -89,8 +89,8 @@ private:
     // Also at a name in the settings: "geosite:cn", "a.example,geosite:cn" or "rule-set:a,b".
     bool lacks_data(Value const& rule_or_name) {
         auto rest = text_in(rule_or_name);
-        // Most rules are about names, and a profile can have 50,000.
-        if (rest.starts_with("DOMAIN") && !rest.contains('(')) return false;
+        // Most rules are about single names or addresses, and a profile can have 50,000.
+        if ((rest.starts_with("DOMAIN") || rest.starts_with("IP-CIDR")) && !rest.contains('(')) return false;
         std::string type;
         for (bool is_lost = false, is_list = false;;) {
             auto const word = first_word(rest);
