@@ -70,50 +70,25 @@ void GeoDataDownload::check(Wait const& wait) {
     in_use_ = std::make_shared<Wait const>(wait);
     Wait const in_use(*in_use_);
     lock.unlock();
-    Files for_lists, files;
-    auto const look = [&] {
-        for_lists.clear();
-        for (auto const& [_, missing] : lists_without_geo_data(*runtime->config))
-            for_lists.insert(missing.begin(), missing.end());
-        files = runtime->missing_geo_data;
-        if (runtime->geo_data_fault)
-            std::erase_if(files, [&](auto const& file) { return may_be_users(file, *runtime->config); });
-        auto missing = runtime->missing_geo_data;
-        for (auto* all : {&missing, &files}) all->insert(for_lists.begin(), for_lists.end());
-        needs_.run_state.set_missing_geo_data(missing,
-                                              files.empty() ? runtime->geo_data_fault : std::nullopt);
-        return missing;
-    };
-    look();
-    if (files.empty() && !runtime->config->contains("rule-providers")) return;
+    if (tell_missing(*runtime).to_download.empty() && !runtime->config->contains("rule-providers")) return;
 
     for (Duration pause{}; wait_for_core(in_use);) {
         // The core also loads lists later: those that it couldn't get before, and new versions.
-        auto const missing = look();
-        // What they should have sent through a node must not go out directly until the data are there. Only rules name these
-        // lists, and whatever else changed here would do so again after each build.
-        auto config = *runtime->config;
-        if (!for_lists.empty()) leave_out_missing_geo_data(config);
-        if (config["rules"] != (*runtime->config)["rules"])
-            if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt)
-                log_failure(category, rebuilt.failure());
+        auto const missing = tell_missing(*runtime);
+        if (!missing.for_lists.empty()) leave_out_lists(*runtime, wait);
         if (in_use.ended()) return;
-        if (files.empty()) {
+        if (missing.to_download.empty()) {
             sleep_for(1min, in_use);
             continue;
         }
-        NeededUpdate update;
-        if (!for_lists.empty()) update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
         auto const choices = needs_.config.profiles.data();
         auto const begun = std::chrono::steady_clock::now();
-        auto const downloaded = download(*runtime, files, in_use);
-        if (in_use.ended()) return;
-        auto const used = downloaded ? needs_.rebuild(update, wait) : Result<>(downloaded.failure());
-        if (used || wait.ended()) return;
+        auto const used = download_and_use(*runtime, missing, in_use, wait);
+        if (used || in_use.ended()) return;
         log_failure(category, used.failure());
         // A core that has just loaded its configuration may refuse the first connections.
         bool const may_be_loading = pause == 0s && std::chrono::steady_clock::now() - begun < 5s;
-        if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing, fault_of(used.failure()));
+        if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing.all, fault_of(used.failure()));
         pause = std::clamp<Duration>(4 * pause, 2s, 10min);
         // Over a node that the user has chosen meanwhile, the site may be reached at once.
         Wait const next_try(in_use, pause);
@@ -121,6 +96,38 @@ void GeoDataDownload::check(Wait const& wait) {
         if (in_use.ended()) return;
         if (needs_.config.profiles.data() != choices) pause = 0s;
     }
+}
+
+GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) const {
+    Missing missing{.all = runtime.missing_geo_data, .to_download = runtime.missing_geo_data};
+    if (runtime.geo_data_fault)
+        std::erase_if(missing.to_download,
+                      [&](auto const& file) { return may_be_users(file, *runtime.config); });
+    for (auto const& [_, files] : lists_without_geo_data(*runtime.config))
+        for (auto* all : {&missing.for_lists, &missing.all, &missing.to_download})
+            all->insert(files.begin(), files.end());
+    needs_.run_state.set_missing_geo_data(
+        missing.all, missing.to_download.empty() ? runtime.geo_data_fault : std::nullopt);
+    return missing;
+}
+
+// What downloaded lists should have sent through a node must not go out directly until their data are there.
+void GeoDataDownload::leave_out_lists(IRuntime const& runtime, Wait const& wait) const {
+    auto config = *runtime.config;
+    leave_out_missing_geo_data(config);
+    // Only rules name these lists, and whatever else changed here would do so again after each build.
+    if (config["rules"] == (*runtime.config)["rules"]) return;
+    if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt) log_failure(category, rebuilt.failure());
+}
+
+Result<> GeoDataDownload::download_and_use(IRuntime const& runtime, Missing const& missing,
+                                           Wait const& in_use, Wait const& wait) const {
+    TRY(download(runtime, missing.to_download, in_use));
+    if (in_use.ended()) return in_use.failure();
+    NeededUpdate update;
+    if (!missing.for_lists.empty())
+        update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
+    return needs_.rebuild(update, wait);
 }
 
 // Returns whether it carries connections before the wait ends.

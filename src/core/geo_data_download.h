@@ -38,8 +38,17 @@ public:
 private:
     void check(Wait const& wait);
     bool wait_for_core(Wait const& wait) const;
-    Result<Mapping> settings_of_core(IRuntime const& runtime, Wait const& wait) const;
     using Files = std::set<std::string>;
+    struct Missing {
+        Files all, to_download;
+        Files for_lists;  // that the core has downloaded
+    };
+    Missing tell_missing(IRuntime const& runtime) const;
+    void leave_out_lists(IRuntime const& runtime, Wait const& wait) const;
+    // `in_use` ends once the core runs with another configuration.
+    Result<> download_and_use(IRuntime const& runtime, Missing const& missing, Wait const& in_use,
+                              Wait const& wait) const;
+    Result<Mapping> settings_of_core(IRuntime const& runtime, Wait const& wait) const;
     // These two return whether there was anything new.
     Result<bool> download(IRuntime const& runtime, Files const& files, Wait const& wait) const;
     Result<bool> download_file(Mapping const& config, std::string const& name, std::string const& address,
