@@ -78,7 +78,7 @@ void GeoDataDownload::check(Wait const& wait) {
         if (!missing.for_lists.empty()) leave_out_lists(*runtime, wait);
         if (in_use.ended()) return;
         if (missing.to_download.empty()) {
-            sleep_for(1min, in_use);
+            sleep_for(10s, in_use);
             continue;
         }
         auto const choices = needs_.config.profiles.data();

@@ -279,7 +279,9 @@ TEST_F(CoreTest, ReloadsAndUpdates) {
     while (journal("start").size() < 2) ASSERT_TRUE(sleep_for(5ms, limit_));
     wait_until_ready();
     EXPECT_EQ(journal("start")[1]["pid"], core_->pid());
-    EXPECT_EQ(get("/proxies/Pick")["now"], "DIRECT") << "also after its end";
+    // It answers before it has put the choices back.
+    while (get("/proxies/Pick")["now"] != "DIRECT")
+        ASSERT_TRUE(sleep_for(5ms, limit_)) << "also after its end";
     EXPECT_EQ(get("/configs")["mixed-port"], 17890);
 }
 
