@@ -1400,19 +1400,19 @@ rules: ['RULE-SET,far,a', 'RULE-SET,near,DIRECT', 'MATCH,DIRECT']
 )");
     start();
     auto const config = [&] { return program->call("get_runtime_config"); };
-    auto const has_effect = [&](std::string_view list) {
-        auto const before = config();
-        home.write("core/" + before["rule-providers"][list]["path"].text()->str(), "payload: ['IP-ASN,1']");
+    auto const comes_to_need_them = [&](std::string_view list, std::string_view first_rule) {
+        home.write("core/" + config()["rule-providers"][list]["path"].text()->str(), "payload: ['IP-ASN,1']");
         return eventually([&] {
             program->pass(1min);
             std::this_thread::sleep_for(500ms);  // for the core's check, which would else take too long
-            return config()["rules"] != before["rules"];
+            auto const rules = write_json(config()["rules"]);
+            return rules.starts_with(fmt::format(R"(["{}")", first_rule)) &&
+                   rules.ends_with(R"("MATCH,REJECT"])");
         });
     };
-    EXPECT_TRUE(has_effect("near"));
+    EXPECT_TRUE(comes_to_need_them("near", "RULE-SET,far,a"));
     EXPECT_EQ(program->call("get_runtime_state")["missingGeoData"]["files"], Value(List::of("ASN.mmdb")));
-    EXPECT_TRUE(has_effect("far")) << "while these data are missing already";
-    EXPECT_THAT(write_json(config()["rules"]), EndsWith(R"("MATCH,REJECT"])"));
+    EXPECT_TRUE(comes_to_need_them("far", "GEOIP,LAN,DIRECT,no-resolve")) << "while they are missing already";
 }
 
 TEST_F(CoreLife, GeoDataAreTriedAlsoIfBothADownloadedListAndTheNameServersNeedThem) {
