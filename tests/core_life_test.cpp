@@ -1450,7 +1450,13 @@ TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
 
     site.answer({{.body = china + "\n\5\n\3NEW"}});
     EXPECT_EQ(program->call("update_geo_data"), Value(true));
-    EXPECT_EQ(rules(), Value(List::of("GEOSITE,new,DIRECT", "GEOIP,cn,DIRECT", "MATCH,REJECT")));
+    auto const all = Value(List::of("GEOSITE,new,DIRECT", "GEOIP,cn,DIRECT", "MATCH,REJECT"));
+    EXPECT_EQ(rules(), all);
+
+    site.answer({{.body = "<html>"}});
+    EXPECT_THAT(write_json(program->call_in_vain("update_geo_data")), HasSubstr("GeoSite.dat: what came"));
+    program->call("restart_core");
+    EXPECT_EQ(rules(), all) << "damaged data are never used";
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 

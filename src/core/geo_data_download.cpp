@@ -1,10 +1,7 @@
 #include "core/geo_data_download.h"
 
-#include <unistd.h>
-
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
-#include "brask-tolmo-service-ipc/registration.h"
 #include "core/runstate/run_state.h"
 #include "core/validate/core_files.h"
 #include "core/validate/geo_data.h"
@@ -204,20 +201,16 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
     return false;
 }
 
-// The core renews only what its configuration refers to, so not what was left out, and doesn't say if that was nothing.
+// The core could renew them itself, but would also take damaged ones, at which it ends.
 Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
     auto const runtime = needs_.config.runtime.data();
-    auto const home = needs_.run_state.get_running_mode() == RunningMode::Service
-                          ? service_core_home(getuid())
-                          : TRY(core_home_dir());
-    auto const before = describe_files(geo_data_files(home));
-    auto const renewed = needs_.core.ask(corelink::endpoint("update_geo"), {}, wait);
-    if (runtime->missing_geo_data.empty()) TRY(renewed);
-    bool is_new =
-        !runtime->missing_geo_data.empty() && TRY(download(*runtime, runtime->missing_geo_data, wait));
-    is_new |= describe_files(geo_data_files(home)) != before;
-    // Also without what the core has renewed itself, if that is damaged: it would end at some connection.
-    if (is_new) TRY(needs_.rebuild({}, wait));
+    auto files = needed_geo_data(runtime->config.value_or(Mapping()));
+    files.insert(runtime->missing_geo_data.begin(), runtime->missing_geo_data.end());
+    if (files.empty()) return false;
+    auto const is_new = download(*runtime, files, wait);
+    // The fault says that they are missing.
+    if (!is_new && runtime->missing_geo_data.empty()) return fail("{}", is_new.failure().message());
+    if (TRY(is_new)) TRY(needs_.rebuild({CoreUpdate::Restart, "the geo data have been updated"}, wait));
     return is_new;
 }
 

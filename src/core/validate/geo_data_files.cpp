@@ -113,7 +113,10 @@ std::string empty_geo_data(std::string_view name) {
     return empty_geo_database(name == geo_data::networks ? "GeoLite2-ASN" : "Meta-geoip0");
 }
 
-ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
+namespace {
+
+// The files that downloaded lists of rules refer to, by the lists' names.
+ListsWithoutGeoData geo_data_of_lists(Mapping const& config) {
     bool const uses_lists = core_boolean(config["geodata-mode"]).value_or(false);
     std::pair<std::string_view, std::string_view> const uses[] = {
         {"geosite,", geo_data::sites},
@@ -128,9 +131,9 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
             if (text.contains(rule)) found.push_back(rule);
         return found;
     };
-    ListsWithoutGeoData missing;
+    ListsWithoutGeoData needed;
     auto const core_home = core_home_dir();
-    if (!core_home) return missing;
+    if (!core_home) return needed;
     auto const* lists = config["rule-providers"].untagged().mapping();
     for (auto const& [name, list] : lists ? *lists : Mapping()) {
         auto const* path = list.untagged()["path"].untagged().text();
@@ -140,9 +143,16 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
             auto const rules = looked_at.get(home / path->view(), look).value_or({});
             for (auto const& [rule, file] : uses)
                 if (std::ranges::count(rules, rule) > 0)
-                    missing[core_key_name(name.untagged()).value_or("").str()].emplace(file);
+                    needed[core_key_name(name.untagged()).value_or("").str()].emplace(file);
         }
     }
+    return needed;
+}
+
+}  // namespace
+
+ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
+    auto missing = geo_data_of_lists(config);
     if (missing.empty()) return missing;
     auto const folder = home_for_check(geo_data_folder(config));
     if (!folder) return {};
@@ -152,6 +162,11 @@ ListsWithoutGeoData lists_without_geo_data(Mapping const& config) {
         });
     std::erase_if(missing, [](auto const& list) { return list.second.empty(); });
     return missing;
+}
+
+std::set<std::string> needed_geo_data(Mapping config) {
+    return leave_out_geo_data(config, {geo_data::all.begin(), geo_data::all.end()},
+                              geo_data_of_lists(config));
 }
 
 std::set<std::string> leave_out_missing_geo_data(Mapping& config) {

@@ -31,6 +31,8 @@ std::string empty_geo_data(std::string_view name);
 // Looks at the lists of rules that the core has downloaded for a configuration.
 ListsWithoutGeoData lists_without_geo_data(Mapping const& config);
 
+// All that a configuration refers to, also what is there.
+std::set<std::string> needed_geo_data(Mapping config);
 std::set<std::string> leave_out_missing_geo_data(Mapping& config);
 
 }  // namespace tolmo
