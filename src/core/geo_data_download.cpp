@@ -3,7 +3,6 @@
 #include "base/files.h"
 #include "brask-tolmo-logging/log.h"
 #include "core/runstate/run_state.h"
-#include "core/validate/core_files.h"
 #include "core/validate/geo_data.h"
 #include "core/validate/geo_data_files.h"
 #include "corelink/mihomo.h"

@@ -9,14 +9,9 @@
 
 namespace tolmo {
 
-std::vector<std::filesystem::path> geo_data_files(std::filesystem::path const& home) {
+std::vector<std::filesystem::path> core_files(std::string_view build, std::filesystem::path const& home) {
     std::vector<std::filesystem::path> files;
     for (auto const name : runtime_geodata_files) files.push_back(home / name);
-    return files;
-}
-
-std::vector<std::filesystem::path> core_files(std::string_view build, std::filesystem::path const& home) {
-    auto files = geo_data_files(home);
     if (auto program = core_program(build)) files.push_back(program.take());
     return files;
 }

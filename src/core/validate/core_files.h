@@ -10,9 +10,7 @@
 
 namespace tolmo {
 
-// Some of these may be missing.
-std::vector<std::filesystem::path> geo_data_files(std::filesystem::path const& home);
-// The program, and the geo data in the folder in which it runs.
+// The program, and the geo data in the folder in which it runs. Some of these may be missing.
 std::vector<std::filesystem::path> core_files(std::string_view build, std::filesystem::path const& home);
 
 std::string describe_files(std::vector<std::filesystem::path> const& files);
