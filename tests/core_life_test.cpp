@@ -1330,6 +1330,18 @@ TEST_F(CoreLife, MissingGeoDataComeWhileTheProfileIsInUse) {
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 
+TEST_F(CoreLife, GeoDataComeEvenIfTheSiteOfOthersIsSilent) {
+    WebServer site({.body = some_lists()});
+    home.write("profiles/L1.yaml",
+               fmt::format("{{geox-url: {{asn: 'http://127.0.0.2:1/', geosite: '{}'}}, "
+                           "rules: ['GEOSITE,cn,DIRECT', 'IP-ASN,1,DIRECT', 'MATCH,REJECT']}}",
+                           site.url()));
+    start();
+    EXPECT_TRUE(eventually(
+        [&] { return write_json(program->call("get_runtime_config")["rules"]).contains("GEOSITE"); }));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, ARestartDoesWithoutGeoDataThatAreGone) {
     home.write("geo-data/shared/GeoSite.dat", some_lists());
     home.write("profiles/L1.yaml",
@@ -1435,10 +1447,10 @@ rules: ['RULE-SET,list,a', 'MATCH,DIRECT']
 
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     auto const china = some_lists();
-    WebServer site({.body = china});
-    home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}'}}, rules: ['GEOSITE,new,DIRECT', "
-                                               "'GEOIP,cn,DIRECT', 'MATCH,REJECT']}}",
-                                               site.url()));
+    WebServer site({.body = china}), countries({.body = some_database()});
+    home.write("profiles/L1.yaml", fmt::format("{{geox-url: {{geosite: '{}', mmdb: '{}'}}, rules: "
+                                               "['GEOSITE,new,DIRECT', 'GEOIP,cn,DIRECT', 'MATCH,REJECT']}}",
+                                               site.url(), countries.url()));
     home.write("geo-data/shared/geoip.metadb", some_database());
     start();
     auto const rules = [&] { return program->call("get_runtime_config")["rules"]; };
@@ -1448,13 +1460,18 @@ TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
                 AllOf(Not(HasSubstr("GEOSITE")), EndsWith(R"("GEOIP,cn,DIRECT","MATCH,REJECT"])")));
     EXPECT_EQ(program->call("update_geo_data"), Value(false));
 
+    auto const failure = [&] { return write_json(program->call_in_vain("update_geo_data")); };
     site.answer({{.body = china + "\n\5\n\3NEW"}});
-    EXPECT_EQ(program->call("update_geo_data"), Value(true));
+    countries.answer({{.body = "<html>"}});
+    EXPECT_THAT(failure(), HasSubstr("geoip.metadb: what came"));
     auto const all = Value(List::of("GEOSITE,new,DIRECT", "GEOIP,cn,DIRECT", "MATCH,REJECT"));
-    EXPECT_EQ(rules(), all);
+    EXPECT_EQ(rules(), all) << "what has come is used all the same";
+    site.answer({{.body = china + "\n\5\n\3NEW\n\5\n\3TOO"}});
+    countries.answer({{.body = some_database()}});
+    EXPECT_EQ(program->call("update_geo_data"), Value(true));
 
     site.answer({{.body = "<html>"}});
-    EXPECT_THAT(write_json(program->call_in_vain("update_geo_data")), HasSubstr("GeoSite.dat: what came"));
+    EXPECT_THAT(failure(), HasSubstr("GeoSite.dat: what came"));
     program->call("restart_core");
     EXPECT_EQ(rules(), all) << "damaged data are never used";
     program->end();  // the stand-in doesn't report the profile's "geox-url"

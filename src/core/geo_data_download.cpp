@@ -118,8 +118,9 @@ void GeoDataDownload::leave_out_lists(IRuntime const& runtime, Wait const& wait)
 
 Result<> GeoDataDownload::download_and_use(IRuntime const& runtime, Missing const& missing,
                                            Wait const& in_use, Wait const& wait) const {
-    TRY(download(runtime, missing.to_download, in_use));
+    auto const downloaded = TRY(download(runtime, missing.to_download, in_use));
     if (in_use.ended()) return in_use.failure();
+    if (downloaded.failed == missing.to_download) return downloaded.failure(missing.to_download);
     NeededUpdate update;
     if (!missing.for_lists.empty())
         update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
@@ -145,33 +146,39 @@ Result<Mapping> GeoDataDownload::settings_of_core(IRuntime const& runtime, Wait 
     return needs_.core.get_settings(Wait(wait, 5s)).value_or(Mapping());
 }
 
-// What has come is used, even if something else hasn't.
-Result<bool> GeoDataDownload::download(IRuntime const& runtime, Files const& files, Wait const& wait) const {
+Result<GeoDataDownload::Downloaded> GeoDataDownload::download(IRuntime const& runtime, Files const& files,
+                                                              Wait const& wait) const {
     auto const& config = *runtime.config;
     auto const reported = TRY(settings_of_core(runtime, wait));
-    auto missing = files;
-    bool is_new = false;
-    std::vector<std::string> reasons;
-    std::set<std::string> hosts;
+    Downloaded all{.failed = files};
+    std::set<std::string> silent_hosts;
     for (auto const& file : files) {
         auto const address = address_of(file, config, reported);
+        auto const url = http::parse_url(address);
+        auto const host = url ? url->host.value_or("") : "";
+        if (silent_hosts.contains(host)) continue;
         auto const downloaded = download_file(config, file, address, wait);
         if (downloaded) {
-            missing.erase(file);
-            is_new |= *downloaded;
+            all.failed.erase(file);
+            all.is_new |= *downloaded;
             continue;
         }
-        if (auto const url = http::parse_url(address)) hosts.insert(url->host.value_or(""));
-        reasons.push_back(fmt::format("{}: {}", file, downloaded.failure().full()));
-        if (lacks_answer(downloaded.failure())) break;  // mostly, the others lie on the same site
+        if (lacks_answer(downloaded.failure())) silent_hosts.insert(host);
+        if (!host.empty()) all.hosts.insert(host);
+        all.reasons.push_back(fmt::format("{}: {}", file, downloaded.failure().full()));
     }
-    if (missing.size() < files.size()) return is_new;
-    auto const reason = fmt::format("{}", fmt::join(reasons, "\n"));
-    return fail("{}", reason)
-        .with(Fault{FaultKind::GeoDataMissing,
-                    {{"file", fmt::format("{}", fmt::join(missing, ", "))},
-                     {"address", fmt::format("{}", fmt::join(hosts, ", "))},
-                     {"said", reason}}});
+    return all;
+}
+
+Failure GeoDataDownload::Downloaded::failure(Files const& missing) const {
+    auto const failure = fail("{}", fmt::join(reasons, "\n"));
+    auto files = failed;
+    std::erase_if(files, [&](auto const& file) { return !missing.contains(file); });
+    if (files.empty()) return failure;
+    return failure.with(Fault{FaultKind::GeoDataMissing,
+                              {{"file", fmt::format("{}", fmt::join(files, ", "))},
+                               {"address", fmt::format("{}", fmt::join(hosts, ", "))},
+                               {"said", failure.message()}}});
 }
 
 Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string const& name,
@@ -206,11 +213,10 @@ Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
     auto files = needed_geo_data(runtime->config.value_or(Mapping()));
     files.insert(runtime->missing_geo_data.begin(), runtime->missing_geo_data.end());
     if (files.empty()) return false;
-    auto const is_new = download(*runtime, files, wait);
-    // The fault says that they are missing.
-    if (!is_new && runtime->missing_geo_data.empty()) return fail("{}", is_new.failure().message());
-    if (TRY(is_new)) TRY(needs_.rebuild({CoreUpdate::Restart, "the geo data have been updated"}, wait));
-    return is_new;
+    auto const downloaded = TRY(download(*runtime, files, wait));
+    if (downloaded.is_new) TRY(needs_.rebuild({CoreUpdate::Restart, "the geo data have been updated"}, wait));
+    if (!downloaded.failed.empty()) return downloaded.failure(needs_.config.runtime.data()->missing_geo_data);
+    return downloaded.is_new;
 }
 
 }  // namespace tolmo

@@ -32,7 +32,8 @@ public:
     explicit GeoDataDownload(Needs needs);
 
     void check_soon();
-    // Renews all that the configuration needs. Returns whether there was anything new.
+    // Renews all that the configuration needs. Returns whether there was anything new; if a part can't be had, it fails, but
+    // the rest is in use.
     Result<bool> update_geo_data(Wait const& wait);
 
 private:
@@ -49,8 +50,18 @@ private:
     Result<> download_and_use(IRuntime const& runtime, Missing const& missing, Wait const& in_use,
                               Wait const& wait) const;
     Result<Mapping> settings_of_core(IRuntime const& runtime, Wait const& wait) const;
-    // These two return whether there was anything new.
-    Result<bool> download(IRuntime const& runtime, Files const& files, Wait const& wait) const;
+    // What has come is used, even if something else hasn't.
+    struct Downloaded {
+        bool is_new = false;
+        Files failed;  // for one of these reasons
+        std::vector<std::string> reasons;
+        std::set<std::string> hosts;
+
+        // Its fault names only what is missing altogether.
+        Failure failure(Files const& missing) const;
+    };
+    Result<Downloaded> download(IRuntime const& runtime, Files const& files, Wait const& wait) const;
+    // Returns whether there was anything new.
     Result<bool> download_file(Mapping const& config, std::string const& name, std::string const& address,
                                Wait const& wait) const;
 

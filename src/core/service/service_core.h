@@ -101,7 +101,7 @@ private:
     Needs const needs_;
 };
 
-// What the core has printed lately, whoever runs it.
+// The lines that the core has printed lately, whether the service or the program itself runs it.
 std::vector<std::string> get_core_logs(RunState& run_state, CoreLogBuffer& sidecar_lines,
                                        ServiceCore& service_core, Wait const& wait);
 
