@@ -1449,6 +1449,28 @@ rules: ['RULE-SET,far,a', 'RULE-SET,near,DIRECT', 'MATCH,DIRECT']
     EXPECT_TRUE(comes_to_need_them("far", "GEOIP,LAN,DIRECT,no-resolve")) << "while they are missing already";
 }
 
+TEST_F(CoreLife, DownloadedListsAreLookedAtBetweenTheTriesForGeoData) {
+    WebServer site({.body = "<html>"});
+    home.write("profiles/L1.yaml", fmt::format(R"(
+geox-url: {{geosite: '{}', asn: 'http://127.0.0.1:1/'}}
+dns: {{enable: true, nameserver: [127.0.0.1], nameserver-policy: {{'rule-set:list': '127.0.0.1#a'}}}}
+proxies: [{{name: a, type: socks5, server: a, port: 1}}]
+rule-providers: {{list: {{type: http, behavior: classical, url: 'http://127.0.0.1:1/list'}}}}
+rules: ['GEOSITE,cn,DIRECT', 'MATCH,DIRECT']
+)",
+                                               site.url()));
+    start();
+    EXPECT_TRUE(eventually([&] {
+        program->pass(40s);
+        return site.requests().size() >= 5;
+    })) << "so the next pause takes eight minutes";
+    auto const config = [&] { return program->call("get_runtime_config"); };
+    home.write("core/" + config()["rule-providers"]["list"]["path"].text()->str(), "payload: ['IP-ASN,1']");
+    program->pass(15s);
+    EXPECT_TRUE(eventually([&] { return !write_json(config()["dns"]).contains("rule-set:list"); }));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, GeoDataAreTriedAlsoIfBothADownloadedListAndTheNameServersNeedThem) {
     home.write("profiles/L1.yaml", R"(
 geox-url: {asn: 'http://127.0.0.1:1/', mmdb: 'http://127.0.0.1:1/'}

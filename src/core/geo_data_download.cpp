@@ -71,7 +71,7 @@ void GeoDataDownload::check(Wait const& wait) {
     for (Duration pause{}; wait_for_core(in_use);) {
         // The core also loads lists later: those that it couldn't get before, and new versions.
         auto const missing = tell_missing(*runtime);
-        if (!missing.for_lists.empty()) leave_out_lists(*runtime, wait);
+        leave_out_lists(*runtime, wait);
         if (in_use.ended()) return;
         if (missing.to_download.empty()) {
             sleep_for(10s, in_use);
@@ -87,10 +87,14 @@ void GeoDataDownload::check(Wait const& wait) {
         if (!may_be_loading) needs_.run_state.set_missing_geo_data(missing.all, fault_of(used.failure()));
         pause = std::clamp<Duration>(4 * pause, 2s, 10min);
         // Over a node that the user has chosen meanwhile, the site may be reached at once.
-        Wait const next_try(in_use, pause);
-        while (needs_.config.profiles.data() == choices && sleep_for(200ms, next_try)) continue;
+        auto const has_chosen = [&] { return needs_.config.profiles.data() != choices; };
+        for (Wait const next_try(in_use, pause); !next_try.ended() && !has_chosen();) {
+            Wait const next_look(next_try, 10s);
+            while (!has_chosen() && sleep_for(200ms, next_look)) continue;
+            leave_out_lists(*runtime, wait);
+        }
         if (in_use.ended()) return;
-        if (needs_.config.profiles.data() != choices) pause = 0s;
+        if (has_chosen()) pause = 0s;
     }
 }
 
@@ -109,10 +113,10 @@ GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) 
 
 // What downloaded lists should have sent through a node must not go out directly until their data are there.
 void GeoDataDownload::leave_out_lists(IRuntime const& runtime, Wait const& wait) const {
+    if (lists_without_geo_data(*runtime.config).empty()) return;
     auto config = *runtime.config;
     leave_out_missing_geo_data(config);
-    // Only rules name these lists, and whatever else changed here would do so again after each build.
-    if (config["rules"] == (*runtime.config)["rules"]) return;
+    if (config == *runtime.config) return;
     if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt) log_failure(category, rebuilt.failure());
 }
 
