@@ -120,7 +120,6 @@ private:
         auto const start = std::move(start_);
         auto const started = app_.core_control.init(wait_);
         if (started) return app_.events.announce_refresh(TolmoEvent::RefreshProxy);
-        if (started.failure().find<Stopped>()) return;  // the user has deleted the profile, or chosen another
         log_error(category, "core manager initialization failed: {}", started.failure().full());
         // The start may have failed before it took over the core that was launched early.
         if (auto const held = app_.run_state.lifecycle_lock.lock(wait_)) app_.sidecar.end_early_core(*held);

@@ -973,28 +973,6 @@ TEST_F(CoreLife, ReturnsToAProfileWhoseDeletionCannotBeSaved) {
     EXPECT_EQ(chosen_node(), Value("JP 01"));
 }
 
-TEST_F(CoreLife, AProfileIsDeletedAtOnceThoughTheCoreIsStillBusyWithIt) {
-    start();
-    auto const first = only_core();
-    home.plan_core("check: {hold: true}");
-    auto const change = program->begin(
-        {{"cmd", "patch_profiles_config"}, {"args", Mapping{{"profiles", Mapping{{"current", "L2"}}}}}});
-    ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
-    program->call("delete_profile", {{"index", "L2"}});
-    EXPECT_EQ(program->wait_for_answer(change)["ok"]["status"], Value("busy"));
-    EXPECT_EQ(chosen_node(), Value("HK 02"));
-    EXPECT_EQ(only_core(), first);
-
-    home.plan_core("answers: [{request: PUT /configs, after: 600000}]");
-    write_profile("L1", "HK 01", "HK 03");
-    auto const load = program->begin({{"cmd", "enhance_profiles"}});
-    ASSERT_TRUE(eventually([&] { return reloads() == 1; }));
-    program->call("delete_profile", {{"index", "L1"}});
-    EXPECT_THAT(write_json(program->wait_for_answer(load)), HasSubstr("the operation was stopped"));
-    EXPECT_NE(only_core(), first);
-    EXPECT_FALSE(program->call("get_runtime_config")["rules"].list()->size());
-}
-
 TEST_F(CoreLife, AFullDiskDoesNotCostTheCore) {
     auto const folder = (home / "x").parent_path();
     ASSERT_EQ(mount("small", folder.c_str(), "tmpfs", 0, "size=2m,mode=700"), 0);

@@ -44,13 +44,8 @@ Result<Change> Config::begin_change(Wait const& wait) {
 }
 
 Result<Change> Config::begin_update(Wait const& wait) {
-    return begin_update_ahead(wait, [] {});
-}
-
-Result<Change> Config::begin_update_ahead(Wait const& wait, std::function<void()> const& before_wait) {
     auto update = update_lock_.try_lock();
     if (!update) return Failure(UpdateUnderWay()).with(Fault{FaultKind::ChangeUnderWay});
-    before_wait();
     return Change(*this, TRY(change_lock_.lock(wait)), std::move(update));
 }
 

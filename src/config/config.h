@@ -48,8 +48,6 @@ public:
     // For calls of the page that are refused instead of waiting for each other: fails with UpdateUnderWay while another
     // change from this function or the next one is under way or waits.
     Result<Change> begin_update(Wait const& wait);
-    // `before_wait` is called unless it is refused, and can hasten the end of the change under way.
-    Result<Change> begin_update_ahead(Wait const& wait, std::function<void()> const& before_wait);
     // Waits for such a change instead of failing, and makes begin_update() fail meanwhile.
     Result<Change> begin_update_after_others(Wait const& wait);
 

@@ -21,10 +21,8 @@ Result<bool> CoreControl::init(Wait const& wait) {
     constexpr int max_retries = 3;
     Span span("init");
     auto& fallback = needs_.port_fallback;
-    auto begun = TRY(needs_.config.begin_change(wait));
-    auto const profile = needs_.config.profiles.data()->current.value_or("");
-    return needs_.changes.make_update(
-        std::move(begun), profile, wait, [&](Change& change, Wait const& wait) -> Result<bool> {
+    return needs_.changes.make(
+        TRY(needs_.config.begin_change(wait)), wait, [&](Change& change) -> Result<bool> {
             // The first try has failed, mostly since the disk is full.
             if (!needs_.config.runtime.data()->config) TRY(needs_.usable_runtime.prepare(change, wait));
             auto started = needs_.manager.start_core(wait, "the program starts", OthersCore::IsReplaced);
@@ -45,7 +43,6 @@ Result<bool> CoreControl::init(Wait const& wait) {
             if (started) started = needs_.reconciler.reconcile(change, false, wait);
             fallback.announce_mixed_port_fallback();
             bool const is_ready = needs_.manager.core_is_ready();
-            if (!is_ready && wait.ended()) return wait.failure();
             if (!is_ready) TRY(started);
             if (!started)
                 log_failure(LogCategory::Core, started.failure());  // of the desktop, which has a banner

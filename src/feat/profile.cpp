@@ -74,7 +74,6 @@ Result<> Profiles::delete_profile(Wait const& wait, std::string const& uid) {
 
 Result<IProfiles::Deletion> Profiles::remove_item(std::string const& uid, Wait const& wait) {
     auto& config = needs_.config;
-    needs_.changes.call_off_update(Text(uid));
     auto change = TRY(config.begin_change(wait));
     auto remaining = *config.profiles.data();
     if (TRY(remaining.delete_item(uid)).was_current)

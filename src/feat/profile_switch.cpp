@@ -12,7 +12,7 @@ Result<ValidationOutcome> ProfileSwitch::patch_profiles_config(Wait const& wait,
                                                                ProfileSelection const& selection) {
     Span span("patch_profiles_config");
     if (selection.current) span.record("target", *selection.current);
-    auto change = needs_.config.begin_update_ahead(wait, [&] { call_off_others(selection.current); });
+    auto change = needs_.config.begin_update(wait);
     if (change) return switch_within(change.take(), selection.current, wait);
     if (!change.failure().find<UpdateUnderWay>()) return change.failure();
     log_info(LogCategory::Cmd, "当前正在切换配置，放弃请求");
@@ -20,21 +20,13 @@ Result<ValidationOutcome> ProfileSwitch::patch_profiles_config(Wait const& wait,
 }
 
 Result<ValidationOutcome> ProfileSwitch::switch_profile(Wait const& wait, std::string_view uid) {
-    call_off_others(Text(uid));
     return switch_within(TRY(needs_.config.begin_change(wait)), Text(uid), wait);
-}
-
-// A large profile can keep the core busy for a minute.
-void ProfileSwitch::call_off_others(std::optional<Text> const& target) {
-    auto const next = needs_.config.profiles.latest()->current;
-    if (next && next != target) needs_.changes.call_off_update(*next);
 }
 
 Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optional<Text> const& target,
                                                        Wait const& wait) {
-    auto outcome = needs_.changes.make_update(
-        std::move(change), target.value_or(""), wait,
-        [&](Change& change, Wait const& wait) -> Result<ValidationOutcome> {
+    auto outcome =
+        needs_.changes.make(std::move(change), wait, [&](Change& change) -> Result<ValidationOutcome> {
             // The configuration is built from the draft. The committed list changes only with the core.
             needs_.config.profiles.draft_mut([&](IProfiles& list) { list.set_current(target); });
             auto outcome = TRY(needs_.updater.update_core_to_usable_text(change, wait));
@@ -48,8 +40,6 @@ Result<ValidationOutcome> ProfileSwitch::switch_within(Change change, std::optio
             return outcome;
         });
     if (outcome && outcome->is_valid()) return outcome;
-    // The user has chosen another profile meanwhile, or deletes this one.
-    if (!outcome && outcome.failure().find<Stopped>()) return ValidationOutcome(validation::Busy());
     report_switch_failure(outcome, target);
     return outcome ? outcome
                    : ValidationOutcome::invalid(outcome.failure().full(), fault_of(outcome.failure()));

@@ -32,7 +32,6 @@ public:
     Result<ValidationOutcome> switch_profile(Wait const& wait, std::string_view uid);
 
 private:
-    void call_off_others(std::optional<Text> const& target);
     Result<ValidationOutcome> switch_within(Change change, std::optional<Text> const& target,
                                             Wait const& wait);
     Result<> commit_switch(Change& change, std::optional<Text> const& target, Wait const& wait);

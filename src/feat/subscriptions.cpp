@@ -419,8 +419,6 @@ Result<> Subscriptions::apply_update(UpdateKind kind, bool is_refreshed, Wait co
         needs_.events.announce_refresh(TolmoEvent::RefreshBrask);
         return {};
     }
-    if (!outcome && is_cancelled(outcome.failure()))
-        return {};  // the text is saved, and the user wants another profile
     if (outcome && kind == UpdateKind::Automatic && !std::holds_alternative<validation::Invalid>(*outcome)) {
         log_info(LogCategory::Config, "[订阅更新] 本次配置刷新已跳过: {}", outcome->text());
         return {};

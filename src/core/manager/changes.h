@@ -39,18 +39,6 @@ public:
         return result;
     }
 
-    // Like `make`, for a change that only has the core run with a profile. `make` gets a Wait of its own, too.
-    template <class Make>
-    auto make_update(Change change, Text const& profile, Wait const& wait, Make const& make) {
-        return this->make(std::move(change), wait, [&](Change& change) {
-            auto const update = begin_update(profile, wait);
-            return make(change, update->wait);
-        });
-    }
-    // Ends the Wait of such a change: a large profile can keep the core busy for a minute, and the user wants to delete it or
-    // to have another one. To be called just before the change that does this.
-    void call_off_update(Text const& profile);
-
     // For an act that has given orders without a change, such as a quit that is called off.
     void restore_agreement(bool core_is_wanted, Wait const& wait);
 
@@ -67,29 +55,15 @@ public:
     Result<ValidationOutcome> update_config_after(Change change, Wait const& wait);
 
 private:
-    using Update = std::function<Result<ValidationOutcome>(Change&, Wait const&)>;
-    Result<ValidationOutcome> rebuild(Result<Change> change, bool force, Wait const& wait,
-                                      Update const& update);
+    using Update = std::function<Result<ValidationOutcome>(Change const&)>;
+    Result<ValidationOutcome> make_update(Result<Change> change, bool force, Wait const& wait,
+                                          Update const& update);
     // Returns whether a core is ready.
     bool begin(Change& change, Wait const& wait);
     void end(Change change, bool core_is_wanted, Wait const& wait);
-    bool next_brings_other_profile();
-    Update update_core() const;
 
     Needs const needs_;
     RateLimit updates_{std::chrono::milliseconds(300)};
-
-    struct RunningUpdate {
-        RunningUpdate(Text profile, Wait const& outer) : profile(std::move(profile)), wait(outer) {}
-        Text profile;
-        Wait wait;
-    };
-    std::shared_ptr<RunningUpdate const> begin_update(Text const& profile, Wait const& wait);
-    std::mutex mutex_;
-    std::weak_ptr<RunningUpdate const> running_update_;
-    std::optional<Text> called_off_;  // the profile of the update under way
-    bool was_called_off_ =
-        false;  // so the next change needs a core, even if there is none; under the change's lock
 };
 
 }  // namespace tolmo

@@ -180,7 +180,6 @@ private:
     std::string_view selected_build() const;
     bool was_given_last(Mapping const& config) const;
     void record_running_config();
-    void forget_running_core();
     Result<> update_or_start_core(NeededUpdate const& at_least, Wait const& wait);
     NeededUpdate choose_update(Mapping const& next) const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;

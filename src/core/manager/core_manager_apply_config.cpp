@@ -107,12 +107,6 @@ void CoreManager::record_running_config() {
               core_stamp()};
 }
 
-// It may go on with the load for a minute, and would take another configuration only then. So the next change restarts it.
-void CoreManager::forget_running_core() {
-    std::lock_guard guard(mutex_);
-    taken_.stamp.readiness = {};
-}
-
 Result<CoreUpdate> CoreManager::needed_update() const {
     return choose_update(TRY(needs_.generator.latest_config())).update;
 }
@@ -164,9 +158,7 @@ Result<> CoreManager::update_or_start_core(NeededUpdate const& at_least, Wait co
             TRY(restart_core_inner(wait, needed.reason).context("failed to apply the configuration"));
         } else {
             log_info(category, "Reloading the core: {}", needed.reason);
-            auto const reloaded = reload_core(next, file, wait);
-            if (!reloaded && wait.ended()) forget_running_core();
-            TRY(reloaded);
+            TRY(reload_core(next, file, wait));
             if (tun_device_is_busy(next, wait)) TRY(restart_core_inner(wait, "its TUN device is still busy"));
         }
     }
@@ -283,7 +275,6 @@ Result<> CoreManager::reload_or_restart(Wait const& wait) {
         span.record("outcome", "reloaded");
         return {};
     }
-    if (wait.ended()) return reloaded;
     log_warn(category, "Failed to apply configuration by mihomo api, restart core to apply it, error msg: {}",
              reloaded.failure().message());
     auto const restarted = restart_core_inner(wait, "it has not loaded its configuration");
@@ -325,7 +316,6 @@ Result<> CoreManager::apply_config_by_service(path const& file, Wait const& wait
             needs_.service_files.request_provider_cache_sync(provider_sync_delay);
             return {};
         }
-        if (wait.ended()) return reloaded;
         log_warn(category, "Failed to reload the staged service runtime, replacing the core instead: {}",
                  reloaded.failure().message());
     }

@@ -19,6 +19,7 @@ namespace tolmo {
 class CoreManager;
 class RefusedNodes;
 class RunState;
+class ChosenNodes;
 
 // Of a profile that the core hasn't accepted, and so runs without.
 ProfileProblem why_unused(ValidationOutcome const& outcome);
@@ -34,6 +35,7 @@ public:
         LeftOutKeysNotice& left_out_keys;
         LeftOutNodesNotice& left_out_nodes;
         RunState& run_state;
+        ChosenNodes& chosen_nodes;
         CoreManager& manager;
     };
     explicit RuntimeUpdater(Needs needs) : needs_(needs) {}

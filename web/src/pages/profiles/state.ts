@@ -46,10 +46,8 @@ export async function use({ uid }: Profile) {
     switchingTo.value = uid;
     try {
         await configure(() => call("patch_profiles_config", { profiles: { current: uid } })).finally(profileList.refresh);
-    } catch (failure) {
-        if (switchingTo.peek() === uid) throw failure; // else the user deletes it
     } finally {
-        if (switchingTo.peek() === uid) switchingTo.value = undefined;
+        switchingTo.value = undefined;
     }
 }
 
@@ -69,7 +67,6 @@ export const patch = ({ uid }: Profile, profile: Arguments<"patch_profile">["pro
     call("patch_profile", { index: uid, profile }).finally(profileList.refresh);
 export const move = (from: Profile, to: Profile) => call("reorder_profile", { activeId: from.uid, overId: to.uid }).finally(profileList.refresh);
 export async function remove(profile: Profile) {
-    if (switchingTo.peek() === profile.uid) switchingTo.value = undefined;
     await call("delete_profile", { index: profile.uid }).finally(profileList.refresh);
     withdraw(refusalOf(profile));
 }

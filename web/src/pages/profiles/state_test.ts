@@ -44,15 +44,6 @@ test("a profile that the core refuses is not used, and the user learns why", asy
     assert.equal(switchingTo.value, undefined);
 });
 
-test("deleting a profile calls off the core's going over to it, and that is no failure", async () => {
-    outcome = { status: "busy" };
-    const switching = useB();
-    await remove(profiles.value[1]!);
-    await switching;
-    assert.deepEqual(told(), []);
-    assert.equal(switchingTo.value, undefined);
-});
-
 test("a new profile is used at once only if none is in use", async () => {
     await create({ item: { type: "local" } });
     assert.ok(!asked.includes("patch_profiles_config"));
