@@ -144,14 +144,14 @@ bool App::on_close_wanted(Window& window) {
     if (window.settings().label != main_window || services_.exiting) return true;
     window.hide();
     services_.lightweight.on_close_wanted();
-    services_.memory_trim.trigger();
+    services_.trim_memory_soon();
     return false;
 }
 
 void App::on_focus(Window& window, bool gained) {
     if (window.settings().label != main_window) return;
     services_.hotkey.on_focus(gained);
-    if (!gained) return services_.memory_trim.trigger();  // the page's answers may have been large
+    if (!gained) return services_.trim_memory_soon();  // the page's answers may have been large
     services_.lightweight.on_focus_gained();
     services_.reconciler.check_soon();
 }

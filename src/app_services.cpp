@@ -113,7 +113,7 @@ Changes::Needs AppServices::changes_needs() {
             [this] {
                 dns_override.trigger();
                 runtime_file.update_soon();
-                memory_trim.trigger();  // the previous configuration may have been large
+                trim_memory_soon();  // the previous configuration may have been large
             },
     };
 }
@@ -200,7 +200,7 @@ Tray::Needs AppServices::tray_needs() {
         .version = context.product.version,
         .run_state = run_state,
         .is_in_lightweight_mode = [this] { return is_in_lightweight_mode(lightweight_state); },
-        .trim_memory_soon = [this] { memory_trim.trigger(); },
+        .trim_memory_soon = trim_memory_soon,
     };
 }
 

@@ -8,7 +8,7 @@
 #include "brask-tolmo-logging/core_log_buffer.h"
 #include "brask-tolmo-logging/logging_state.h"
 #include "brask-tolmo-sysinfo/platform.h"
-#include "brask-tolmo-task/triggered_task.h"
+#include "brask-tolmo-task/watch_task.h"
 #include "config/app_home.h"
 #include "config/selected_core.h"
 #include "context/app_context.h"
@@ -102,13 +102,14 @@ struct AppServices {
         if (!exiting) tray.repaint_soon();
     };
     Registered<Platform> platform{registry, context.product.version};
-    // Large configurations leave freed memory behind. It goes back to the system after a pause, since the next
-    // switch of profiles would have to page it in again.
-    TriggeredTask memory_trim{"memory-trim",
-                              [](Wait const& wait) {
-                                  if (sleep_for(std::chrono::seconds(10), wait)) trim_memory();
-                              },
-                              [] {}};
+    // Large configurations leave freed memory behind. It goes back to the system once nothing has happened for a
+    // while, since the next switch of profiles would have to page it in again.
+    WatchTask<std::monostate> memory_trim{"memory-trim",
+                                          [](std::monostate, Wait const& current) {
+                                              if (sleep_for(std::chrono::seconds(10), current)) trim_memory();
+                                          },
+                                          [](std::monostate) {}};
+    std::function<void()> const trim_memory_soon = [this] { memory_trim.set(std::monostate()); };
 
     // core/notify: what the page is told.
     Registered<PageEvents> events{registry, shell, exiting, pool};
