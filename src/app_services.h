@@ -188,7 +188,7 @@ struct AppServices {
          owner_watch, service_core, service_files, proxy, chosen_nodes, providers, events, failures, notices,
          exiting}};
     RuntimeUpdater updater{{config, generator, validator, refused_nodes, discarded_keys, left_out_keys,
-                            left_out_nodes, run_state, chosen_nodes, core_manager}};
+                            left_out_nodes, run_state, core_manager}};
     MixedPortFallback port_fallback{{config, run_state, service_mode, sidecar, core, events}};
     UsableRuntime usable_runtime{{config, run_state, generator, updater, events}};
     Reconciler reconciler{{config, run_state, generator, updater, usable_runtime, core_manager, owner_watch,

@@ -6,7 +6,6 @@
 #include "core/manager/core_manager.h"
 #include "core/manager/refused_documents.h"
 #include "core/runstate/run_state.h"
-#include "core/selection/chosen_nodes.h"
 #include "core/validate/refused_nodes.h"
 #include "tracing-marlow/span.h"
 
@@ -103,7 +102,6 @@ Result<ValidationOutcome> RuntimeUpdater::run_latest_config(Change const&, Wait 
     auto const outcome = update == CoreUpdate::Patch ? ValidationOutcome() : TRY(check(wait));
     if (!outcome.is_valid()) return outcome;
     TRY(needs_.manager.apply_config_to_core(wait));
-    needs_.chosen_nodes.put_in_place(wait);
     tell_of_unused_keys();
     return outcome;
 }

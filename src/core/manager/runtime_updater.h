@@ -19,7 +19,6 @@ namespace tolmo {
 class CoreManager;
 class RefusedNodes;
 class RunState;
-class ChosenNodes;
 
 // Of a profile that the core hasn't accepted, and so runs without.
 ProfileProblem why_unused(ValidationOutcome const& outcome);
@@ -35,7 +34,6 @@ public:
         LeftOutKeysNotice& left_out_keys;
         LeftOutNodesNotice& left_out_nodes;
         RunState& run_state;
-        ChosenNodes& chosen_nodes;
         CoreManager& manager;
     };
     explicit RuntimeUpdater(Needs needs) : needs_(needs) {}
