@@ -519,7 +519,7 @@ TEST_F(Start, KeepsAChangeThatWasUnderWayAtTheQuit) {
 TEST_F(Start, TakesOverFromAQuitThatSavesNoUncheckedPatch) {
     DrivenProgram program(home.path());
     program.shell("started");
-    home.plan_core("check: {after: 9000}");
+    home.plan_core("check: {after: 60000}");
     program.send("patch_brask_config", {{"payload", Mapping{{"sniffer", "nonsense"}}}});
     ASSERT_TRUE(eventually([&] { return exists(home / "brask-tolmo-check.yaml"); }));
     program.send("exit_app");

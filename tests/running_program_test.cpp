@@ -269,8 +269,7 @@ TEST_F(RunningProgram, AnotherProfileClosesAllConnectionsAndAnotherNodeOnlyItsGr
     program.shell("started");
     WebServer server;
     server.hold(true);
-    // The number of connections that were closed by then.
-    auto const closes_a_download = [&](std::string_view command, Mapping const& arguments) {
+    auto const end_a_download = [&](std::string_view command, Mapping const& arguments) {
         auto const before = server.requests(0).size();
         auto download = std::async(std::launch::async, [&] {
             return http::send({.url = server.url(), .proxy = "http://127.0.0.1:7897"},
@@ -280,17 +279,20 @@ TEST_F(RunningProgram, AnotherProfileClosesAllConnectionsAndAnotherNodeOnlyItsGr
         server.requests(before + 1);
         program.call(command, arguments);
         EXPECT_FALSE(download.get());
-        std::set<std::string> closed;  // the second look can meet one that is just being closed
+    };
+    auto const closed = [&] {
+        std::set<std::string> connections;  // the second look can meet one that is just being closed
         for (auto const& request : core_journal(home.path(), "request")) {
             auto const target = request["target"].text()->str();
-            if (request["method"] == "DELETE" && target.starts_with("/connections/")) closed.insert(target);
+            if (request["method"] == "DELETE" && target.starts_with("/connections/"))
+                connections.insert(target);
         }
-        return closed.size();
+        return connections.size();
     };
-    EXPECT_EQ(closes_a_download("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}}), 4u);
-    EXPECT_EQ(closes_a_download("switch_proxy_node",
-                                {{"groupName", "Main"}, {"proxyName", "REJECT"}, {"unfix", false}}),
-              5u);
+    end_a_download("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}});
+    EXPECT_TRUE(eventually([&] { return closed() == 4; })) << closed();
+    end_a_download("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "REJECT"}, {"unfix", false}});
+    EXPECT_TRUE(eventually([&] { return closed() == 5; })) << closed();
 }
 
 TEST_F(RunningProgram, ClosesWhatWentOutDirectlyBeforeItsGroupHadNodes) {
