@@ -20,11 +20,7 @@ namespace {
 using namespace std::chrono_literals;
 
 // A core that hangs may hold up a change of the configuration for ever, but not the quit.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr auto save_limit = 20s;  // a sanitizer makes everything slow
-#else
 constexpr auto save_limit = 3s;
-#endif
 constexpr auto session_stop_limit = 2s;
 constexpr auto last_stop_limit = 800ms;  // the service finishes a stop whose answer is no longer awaited
 constexpr auto session_cleanup_limit = 3000ms;
