@@ -941,12 +941,14 @@ rules: ["MATCH,Main"]
     start();
     program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "b"}, {"unfix", false}});
     EXPECT_EQ(chosen_node(), Value("b"));
-    program->call("plugin:mihomo|unfixed_proxy",
-                  {{"groupName", "Main"}});  // as the core does during an outage
+    // As the core does during an outage.
+    program->call("plugin:mihomo|delay_proxy_by_name",
+                  {{"proxyName", "b"}, {"testUrl", "http://test.example/"}, {"timeout", 1}});
+    program->call("plugin:mihomo|unfixed_proxy", {{"groupName", "Main"}});
     EXPECT_EQ(chosen_node(), Value("a"));
-    for (bool const focused : {false, true})
-        program->shell("focus", {{"window", "main"}, {"focused", focused}});
+    sh("/", "ip link add wlan0 type veth && ip link set wlan0 up && ip route add default dev wlan0");
     EXPECT_TRUE(eventually([&] { return chosen_node() == Value("b"); }));
+    sh("/", "ip link delete wlan0");
 }
 
 TEST_F(CoreLife, AStartWithoutAProfileLogsNoError) {
@@ -1397,7 +1399,7 @@ rules: ['GEOSITE,cn,Main']
     auto const begun = std::chrono::steady_clock::now();
     program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "a"}, {"unfix", false}});
     EXPECT_TRUE(eventually([&] { return program->call("get_runtime_state")["missingGeoData"] == Value(); }));
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s * slowness);
     program->end();  // the stand-in doesn't report the profile's "geox-url"
 }
 

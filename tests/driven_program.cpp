@@ -17,6 +17,8 @@ namespace tolmo {
 namespace {
 
 constexpr int sanitizer_exit_code = 66;
+// For each answer, event and end. A call may queue behind several that wait 30 s for a killed service.
+constexpr auto time_limit = std::chrono::minutes(10);
 
 [[noreturn]] void give_up(std::string const& why) { throw std::runtime_error(why); }
 
@@ -67,7 +69,6 @@ DrivenProgram::~DrivenProgram() {
 
 void DrivenProgram::start(DriverOptions const& options) {
     std::signal(SIGPIPE, SIG_IGN);  // a program that has ended is an exception
-    time_limit_ = options.time_limit;
     int in[2], out[2];
     if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) give_up("no pipes");
     input_ = in[1];
@@ -124,7 +125,7 @@ Value DrivenProgram::take(std::string_view what, std::function<bool(Value const&
     std::unique_lock lock(mutex_);
     auto found = lines_.end();
     auto find = [&] { return (found = std::ranges::find_if(lines_, is_wanted)) != lines_.end(); };
-    if (!wait_until(received_, lock, Wait(time_limit_), [&] { return find() || ended_; }))
+    if (!wait_until(received_, lock, Wait(time_limit), [&] { return find() || ended_; }))
         give_up(fmt::format("the program takes too long: {}", what));
     if (found == lines_.end()) give_up(fmt::format("the program has ended: {}", what));
     auto line = std::move(*found);
@@ -217,7 +218,7 @@ int DrivenProgram::end() {
 int DrivenProgram::wait_for_end() {
     {
         std::unique_lock lock(mutex_);
-        if (!wait_until(received_, lock, Wait(time_limit_), [&] { return ended_; }))
+        if (!wait_until(received_, lock, Wait(time_limit), [&] { return ended_; }))
             give_up("the program doesn't end");
     }
     return await_end();

@@ -23,7 +23,6 @@ struct DriverOptions {
     std::vector<std::string> arguments{};
     std::map<std::string, std::string> environment{};  // besides the usual variables, or in their place
     std::vector<std::string> command{};  // that starts a driver, in place of the one beside the tests
-    Duration time_limit = std::chrono::minutes(10);  // for each answer, event and end
 };
 
 class DrivenProgram {
@@ -82,7 +81,6 @@ private:
 
     std::optional<TemporaryFolder> own_home_;
     std::filesystem::path const home_;
-    Duration time_limit_{};
     pid_t pid_ = 0;
     int input_ = -1, output_ = -1;
     std::mutex input_mutex_;

@@ -314,7 +314,7 @@ rules: ['MATCH,Main']
     site.requests(1);
     list.answer({{.body = "proxies: [{name: a, type: direct}]"}});
     program.call("plugin:mihomo|update_proxy_provider", {{"providerName", "Late"}});
-    EXPECT_EQ(download.wait_for(std::chrono::seconds(40)), std::future_status::ready);
+    EXPECT_EQ(download.wait_for(std::chrono::seconds(40) * slowness), std::future_status::ready);
 }
 
 TEST_F(RunningProgram, AChoiceAmidASwitchSparesNoConnectionOfTheFormerProfile) {

@@ -68,8 +68,7 @@ items:
         auto const folder = home.path() / "work";  // for garbage that is taken as a relative path
         create_directory(folder);
         DriverOptions options{
-            .command = {"/usr/bin/env", "-C", folder, built_programs() / "brask-tolmo-driver"},
-            .time_limit = 3min};  // a call may queue behind several that wait 30 s for a killed service
+            .command = {"/usr/bin/env", "-C", folder, built_programs() / "brask-tolmo-driver"}};
         for (auto const* host : {"TOLMO_RELEASE_HOST", "TOLMO_RELEASE_MIRROR_1", "TOLMO_RELEASE_MIRROR_2",
                                  "TOLMO_CORE_RELEASES", "TOLMO_MEDIA_ORIGIN"})
             options.environment[host] = server.url("");

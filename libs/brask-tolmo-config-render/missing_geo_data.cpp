@@ -26,6 +26,13 @@ std::string_view first_word(std::string_view text) {
     return trimmed(text.substr(0, text.find_first_of("(),:")));
 }
 
+// By the rules, or as "https://1.1.1.1/dns-query#node" or "ts://node".
+bool may_ask_through_nodes(Mapping const& dns) {
+    auto const text = ascii_lower(write_json(dns));
+    return core_boolean(dns["respect-rules"]).value_or(false) || text.contains('#') ||
+           text.contains("ts://") || text.contains("tailscale://");
+}
+
 class GeoDataRemoval {
 public:
     GeoDataRemoval(Mapping const& config, std::set<std::string_view> const& missing)
@@ -201,9 +208,7 @@ private:
         }
         if (!is_lost) return dns;
         dns.set("nameserver-policy", policy);
-        if (has_nodes_ &&
-            (core_boolean(dns["respect-rules"]).value_or(false) || write_json(whole_["dns"]).contains('#')))
-            ask_through_nodes(dns);
+        if (has_nodes_ && may_ask_through_nodes(mapping_in(whole_["dns"]))) ask_through_nodes(dns);
         // Direct connections would ask the same servers as all others, which may answer only through a node.
         if (!has_direct && !list_in(dns["proxy-server-nameserver"]).empty()) {
             dns.set("direct-nameserver", dns["proxy-server-nameserver"]);

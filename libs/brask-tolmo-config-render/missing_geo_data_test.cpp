@@ -136,6 +136,11 @@ TEST(MissingGeoData, AskNoServerDirectlyForNamesThatANodeWasMeantFor) {
               "direct-nameserver: [system], nameserver-policy: {'geosite:x': 1.1.1.1}",
               "respect-rules: true, NODE, proxy-server-nameserver: [2.2.2.2],"
               "direct-nameserver: [system], nameserver-policy: {LOCAL: [system]}"},
+             {"a server is a node's own",
+              "nameserver: [1.1.1.1], direct-nameserver: [system], nameserver-policy: {'geosite:x': "
+              "'TS://N'}",
+              "NODE, direct-nameserver: [system], nameserver-policy: {LOCAL: [system]},"
+              "proxy-server-nameserver: [1.1.1.1], proxy-server-nameserver-policy: {LOCAL: [system]}"},
              {"no server is asked through a node",
               "nameserver: [1.1.1.1], nameserver-policy: {'geosite:cn,Private': system, a: 4.4.4.4}",
               "nameserver: [1.1.1.1], nameserver-policy: {LOCAL: system, a: 4.4.4.4}"},

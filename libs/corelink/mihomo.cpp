@@ -226,6 +226,11 @@ Result<> Mihomo::select_node_for_group(std::string_view group, std::string_view 
 Result<> Mihomo::unfixed_proxy(std::string_view group, Wait const& wait) const {
     return ask_for<void>("unfixed_proxy", {{"groupName", group}}, wait);
 }
+Result<ProxyDelay> Mihomo::delay_proxy_by_name(std::string_view name, std::string_view test_url,
+                                               std::uint32_t timeout, Wait const& wait) const {
+    return ask_for<ProxyDelay>("delay_proxy_by_name",
+                               {{"proxyName", name}, {"testUrl", test_url}, {"timeout", timeout}}, wait);
+}
 Result<GroupDelays> Mihomo::delay_group(std::string_view group, std::string_view test_url,
                                         std::uint32_t timeout, Wait const& wait) const {
     return ask_for<GroupDelays>("delay_group",

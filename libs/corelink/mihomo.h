@@ -80,6 +80,9 @@ public:
     Result<> select_node_for_group(std::string_view group, std::string_view node, Wait const& wait) const;
     // Clears a group's fixed node, so that it selects automatically again.
     Result<> unfixed_proxy(std::string_view group, Wait const& wait) const;
+    // Tests it with this address, for at most `timeout` milliseconds.
+    Result<ProxyDelay> delay_proxy_by_name(std::string_view name, std::string_view test_url,
+                                           std::uint32_t timeout, Wait const& wait) const;
     // Tests all members with this address, each for at most `timeout` milliseconds.
     Result<GroupDelays> delay_group(std::string_view group, std::string_view test_url, std::uint32_t timeout,
                                     Wait const& wait) const;

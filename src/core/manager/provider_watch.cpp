@@ -16,6 +16,7 @@
 #include "corelink/core_words.h"
 #include "corelink/feeds.h"
 #include "corelink/mihomo.h"
+#include "platform/network.h"
 
 namespace tolmo {
 
@@ -51,6 +52,14 @@ bool has_group_to_follow(Mapping const& runtime) {
                return group.untagged()["type"].untagged() == Value("fallback") ||
                       (name && is_stand_in_group(*name));
            });
+}
+
+// The core uses a new device one second after the network's last change.
+void wait_for_another_network(Wait const& wait) {
+    auto changes = NetworkChanges::follow();
+    if (!changes) sleep_for(longest_pause, wait);
+    if (!changes || !changes->wait_for_next(wait)) return;
+    while (changes->wait_for_next(Wait(wait, 1500ms))) continue;
 }
 
 }  // namespace
@@ -127,7 +136,7 @@ void ProviderWatch::follow_nodes(Readiness core, std::vector<Provider> missing,
     for (auto pause = first_pause;; pause = std::min(pause + pause / 4, longest_pause)) {
         if (missing.empty()) log.reset();
         Wait const next_look(current, missing.empty() ? longest_pause : pause);
-        if (!log || !wait_for_list(*log, next_look)) sleep_for(longest_pause, next_look);
+        if (!log || !wait_for_list(*log, next_look)) wait_for_another_network(next_look);
         if (current.ended() || needs_.run_state.readiness() != core) return;
         auto still_missing = find_missing(missing, current);
         if (still_missing.size() < missing.size()) {

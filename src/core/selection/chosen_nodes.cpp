@@ -241,6 +241,7 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
             if (auto node = node_for_stand_in(group, *groups, choices, config))
                 choices[group.name] = *std::move(node);
     GroupDefaults const defaults(config);
+    Wait const tests(wait, 2s);  // for all groups together
     for (auto const& group : groups->proxies) {
         auto const node = node_for(group, node_in(choices, group.name), defaults);
         if (!node) {
@@ -249,7 +250,7 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
         }
         bool const is_known = node_in(told_, group.name) == node;
         if (uses_former_node(group) ||
-            (choice_in(group) != *node && (!is_known || has_dropped(group, *node, wait)))) {
+            (choice_in(group) != *node && (!is_known || has_dropped(group, *node, tests)))) {
             orders.push_back({group.name, *node});
         } else if (!is_known) {  // its nodes have come only now, for example
             told_[group.name] = *node;
@@ -287,11 +288,9 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
 // as without a network.
 bool ChosenNodes::has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const {
     if (group.type == corelink::ProxyType::Selector || node.empty() || choice_in(group) == node) return false;
-    auto const now = needs_.core.get_proxy_by_name(node, wait);
-    if (!now) return false;
-    // Telling the group one that fails its own test can take 5 s, and is in vain.
-    auto const* tested = now->extra.find(group.test_url.value_or(""));
-    return tested ? tested->alive : now->alive;
+    // Telling the group one that doesn't answer can take 5 s, and is in vain.
+    auto const tested = needs_.core.delay_proxy_by_name(node, group.test_url.value_or(""), 1500, wait);
+    return tested && tested->delay > 0;
 }
 
 Result<> ChosenNodes::tell(std::string_view group, std::string_view node, Wait const& wait) const {
