@@ -1416,9 +1416,8 @@ rules: ['RULE-SET,far,a', 'RULE-SET,near,DIRECT', 'MATCH,DIRECT']
     auto const config = [&] { return program->call("get_runtime_config"); };
     auto const comes_to_need_them = [&](std::string_view list, std::string_view first_rule) {
         home.write("core/" + config()["rule-providers"][list]["path"].text()->str(), "payload: ['IP-ASN,1']");
+        program->pass(1min);  // once: the core's check would else take too long
         return eventually([&] {
-            program->pass(1min);
-            std::this_thread::sleep_for(500ms);  // for the core's check, which would else take too long
             auto const rules = write_json(config()["rules"]);
             return rules.starts_with(fmt::format(R"(["{}")", first_rule)) &&
                    rules.ends_with(R"("MATCH,REJECT"])");

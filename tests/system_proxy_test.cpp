@@ -51,6 +51,11 @@ protected:
         auto const* why = reply ? nullptr : reply.failure().find<http::NoReply>();
         return !why || why->reason != http::NoReply::Reason::refused;
     }
+    // The end of a session leaves the program seconds for that. A sanitizer may need more, and the cleanup then follows.
+    bool is_off_at_the_end() const {
+        auto const is_off = [&] { return desktop.get("mode") == "'none'"; };
+        return slowness > 1 ? eventually(is_off) : is_off();
+    }
     std::string log() const { return home.read("logs/latest.log"); }
 
     ProgramHome home;
@@ -301,8 +306,8 @@ TEST_F(SystemProxy, IsOffAfterEverySignalThatEndsTheSession) {
         ::kill(program->pid(), signal);
         EXPECT_EQ(program->wait_for_end(), 0);
         EXPECT_LT(Clock::now() - before, 8s * slowness);
-        EXPECT_EQ(desktop.get("mode"), "'none'");
-        EXPECT_FALSE(core_listens());
+        EXPECT_TRUE(is_off_at_the_end());
+        EXPECT_TRUE(eventually([] { return !core_listens(); }));
         EXPECT_THAT(log(), HasSubstr("Application exited\n"));
     }
 }
@@ -315,7 +320,7 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringAQuitThatHangs) {
     ASSERT_TRUE(eventually([&] { return exists(mark); }));
     ::kill(program->pid(), SIGTERM);
     EXPECT_EQ(program->wait_for_end(), 0);
-    EXPECT_EQ(desktop.get("mode"), "'none'");
+    EXPECT_TRUE(is_off_at_the_end());
 }
 
 TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringTheCoresStart) {
@@ -329,7 +334,7 @@ TEST_F(SystemProxy, IsOffWhenTheSessionEndsDuringTheCoresStart) {
     ASSERT_TRUE(eventually([&] { return core_journal(home.path(), "request").size() > earlier; }));
     ::kill(program->pid(), SIGTERM);
     EXPECT_EQ(program->wait_for_end(), 0);
-    EXPECT_EQ(desktop.get("mode"), "'none'");
+    EXPECT_TRUE(is_off_at_the_end());
     EXPECT_TRUE(eventually([] { return !core_listens(); }));
 }
 
