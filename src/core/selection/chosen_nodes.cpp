@@ -109,15 +109,19 @@ Result<> ChosenNodes::choose(Wait const& wait, std::string const& group, std::st
     return told;
 }
 
+bool ChosenNodes::is_fallback(std::string_view group) const {
+    auto const runtime = needs_.config.runtime.latest();
+    auto const* groups = runtime->config ? (*runtime->config)["proxy-groups"].untagged().list() : nullptr;
+    return groups && std::ranges::any_of(*groups, [&](Value const& one) {
+               return one.untagged()["name"].untagged() == group &&
+                      one.untagged()["type"].untagged() == "fallback";
+           });
+}
+
 // A Fallback group accepts any member, but drops it again at once if the node doesn't answer.
 Result<> ChosenNodes::check_is_kept(std::string const& group, std::string const& node,
                                     Wait const& wait) const {
-    auto const runtime = needs_.config.runtime.latest();
-    auto const* groups = runtime->config ? (*runtime->config)["proxy-groups"].untagged().list() : nullptr;
-    auto const is_this_fallback = [&](Value const& one) {
-        return one.untagged()["name"].untagged() == group && one.untagged()["type"].untagged() == "fallback";
-    };
-    if (node.empty() || !groups || std::ranges::none_of(*groups, is_this_fallback)) return {};
+    if (node.empty() || !is_fallback(group)) return {};
     auto const now = needs_.core.get_proxy_by_name(group, wait);
     if (!now || now->fixed == node) return {};
     return fail("{} doesn't answer, so the group {} goes on choosing by itself", node, group);
@@ -192,10 +196,22 @@ void ChosenNodes::look(Wait const& wait) {
     // Not within a change: a server that stays silent can hold up the core for a minute.
     retry_until_done({.attempts = 900, .delay = 100ms}, wait,
                      [&] { return !needs_.run_state.readiness().is_ready() || core_has_loaded(wait); });
+    test_dropped_nodes(wait);
     auto const change = needs_.config.begin_change(wait);
     if (!change) return;
     keep_choices_of_panels(wait);
     if (auto const edits = needs_.config.profiles.lock_edits(wait)) tell_groups(*edits, wait);
+}
+
+// A Fallback group drops its node during an outage, and the core's next test of that can be minutes away.
+void ChosenNodes::test_dropped_nodes(Wait const& wait) const {
+    auto const profiles = needs_.config.profiles.data();
+    for (auto const& [group, node] : choices_of(*profiles, profiles->current.value_or(""))) {
+        if (!is_fallback(group)) continue;
+        auto const now = needs_.core.get_proxy_by_name(group, wait);
+        if (now && now->fixed != node)
+            (void)needs_.core.delay_proxy_by_name(node, now->test_url.value_or(""), 2000, wait).ok();
+    }
 }
 
 void ChosenNodes::forget_profile() {
@@ -241,7 +257,6 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
             if (auto node = node_for_stand_in(group, *groups, choices, config))
                 choices[group.name] = *std::move(node);
     GroupDefaults const defaults(config);
-    Wait const tests(wait, 2s);  // for all groups together
     for (auto const& group : groups->proxies) {
         auto const node = node_for(group, node_in(choices, group.name), defaults);
         if (!node) {
@@ -250,7 +265,7 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
         }
         bool const is_known = node_in(told_, group.name) == node;
         if (uses_former_node(group) ||
-            (choice_in(group) != *node && (!is_known || has_dropped(group, *node, tests)))) {
+            (choice_in(group) != *node && (!is_known || has_dropped(group, *node, wait)))) {
             orders.push_back({group.name, *node});
         } else if (!is_known) {  // its nodes have come only now, for example
             told_[group.name] = *node;
@@ -288,9 +303,11 @@ void ChosenNodes::tell_groups(Edits const&, Wait const& wait) {
 // as without a network.
 bool ChosenNodes::has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const {
     if (group.type == corelink::ProxyType::Selector || node.empty() || choice_in(group) == node) return false;
-    // Telling the group one that doesn't answer can take 5 s, and is in vain.
-    auto const tested = needs_.core.delay_proxy_by_name(node, group.test_url.value_or(""), 1500, wait);
-    return tested && tested->delay > 0;
+    auto const now = needs_.core.get_proxy_by_name(node, wait);
+    if (!now) return false;
+    // Telling the group one that fails its own test can take 5 s, and is in vain.
+    auto const* tested = now->extra.find(group.test_url.value_or(""));
+    return tested ? tested->alive : now->alive;
 }
 
 Result<> ChosenNodes::tell(std::string_view group, std::string_view node, Wait const& wait) const {

@@ -74,9 +74,11 @@ private:
     bool core_has_loaded(Wait const& wait) const;
 
     void look(Wait const& wait);
+    void test_dropped_nodes(Wait const& wait) const;
     void tell_groups(Edits const&, Wait const& wait);
     bool has_dropped(corelink::Proxy const& group, Text const& node, Wait const& wait) const;
     Result<> tell(std::string_view group, std::string_view node, Wait const& wait) const;
+    bool is_fallback(std::string_view group) const;
     Result<> check_is_kept(std::string const& group, std::string const& node, Wait const& wait) const;
     Text profile_in_core(Wait const& wait) const;
     bool remember(IProfiles& profiles, Text const& profile, std::string_view group,
