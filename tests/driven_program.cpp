@@ -221,12 +221,12 @@ int DrivenProgram::wait_for_end() {
         if (!wait_until(received_, lock, Wait(time_limit), [&] { return ended_; }))
             give_up("the program doesn't end");
     }
-    return await_end();
+    return reap();
 }
 
 void DrivenProgram::kill() {
     ::kill(pid_, SIGKILL);
-    await_end();
+    reap();
 }
 
 void DrivenProgram::kill_after(std::chrono::nanoseconds time) {
@@ -236,7 +236,7 @@ void DrivenProgram::kill_after(std::chrono::nanoseconds time) {
     });
 }
 
-int DrivenProgram::await_end() {
+int DrivenProgram::reap() {
     if (killer_.joinable()) killer_.join();
     int status = 0;
     waitpid(std::exchange(pid_, 0), &status, 0);

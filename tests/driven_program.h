@@ -27,7 +27,7 @@ struct DriverOptions {
 
 class DrivenProgram {
 public:
-    // Ends when its home goes, so declare the folder first to start it there again.
+    // Declare the home's folder first, so that it outlives the program, which can then be started there again.
     explicit DrivenProgram(std::filesystem::path home, DriverOptions const& options = {});
     DrivenProgram();
     // Ends the program as a person would; kills it if that takes too long.
@@ -77,7 +77,7 @@ private:
     void write_line(std::string const& line);
     void read();
     Value take(std::string_view what, std::function<bool(Value const&)> const& is_wanted);
-    int await_end();
+    int reap();
 
     std::optional<TemporaryFolder> own_home_;
     std::filesystem::path const home_;

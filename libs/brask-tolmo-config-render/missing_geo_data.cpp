@@ -26,7 +26,7 @@ std::string_view first_word(std::string_view text) {
     return trimmed(text.substr(0, text.find_first_of("(),:")));
 }
 
-// By the rules, or as "https://1.1.1.1/dns-query#node" or "ts://node".
+// By the rules, or as "https://1.1.1.1/dns-query#node" or, if it is a Tailscale node's own server, as "ts://node".
 bool may_ask_through_nodes(Mapping const& dns) {
     auto const text = ascii_lower(write_json(dns));
     return core_boolean(dns["respect-rules"]).value_or(false) || text.contains('#') ||

@@ -6,7 +6,7 @@
 // Nothing may connect directly that the profile sends through a node. So the rules count up to the first lost one. From
 // there on, local addresses are reached directly, and all else through the stand-in group, which has nodes only. Passed over
 // is just a lost rule like "GEOSITE,cn,DIRECT", which can't have led to a node. Lost entries of the sniffer and of
-// "fake-ip-filter" cost no rules, though another one may then meet a connection: it's the profile's own.
+// "fake-ip-filter" cost no rules, though another rule of the profile may then meet a connection.
 //
 // The lost entries of "dns" are left out. If the profile asks any name server through a node, its servers for certain names
 // count up to the first lost entry, in the same way: from there on, all names but local ones are asked for through that group.

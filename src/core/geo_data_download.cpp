@@ -68,7 +68,8 @@ void GeoDataDownload::check(Wait const& wait) {
     lock.unlock();
     if (tell_missing(*runtime).to_download.empty() && !runtime->config->contains("rule-providers")) return;
 
-    // The core writes a new list of rules down just after it has begun to use it. The run state tells of longer loads.
+    // The core writes a new list of rules down just after it has begun to use it. A load that takes longer shows in
+    // the run state by then, and wait_for_core() waits for its end.
     sleep_for(600ms, in_use);
     for (Duration pause{}; wait_for_core(in_use);) {
         // The core also loads lists later: those that it couldn't get before, and new versions.

@@ -68,8 +68,7 @@ private:
     Needs const needs_;
     std::mutex mutex_;  // for these two
     std::shared_ptr<IRuntime const> checked_;
-    std::shared_ptr<Wait const>
-        in_use_;  // ends once the core runs with another configuration than the checked one
+    std::shared_ptr<Wait const> in_use_;  // ends once the core runs with another one than `checked_`
     TriggeredTask check_;
 };
 

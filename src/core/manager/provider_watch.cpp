@@ -27,7 +27,8 @@ namespace {
 // Most loads end sooner, and nobody needs to hear of those.
 constexpr auto usual_reload = 500ms;
 constexpr Duration first_look = 100ms, longest_between_looks = 500ms;
-// While lists are missing, other things may have happened too: without a network, a Fallback group drops its fixed node.
+// Between looks at the groups while lists are missing. The log doesn't tell of all that can happen meanwhile: without a
+// network, a Fallback group drops its fixed node.
 constexpr Duration first_pause = 2s, longest_pause = 60s;
 
 // The providers that the core must load: neither those within the configuration nor a section that is none.

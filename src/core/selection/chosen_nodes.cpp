@@ -203,7 +203,8 @@ void ChosenNodes::look(Wait const& wait) {
     if (auto const edits = needs_.config.profiles.lock_edits(wait)) tell_groups(*edits, wait);
 }
 
-// A Fallback group drops its node during an outage, and the core's next test of that can be minutes away.
+// A Fallback group drops its node during an outage, and the core's next test of that can be minutes away. The core keeps the
+// result of this one, and has_dropped() reads it there.
 void ChosenNodes::test_dropped_nodes(Wait const& wait) const {
     auto const profiles = needs_.config.profiles.data();
     for (auto const& [group, node] : choices_of(*profiles, profiles->current.value_or(""))) {
