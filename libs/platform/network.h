@@ -64,6 +64,8 @@ public:
     static Result<NetworkChanges> follow();
     // Whether there has been one since the last call, or is before `wait` ends.
     bool wait_for_next(Wait const& wait);
+    // Until there has been none for a while: the core uses a new device one second after the last.
+    void wait_until_settled(Wait const& wait);
 
 private:
     explicit NetworkChanges(Descriptor socket) : socket_(std::move(socket)) {}

@@ -182,4 +182,8 @@ bool NetworkChanges::wait_for_next(Wait const& wait) {
     return true;
 }
 
+void NetworkChanges::wait_until_settled(Wait const& wait) {
+    while (wait_for_next(Wait(wait, std::chrono::milliseconds(1500)))) continue;
+}
+
 }  // namespace tolmo

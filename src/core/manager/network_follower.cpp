@@ -18,11 +18,9 @@ NetworkFollower::NetworkFollower(Needs needs)
       name_servers_(std::bind_front(&NetworkFollower::follow_name_servers, this)),
       moves_(std::bind_front(&NetworkFollower::follow_move, this)) {}
 
-// The core uses the new device one second after the network's last change. What began before would be dead again.
+// What began before the network has settled would be dead again.
 void NetworkFollower::follow_move(Wait const& wait) {
-    auto changes = NetworkChanges::follow();
-    Wait const longest(wait, 10s);
-    while (changes && changes->wait_for_next(Wait(longest, 1500ms))) continue;
+    if (auto changes = NetworkChanges::follow()) changes->wait_until_settled(Wait(wait, 10s));
     needs_.connections.end(OpenConnections::TunUdp);
 }
 

@@ -55,12 +55,10 @@ bool has_group_to_follow(Mapping const& runtime) {
            });
 }
 
-// The core uses a new device one second after the network's last change.
 void wait_for_another_network(Wait const& wait) {
     auto changes = NetworkChanges::follow();
     if (!changes) sleep_for(longest_pause, wait);
-    if (!changes || !changes->wait_for_next(wait)) return;
-    while (changes->wait_for_next(Wait(wait, 1500ms))) continue;
+    if (changes && changes->wait_for_next(wait)) changes->wait_until_settled(wait);
 }
 
 }  // namespace
