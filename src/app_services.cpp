@@ -181,14 +181,14 @@ ProfileTimer::Needs AppServices::profile_timer_needs() {
 }
 
 GeoDataDownload::Needs AppServices::geo_data_needs() {
-    auto const rebuild = [this](NeededUpdate const& at_least, Wait const& wait) -> Result<> {
+    auto const rebuild = [this](Wait const& wait) -> Result<> {
         return changes.make(TRY(config.begin_change(wait)), wait, [&](Change& change) -> Result<> {
             TRY(updater.follow_settings(change, wait));
-            if (at_least.update != CoreUpdate::None) TRY(core_manager.apply_config_to_core(wait, at_least));
             return change.commit();
         });
     };
-    return {config, run_state, core, downloader, rebuild};
+    return {config, run_state, core, downloader, [this] { core_manager.restart_with_next_update(); },
+            rebuild};
 }
 
 Tray::Needs AppServices::tray_needs() {

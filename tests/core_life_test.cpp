@@ -1468,6 +1468,38 @@ rules: ['RULE-SET,list,a', 'MATCH,DIRECT']
     }));
 }
 
+// It would go on taking them for empty, and send out directly what they should lead through a node.
+TEST_F(CoreLife, ACoreThatHasLookedIntoMissingGeoDataIsReplacedOnceTheyCome) {
+    WebServer site({.body = "<html>"});
+    auto const write = [&](std::string_view uid, std::string_view rest) {
+        home.write(fmt::format("profiles/{}.yaml", uid),
+                   fmt::format("geox-url: {{geosite: '{}'}}\n"
+                               "proxies: [{{name: a, type: socks5, server: a, port: 1}}]\n{}",
+                               site.url(), rest));
+    };
+    write("L1",
+          "rule-providers: {list: {type: http, behavior: classical, url: 'http://127.0.0.1:1/list'}}\n"
+          "rules: ['RULE-SET,list,a']");
+    write("L2", "rules: ['GEOSITE,cn,a']");
+    start();
+    auto const config = [&] { return program->call("get_runtime_config"); };
+    home.write("core/" + config()["rule-providers"]["list"]["path"].text()->str(), "payload: ['GEOSITE,cn']");
+    program->pass(15s);
+    EXPECT_TRUE(eventually([&] { return !write_json(config()["rules"]).contains("RULE-SET"); }));
+    auto const core = only_core();
+    program->call("patch_profiles_config", {{"profiles", Mapping{{"current", "L2"}}}});
+    EXPECT_EQ(only_core(), core);
+
+    site.answer({{.body = some_lists()}});
+    program->call("enhance_profiles");
+    EXPECT_TRUE(eventually([&] {
+        auto const cores = running_cores();
+        return cores.size() == 1 && cores.front().pid != core;
+    }));
+    EXPECT_EQ(config()["rules"], Value(List::of("GEOSITE,cn,a")));
+    program->end();  // the stand-in doesn't report the profile's "geox-url"
+}
+
 TEST_F(CoreLife, GeoDataThatLackAListAreRenewedByTheUsersOrder) {
     auto const china = some_lists();
     WebServer site({.body = china}), countries({.body = some_database()});

@@ -82,7 +82,7 @@ void GeoDataDownload::check(Wait const& wait) {
         }
         auto const choices = needs_.config.profiles.data();
         auto const begun = std::chrono::steady_clock::now();
-        auto const used = download_and_use(*runtime, missing, in_use, wait);
+        auto const used = download_and_use(*runtime, missing.to_download, in_use, wait);
         if (used || in_use.ended()) return;
         log_failure(category, used.failure());
         // A core that has just loaded its configuration may refuse the first connections.
@@ -101,14 +101,15 @@ void GeoDataDownload::check(Wait const& wait) {
     }
 }
 
-GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) const {
+GeoDataDownload::Missing GeoDataDownload::tell_missing(IRuntime const& runtime) {
     Missing missing{.all = runtime.missing_geo_data, .to_download = runtime.missing_geo_data};
     if (runtime.geo_data_fault)
         std::erase_if(missing.to_download,
                       [&](auto const& file) { return may_be_users(file, *runtime.config); });
-    for (auto const& [_, files] : lists_without_geo_data(*runtime.config))
-        for (auto* all : {&missing.for_lists, &missing.all, &missing.to_download})
-            all->insert(files.begin(), files.end());
+    auto const lists = lists_without_geo_data(*runtime.config);
+    if (!lists.empty()) misled_core_ = needs_.run_state.readiness();
+    for (auto const& [_, files] : lists)
+        for (auto* all : {&missing.all, &missing.to_download}) all->insert(files.begin(), files.end());
     needs_.run_state.set_missing_geo_data(
         missing.all, missing.to_download.empty() ? runtime.geo_data_fault : std::nullopt);
     return missing;
@@ -120,18 +121,15 @@ void GeoDataDownload::leave_out_lists(IRuntime const& runtime, Wait const& wait)
     auto config = *runtime.config;
     leave_out_missing_geo_data(config);
     if (config == *runtime.config) return;
-    if (auto const rebuilt = needs_.rebuild({}, wait); !rebuilt) log_failure(category, rebuilt.failure());
+    if (auto const rebuilt = needs_.rebuild(wait); !rebuilt) log_failure(category, rebuilt.failure());
 }
 
-Result<> GeoDataDownload::download_and_use(IRuntime const& runtime, Missing const& missing,
-                                           Wait const& in_use, Wait const& wait) const {
-    auto const downloaded = TRY(download(runtime, missing.to_download, in_use));
+Result<> GeoDataDownload::download_and_use(IRuntime const& runtime, Files const& files, Wait const& in_use,
+                                           Wait const& wait) const {
+    auto const downloaded = TRY(download(runtime, files, in_use));
     if (in_use.ended()) return in_use.failure();
-    if (downloaded.failed == missing.to_download) return downloaded.failure(missing.to_download);
-    NeededUpdate update;
-    if (!missing.for_lists.empty())
-        update = {CoreUpdate::Restart, "lists of rules need geo data that have come"};
-    return needs_.rebuild(update, wait);
+    if (downloaded.failed == files) return downloaded.failure(files);
+    return needs_.rebuild(wait);
 }
 
 // Returns whether it carries connections before the wait ends.
@@ -204,6 +202,8 @@ Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string c
     if (look_at_geo_data(place, *data) != GeoDataState::Usable)
         return fail("what came from there is something else");
     if (read_bytes(place).value_or("") != *data) {
+        // Before that: a switch of profiles may use the file at once.
+        if (misled_core_.load() == needs_.run_state.readiness()) needs_.restart_with_next_update();
         TRY(save_file_atomically(place, *data));
         return true;
     }
@@ -221,7 +221,10 @@ Result<bool> GeoDataDownload::update_geo_data(Wait const& wait) {
     files.insert(runtime->missing_geo_data.begin(), runtime->missing_geo_data.end());
     if (files.empty()) return false;
     auto const downloaded = TRY(download(*runtime, files, wait));
-    if (downloaded.is_new) TRY(needs_.rebuild({CoreUpdate::Restart, "the geo data have been updated"}, wait));
+    if (downloaded.is_new) {
+        needs_.restart_with_next_update();
+        TRY(needs_.rebuild(wait));
+    }
     if (!downloaded.failed.empty()) return downloaded.failure(needs_.config.runtime.data()->missing_geo_data);
     return downloaded.is_new;
 }

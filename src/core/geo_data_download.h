@@ -10,7 +10,7 @@
 #include "brask-tolmo-task/triggered_task.h"
 #include "config/config.h"
 #include "core/download.h"
-#include "core/manager/core_update.h"
+#include "core/runstate/health.h"
 
 namespace tolmo {
 
@@ -26,8 +26,10 @@ public:
         RunState& run_state;
         corelink::Mihomo const& core;
         Downloader const& downloader;
-        // Makes the core run with what has come. It keeps what it has read until a restart.
-        std::function<Result<>(NeededUpdate const& at_least, Wait const&)> rebuild;
+        // The core keeps what it has read until a restart. So the next change shall be one.
+        std::function<void()> restart_with_next_update;
+        // Makes the core run with what has come.
+        std::function<Result<>(Wait const&)> rebuild;
     };
     explicit GeoDataDownload(Needs needs);
 
@@ -42,12 +44,11 @@ private:
     using Files = std::set<std::string>;
     struct Missing {
         Files all, to_download;
-        Files for_lists;  // that the core has downloaded
     };
-    Missing tell_missing(IRuntime const& runtime) const;
+    Missing tell_missing(IRuntime const& runtime);
     void leave_out_lists(IRuntime const& runtime, Wait const& wait) const;
     // `in_use` ends once the core runs with another configuration.
-    Result<> download_and_use(IRuntime const& runtime, Missing const& missing, Wait const& in_use,
+    Result<> download_and_use(IRuntime const& runtime, Files const& files, Wait const& in_use,
                               Wait const& wait) const;
     Result<Mapping> settings_of_core(IRuntime const& runtime, Wait const& wait) const;
     // What has come is used, even if something else hasn't.
@@ -69,6 +70,9 @@ private:
     std::mutex mutex_;  // for these two
     std::shared_ptr<IRuntime const> checked_;
     std::shared_ptr<Wait const> in_use_;  // ends once the core runs with another one than `checked_`
+    // The core that has read missing files as empty ones, since lists that it has downloaded refer to them. It may run with
+    // another configuration once they come.
+    std::atomic<Readiness> misled_core_;
     TriggeredTask check_;
 };
 

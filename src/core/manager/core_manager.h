@@ -106,6 +106,8 @@ public:
     // The core goes over to it, in the way that disturbs its traffic least. Without a core, one is started.
     // More than that is needed where the core is to read something else anew.
     Result<> apply_config_to_core(Wait const& wait, NeededUpdate const& at_least = {});
+    // For a core that keeps what it has read of geo data, though there are others now.
+    void restart_with_next_update();
     // For a change of the core's file, or of one that it names. The service's core has copies of them. Calls that wait
     // for each other share one request to the service.
     Result<> update_services_copy(Wait const& wait);
@@ -182,6 +184,7 @@ private:
     void record_running_config();
     Result<> update_or_start_core(NeededUpdate const& at_least, Wait const& wait);
     NeededUpdate choose_update(Mapping const& next) const;
+    bool is_outdated() const;
     bool tun_device_is_busy(Mapping const& config, Wait const& wait) const;
     bool try_patch(Mapping const& patch, Wait const& wait);
     Result<> reload_core(Mapping const& next, std::filesystem::path const& file, Wait const& wait);
@@ -218,6 +221,7 @@ private:
     std::shared_ptr<Wait const> start_wait_;          // of the latest start that had to wait
     std::atomic<bool> service_has_not_come_ = false;  // although a start has waited for it
     TakenConfig taken_;
+    Readiness outdated_;  // the core that its next update replaces
     mutable OpenPort open_port_;
     std::atomic<std::uint64_t> copies_wanted_ = 0;  // how often update_services_copy() has been called
     std::uint64_t copies_made_ = 0;  // up to which call the service has them; under the lifecycle lock

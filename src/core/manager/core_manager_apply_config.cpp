@@ -111,6 +111,16 @@ Result<CoreUpdate> CoreManager::needed_update() const {
     return choose_update(TRY(needs_.generator.latest_config())).update;
 }
 
+void CoreManager::restart_with_next_update() {
+    std::lock_guard guard(mutex_);
+    outdated_ = needs_.run_state.readiness();
+}
+
+bool CoreManager::is_outdated() const {
+    std::lock_guard guard(mutex_);
+    return outdated_ == needs_.run_state.readiness();
+}
+
 NeededUpdate CoreManager::choose_update(Mapping const& next) const {
     using enum CoreUpdate;
     auto const taken = taken_config();
@@ -118,6 +128,7 @@ NeededUpdate CoreManager::choose_update(Mapping const& next) const {
     if (!taken.config || taken.stamp.readiness != needs_.run_state.readiness())
         return {Restart, "it is unknown what it runs with"};
     if (taken.build != selected_build()) return {Restart, "another build of it is set"};
+    if (is_outdated()) return {Restart, "there are other geo data than it has read"};
     auto needed = update_needed(*taken.config, next);
     if (taken.stamp != core_stamp() && needed.update < Reload)
         return {Reload, "another order may have changed anything that a reload brings back"};
