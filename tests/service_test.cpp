@@ -994,10 +994,10 @@ TEST_F(ServiceModeOfAUser, ItsCoreReturnsWithARestartedService) {
     program->discard_events();
     kill(the_service(), SIGKILL);
     ASSERT_TRUE(eventually([] { return running_core_pids().empty(); }));
+    start_service_again();  // else it would count as switched off, since no unit starts it here
     Value shown;
     while (shown["mode"] != "NotRunning") shown = program->wait_for_event("tolmo://run-state-changed");
     EXPECT_EQ(shown["isStarting"], true) << "the user is asked about the service";
-    start_service_again();
     EXPECT_TRUE(comes_in_time(
         [&] { return running_core_pids().size() == 1 && call("get_runtime_state")["tunActive"] == true; }));
     EXPECT_EQ(state(), "Service ready");

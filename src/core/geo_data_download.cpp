@@ -188,6 +188,7 @@ Failure GeoDataDownload::Downloaded::failure(Files const& missing) const {
 
 Result<bool> GeoDataDownload::download_file(Mapping const& config, std::string const& name,
                                             std::string const& address, Wait const& wait) const {
+    if (address.empty()) return fail("no core runs, and the profile names no address for them");
     TRY(make_geo_data_folder());
     HttpRequestOptions options{
         .proxy_kind = RequestProxyKind::Localhost, .timeout_seconds = 300, .stay_on_https = true};
