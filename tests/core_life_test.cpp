@@ -1151,8 +1151,11 @@ proxy-groups: [{name: Main, type: select, proxies: [DIRECT, a], default-selected
                                .url = "http://core/configs",
                                .body = R"({"path": "", "payload": ""})",
                                .socket = program->home() / "run/brask-tolmo/core.sock"};
-    EXPECT_EQ(http::send(reload, Wait(5min))->status, 204);
-    EXPECT_EQ(node(), Value("DIRECT")) << "the core has been told of a node that is gone";
+    // The program's last look after its start may come in between.
+    EXPECT_TRUE(eventually([&] {
+        EXPECT_EQ(http::send(reload, Wait(5min))->status, 204);
+        return node() == Value("DIRECT");
+    })) << "the core has been told of a node that is gone";
     program->shell("open-tray-menu");
     EXPECT_TRUE(eventually([&] { return node() == Value("a"); }));
     EXPECT_THAT(home.read("profiles.yaml"), HasSubstr("now: gone"));
