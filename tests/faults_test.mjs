@@ -212,7 +212,7 @@ test("every kind of fault is told in every language", async (context) => {
         async folderNotWritable() {
             execFileSync("mount", ["--bind", data, data]);
             execFileSync("mount", ["-o", "remount,bind,ro", data]);
-            await changing().finally(() => execFileSync("umount", [data]));
+            await changing().finally(() => execFileSync("umount", ["-l", data]));
         },
 
         async coreSilent() {
