@@ -287,9 +287,14 @@ scenario("lightweight mode leaves no web process, and its rounds leave nothing b
     const item = await tray.numberOf("Lightweight Mode");
     const cores = processesNamed(/tolmo-mihomo/).map(parseFloat);
     // Pools keep their idle threads for a while.
-    const threads = () => readdirSync(`/proc/${program.pid}/task`)
-        .map((task) => readFileSync(`/proc/${program.pid}/task/${task}/comm`, "utf8").trim())
-        .filter((name) => !/^(pool|brask-tolmo-run)/.test(name));
+    const threadName = (task) => {
+        try {
+            return readFileSync(`/proc/${program.pid}/task/${task}/comm`, "utf8").trim();
+        } catch {
+            return "pool";  // it has just ended
+        }
+    };
+    const threads = () => readdirSync(`/proc/${program.pid}/task`).map(threadName).filter((name) => !/^(pool|brask-tolmo-run)/.test(name));
     let first;
     for (let round = 1; round <= Number(process.env.ROUNDS ?? 3); round++) {
         await windowIsUp();
