@@ -15,6 +15,7 @@ constexpr std::size_t longest_key = 1000;
 // Null, a boolean or a number.
 std::string spell(Value const& scalar) {
     if (auto const* spelling = scalar.spelling()) return spelling->str();
+    if (auto const whole = scalar.integer()) return fmt::format_int(*whole).str();
     if (auto real = scalar.number(); real && !std::isfinite(*real))
         return std::isnan(*real) ? ".nan" : *real < 0 ? "-.inf" : ".inf";
     return write_json(scalar);
@@ -145,13 +146,7 @@ void YamlEmitter::tag(std::string_view tag) {
     place_ = Place::after_tag;
 }
 
-void YamlEmitter::plain(Value const& scalar) {
-    if (scalar.is_boolean()) return boolean(scalar.boolean(false));
-    auto const whole = scalar.integer();
-    if (!whole || scalar.spelling()) return append(spell(scalar));
-    fmt::format_int const digits(*whole);
-    append({digits.data(), digits.size()});
-}
+void YamlEmitter::plain(Value const& scalar) { append(spell(scalar)); }
 
 void YamlEmitter::append(std::string_view scalar) {
     begin_value();
