@@ -107,7 +107,7 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
     auto const folder = core_home(caller.user.uid);
     if (std::error_code failed; !create_directory(folder, failed) && failed)
         return SystemError(failed.value()).context("failed to create {}", folder.native());
-    remove_misplaced_folders(folder);
+    remove_unusable_files(folder);
     TRY(remove_outdated(home, folder, runtime, origins));
     for (auto const& [source, destination] : runtime.assets) {
         auto const file = TRY(open_source(data, caller, source).context("failed to read {:?}", source));

@@ -38,14 +38,18 @@ void remove_loopback(Mapping& config, std::string_view key) {
     for (std::string_view text : loopback) {
         auto const own = *IpPrefix::parse(text);
         List rest;
+        std::optional<IpPrefix> widest;  // of those that hold `own`; it holds the others, too
         for (auto const& item : refused) {
             auto const prefix =
                 item.untagged().text() ? IpPrefix::parse(*item.untagged().text()) : std::nullopt;
-            if (prefix && prefix->holds(own))
-                for (auto const& part : parts_without(*prefix, own)) rest.append(part.text());
-            else if (!prefix || !own.holds(*prefix))
+            if (prefix && prefix->holds(own)) {
+                if (!widest || prefix->length < widest->length) widest = prefix;
+            } else if (!prefix || !own.holds(*prefix)) {
                 rest.append(item);
+            }
         }
+        if (widest)
+            for (auto const& part : parts_without(*widest, own)) rest.append(part.text());
         refused = rest;
     }
     config.set(key, std::move(refused));

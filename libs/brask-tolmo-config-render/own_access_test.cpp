@@ -13,9 +13,11 @@ TEST(OwnAccess, ThisMachineIsAlwaysLetIn) {
                   "{lan-allowed-ips: [192.168.1.2/32, 127.0.0.0/8, '::1/128']}"},
                  {"no clients", "{lan-allowed-ips: ~}", "{lan-allowed-ips: [127.0.0.0/8, '::1/128']}"},
                  {"refused clients", "{lan-disallowed-ips: [127.0.0.1/32, 192.168.1.0/24, '::/127', odd]}",
-                  "{lan-disallowed-ips: [192.168.1.0/24, '::/128', odd]}"},
+                  "{lan-disallowed-ips: [192.168.1.0/24, odd, '::/128']}"},
+                 {"the same many times", "{lan-disallowed-ips: ['::/126', '::/127', '::/126', '::1/128']}",
+                  "{lan-disallowed-ips: ['::2/127', '::/128']}"},
                  {"a network around this machine's", "{lan-disallowed-ips: [124.0.0.0/6, 0.0.0.0/32]}",
-                  "{lan-disallowed-ips: [124.0.0.0/7, 126.0.0.0/8, 0.0.0.0/32]}"}},
+                  "{lan-disallowed-ips: [0.0.0.0/32, 124.0.0.0/7, 126.0.0.0/8]}"}},
                 let_this_machine_in);
 }
 

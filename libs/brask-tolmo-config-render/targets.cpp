@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/work_limit.h"
 #include "brask-tolmo-config-render/core_name.h"
 #include "brask-tolmo-config-render/proxies.h"
 #include "brask-tolmo-config-render/selector_node.h"
@@ -104,17 +105,23 @@ bool Targets::leads_to_node(std::string_view name) const {
 
 bool Targets::begins_with_node(Text const& target) const {
     int steps = 0;
+    bool has_node = false;
+    NameMap<bool> followed;  // a set
     for (std::vector<Text> open{target}; !open.empty();) {
         auto const name = std::move(open.back());
         open.pop_back();
-        if (nodes_.contains(name)) continue;
+        if (std::exchange(followed[name], true)) continue;
+        bool const is_node = nodes_.contains(name);
+        has_node |= is_node;
+        if (is_node) continue;
         auto const* group = groups_.find(name);
         if (!group || ++steps > 100) return false;
         auto members = first_members(**group);
         if (members.empty() && !has_unnamed_members(**group)) return false;
+        has_node |= members.empty();
         std::ranges::move(members, std::back_inserter(open));
     }
-    return true;
+    return has_node;
 }
 
 bool has_nodes(Mapping const& config) {
@@ -125,9 +132,11 @@ bool has_nodes(Mapping const& config) {
 
 std::vector<Text> names_in(Value const& list) {
     std::vector<Text> names;
-    if (auto const* items = list.untagged().list())
-        for (auto const& item : *items)
-            if (auto name = core_name(item.untagged())) names.push_back(*std::move(name));
+    auto const* items = list.untagged().list();
+    if (!items) return names;
+    spend_work(items->size());
+    for (auto const& item : *items)
+        if (auto name = core_name(item.untagged())) names.push_back(*std::move(name));
     return names;
 }
 

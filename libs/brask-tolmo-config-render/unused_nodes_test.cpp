@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "tests/support/yaml_cases.h"
 
 namespace tolmo {
@@ -55,6 +57,16 @@ TEST(ProfilesWithoutRules, LeadAllToTheirNodes) {
         EXPECT_EQ(rules[rules.size() - 1], Value(last_rule)) << config;
         EXPECT_FALSE(leaves_nodes_unused(with_nodes)) << config;
     }
+    // Each could be followed through all the others again.
+    auto const repeated = fmt::format("[{}n]", fmt::join(std::vector<std::string_view>(100'000, "A, "), ""));
+    auto circle =
+        from_yaml(fmt::format("{{proxies: [{{name: n, type: ss}}], proxy-groups: [{{name: A, type: url-test, "
+                              "proxies: {}}}, {{name: B, type: url-test, proxies: {}}}]}}",
+                              repeated, repeated));
+    auto const begun = std::clock();
+    EXPECT_TRUE(lead_rest_to_nodes(circle));
+    EXPECT_LT(std::clock() - begun, 3 * CLOCKS_PER_SEC);
+
     auto all = from_yaml(
         "{proxies: [{name: d, type: direct}, {name: b, type: ss}, {name: a, type: ss}], proxy-providers: {1: "
         "{}}}");

@@ -12,7 +12,7 @@ namespace tolmo {
 
 Result<> finish_runtime_config(Mapping& config, std::string_view profile, std::uint16_t mixed_port_override) {
     auto const core_home = TRY(core_home_dir());
-    remove_misplaced_folders(core_home);
+    remove_unusable_files(core_home);
     normalize_runtime_providers(config, profile);
     set_tailscale_login_folders(config, profile);
     set_dashboard_folder(config);

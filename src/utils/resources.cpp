@@ -29,7 +29,7 @@ void copy_shipped_resources(path const& resources, path const& home) {
     create_directories(resources, failed);
     if (failed || is_empty(resources, failed))
         return log_debug(LogCategory::Setup, "no resources are shipped; the core downloads what it needs");
-    remove_misplaced_folders(home);
+    remove_unusable_files(home);
     for (auto name : runtime_geodata_files) {
         auto const shipped = resources / name, own = home / name;
         std::error_code not_shipped, missing;

@@ -7,6 +7,7 @@
 #include "base/folder.h"
 #include "base/user_file.h"
 #include "brask-tolmo-faults/fault.h"
+#include "brask-tolmo-runtime-bundle/core_home.h"
 #include "config/config.h"
 #include "config/selected_core.h"
 #include "core/listener_probe.h"
@@ -83,6 +84,7 @@ Result<LaunchedCore> launch_core(std::string_view build, std::filesystem::path c
                                  CoreExecutionLock lock) {
     auto const config = TRY(stamp_of(file));
     auto const home = TRY(core_home_dir());
+    remove_unusable_files(home);
     auto const program =
         TRY(core_program(build).context("failed to build sidecar command for core {}", build));
     auto child =

@@ -55,7 +55,7 @@ Result<ValidationOutcome> Validator::run_core_config_check(std::string const& fi
     log_tagged(level, category, "开始验证配置文件: {}", file);
     auto core = needs_.core_name();
     log_tagged(level, category, "使用内核: {}", core);
-    remove_misplaced_folders(home);
+    remove_unusable_files(home);
     auto folder = TRY(path_to_string(home));
     log_tagged(level, category, "验证目录: {}", folder);
 
