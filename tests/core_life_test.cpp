@@ -119,8 +119,8 @@ rules: ["MATCH,Main"]
                    request["target"].text()->view().starts_with("/configs");
         });
     }
-    Value chosen_node() {
-        return program->call("plugin:mihomo|get_group_by_name", {{"groupName", "Main"}})["now"];
+    Value chosen_node(std::string_view group = "Main") {
+        return program->call("plugin:mihomo|get_group_by_name", {{"groupName", group}})["now"];
     }
     bool listens_on(int port) {
         return eventually(
@@ -935,19 +935,25 @@ TEST_F(CoreLife, ANodeChosenWhileASwitchWaitsForTheCoreIsTheNewProfiles) {
 TEST_F(CoreLife, ANodeThatAFallbackGroupHasDroppedIsUsedAgain) {
     home.write("profiles/L1.yaml", R"(
 proxies: [{name: a, type: socks5, server: a, port: 1}, {name: b, type: socks5, server: a, port: 1}]
-proxy-groups: [{name: Main, type: fallback, proxies: [a, b], url: "http://test.example/"}]
+proxy-groups:
+- {name: Main, type: fallback, proxies: [a, b], url: "http://test.example/"}
+- {name: Abroad, type: fallback, proxies: [a, b], url: "http://locked.example/", expected-status: 200}
 rules: ["MATCH,Main"]
 )");
     start();
-    program->call("switch_proxy_node", {{"groupName", "Main"}, {"proxyName", "b"}, {"unfix", false}});
-    EXPECT_EQ(chosen_node(), Value("b"));
-    // As the core does during an outage.
-    program->call("plugin:mihomo|delay_proxy_by_name",
-                  {{"proxyName", "b"}, {"testUrl", "http://test.example/"}, {"timeout", 1}});
-    program->call("plugin:mihomo|unfixed_proxy", {{"groupName", "Main"}});
-    EXPECT_EQ(chosen_node(), Value("a"));
+    for (auto const& [group, url] :
+         {std::pair("Main", "http://test.example/"), std::pair("Abroad", "http://locked.example/")}) {
+        program->call("switch_proxy_node", {{"groupName", group}, {"proxyName", "b"}, {"unfix", false}});
+        EXPECT_EQ(chosen_node(group), Value("b"));
+        // As the core does during an outage.
+        program->call("plugin:mihomo|delay_proxy_by_name",
+                      {{"proxyName", "b"}, {"testUrl", url}, {"timeout", 1}});
+        program->call("plugin:mihomo|unfixed_proxy", {{"groupName", group}});
+        EXPECT_EQ(chosen_node(group), Value("a"));
+    }
     sh("/", "ip link add wlan0 type veth && ip link set wlan0 up && ip route add default dev wlan0");
     EXPECT_TRUE(eventually([&] { return chosen_node() == Value("b"); }));
+    EXPECT_EQ(chosen_node("Abroad"), Value("a")) << "the node may answer with another status";
     sh("/", "ip link delete wlan0");
 }
 

@@ -210,7 +210,8 @@ void ChosenNodes::test_dropped_nodes(Wait const& wait) const {
     for (auto const& [group, node] : choices_of(*profiles, profiles->current.value_or(""))) {
         if (!is_fallback(group)) continue;
         auto const now = needs_.core.get_proxy_by_name(group, wait);
-        if (now && now->fixed != node)
+        // With an "expected-status", the group may refuse a node that answers, and would take this for a test of its own.
+        if (now && now->fixed != node && now->expected_status.value_or("*") == "*")
             (void)needs_.core.delay_proxy_by_name(node, now->test_url.value_or(""), 2000, wait).ok();
     }
 }
