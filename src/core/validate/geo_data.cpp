@@ -131,7 +131,9 @@ Result<> add_usual_files(fs::path const& folder) {
     for (auto const name : geo_data::all)
         if (auto const provided = provide_geo_data(folder, source, name); !provided)
             log_failure(LogCategory::Core, provided.failure());
-    last_write_time(folder, fs::file_time_type::clock::now(), ignored);
+    // Lists of rules are looked at every ten seconds, and the disk may sleep meanwhile.
+    auto const now = fs::file_time_type::clock::now();
+    if (last_write_time(folder, ignored) < now - longest_check / 2) last_write_time(folder, now, ignored);
     return {};
 }
 
