@@ -86,6 +86,12 @@ Result<> remove_outdated(UserFolder const& home, path const& folder, StageRuntim
     return {};
 }
 
+// A copy gets its source's time.
+bool is_as_old(OpenFile const& copy, OpenFile const& source) {
+    auto const &a = copy.status.st_mtim, &b = source.status.st_mtim;
+    return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+}
+
 }  // namespace
 
 path runtime_config_file(uid_t user) { return user_folder(user) / config_name; }
@@ -97,7 +103,7 @@ Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
     return or_deny(service_code::invalid_runtime_path, check_paths(caller, runtime));
 }
 
-Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime) {
+Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime, CoreState state) {
     auto const rights = TRY(UserRights::take(caller.user));
     auto const data = TRY(UserFolder::open(rights, caller.app_data_dir));
     auto const home = TRY(UserFolder::open(rights, user_folder(caller.user.uid)));
@@ -112,7 +118,10 @@ Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime)
     for (auto const& [source, destination] : runtime.assets) {
         auto const file = TRY(open_source(data, caller, source).context("failed to read {:?}", source));
         auto const copy = in_core_home(destination);
-        if (origins.assets[destination] == file.version() && home.open_file(copy)) continue;
+        auto const present = home.open_file(copy);
+        if (present && origins.assets[destination] == file.version() &&
+            (state == CoreState::Running || is_as_old(*present, file)))
+            continue;
         TRY(home.write(copy, file).context("failed to write {:?}", destination));
         origins.assets[destination] = file.version();
     }

@@ -2,7 +2,7 @@
 // read and written with the caller's rights.
 //
 //     TRY(check_runtime(caller, runtime));
-//     TRY(write_runtime(caller, runtime));      // the core reads runtime_config_file(caller.user.uid)
+//     TRY(write_runtime(caller, runtime, CoreState::Stopped));  // the core reads runtime_config_file(caller.user.uid)
 #pragma once
 
 #include <filesystem>
@@ -18,9 +18,11 @@ std::filesystem::path runtime_config_file(uid_t user);
 Result<> check_runtime(Caller const& caller, StageRuntimeRequest const& runtime);
 
 // Each file is replaced atomically, the configuration last. An asset is skipped while its source is
-// unchanged, so that geo data which the core has updated stays. Assets that are no longer named are
-// removed, and so is a provider's cache once its address differs.
-Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime);
+// unchanged, so that geo data which a running core has updated stay. A new core gets those with which its
+// configuration was checked: with others, it might refuse that. Assets that are no longer named are removed, and so is a
+// provider's cache once its address differs.
+enum class CoreState : std::uint8_t { Running, Stopped };
+Result<> write_runtime(Caller const& caller, StageRuntimeRequest const& runtime, CoreState state);
 
 Result<RuntimeFileOutcome> read_runtime_file(User user, RuntimeFileRequest const& request);
 

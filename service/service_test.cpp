@@ -314,6 +314,11 @@ TEST_F(Service, StagesFilesAndHandsThemBack) {
     EXPECT_THAT(owner.stage_runtime(), HasSubstr("staged"));
     EXPECT_EQ(stamp_of(runtime_config_file(0))->changed, staged) << "the same text was written again";
 
+    // A new core might refuse its configuration with them.
+    ASSERT_EQ(owner.start(), 0) << owner.message;
+    EXPECT_EQ(content(home / "geoip.dat"), large);
+    EXPECT_EQ(content(home / "cache.yaml"), "from one");
+
     write(home / "GeoIP.dat", "from the earlier configuration's address");
     owner.runtime.assets.pop_back();
     owner.runtime.remote_providers[0].url = "http://two";

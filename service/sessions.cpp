@@ -104,7 +104,7 @@ Result<std::uint64_t> Sessions::open_session(ChangeLock::Held const&, Caller con
                                              StartBraskRequest const& request, ApprovedCore const& program,
                                              Wait const& wait) {
     auto lock = TRY(or_deny(service_code::core_execution_busy, acquire_core_execution_lock()));
-    TRY(write_runtime(caller, request.runtime));
+    TRY(write_runtime(caller, request.runtime, CoreState::Stopped));
 
     // From the time, so that an earlier run of the service can't have given it either.
     auto const now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::microseconds(1);
@@ -157,7 +157,7 @@ Result<StageRuntimeOutcome> Sessions::stage_runtime(Caller const& caller, StageR
     if (!core) return restart_required(CoreNotRunning{});
     if (runtime.core_path != session->core_path || program != session->program)
         return restart_required(CorePathChanged{});
-    TRY(or_keep_core(write_runtime(caller, runtime)));
+    TRY(or_keep_core(write_runtime(caller, runtime, CoreState::Running)));
     session->core.set_fake_addresses(fake_addresses(runtime.yaml));
     if (session->core.status().core_pid != core) return restart_required(CoreRestarted{});
     return StageRuntimeOutcome(stage_outcome::Staged{runtime_config_file(caller.user.uid)});
