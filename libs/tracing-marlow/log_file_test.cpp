@@ -138,12 +138,14 @@ TEST(LogFile, SurvivesAFullDiskEvenIfStandardErrorLiesOnItToo) {
     dup2(before.get(), STDERR_FILENO);
 }
 
-TEST(LogFile, FailsWithoutItsFolder) {
+TEST(LogFile, FailsWithoutItsFolderOrFile) {
     TemporaryFolder folder;
     std::ofstream(folder.path() / "file") << "";
     auto log = LogFile::open(folder.path() / "file", "", {}, "test-log");
     ASSERT_FALSE(log);
     EXPECT_THAT(log.failure().full(), MatchesRegex("failed to open the log file \".*/file/latest.log\": .+"));
+    mkfifo((folder.path() / "latest.log").c_str(), 0600);
+    EXPECT_FALSE(LogFile::open(folder.path(), "", {}, "test-log"));
 }
 
 }  // namespace

@@ -47,8 +47,11 @@ Result<> RotatingFile::open(LogRotation const& rotation) {
     set_current_aside();
     remove_oldest(rotation.max_files);
     auto current = path("latest");
-    file_ = Descriptor(::open(current.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0600));
+    constexpr int flags = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW;
+    // Else it would wait for a reader if it's a named pipe.
+    file_ = Descriptor(::open(current.c_str(), flags | O_NONBLOCK, 0600));
     if (!file_) return SystemError().context("failed to open the log file \"{}\"", current.string());
+    fcntl(file_.get(), F_SETFL, O_APPEND);
     size_ = 0;
     return {};
 }
